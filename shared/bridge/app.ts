@@ -1,0 +1,5 @@
+import { plainOperation } from './table.ts'
+
+export const appTable = {
+  getVersion: plainOperation<[], string>(),
+} as const

@@ -1,0 +1,64 @@
+// The language in which a namespace of the bridge is written down. The window's accessor, the bridge script and
+// the registration of the handlers all follow from these tables: nobody writes a channel name by hand.
+
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+
+declare const argumentsOf: unique symbol
+declare const answerOf: unique symbol
+declare const payloadOf: unique symbol
+
+export type Operation<Arguments extends readonly unknown[], Answer> = Readonly<{
+  kind: 'operation'
+  [argumentsOf]?: Arguments
+  [answerOf]?: Answer
+}>
+
+export type BridgeEvent<Payload> = Readonly<{ kind: 'event'; [payloadOf]?: Payload }>
+
+export type NamespaceTable = Readonly<
+  Record<string, Operation<readonly unknown[], unknown> | BridgeEvent<unknown>>
+>
+
+/** An operation that answers an envelope: `success` with `data`, or `error`. The usual kind. */
+export const operation = <Arguments extends readonly unknown[], Data>(): Operation<
+  Arguments,
+  IpcResult<Data>
+> => ({
+  kind: 'operation',
+})
+
+/** One of the few reads and settings that answer their value as it is. */
+export const plainOperation = <Arguments extends readonly unknown[], Answer>(): Operation<
+  Arguments,
+  Answer
+> => ({
+  kind: 'operation',
+})
+
+/** A push to the windows. Its name begins with "on". */
+export const event = <Payload = undefined>(): BridgeEvent<Payload> => ({ kind: 'event' })
+
+/** What a window sees of a namespace: calls that answer a promise, and subscriptions that return their remover. */
+export type NamespaceApi<Table> = {
+  readonly [Name in keyof Table]: Table[Name] extends Operation<infer Arguments, infer Answer>
+    ? (...args: Arguments) => Promise<Answer>
+    : Table[Name] extends BridgeEvent<infer Payload>
+      ? (listener: (payload: Payload) => void) => () => void
+      : never
+}
+
+export type OperationName<Table> = {
+  [Name in keyof Table]: Table[Name] extends Operation<infer _Arguments, infer _Answer> ? Name : never
+}[keyof Table]
+
+export type EventName<Table> = Exclude<keyof Table, OperationName<Table>>
+
+export type ArgumentsOf<Entry> = Entry extends Operation<infer Arguments, unknown> ? Arguments : never
+export type AnswerOf<Entry> = Entry extends Operation<readonly unknown[], infer Answer> ? Answer : never
+export type PayloadOf<Entry> = Entry extends BridgeEvent<infer Payload> ? Payload : never
+
+/** `('mail', 'listWindowRead')` is `mailListWindowRead`; `('mail', 'onEmailsUpdated')` is `mailEmailsUpdated`. */
+export const channelOf = (namespace: string, name: string): string => {
+  const word = /^on[A-Z]/.test(name) ? name.slice(2) : name
+  return namespace + word.charAt(0).toUpperCase() + word.slice(1)
+}

@@ -1,0 +1,11 @@
+/** The answer of every service operation that a window calls. `data` is never absent on success. */
+export type IpcResult<T> =
+  Readonly<{ success: true; data: T }> | Readonly<{ success: false; error: IpcError }>
+
+/** What a window learns of a failure. Each service adds the fields that its screens act on. */
+export type IpcError = Readonly<{
+  message: string
+  code?: string
+  status?: number
+  [extra: string]: unknown
+}>

@@ -1,0 +1,114 @@
+// The contract between the application and its windows. Nothing here tells that a browser draws them.
+
+import type { PageHost } from '#shared/bridge/page-host.ts'
+
+export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
+
+export type WindowOptions = Readonly<{
+  /** Path and query below the interface's own origin, such as `/index.html?window=main`. */
+  page: string
+  title: string
+  size: Readonly<{ width: number; height: number }>
+  /** Left out, the system places the window. */
+  place?: Readonly<{ x: number; y: number }>
+  maximized?: boolean
+  /** Shown until the page has painted. */
+  backgroundColor?: string
+  /** Source of a function expression that receives the `PageHost` before the page's first script runs. */
+  pageScript: string
+  /** Asked before each load, also a reload after a crash, so that a page never starts with old values. */
+  startValues: () => Readonly<Record<string, unknown>>
+}>
+
+export type WindowEvents = {
+  /** The page has loaded; again after each reload. */
+  loaded: []
+  loadFailed: [reason: string]
+  /** The page's process is gone. The window stays and can be reloaded. */
+  crashed: [reason: string]
+  /** The user asked to close. Emitted only while `holdClose` is on; the window stays until `close()` is called. */
+  closeRequested: []
+  closed: []
+  maximizeChanged: [maximized: boolean]
+  boundsChanged: [bounds: Rectangle]
+  focusChanged: [focused: boolean]
+}
+
+export type PlatformWindow = Readonly<{
+  id: number
+  isClosed(): boolean
+  show(): Promise<void>
+  focus(): Promise<void>
+  minimize(): Promise<void>
+  maximize(): Promise<void>
+  /** Back to the size and place before it was maximised or minimised. */
+  restore(): Promise<void>
+  isMaximized(): boolean
+  getBounds(): Rectangle
+  setBounds(bounds: Partial<Rectangle>): Promise<void>
+  setTitle(title: string): Promise<void>
+  reload(): Promise<void>
+  /** Closes also when the page refuses. */
+  close(): Promise<void>
+  /** While on, a press of the window's close button is reported instead of carried out. */
+  holdClose(hold: boolean): void
+  /** In order; a page that hangs holds up no other window. */
+  push(channel: string, payload: unknown): void
+  on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): () => void
+}>
+
+/** What the application does with the calls of its pages. A thrown error rejects that one call in the page. */
+export type PageCallHandler = Readonly<{
+  call(window: PlatformWindow, channel: string, args: readonly unknown[]): unknown
+  send(window: PlatformWindow, channel: string, args: readonly unknown[]): void
+}>
+
+/** Answers a request for an address of the interface's origin or of one of our own schemes. */
+export type ContentAnswer = Readonly<{
+  status: number
+  headers: Readonly<Record<string, string>>
+  /** Streams are read no faster than the page takes them. */
+  body: Uint8Array | ReadableStream<Uint8Array> | null
+}>
+
+export type ContentRequest = Readonly<{
+  /** In the scheme's own form, such as `vedovud-attachment://preview/…`. */
+  url: string
+  method: string
+  headers: Readonly<Record<string, string>>
+  signal: AbortSignal
+}>
+
+export type ContentHandler = (request: ContentRequest) => Promise<ContentAnswer>
+
+export type WindowRuntimeOptions = Readonly<{
+  userDataFolder: string
+  /** The built interface, served under its constant origin. */
+  interfaceFolder: string
+  /** Sent with every document of the interface. */
+  contentSecurityPolicy: string
+  schemes: Readonly<Record<string, ContentHandler>>
+  calls: PageCallHandler
+  log: PlatformLog
+}>
+
+export type PlatformLog = Readonly<{
+  debug(line: string): void
+  info(line: string): void
+  warn(line: string): void
+  error(line: string): void
+}>
+
+export type WindowRuntime = Readonly<{
+  /** Whether the system draws a frame with title and buttons round each window. */
+  hasSystemFrame: boolean
+  browserVersion: string
+  openWindow(options: WindowOptions): Promise<PlatformWindow>
+  windows(): readonly PlatformWindow[]
+  /** The browser ended without having been asked to. */
+  onLost(listener: (reason: string) => void): () => void
+  /** Ends every window and the browser; settles when no process is left. */
+  close(): Promise<void>
+}>
+
+export type { PageHost }

@@ -1,0 +1,44 @@
+import vue from '@vitejs/plugin-vue'
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+import { findBrowser } from './src/platform/browser/find-browser.ts'
+
+const shared = { testTimeout: 20_000, hookTimeout: 60_000 }
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          ...shared,
+          name: 'node',
+          include: ['{src,shared,dev,tests/support}/**/*.test.ts'],
+          exclude: ['**/*.page.test.ts'],
+        },
+      },
+      {
+        plugins: [vue()],
+        test: {
+          ...shared,
+          name: 'page',
+          include: ['{src,shared}/**/*.page.test.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        test: {
+          ...shared,
+          name: 'road',
+          include: ['tests/**/*.road.test.ts'],
+          testTimeout: 60_000,
+        },
+      },
+    ],
+  },
+})
