@@ -1,6 +1,7 @@
 // The contract between the application and its windows. Nothing here tells that a browser draws them.
 
 import type { PageHost } from '#shared/bridge/page-host.ts'
+import type { Log } from '#shared/types/log.ts'
 
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 
@@ -89,14 +90,7 @@ export type WindowRuntimeOptions = Readonly<{
   contentSecurityPolicy: string
   schemes: Readonly<Record<string, ContentHandler>>
   calls: PageCallHandler
-  log: PlatformLog
-}>
-
-export type PlatformLog = Readonly<{
-  debug(line: string): void
-  info(line: string): void
-  warn(line: string): void
-  error(line: string): void
+  log: Log
 }>
 
 export type WindowRuntime = Readonly<{

@@ -1,0 +1,38 @@
+export type VURaziErrorCode = 'NetworkOffline' | 'ConnectionTimeout' | 'NetworkError' | 'HttpStatusError'
+
+type VURaziErrorFields = Readonly<{
+  /** Short text that the interface and several services branch on, such as "ETIMEDOUT" or "HTTP_503". */
+  code: string
+  method?: string
+  url?: string
+  /** The HTTP status, for `HttpStatusError`. */
+  status?: number
+  /** The deadline in milliseconds, for `ConnectionTimeout`. */
+  timeout?: number
+  cause?: unknown
+}>
+
+/** The common transport error. An HTTP status becomes one only where a service decides so. */
+export class VURaziError extends Error {
+  override readonly name = 'VURaziError'
+  readonly errorCode: VURaziErrorCode
+  readonly code: string
+  readonly method: string | undefined
+  readonly url: string | undefined
+  readonly status: number | undefined
+  readonly timeout: number | undefined
+
+  constructor(errorCode: VURaziErrorCode, message: string, fields: VURaziErrorFields) {
+    super(message, 'cause' in fields ? { cause: fields.cause } : undefined)
+    this.errorCode = errorCode
+    this.code = fields.code
+    this.method = fields.method
+    this.url = fields.url
+    this.status = fields.status
+    this.timeout = fields.timeout
+  }
+
+  get originalError(): unknown {
+    return this.cause
+  }
+}
