@@ -1,0 +1,21 @@
+// The sections of the calendar sidebar whose order the user can change. Each account has one of its own.
+
+export const CALENDAR_ORDER_ACCOUNTS = 'accounts'
+export const CALENDAR_ORDER_SHARED = 'shared'
+export const CALENDAR_ORDER_COLLEAGUES = 'colleagues'
+export const CALENDAR_ORDER_HOLIDAYS = 'holidays'
+export const CALENDAR_ORDER_SUBSCRIPTIONS = 'subscriptions'
+
+const COMMON_SECTIONS = [
+  CALENDAR_ORDER_ACCOUNTS,
+  CALENDAR_ORDER_SHARED,
+  CALENDAR_ORDER_COLLEAGUES,
+  CALENDAR_ORDER_HOLIDAYS,
+  CALENDAR_ORDER_SUBSCRIPTIONS,
+] as const
+
+export const calendarAccountOrderKey = (accountId: string): string => `calendar:${accountId}`
+
+/** What a log line may say of a section: the key of an account's own section holds an address. */
+export const calendarSectionKind = (section: string): (typeof COMMON_SECTIONS)[number] | 'calendars' =>
+  COMMON_SECTIONS.find(common => common === section) ?? 'calendars'

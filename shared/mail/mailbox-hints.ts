@@ -1,0 +1,138 @@
+// Whether a connected mailbox deserves the one hint that it looks empty, or that its mail arrives elsewhere.
+
+import { isConsumerMsaAddress } from './addresses.ts'
+
+/** Probes with an unknown answer that an account may cost before it waits for a change. */
+export const MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT = 5
+
+export const MAILBOX_HINT_CLEAN_BASES = [
+  'non_outlook',
+  'enterprise_account_type',
+  'consumer_address',
+  'inbox_has_mail',
+] as const
+
+export const MAILBOX_HINT_KINDS = [
+  'generic_empty',
+  'shadow_msa',
+  'hosted_elsewhere',
+  'alias_elsewhere',
+] as const
+
+export type MailboxHintCleanBasis = (typeof MAILBOX_HINT_CLEAN_BASES)[number]
+export type MailboxHintKind = (typeof MAILBOX_HINT_KINDS)[number]
+export type MailboxHintAccountType = 'personal' | 'enterprise'
+
+export type MailboxHintEvidence = Readonly<{
+  basis: MailboxHintCleanBasis
+  accountType?: MailboxHintAccountType
+}>
+
+export type MailboxHintEntry = Readonly<{
+  /** Absent while only unknown probes have been counted. */
+  verdict?: 'clean' | 'warned'
+  evidence?: MailboxHintEvidence
+  warnedKind?: MailboxHintKind
+  /** The one later look for another provider has been spent. */
+  hostedElsewhereChecked?: boolean
+  unknownAttempts?: number
+}>
+
+type AccountAddress = Readonly<{ email?: string | undefined; displayEmail?: string | undefined }>
+
+type InboxFacts = Readonly<{
+  inboxPresent: boolean
+  inboxTotalCountKnown: boolean
+  inboxTotalCount?: number | undefined
+}>
+
+type AccountFacts = AccountAddress &
+  Readonly<{ platform: string; accountType?: MailboxHintAccountType | undefined }>
+
+export type MailboxHintInput = InboxFacts &
+  Readonly<{
+    account: AccountFacts &
+      Readonly<{
+        needsReauth?: boolean | undefined
+        suspended?: boolean | undefined
+        isConnected?: boolean | undefined
+        hasEmailScope?: boolean | undefined
+      }>
+    mailboxState?: 'empty' | 'not_empty' | 'unknown' | undefined
+    /** Null when the server answered and named none; absent when it did not answer. */
+    mailProvider?: string | null | undefined
+  }>
+
+export type MailboxHintDecision =
+  | Readonly<{
+      action: 'retry'
+      reason: 'degraded' | 'state_unknown' | 'account_type_unknown' | 'inbox_not_ready'
+    }>
+  | Readonly<{ action: 'warn'; kind: MailboxHintKind }>
+  | Readonly<{ action: 'clean'; basis: MailboxHintCleanBasis }>
+
+const isProviderId = (value: unknown): boolean => typeof value === 'string' && /^[a-z0-9_]{1,32}$/.test(value)
+
+/** The number of messages in the inbox, when it can be relied on. */
+const usableInboxCount = (inbox: InboxFacts): number | undefined => {
+  const { inboxPresent, inboxTotalCountKnown, inboxTotalCount: count } = inbox
+  return inboxPresent && inboxTotalCountKnown && Number.isInteger(count) && Number(count) >= 0
+    ? count
+    : undefined
+}
+
+/** The order matters: an empty consumer mailbox never waits for its account type, and a named provider outranks the inbox. */
+export const decideMailboxHint = (input: MailboxHintInput): MailboxHintDecision => {
+  const { account, mailboxState } = input
+  const isDegraded =
+    account.needsReauth === true ||
+    account.suspended === true ||
+    account.isConnected === false ||
+    account.hasEmailScope === false
+  if (isDegraded) return { action: 'retry', reason: 'degraded' }
+  if (mailboxState !== 'empty' && mailboxState !== 'not_empty')
+    return { action: 'retry', reason: 'state_unknown' }
+  return mailboxState === 'empty' ? decideEmpty(input) : decideFilled(input)
+}
+
+const decideEmpty = ({ account, mailProvider }: MailboxHintInput): MailboxHintDecision => {
+  if (account.platform !== 'outlook' || isConsumerMsaAddress(account))
+    return { action: 'warn', kind: 'generic_empty' }
+  if (!account.accountType) return { action: 'retry', reason: 'account_type_unknown' }
+  if (account.accountType === 'enterprise') return { action: 'warn', kind: 'generic_empty' }
+  return { action: 'warn', kind: isProviderId(mailProvider) ? 'hosted_elsewhere' : 'shadow_msa' }
+}
+
+const decideFilled = (input: MailboxHintInput): MailboxHintDecision => {
+  const { account, mailProvider } = input
+  if (account.platform !== 'outlook') return { action: 'clean', basis: 'non_outlook' }
+  if (!account.accountType) return { action: 'retry', reason: 'account_type_unknown' }
+  if (account.accountType === 'enterprise') return { action: 'clean', basis: 'enterprise_account_type' }
+  if (isConsumerMsaAddress(account)) return { action: 'clean', basis: 'consumer_address' }
+  if (isProviderId(mailProvider)) return { action: 'warn', kind: 'alias_elsewhere' }
+  const count = usableInboxCount(input)
+  if (count === undefined) return { action: 'retry', reason: 'inbox_not_ready' }
+  return count === 0 ? { action: 'warn', kind: 'shadow_msa' } : { action: 'clean', basis: 'inbox_has_mail' }
+}
+
+/** A clean verdict that rested on the account type, and that an empty inbox now contradicts. */
+export const isMailboxHintVerdictStale = (
+  entry: MailboxHintEntry,
+  account: AccountFacts & InboxFacts,
+): boolean =>
+  entry.verdict === 'clean' &&
+  (entry.evidence === undefined || entry.evidence.basis === 'enterprise_account_type') &&
+  account.platform === 'outlook' &&
+  account.accountType !== 'enterprise' &&
+  !isConsumerMsaAddress(account) &&
+  usableInboxCount(account) === 0
+
+/** Whether a decided account may still get the one later look for another provider. */
+export const isMailboxHintVerdictUpgradable = (entry: MailboxHintEntry, account: AccountFacts): boolean =>
+  entry.verdict !== undefined &&
+  entry.warnedKind !== 'hosted_elsewhere' &&
+  entry.warnedKind !== 'alias_elsewhere' &&
+  entry.hostedElsewhereChecked !== true &&
+  account.platform === 'outlook' &&
+  account.accountType === 'personal' &&
+  !isConsumerMsaAddress(account)
