@@ -1,0 +1,70 @@
+// The platform stacks that a user can sign in to. Their ids and the names of the environments are stored in
+// the user configuration, so neither ever changes.
+
+export const ENV_NAMES = ['production', 'development', 'localhost'] as const
+export type EnvironmentName = (typeof ENV_NAMES)[number]
+
+export type LoginEndpoint = Readonly<{
+  id: string
+  /** Shown when the message of `nameKey` has no translation. */
+  name: string
+  nameKey: string
+  nameKeyWin?: string
+  origins: Readonly<Record<EnvironmentName, string>>
+}>
+
+export const DEFAULT_LOGIN_ENDPOINT_ID = 'default'
+const DEFAULT_LOCAL_PORT = 4870
+
+/** The table with its local servers on this port and the next one. */
+export const createLoginEndpoints = (localPort = DEFAULT_LOCAL_PORT): readonly LoginEndpoint[] => [
+  {
+    id: DEFAULT_LOGIN_ENDPOINT_ID,
+    name: 'Viriroro',
+    nameKey: 'login.endpoint.default',
+    origins: {
+      production: 'https://www.viriroro.example',
+      development: 'https://dev.viriroro.example',
+      localhost: `http://127.0.0.1:${localPort}`,
+    },
+  },
+  {
+    id: 'enterprise',
+    name: 'Viriroro Enterprise',
+    nameKey: 'login.endpoint.enterprise',
+    origins: {
+      production: 'https://www.viriroro-enterprise.example',
+      development: 'https://dev.viriroro-enterprise.example',
+      localhost: `http://127.0.0.1:${localPort + 1}`,
+    },
+  },
+]
+
+const localPortOf = (text: string | undefined): number | undefined => {
+  const port = Number(text)
+  return Number.isInteger(port) && port > 0 && port < 65_535 ? port : undefined
+}
+
+/** The table of this process. */
+export const LOGIN_ENDPOINTS = createLoginEndpoints(localPortOf(process.env.VEDOVUD_PLATFORM_PORT))
+
+export const findLoginEndpoint = (id: string, endpoints = LOGIN_ENDPOINTS): LoginEndpoint | undefined =>
+  endpoints.find(endpoint => endpoint.id === id)
+
+export const loginEndpointOrigin = (endpoint: LoginEndpoint, environment: EnvironmentName): string =>
+  endpoint.origins[environment]
+
+export const allLoginEndpointOrigins = (
+  environment: EnvironmentName,
+  endpoints = LOGIN_ENDPOINTS,
+): readonly string[] => endpoints.map(endpoint => loginEndpointOrigin(endpoint, environment))
+
+/** Enterprise stacks know company sign-in only; the default one knows everything else. */
+export const getLoginMethodAvailability = (id: string): Readonly<{ sso: boolean; other: boolean }> => {
+  const isDefault = id === DEFAULT_LOGIN_ENDPOINT_ID
+  return { sso: !isDefault, other: isDefault }
+}
+
+/** Name of the file that keeps something for one endpoint. A launch may name an id that no table holds. */
+export const sessionFileForEndpoint = (baseName: string, id: string): string =>
+  `${baseName}-${encodeURIComponent(id)}`
