@@ -7,6 +7,7 @@ const shared = { testTimeout: 20_000, hookTimeout: 60_000 }
 
 export default defineConfig({
   test: {
+    globalSetup: './tests/support/test-run.ts',
     projects: [
       {
         test: {

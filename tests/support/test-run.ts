@@ -1,0 +1,27 @@
+// What all tests of one run share: it starts before the first and ends after the last.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestProject } from 'vitest/node'
+import { type Certificates, createCertificates } from './certificates.ts'
+import { type ImapServer, startDovecot } from './dovecot.ts'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    certificates: Certificates
+    imapServer: ImapServer
+  }
+}
+
+export default async ({ provide }: TestProject): Promise<() => Promise<void>> => {
+  const folder = mkdtempSync(join(tmpdir(), 'vedovud-run-'))
+  const certificates = createCertificates(join(folder, 'certificates'))
+  const { close, ...imapServer } = await startDovecot(folder, certificates)
+  provide('certificates', certificates)
+  provide('imapServer', imapServer)
+  return async () => {
+    await close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
