@@ -1,0 +1,118 @@
+// Writes small JSON files without holding the main thread on the disk: at most one write a file is under way, and
+// only the newest value follows it. Each file is written beside its target and renamed over it.
+
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { getLogger } from './logger.ts'
+
+type Waiter = Readonly<{ seq: number; resolve: () => void; reject: (error: unknown) => void }>
+
+type DeferredWriteEntry = {
+  /** The newest text that has not been written yet. */
+  text: string | undefined
+  /** Raised with every value and every flush; tells a write in hand that it has been overtaken. */
+  seq: number
+  writing: boolean
+  waiters: Waiter[]
+}
+
+const log = getLogger('main')
+const entries = new Map<string, DeferredWriteEntry>()
+
+const temporaryPath = (path: string, kind: 'async' | 'quit'): string => `${path}.${kind}.tmp`
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+/** Resolves when the file holds this value or a newer one; rejects when the write that covered it failed. */
+export const scheduleDeferredJsonWriteSettled = (
+  path: string,
+  value: unknown,
+  tag: string,
+): Promise<void> => {
+  const entry = enqueue(path, value)
+  const settled = new Promise<void>((resolve, reject) => {
+    entry.waiters.push({ seq: entry.seq, resolve, reject })
+  })
+  if (!entry.writing) void drain(path, entry, tag)
+  return settled
+}
+
+/** For writers that need no result. A value that has no JSON form fails here, in the caller's hands. */
+export const scheduleDeferredJsonWrite = (path: string, value: unknown, tag: string): void => {
+  const entry = enqueue(path, value)
+  if (!entry.writing) void drain(path, entry, tag)
+}
+
+/** Writes everything that still waits before it returns. */
+export const flushDeferredJsonWritesSync = (): void => {
+  for (const [path, entry] of entries) {
+    if (entry.text === undefined) continue
+    const text = entry.text
+    entry.text = undefined
+    entry.seq += 1
+    try {
+      // A drain may be about to rename its older text. Without its file it cannot do so after this write.
+      rmSync(temporaryPath(path, 'async'), { force: true })
+      writeJsonTextSync(path, text)
+      settle(entry, entry.seq)
+    } catch (error) {
+      log.warn(`[DeferredJson] flush failed reason:${messageOf(error)}`)
+      settle(entry, entry.seq, error)
+    }
+  }
+}
+
+/** Writes beside the target and renames, so that a reader finds the old text or the new one. */
+export const writeJsonTextSync = (path: string, text: string): void => {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(temporaryPath(path, 'quit'), text)
+  renameSync(temporaryPath(path, 'quit'), path)
+}
+
+export const toJsonText = (value: unknown): string => {
+  const text = JSON.stringify(value, null, 2)
+  if (text === undefined) throw new TypeError('The value has no JSON form')
+  return `${text}\n`
+}
+
+const enqueue = (path: string, value: unknown): DeferredWriteEntry => {
+  const text = toJsonText(value)
+  const entry = entries.get(path) ?? { text: undefined, seq: 0, writing: false, waiters: [] }
+  entries.set(path, entry)
+  entry.text = text
+  entry.seq += 1
+  return entry
+}
+
+const settle = (entry: DeferredWriteEntry, upToSeq: number, error?: unknown): void => {
+  const settled = entry.waiters.filter(waiter => waiter.seq <= upToSeq)
+  entry.waiters = entry.waiters.filter(waiter => waiter.seq > upToSeq)
+  for (const waiter of settled) error === undefined ? waiter.resolve() : waiter.reject(error)
+}
+
+const drain = async (path: string, entry: DeferredWriteEntry, tag: string): Promise<void> => {
+  const temporary = temporaryPath(path, 'async')
+  entry.writing = true
+  while (entry.text !== undefined) {
+    const { text, seq } = entry
+    const isOvertaken = () => entry.seq !== seq
+    try {
+      await mkdir(dirname(path), { recursive: true })
+      await writeFile(temporary, text)
+      if (isOvertaken()) {
+        await rm(temporary, { force: true }).catch(() => undefined)
+        continue
+      }
+      await rename(temporary, path)
+      settle(entry, seq)
+    } catch (error) {
+      // The flush has taken the path over and removed the file from under the rename.
+      if (isOvertaken() && (error as NodeJS.ErrnoException).code === 'ENOENT') continue
+      log.warn(`[DeferredJson] ${tag} write failed reason:${messageOf(error)}`)
+      if (!isOvertaken()) settle(entry, seq, error)
+    }
+    if (entry.text === text && !isOvertaken()) entry.text = undefined
+  }
+  entry.writing = false
+}

@@ -1,0 +1,120 @@
+import { copyFileSync, existsSync, linkSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { Log } from '#shared/types/log.ts'
+import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'
+import { scheduleDeferredJsonWriteSettled, toJsonText, writeJsonTextSync } from '../deferred-json.ts'
+import { defaultConfig, repairConfig } from './record.ts'
+
+export const WRITE_OK: ConfigWriteOutcome = { ok: true }
+
+/** The preferences file: reads it once, keeps the record, and writes each change behind the caller's back. */
+export class ConfigFile {
+  readonly #folder: () => string
+  readonly #log: Log
+  #path = ''
+  #current: UserConfig | undefined
+  /** The last record known to be in the file; a refused write goes back to it. */
+  #onDisk: UserConfig | undefined
+
+  constructor(folder: () => string, log: Log) {
+    this.#folder = folder
+    this.#log = log
+  }
+
+  get current(): UserConfig {
+    this.#current ??= this.#load()
+    return this.#current
+  }
+
+  /** Every reader sees the change at once; the outcome follows when the disk has answered. */
+  commit(change: Partial<UserConfig>, field: keyof UserConfig): Promise<ConfigWriteOutcome> {
+    const record = { ...this.current, ...change }
+    this.#current = record
+    return this.#persist(record, field)
+  }
+
+  /** The common setter: writes only what differs, and says so in the log. */
+  set<Key extends keyof UserConfig>(
+    key: Key,
+    value: UserConfig[Key],
+    line?: string,
+  ): Promise<ConfigWriteOutcome> {
+    if (isDeepStrictEqual(this.current[key], value)) return Promise.resolve(WRITE_OK)
+    const outcome = this.commit({ [key]: value }, key)
+    if (line) this.info(line)
+    return outcome
+  }
+
+  info(line: string): void {
+    this.#log.info(`[UserConfig] ${line}`)
+  }
+
+  async #persist(record: UserConfig, field: keyof UserConfig): Promise<ConfigWriteOutcome> {
+    try {
+      await scheduleDeferredJsonWriteSettled(this.#path, record, 'user-config')
+      this.#onDisk = record
+      return WRITE_OK
+    } catch (error) {
+      const errorClass = writeErrorClass(error)
+      if (this.#current === record && this.#onDisk) this.#current = this.#onDisk
+      this.#log.error(`[UserConfig] persist failed field:${field} error_class:${errorClass}`)
+      return { ok: false, errorClass }
+    }
+  }
+
+  #load(): UserConfig {
+    this.#path = join(this.#folder(), 'user-config.json')
+    if (!existsSync(this.#path)) {
+      const config = { ...defaultConfig(), installPending: true, firstRunPending: true }
+      this.#writeSync(config)
+      this.info(`Created new user-config client_id:${config.clientId}`)
+      return config
+    }
+    try {
+      const { config, migrations } = repairConfig(JSON.parse(readFileSync(this.#path, 'utf8')))
+      this.#onDisk = config
+      if (migrations) {
+        for (const line of migrations) this.info(line)
+        this.#writeSync(config)
+      }
+      return config
+    } catch (error) {
+      this.#log.error('[UserConfig] Failed to read user-config, resetting', error)
+      this.#keepUnreadableFile()
+      const config = defaultConfig()
+      this.#writeSync(config)
+      return config
+    }
+  }
+
+  /** The file itself stays in place: a start that finds none counts as a new installation. */
+  #keepUnreadableFile(): void {
+    const kept = join(this.#folder(), 'user-config.unreadable.json')
+    try {
+      rmSync(kept, { force: true })
+      try {
+        linkSync(this.#path, kept)
+      } catch {
+        // Not every file system has hard links.
+        copyFileSync(this.#path, kept)
+      }
+    } catch (error) {
+      this.#log.warn('[UserConfig] The unreadable user-config could not be kept', error)
+    }
+  }
+
+  #writeSync(config: UserConfig): void {
+    try {
+      writeJsonTextSync(this.#path, toJsonText(config))
+      this.#onDisk = config
+    } catch (error) {
+      this.#log.error(`[UserConfig] persist failed field:version error_class:${writeErrorClass(error)}`)
+    }
+  }
+}
+
+const writeErrorClass = (error: unknown): string => {
+  if (!(error instanceof Error)) return 'unknown'
+  return (error as NodeJS.ErrnoException).code ?? error.name
+}

@@ -1,0 +1,226 @@
+// What has been decided and shown of the two small nudges that a user gets only a few times in the life of an
+// installation. The rules themselves are shared with the interface.
+
+import { isDeepStrictEqual } from 'node:util'
+import {
+  type ImapAwarenessEntry,
+  isImapAwarenessProfile,
+  isImapAwarenessToastDue,
+} from '#shared/mail/imap-awareness.ts'
+import {
+  MAILBOX_HINT_CLEAN_BASES,
+  MAILBOX_HINT_KINDS,
+  MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT,
+  type MailboxHintEntry,
+  type MailboxHintEvidence,
+  type MailboxHintKind,
+} from '#shared/mail/mailbox-hints.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import type { UserConfig } from '#shared/types/user-config.ts'
+import type { ConfigFile } from './config-file.ts'
+import { ownValue, recordFrom, without } from './stored-values.ts'
+
+const countOf = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value >= 0 ? value : undefined
+
+const repairEvidence = (stored: unknown): MailboxHintEvidence | undefined => {
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return undefined
+  const { basis: storedBasis, accountType } = stored as Record<string, unknown>
+  const basis = MAILBOX_HINT_CLEAN_BASES.find(known => known === storedBasis)
+  if (!basis) return undefined
+  return accountType === 'personal' || accountType === 'enterprise' ? { basis, accountType } : { basis }
+}
+
+const repairHintEntry = (stored: unknown): MailboxHintEntry | undefined => {
+  if (typeof stored !== 'object' || stored === null) return undefined
+  const values = stored as Record<string, unknown>
+  const verdict = values.verdict === 'clean' || values.verdict === 'warned' ? values.verdict : undefined
+  const evidence = repairEvidence(values.evidence)
+  const warnedKind = MAILBOX_HINT_KINDS.find(kind => verdict === 'warned' && kind === values.warnedKind)
+  const unknownAttempts = countOf(values.unknownAttempts)
+  const entry: MailboxHintEntry = {
+    ...(verdict ? { verdict } : {}),
+    ...(verdict && evidence ? { evidence } : {}),
+    ...(warnedKind ? { warnedKind } : {}),
+    ...(verdict && values.hostedElsewhereChecked === true ? { hostedElsewhereChecked: true } : {}),
+    ...(unknownAttempts === undefined
+      ? {}
+      : { unknownAttempts: Math.min(unknownAttempts, MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT) }),
+  }
+  return Object.keys(entry).length > 0 ? entry : undefined
+}
+
+const repairAwarenessEntry = (stored: unknown): ImapAwarenessEntry | undefined => {
+  if (typeof stored !== 'object' || stored === null) return undefined
+  const { verdict, shownCount, lastShownAt } = stored as Record<string, unknown>
+  if (verdict !== 'pending' && verdict !== 'dismissed' && verdict !== 'connected') return undefined
+  return { verdict, shownCount: countOf(shownCount) ?? 0, lastShownAt: countOf(lastShownAt) ?? null }
+}
+
+/** User id, then account id or profile, to an entry; users without an entry disappear. */
+const repairLedger = <Entry>(
+  stored: unknown,
+  repairEntry: (value: unknown, key: string) => Entry | undefined,
+) =>
+  recordFrom(stored, (entries, userId) => {
+    const kept = recordFrom(entries, (value, key) => (key ? repairEntry(value, key) : undefined))
+    return userId && Object.keys(kept).length > 0 ? kept : undefined
+  })
+
+export const repairMailboxHintLedger = (stored: unknown): UserConfig['mailboxHintLedger'] =>
+  repairLedger(stored, repairHintEntry)
+
+export const repairImapAwarenessLedger = (stored: unknown): UserConfig['imapAwarenessLedger'] =>
+  repairLedger(stored, (value, profile) =>
+    isImapAwarenessProfile(profile) ? repairAwarenessEntry(value) : undefined,
+  )
+
+export const nudgeLedgers = (file: ConfigFile) => ({
+  ...mailboxHintLedger(file),
+  ...imapAwarenessLedger(file),
+})
+
+const mailboxHintLedger = (file: ConfigFile) => {
+  const entriesOf = (userId: string) => ownValue(file.current.mailboxHintLedger, userId) ?? {}
+  const entryOf = (userId: string, accountId: string) => ownValue(entriesOf(userId), accountId)
+
+  const write = (userId: string, accountId: string, entry: MailboxHintEntry, line: string): void => {
+    const entries = { ...entriesOf(userId), [accountId]: entry }
+    void file.commit(
+      { mailboxHintLedger: { ...file.current.mailboxHintLedger, [userId]: entries } },
+      'mailboxHintLedger',
+    )
+    file.info(`mailboxHint ${line}`)
+  }
+
+  return {
+    getMailboxHintLedger: (userId: string) => entriesOf(userId),
+    getMailboxHintEntry: (userId: string, accountId: string) => entryOf(userId, accountId),
+
+    recordMailboxHintVerdict(
+      userId: string,
+      accountId: string,
+      verdict: 'clean' | 'warned',
+      evidence?: MailboxHintEvidence,
+      shownKind?: MailboxHintKind,
+    ): void {
+      if (!userId || !accountId) return
+      const warnedKind = verdict === 'warned' ? shownKind : undefined
+      const stored = entryOf(userId, accountId)
+      const isKnown =
+        stored?.verdict === verdict &&
+        isDeepStrictEqual(stored.evidence, evidence) &&
+        stored.warnedKind === warnedKind
+      if (isKnown) return
+      const { evidence: _evidence, warnedKind: _kind, ...kept } = stored ?? {}
+      const entry = {
+        ...kept,
+        verdict,
+        ...(evidence ? { evidence } : {}),
+        ...(warnedKind ? { warnedKind } : {}),
+      }
+      const basisWords = evidence
+        ? ` basis:${evidence.basis} account_type:${evidence.accountType ?? 'absent'}`
+        : ''
+      const kindWords = warnedKind ? ` kind:${warnedKind}` : ''
+      write(
+        userId,
+        accountId,
+        entry,
+        `verdict recorded account_id:${shortHash(accountId)} verdict:${verdict}${basisWords}${kindWords}`,
+      )
+    },
+
+    markMailboxHintHostedElsewhereChecked(userId: string, accountId: string): void {
+      const stored = entryOf(userId, accountId)
+      if (!stored?.verdict || stored.hostedElsewhereChecked) return
+      const entry = { ...stored, hostedElsewhereChecked: true }
+      write(userId, accountId, entry, `hosted_elsewhere checked account_id:${shortHash(accountId)}`)
+    },
+
+    /** Answers whether the account has used up its probes. */
+    chargeMailboxHintUnknown(userId: string, accountId: string): boolean {
+      if (!userId || !accountId) return false
+      const stored = entryOf(userId, accountId)
+      const attempts = Math.min((stored?.unknownAttempts ?? 0) + 1, MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT)
+      const entry = { ...stored, unknownAttempts: attempts }
+      write(
+        userId,
+        accountId,
+        entry,
+        `unknown charged account_id:${shortHash(accountId)} attempts:${attempts}`,
+      )
+      return attempts >= MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT
+    },
+
+    resetMailboxHintUnknownAttempts(userId: string, accountId: string): void {
+      const stored = entryOf(userId, accountId)
+      if (!stored?.unknownAttempts) return
+      write(
+        userId,
+        accountId,
+        { ...stored, unknownAttempts: 0 },
+        `budget reset account_id:${shortHash(accountId)}`,
+      )
+    },
+
+    /** The owner is an argument: another user may have signed in while the account was being removed. */
+    clearMailboxHintForAccount(userId: string, accountId: string): void {
+      if (!entryOf(userId, accountId)) return
+      const ledger = file.current.mailboxHintLedger
+      const entries = without(entriesOf(userId), accountId)
+      const isLast = Object.keys(entries).length === 0
+      void file.commit(
+        { mailboxHintLedger: isLast ? without(ledger, userId) : { ...ledger, [userId]: entries } },
+        'mailboxHintLedger',
+      )
+      file.info(`mailboxHint cleared account_id:${shortHash(accountId)}`)
+    },
+  }
+}
+
+const imapAwarenessLedger = (file: ConfigFile) => {
+  const entriesOf = (userId: string) => ownValue(file.current.imapAwarenessLedger, userId) ?? {}
+
+  const write = (userId: string, profile: string, entry: ImapAwarenessEntry): void => {
+    const entries = { ...entriesOf(userId), [profile]: entry }
+    void file.commit(
+      { imapAwarenessLedger: { ...file.current.imapAwarenessLedger, [userId]: entries } },
+      'imapAwarenessLedger',
+    )
+  }
+
+  return {
+    getImapAwarenessEntry: (userId: string, profile: string) => ownValue(entriesOf(userId), profile),
+
+    /** A second report of the same showing costs nothing. */
+    recordImapAwarenessShown(userId: string, profile: string, nowMs: number): ImapAwarenessEntry | undefined {
+      if (!userId || !isImapAwarenessProfile(profile)) return undefined
+      const stored = ownValue(entriesOf(userId), profile)
+      if (!isImapAwarenessToastDue(stored, nowMs)) return stored
+      const entry = {
+        verdict: 'pending',
+        shownCount: (stored?.shownCount ?? 0) + 1,
+        lastShownAt: nowMs,
+      } as const
+      write(userId, profile, entry)
+      file.info(`imapAwareness shown profile:${profile} shown_count:${entry.shownCount}`)
+      return entry
+    },
+
+    /** "connected" is final. False only for what the ledger refuses. */
+    recordImapAwarenessVerdict(userId: string, profile: string, verdict: 'dismissed' | 'connected'): boolean {
+      if (!userId || !isImapAwarenessProfile(profile)) return false
+      if (verdict !== 'dismissed' && verdict !== 'connected') return false
+      const stored = ownValue(entriesOf(userId), profile)
+      if (stored?.verdict === verdict || stored?.verdict === 'connected') return true
+      write(userId, profile, {
+        verdict,
+        shownCount: stored?.shownCount ?? 0,
+        lastShownAt: stored?.lastShownAt ?? null,
+      })
+      file.info(`imapAwareness verdict recorded profile:${profile} verdict:${verdict}`)
+      return true
+    },
+  }
+}

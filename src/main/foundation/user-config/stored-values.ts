@@ -1,0 +1,30 @@
+// Readers for values that come from a file: what does not fit is left out, and a key such as "__proto__" is a key
+// like any other.
+
+export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+export const textsOf = (value: unknown): readonly string[] =>
+  Array.isArray(value) ? value.filter(isNonEmptyText) : []
+
+/** Keeps the entries for which `read` gives a value. Anything but a plain record is empty. */
+export const recordFrom = <Value>(
+  stored: unknown,
+  read: (value: unknown, key: string) => Value | undefined,
+): Readonly<Record<string, Value>> => {
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return {}
+  const entries = Object.entries(stored).flatMap(([key, value]) => {
+    const kept = read(value, key)
+    return kept === undefined ? [] : [[key, kept] as const]
+  })
+  return Object.fromEntries(entries)
+}
+
+/** The entry of that name, and never a member that every object has. */
+export const ownValue = <Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined =>
+  Object.hasOwn(record, key) ? record[key] : undefined
+
+export const without = <Value>(
+  record: Readonly<Record<string, Value>>,
+  key: string,
+): Readonly<Record<string, Value>> =>
+  Object.fromEntries(Object.entries(record).filter(([other]) => other !== key))
