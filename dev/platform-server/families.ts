@@ -1,0 +1,20 @@
+import { readdir } from 'node:fs/promises'
+import type { Route } from './routes.ts'
+
+const folder = new URL('./families/', import.meta.url)
+
+// Fixed words before parameters, and these before the rest of a path: "/things/new" wins over "/things/{id}".
+const rank = ({ endpoint }: Route): string => endpoint.replaceAll('{...', '|')
+
+/** The routes of every file in `families/`. A new family is a new file there and needs no other line. */
+export const loadRoutes = async (): Promise<Route[]> => {
+  const files = (await readdir(folder)).filter(name => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+  const families = await Promise.all(
+    files.map(file => import(new URL(file, folder).href) as Promise<{ default: readonly Route[] }>),
+  )
+  const routes = families.flatMap(family => family.default)
+  const endpoints = routes.map(route => route.endpoint)
+  const twice = endpoints.find((endpoint, index) => endpoints.indexOf(endpoint) !== index)
+  if (twice) throw new Error(`Two families answer ${twice}`)
+  return routes.sort((one, other) => (rank(one) < rank(other) ? -1 : 1))
+}

@@ -1,0 +1,36 @@
+import type { Answer } from './answers.ts'
+import { type Endpoint, matcherOf, type ReceivedRequest } from './routes.ts'
+
+export type Fault = Readonly<{
+  /** Before anything else happens. */
+  delayMs?: number
+  /** Instead of the server's own: the request changes nothing then. */
+  answer?: Answer
+  /** The body stops here, and the connection stays open without another byte. */
+  silentAfterBytes?: number
+  /** Cuts the connection: before the request had an effect, or after it had but before the answer. */
+  drop?: 'before-effect' | 'after-effect'
+}>
+
+type PlannedFault = { matches: ReturnType<typeof matcherOf>; fault: Fault; left: number }
+
+/** What a test lets go wrong. Several faults of one endpoint happen in the order in which they were planned. */
+export class Faults {
+  #planned: PlannedFault[] = []
+
+  /** For the next request, or for the next `times`. Returns its remover. */
+  plan(endpoint: Endpoint, fault: Fault, times = 1): () => void {
+    const planned = { matches: matcherOf(endpoint), fault, left: times }
+    this.#planned.push(planned)
+    return () => {
+      this.#planned = this.#planned.filter(other => other !== planned)
+    }
+  }
+
+  take(request: ReceivedRequest): Fault {
+    const planned = this.#planned.find(({ matches, left }) => left > 0 && matches(request))
+    if (!planned) return {}
+    planned.left -= 1
+    return planned.fault
+  }
+}

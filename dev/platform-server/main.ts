@@ -1,0 +1,13 @@
+import { startPlatformServer } from './server.ts'
+
+const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? 4870)
+
+try {
+  const { origins, close } = await startPlatformServer(port)
+  console.log(`Platform server: ${origins.default}, for companies ${origins.enterprise}`)
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close())
+} catch (error) {
+  if (!(error instanceof Error && 'code' in error && error.code === 'EADDRINUSE')) throw error
+  console.error(`Port ${port} or ${port + 1} is taken. Set VEDOVUD_PLATFORM_PORT to another one.`)
+  process.exitCode = 1
+}

@@ -1,0 +1,30 @@
+import { once } from 'node:events'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+const listen = async (server: Server, port: number): Promise<number> => {
+  await once(server.listen(port, '127.0.0.1'), 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+/** Also ends the connections that are still at work. */
+export const stopListening = async (server: Server): Promise<void> => {
+  const closed = once(server, 'close')
+  server.close()
+  server.closeAllConnections()
+  await closed
+}
+
+/** Two neighbouring ports, because an application is told only the first. With 0 any free pair; gives the first. */
+export const listenSideBySide = async (first: Server, second: Server, wanted: number): Promise<number> => {
+  for (;;) {
+    const port = await listen(first, wanted)
+    try {
+      await listen(second, port + 1)
+      return port
+    } catch (error) {
+      await stopListening(first)
+      if (wanted !== 0) throw error
+    }
+  }
+}

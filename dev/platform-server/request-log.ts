@@ -1,0 +1,45 @@
+import { type Endpoint, matcherOf, type ReceivedRequest } from './routes.ts'
+
+const WAIT_MS = 10_000
+
+/** Every request that arrived whole, in order, also those that met a fault. */
+export class RequestLog {
+  readonly all: ReceivedRequest[] = []
+  readonly #waiting = new Set<() => void>()
+
+  add(request: ReceivedRequest): void {
+    this.all.push(request)
+    for (const look of this.#waiting) look()
+  }
+
+  to(endpoint: Endpoint): ReceivedRequest[] {
+    const matches = matcherOf(endpoint)
+    return this.all.filter(request => matches(request))
+  }
+
+  /** Waits until the endpoint was asked `count` times since the start, and gives the last of these requests. */
+  async waitFor(endpoint: Endpoint, count = 1, timeoutMs = WAIT_MS): Promise<ReceivedRequest> {
+    const { promise, resolve, reject } = Promise.withResolvers<ReceivedRequest>()
+    const look = () => {
+      const request = this.to(endpoint)[count - 1]
+      if (request) resolve(request)
+    }
+    const giveUp = () => {
+      const seen = this.all.map(({ method, path }) => `${method} ${path}`).join(', ')
+      reject(
+        new Error(
+          `Waited ${timeoutMs / 1000} s for request ${count} to ${endpoint}. Seen: ${seen || 'none'}`,
+        ),
+      )
+    }
+    const timer = setTimeout(giveUp, timeoutMs)
+    this.#waiting.add(look)
+    look()
+    try {
+      return await promise
+    } finally {
+      clearTimeout(timer)
+      this.#waiting.delete(look)
+    }
+  }
+}

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { startPlatform } from '#tests/support/platform-server.ts'
+import { sessions } from './sessions.ts'
+
+const cookieOf = (sessionId: string) => ({ headers: { cookie: `theme=dark; session_id=${sessionId}` } })
+
+test('both login endpoints answer on neighbouring ports, and the log tells them apart', async () => {
+  const { origins, port, requests } = await startPlatform()
+  expect(origins).toEqual({
+    default: `http://127.0.0.1:${port}`,
+    enterprise: `http://127.0.0.1:${port + 1}`,
+  })
+  for (const origin of Object.values(origins)) {
+    const probe = await fetch(`${origin}/robots.txt`, { method: 'HEAD' })
+    expect(probe.status).toBe(200)
+  }
+  expect(requests.to('GET /robots.txt').map(request => request.loginEndpoint)).toEqual([
+    'default',
+    'enterprise',
+  ])
+})
+
+test('a session is known until it ends, also to a server that started later', async () => {
+  const first = await startPlatform()
+  const session = first.store.of(sessions).open()
+  const isLoggedIn = async (origin: string) => {
+    const answer = await fetch(`${origin}/api/is_login`, cookieOf(session))
+    return ((await answer.json()) as { data: { is_login: boolean } }).data.is_login
+  }
+  const second = await startPlatform()
+  expect(await isLoggedIn(second.origins.default)).toBe(true)
+  first.store.of(sessions).end(session)
+  expect(await isLoggedIn(first.origins.default)).toBe(false)
+})
+
+test('64 KB of headers arrive whole', async () => {
+  const { origins, requests } = await startPlatform()
+  const long = 'x'.repeat(64 * 1024)
+  const answer = await fetch(`${origins.default}/robots.txt`, { headers: { 'x-long': long } })
+  expect(answer.status).toBe(200)
+  expect(requests.all[0]?.headers['x-long']).toBe(long)
+})
+
+test('faults happen in their order, then the server is itself again', async () => {
+  const { origins, requests, faults } = await startPlatform()
+  const ask = () => fetch(`${origins.default}/robots.txt`).then(answer => answer.status)
+  faults.plan('GET /robots.txt', { answer: { status: 503, headers: { 'retry-after': '2' } } }, 2)
+  faults.plan('GET /robots.txt', { drop: 'before-effect' })
+  const withdraw = faults.plan('GET /robots.txt', { answer: { status: 500 } })
+  withdraw()
+  expect([await ask(), await ask()]).toEqual([503, 503])
+  await expect(ask()).rejects.toThrow('fetch failed')
+  expect(await ask()).toBe(200)
+  expect(requests.to('GET /robots.txt')).toHaveLength(4)
+})
+
+test('a body can fall silent in its middle while the connection stays open', async () => {
+  const { origins, faults } = await startPlatform()
+  faults.plan('GET /robots.txt', { silentAfterBytes: 5 })
+  const answer = await fetch(`${origins.default}/robots.txt`, { signal: AbortSignal.timeout(200) })
+  const pieces: string[] = []
+  const reading = async () => {
+    for await (const piece of answer.body ?? []) pieces.push(new TextDecoder().decode(piece))
+  }
+  await expect(reading()).rejects.toMatchObject({ name: 'TimeoutError' })
+  expect(pieces).toEqual(['User-'])
+})
+
+test('waiting for a request ends with it, or says what came instead', async () => {
+  const { origins, requests } = await startPlatform()
+  const second = requests.waitFor('GET /robots.txt', 2)
+  await fetch(`${origins.default}/robots.txt`)
+  await fetch(`${origins.default}/robots.txt?again`)
+  expect((await second).query.has('again')).toBe(true)
+  await expect(requests.waitFor('GET /api/is_login', 1, 10)).rejects.toThrow('Seen: GET /robots.txt')
+})
