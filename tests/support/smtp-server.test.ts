@@ -1,0 +1,69 @@
+import { readFileSync } from 'node:fs'
+import { createTransport } from 'nodemailer'
+import { expect, inject, test } from 'vitest'
+import { type SmtpFault, type SmtpServer, smtpServer } from './smtp-server.ts'
+import type { SmtpStage } from './smtp-session.ts'
+
+const account = { address: 'anna@mail.test', password: 'correct horse' }
+
+const send = async (server: SmtpServer, secure: boolean, password = account.password) => {
+  const transport = createTransport({
+    host: server.host,
+    port: secure ? server.tlsPort : server.port,
+    secure,
+    requireTLS: true,
+    greetingTimeout: 300,
+    socketTimeout: 300,
+    tls: { ca: readFileSync(inject('certificates').authority) },
+    auth: { user: account.address, pass: password },
+  })
+  try {
+    return await transport.sendMail({
+      envelope: { from: account.address, to: ['ben@mail.test', 'cleo@mail.test'] },
+      raw: 'Subject: Dots\r\n\r\n.one\r\n..two\r\n',
+    })
+  } finally {
+    transport.close()
+  }
+}
+
+test('takes mail over TLS and STARTTLS as it was sent, and only from its account', async () => {
+  const server = await smtpServer(account)
+  await send(server, true)
+  await send(server, false)
+  await expect(send(server, false, 'wrong')).rejects.toMatchObject({ code: 'EAUTH' })
+  const mail = {
+    sender: account.address,
+    recipients: ['ben@mail.test', 'cleo@mail.test'],
+    content: 'Subject: Dots\r\n\r\n.one\r\n..two\r\n',
+  }
+  expect(server.mails).toEqual([mail, mail])
+})
+
+test.each<[SmtpStage, SmtpFault, error: object, taken: number]>([
+  ['greeting', { delayMs: 600 }, { code: 'ETIMEDOUT', command: 'CONN' }, 0],
+  ['greeting', { reply: '554 No service' }, { responseCode: 554 }, 0],
+  ['login', { reply: '454 4.7.0 Later' }, { code: 'EAUTH', responseCode: 454 }, 0],
+  ['sender', { reply: '550 Not you' }, { code: 'EENVELOPE', command: 'MAIL FROM' }, 0],
+  ['recipient', { reply: '550 No such user' }, { code: 'EENVELOPE', command: 'RCPT TO' }, 0],
+  ['data', 'drop', { code: 'ECONNECTION' }, 0],
+  ['message', { reply: '552 Too big' }, { code: 'EMESSAGE', command: 'DATA' }, 0],
+  ['receipt', 'silence', { code: 'ETIMEDOUT' }, 1],
+])('fails at the %s with %j', async (stage, fault, error, taken) => {
+  const server = await smtpServer(account)
+  server.fail(stage, fault)
+  await expect(send(server, false)).rejects.toMatchObject(error)
+  expect(server.mails).toHaveLength(taken)
+})
+
+test('a fault can pass, and a closed server refuses connections', async () => {
+  const server = await smtpServer(account)
+  server.fail('recipient', { reply: '550 No such user' }, 1)
+  expect(await send(server, true)).toMatchObject({
+    accepted: ['cleo@mail.test'],
+    rejected: ['ben@mail.test'],
+  })
+  expect(await send(server, true)).toMatchObject({ rejected: [] })
+  await server.close()
+  await expect(send(server, true)).rejects.toMatchObject({ code: 'ESOCKET' })
+})

@@ -1,0 +1,108 @@
+import type { Socket } from 'node:net'
+
+/**
+ * Where a session can go wrong, in its order. At `message` the server has the whole mail and can still refuse it;
+ * at `receipt` it has taken the mail, and only the client's knowledge of it is at stake.
+ */
+export type SmtpStage =
+  'greeting' | 'hello' | 'starttls' | 'login' | 'sender' | 'recipient' | 'data' | 'message' | 'receipt'
+
+export type ReceivedMail = Readonly<{
+  sender: string
+  recipients: readonly string[]
+  /** Each byte as the character of the same number. */
+  content: string
+}>
+
+export type SmtpHost = Readonly<{
+  /** Sends the usual answer, if there is one, or fails as planned. Tells whether all went as usual. */
+  answer(socket: Socket, stage: SmtpStage, usual?: string): Promise<boolean>
+  secure(socket: Socket): Socket
+  isRightLogin(address: string | undefined, password: string | undefined): boolean
+  take(mail: ReceivedMail): void
+}>
+
+type Lines = AsyncGenerator<string, undefined>
+
+async function* linesOf(socket: Socket): Lines {
+  let rest = ''
+  try {
+    for await (const chunk of socket.iterator({ destroyOnReturn: false })) {
+      const lines = (rest + (chunk as Buffer).toString('latin1')).split('\r\n')
+      rest = lines.pop() ?? ''
+      yield* lines
+    }
+  } catch {
+    // A connection that breaks is an end like any other.
+  }
+}
+
+const readLogin = async (socket: Socket, lines: Lines, command: string): Promise<string[]> => {
+  const decode = (base64 = ''): string => Buffer.from(base64, 'base64').toString()
+  const ask = async (question: string): Promise<string> => {
+    socket.write(`334 ${question}\r\n`)
+    return decode((await lines.next()).value)
+  }
+  const [, method, initial] = command.split(' ')
+  if (method?.toUpperCase() === 'LOGIN')
+    return [initial ? decode(initial) : await ask('VXNlcm5hbWU6'), await ask('UGFzc3dvcmQ6')]
+  return (initial ? decode(initial) : await ask('')).split('\0').slice(1)
+}
+
+/** Up to the line with a single dot; undefined when the connection ended before it. */
+const readContent = async (lines: Lines): Promise<string | undefined> => {
+  const content: string[] = []
+  for (;;) {
+    const { value } = await lines.next()
+    if (value === undefined) return undefined
+    if (value === '.') return content.map(line => `${line}\r\n`).join('')
+    content.push(value.startsWith('.') ? value.slice(1) : value)
+  }
+}
+
+const addressIn = (command: string): string => /<(.*?)>/.exec(command)?.[1] ?? ''
+
+/** The server's side of one connection. Takes neither login nor mail in the clear. */
+export const serveSmtp = async (
+  socket: Socket,
+  host: SmtpHost,
+  phase: 'plain' | 'upgraded' | 'tls',
+): Promise<void> => {
+  const lines = linesOf(socket)
+  const reply = (text: string): boolean => socket.write(`${text}\r\n`)
+  let isLoggedIn = false
+  let sender = ''
+  let recipients: string[] = []
+
+  if (phase !== 'upgraded') await host.answer(socket, 'greeting', '220 mail.test ready')
+  for await (const line of lines) {
+    const verb = line.split(' ')[0]?.toUpperCase()
+    if (verb === 'QUIT') socket.end('221 Bye\r\n')
+    else if (verb === 'EHLO') {
+      const extension = phase === 'plain' ? 'STARTTLS' : 'AUTH PLAIN LOGIN'
+      await host.answer(socket, 'hello', `250-mail.test\r\n250 ${extension}`)
+    } else if (verb === 'STARTTLS') {
+      if (await host.answer(socket, 'starttls', '220 Go ahead'))
+        return serveSmtp(host.secure(socket), host, 'upgraded')
+    } else if (phase === 'plain') reply('530 5.7.0 Must issue a STARTTLS command first')
+    else if (verb === 'AUTH') {
+      const [address, password] = await readLogin(socket, lines, line)
+      if (!host.isRightLogin(address, password)) reply('535 5.7.8 Authentication failed')
+      else isLoggedIn = await host.answer(socket, 'login', '235 2.7.0 Welcome')
+    } else if (!isLoggedIn) reply('530 5.7.0 Authentication required')
+    else if (verb === 'RSET') reply('250 OK')
+    else if (verb === 'MAIL') {
+      recipients = []
+      if (await host.answer(socket, 'sender', '250 OK')) sender = addressIn(line)
+    } else if (verb === 'RCPT') {
+      if (await host.answer(socket, 'recipient', '250 OK')) recipients.push(addressIn(line))
+    } else if (verb === 'DATA') {
+      if (!(await host.answer(socket, 'data', '354 Go ahead'))) continue
+      const content = await readContent(lines)
+      if (content === undefined) return
+      if (!(await host.answer(socket, 'message'))) continue
+      host.take({ sender, recipients, content })
+      await host.answer(socket, 'receipt', '250 2.0.0 Taken')
+    } else reply('502 5.5.2 Unknown command')
+  }
+}
