@@ -1,0 +1,29 @@
+import { textOf } from '#shared/outside-values.ts'
+
+export type ProviderKind = 'gmail' | 'outlook' | 'imap'
+
+/** The server and the sign-in pages call the providers by other names than the mailboxes do. */
+const PROVIDER_KINDS: ReadonlyMap<string, ProviderKind> = new Map([
+  ['gmail', 'gmail'],
+  ['google', 'gmail'],
+  ['outlook', 'outlook'],
+  ['microsoft', 'outlook'],
+  ['imap', 'imap'],
+])
+
+const ACCOUNT_ID = /^(gmail|outlook|imap)-/i
+
+export const canonicalPlatform = (platform: string | null | undefined): ProviderKind | null =>
+  PROVIDER_KINDS.get(textOf(platform).trim().toLowerCase()) ?? null
+
+export const providerKindFromAccountId = (accountId: string | null | undefined): ProviderKind | 'unknown' =>
+  canonicalPlatform(ACCOUNT_ID.exec(textOf(accountId))?.[1]) ?? 'unknown'
+
+export const isImapAccountId = (accountId: string | null | undefined): boolean =>
+  providerKindFromAccountId(accountId) === 'imap'
+
+/** The address that the id of an account ends with; empty for anything else. */
+export const accountEmailFromAccountId = (accountId: string | null | undefined): string => {
+  const id = textOf(accountId)
+  return ACCOUNT_ID.test(id) ? id.slice(id.indexOf('-') + 1) : ''
+}

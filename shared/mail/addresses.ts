@@ -1,0 +1,79 @@
+// Mail addresses, as headers and records carry them. The texts come from strangers, so each is read in one pass.
+
+import { listOf, textOf } from '#shared/outside-values.ts'
+
+export type AngleAddress = Readonly<{
+  /** Where the opening bracket stands, and the place after the closing one. */
+  start: number
+  end: number
+  address: string
+}>
+
+const hasAddressForm = (text: string): boolean =>
+  text.indexOf('@') > 0 && !text.endsWith('@') && !/\s/.test(text)
+
+/** Brackets inside a quoted display name are part of the name, else a sender could pass for somebody else. */
+const findAngleAddresses = (text: string, areQuotesClosed = true): readonly AngleAddress[] => {
+  const found: AngleAddress[] = []
+  let isQuoted = false
+  let open = -1
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at]
+    if (character === '"' && areQuotesClosed) isQuoted = !isQuoted
+    else if (character === '\\' && isQuoted) at++
+    else if (isQuoted) continue
+    else if (character === '<') open = at
+    else if (character === '>' && open !== -1) {
+      const address = text.slice(open + 1, at).trim()
+      if (hasAddressForm(address)) found.push({ start: open, end: at + 1, address })
+      open = -1
+    }
+  }
+  return isQuoted ? findAngleAddresses(text, false) : found
+}
+
+/** The addresses in angle brackets, in order. */
+export const angleAddressesIn = (text: string | null | undefined): readonly AngleAddress[] =>
+  findAngleAddresses(textOf(text))
+
+/** The one form in which addresses are compared: trimmed, in lower case, without a name; empty when there is none. */
+export const bareAddressOf = (text: string | null | undefined): string => {
+  const [inBrackets] = angleAddressesIn(text)
+  const address = inBrackets?.address ?? textOf(text).trim()
+  return hasAddressForm(address) ? address.toLowerCase() : ''
+}
+
+export const sameEmail = (one: string | null | undefined, other: string | null | undefined): boolean => {
+  const address = bareAddressOf(one)
+  return address !== '' && address === bareAddressOf(other)
+}
+
+export const emailDomain = (text: string | null | undefined): string => {
+  const address = bareAddressOf(text)
+  return address.slice(address.lastIndexOf('@') + 1)
+}
+
+const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/
+
+/** Whether an Outlook mailbox is one that Microsoft gives to private people. */
+export const isConsumerMsaAddress = (
+  account: Readonly<{ email?: string | null | undefined; displayEmail?: string | null | undefined }>,
+): boolean => CONSUMER_MSA_DOMAIN.test(emailDomain(account.displayEmail) || emailDomain(account.email))
+
+const addressesIn = (text: string | null | undefined): readonly string[] => {
+  const inBrackets = angleAddressesIn(text)
+  if (inBrackets.length > 0) return inBrackets.map(({ address }) => address)
+  return textOf(text)
+    .split(/[\s,;]+/)
+    .filter(word => word.includes('@'))
+}
+
+/** Every address that some header texts name, in lower case. Brackets win within a text. */
+export const addressSet = (
+  texts: readonly (string | null | undefined)[] | null | undefined,
+): ReadonlySet<string> =>
+  new Set(
+    listOf(texts)
+      .flatMap(addressesIn)
+      .map(address => address.toLowerCase()),
+  )

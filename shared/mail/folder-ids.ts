@@ -1,0 +1,29 @@
+// Folder ids that no provider gives out, and what the ids of a message's folders tell.
+
+import { listOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+
+/** Followed by the id of the group: the folder of a group mailbox. */
+export const GROUP_FOLDER_PREFIX = 'group-'
+
+/** Gmail has no archive. Mail without a label that places it elsewhere is filed here. */
+export const GMAIL_SYNTHETIC_ARCHIVE_ID = '__vedovud_archive'
+
+/** Stands for the parent of the top-level folders where their order is stored. */
+export const SIDEBAR_ROOT_SCOPE = '__vedovud_root'
+
+const isGmailPlace = (labelId: string): boolean =>
+  ['INBOX', 'SENT', 'DRAFT', 'SPAM', 'TRASH'].includes(labelId)
+
+export const isGroupFolderId = (folderId: string | null | undefined): boolean =>
+  typeof folderId === 'string' && folderId.startsWith(GROUP_FOLDER_PREFIX)
+
+export const isGroupEmail = (
+  email: Pick<EmailRow, 'folderId' | 'folders' | 'groupId'> | null | undefined,
+): boolean =>
+  Boolean(email?.groupId) || isGroupFolderId(email?.folderId) || listOf(email?.folders).some(isGroupFolderId)
+
+/** Takes the label ids of one Gmail message. Mail whose labels are unknown is not archived. */
+export const isGmailArchivedFolderSet = (
+  labelIds: readonly string[] | ReadonlySet<string> | null | undefined,
+): boolean => typeof labelIds === 'object' && labelIds !== null && !listOf(labelIds).some(isGmailPlace)

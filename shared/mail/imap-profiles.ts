@@ -1,0 +1,25 @@
+const LABELS = {
+  custom: 'IMAP',
+  icloud: 'iCloud Mail',
+  naver: 'Naver Mail',
+  naver_works: 'Naver Works',
+  daum: 'Daum Mail',
+  hanmail: 'Hanmail',
+  kakao: 'Kakao Mail',
+  line_works: 'LINE WORKS',
+  yahoo: 'Yahoo Mail',
+  yahoo_app_password: 'Yahoo Mail',
+  yahoo_jp: 'Yahoo! JAPAN Mail',
+  aol: 'AOL Mail',
+} as const
+
+/** A kind of mailbox that is reached over IMAP and SMTP. "custom" is one whose servers the user typed in. */
+export type ImapProfile = keyof typeof LABELS
+
+export const IMAP_PROFILES = Object.keys(LABELS) as readonly ImapProfile[]
+
+export const isImapSmtpProfileToken = (value: unknown): value is ImapProfile =>
+  IMAP_PROFILES.some(profile => profile === value)
+
+/** What a mailbox of this kind is called until its owner gives it a name. */
+export const imapProfileLabel = (profile: ImapProfile): string => LABELS[profile]

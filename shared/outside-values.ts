@@ -1,0 +1,6 @@
+// For values that come from headers, servers and stored records: what has the wrong form counts as empty.
+
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+export const listOf = <Item>(value: Iterable<Item> | null | undefined): readonly Item[] =>
+  Array.isArray(value) || value instanceof Set ? [...value] : []

@@ -1,0 +1,141 @@
+// One cached message, as every process passes it around, with the records that it carries.
+
+export type EmailAttachment = Readonly<{
+  /** Empty while only the provider's full answer can tell it. */
+  id: string
+  filename: string
+  mimeType: string
+  /** Bytes. */
+  size: number
+  contentId: string | null
+  isInlineFromApi: boolean
+  /** The post of a group conversation that holds the file. */
+  postId?: string | null
+  downloadUrl?: string | null
+  /** A signed address that expires after about an hour. */
+  storageUrl?: string | null
+  /** Where the file lies in the user's cloud drive. Outlives `storageUrl`, so an old draft can still be sent. */
+  orvistoFileId?: string | null
+  orvistoPath?: string | null
+}>
+
+export type AttendeeStatus = 'NEEDS-ACTION' | 'ACCEPTED' | 'DECLINED' | 'TENTATIVE' | 'DELEGATED'
+
+export type InvitationMethod =
+  'PUBLISH' | 'REQUEST' | 'REPLY' | 'ADD' | 'CANCEL' | 'REFRESH' | 'COUNTER' | 'DECLINECOUNTER'
+
+export type InvitationRecurrence = 'none' | 'daily' | 'weekly' | 'monthly' | 'yearly' | 'custom'
+
+export type CalendarAttendee = Readonly<{
+  email: string
+  name: string | null
+  status: AttendeeStatus
+  isOrganizer: boolean
+  isOptional: boolean
+}>
+
+/** The meeting that a message invites to, answers or cancels. */
+export type CalendarInvitation = Readonly<{
+  uid: string
+  method: InvitationMethod
+  summary: string
+  startTime: string
+  endTime: string
+  timezone: string
+  isAllDay: boolean
+  location: string | null
+  conferenceUrl: string | null
+  organizer: CalendarAttendee | null
+  attendees: readonly CalendarAttendee[]
+  description: string | null
+  descriptionHtml: string | null
+  recurrence: InvitationRecurrence
+  recurrenceRule: string | null
+  sequence: number
+  status: string
+  /** The user's own answer to the whole series, and to this one occurrence. */
+  userResponseStatus: AttendeeStatus | null
+  occurrenceResponseStatus: AttendeeStatus | null
+  calendarCopyAdded?: true
+  eventId: string | null
+  /** Who answered, on a reply. */
+  responder: CalendarAttendee | null
+  originalStartTime: string | null
+  originalEndTime: string | null
+}>
+
+/** The calendar into which an invitation can be copied. */
+export type CalendarInviteImportTarget = Readonly<{
+  platform: 'google' | 'caldav'
+  accountEmail: string
+  label: string
+  calendarId?: string
+}>
+
+/**
+ * An optional field that is absent says nothing: a write then keeps what is stored. Null clears the stored value,
+ * except for the two categories and `hasAttachments`, which only a real value replaces.
+ */
+export type EmailRow = Readonly<{
+  id: string
+  accountId: string
+  accountEmail?: string | null
+  /** The folder that the row was read from or is written into; empty when none is known. */
+  folderId: string
+  folderName?: string
+  /** Every folder that holds the message, when the read asked for them. */
+  folders?: readonly string[]
+  threadId: string | null
+  conversationId?: string | null
+  /** The group mailbox of a group conversation. */
+  groupId?: string | null
+  subject: string
+  snippet: string
+  /** Header form: a bare address, or a name and the address in angle brackets. */
+  from: string | null
+  to?: readonly string[] | null
+  cc?: readonly string[] | null
+  bcc?: readonly string[] | null
+  replyTo?: readonly string[] | string | null
+  senderPhotoUrl?: string | null
+  /** ISO text. */
+  date: string
+  /** The place in a folder's list, in epoch milliseconds; a conversation that woke from snooze sorts by it. */
+  listSortTs?: number
+  unread: boolean
+  /** The unread flag came without authority: the cached one of a known message stays. */
+  unreadUntrusted?: true
+  /** Shown as read because the whole folder is being marked read. */
+  folderReadMasked?: boolean
+  isStarred: boolean
+  isDraft: boolean
+  hasAttachments?: boolean
+  attachments?: readonly EmailAttachment[]
+  labelIds?: readonly string[]
+  labels?: readonly string[]
+  platform?: string | null
+  draftId?: string | null
+  draftState?: 'editing' | 'sending' | 'send_failed' | 'discarded' | null
+  sendingSince?: string | null
+  /** The Message-ID header, with or without its angle brackets. */
+  messageId?: string | null
+  replyToMessageId?: string | null
+  inReplyTo?: string | null
+  references?: readonly string[] | null
+  providerCategory?: string | null
+  unifiedCategory?: string | null
+  hasFullBody?: boolean
+  htmlBody?: string | null
+  textBody?: string | null
+  calendarInvitation?: CalendarInvitation | null
+  /** The invitation's iCalendar text. */
+  calendarData?: string
+  /** Written by this device right after it sent the message over SMTP, until the provider's own copy arrives. */
+  localSmtpSent?: boolean
+  /** The relay gave that message another Message-ID, which nobody knows yet. */
+  localSmtpSentIdProvisional?: boolean
+  /** A hint for the write, never stored: this account's relay rewrites Message-IDs. */
+  imapRelayRewritesId?: boolean
+  cachedAt?: string | null
+  expiresAt?: string | null
+}>
