@@ -1,0 +1,70 @@
+// Builds what the windows show: the interface and the scripts that run beside its pages. Does nothing when
+// nothing has changed since the last time.
+
+import { createHash } from 'node:crypto'
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, join } from 'node:path'
+
+const root = join(import.meta.dirname, '../..')
+const buildFolder = join(root, 'build')
+const stampFile = join(buildFolder, 'built-from.txt')
+const results = ['interface', 'bridge']
+
+const fingerprintOfSources = () => {
+  const hash = createHash('sha256')
+  const patterns = [
+    'src/{renderer,bridge,locales}/**/*.*',
+    'shared/**/*.ts',
+    'vite.config.ts',
+    'package-lock.json',
+  ]
+  for (const file of globSync(patterns, { cwd: root }).sort()) {
+    const { size, mtimeMs } = statSync(join(root, file))
+    hash.update(`${file} ${size} ${mtimeMs}\n`)
+  }
+  return hash.digest('hex')
+}
+
+const fingerprint = fingerprintOfSources()
+const isBuilt =
+  results.every(name => existsSync(join(buildFolder, name))) &&
+  existsSync(stampFile) &&
+  readFileSync(stampFile, 'utf8') === fingerprint
+
+if (!isBuilt) {
+  const { build } = await import('vite')
+  const { bridgeScript, default: interfaceConfig } = await import('../../vite.config.ts')
+  mkdirSync(buildFolder, { recursive: true })
+  // Built beside and then moved, so that an application that is running never finds half of it.
+  const staging = mkdtempSync(join(buildFolder, 'staging-'))
+  const buildInto = (name, config) =>
+    build({
+      ...config,
+      configFile: false,
+      logLevel: 'warn',
+      build: { ...config.build, outDir: join(staging, name) },
+    })
+  try {
+    await buildInto('interface', interfaceConfig)
+    for (const script of globSync('src/bridge/*-bridge.ts', { cwd: root })) {
+      await buildInto('bridge', bridgeScript(basename(script, '.ts')))
+    }
+    for (const name of results) {
+      rmSync(join(buildFolder, name), { recursive: true, force: true })
+      renameSync(join(staging, name), join(buildFolder, name))
+    }
+    writeFileSync(stampFile, fingerprint)
+  } finally {
+    rmSync(staging, { recursive: true, force: true })
+  }
+}

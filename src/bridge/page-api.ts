@@ -1,0 +1,49 @@
+import type { PageHost } from '#shared/bridge/page-host.ts'
+import { channelOf } from '#shared/bridge/table.ts'
+import { bridgeTables } from '#shared/bridge/tables.ts'
+import type { StartValues, VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { copyArgument } from './copy-argument.ts'
+
+type Listener = (payload: unknown) => void
+
+/** Builds the page's side of every namespace from the tables. */
+export const createPageApi = (host: PageHost): VedovudBridge => {
+  const subscriptions = new Map<string, Set<Readonly<{ listener: Listener }>>>()
+
+  host.listen((channel, payload) => {
+    for (const { listener } of [...(subscriptions.get(channel) ?? [])]) {
+      try {
+        listener(payload)
+      } catch (error) {
+        // The page's own error handling sees it, and the next listener still gets its push.
+        queueMicrotask(() => {
+          throw error
+        })
+      }
+    }
+  })
+
+  const invoke =
+    (channel: string) =>
+    (...args: unknown[]) =>
+      host.call(channel, args.map(copyArgument))
+
+  const subscribe = (channel: string) => (listener: Listener) => {
+    const subscription = { listener }
+    const others = subscriptions.get(channel) ?? new Set()
+    subscriptions.set(channel, others.add(subscription))
+    return () => {
+      others.delete(subscription)
+    }
+  }
+
+  const namespaces = Object.entries(bridgeTables).map(([namespace, table]) => {
+    const members = Object.entries(table).map(([name, { kind }]) => {
+      const channel = channelOf(namespace, name)
+      return [name, kind === 'event' ? subscribe(channel) : invoke(channel)]
+    })
+    return [namespace, Object.freeze(Object.fromEntries(members))]
+  })
+  const { platform, hasSystemFrame } = host.startValues as StartValues
+  return Object.freeze({ ...Object.fromEntries(namespaces), platform, hasSystemFrame })
+}

@@ -1,0 +1,13 @@
+// Runs in every window of the interface before its first script: the only way from there to the main process.
+
+import type { PageHost } from '#shared/bridge/page-host.ts'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import { createPageApi } from './page-api.ts'
+
+export default (host: PageHost): void => {
+  try {
+    Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: createPageApi(host), enumerable: true })
+  } catch (error) {
+    console.error('The bridge to the main process is not available', error)
+  }
+}

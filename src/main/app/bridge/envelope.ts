@@ -1,0 +1,32 @@
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+
+/** `data` is never absent: work without a result answers true, and "nothing there" is null. */
+type Data<Result> = Result extends void ? true : Result
+
+export const ok = <Result>(result: Result): IpcResult<Data<Result>> => ({
+  success: true,
+  data: (result === undefined ? true : result) as Data<Result>,
+})
+
+/** Turns whatever was thrown into the failure that a window may see. Never throws itself. */
+export const fail = (thrown: unknown): IpcResult<never> => ({
+  success: false,
+  error: { message: messageOf(thrown) },
+})
+
+/** Does the work of a handler and puts its result, or its failure, into the envelope. */
+export const answer = async <Result>(work: () => Result): Promise<IpcResult<Data<Awaited<Result>>>> => {
+  try {
+    return ok(await work())
+  } catch (error) {
+    return fail(error)
+  }
+}
+
+const messageOf = (thrown: unknown): string => {
+  try {
+    return thrown instanceof Error ? String(thrown.message) : String(thrown)
+  } catch {
+    return 'unknown error'
+  }
+}

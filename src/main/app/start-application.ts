@@ -1,0 +1,34 @@
+import { join } from 'node:path'
+import { openWindowRuntime } from '#platform/window-runtime.ts'
+import { appHandlers } from './bridge/app-handlers.ts'
+import { answerPageCalls } from './bridge/registrar.ts'
+import { windowHandlers } from './bridge/window-handlers.ts'
+import { buildFolder } from './build-folder.ts'
+import { contentSecurityPolicy } from './content-policy.ts'
+import { openMainWindow } from './main-window.ts'
+
+/** Opens the main window, and ends in order when it closes, when the browser is lost or when the system asks. */
+export const startApplication = async (): Promise<void> => {
+  const log = console
+  const runtime = await openWindowRuntime({
+    userDataFolder: process.env.VEDOVUD_USER_DATA_DIR || join(buildFolder, 'user-data'),
+    interfaceFolder: join(buildFolder, 'interface'),
+    contentSecurityPolicy,
+    schemes: {},
+    calls: answerPageCalls({ app: appHandlers, window: windowHandlers }, log),
+    log,
+  })
+
+  const end = (exitCode: number): void => {
+    void runtime.close().finally(() => process.exit(exitCode))
+  }
+  process.once('SIGTERM', () => end(0))
+  process.once('SIGINT', () => end(0))
+  runtime.onLost(reason => {
+    log.error(`[App] The browser that draws the windows has ended reason:${reason}`)
+    end(1)
+  })
+
+  const window = await openMainWindow(runtime, log)
+  window.on('closed', () => end(0))
+}
