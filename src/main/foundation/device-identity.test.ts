@@ -1,0 +1,37 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DeviceConfigService } from './device-identity.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'device-identity-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const quiet = { debug() {}, info() {}, warn() {}, error() {} }
+const start = () => {
+  const service = new DeviceConfigService(() => folder, quiet)
+  service.initialize()
+  return { cuid: service.getCUID(), deviceId: service.getDeviceId() }
+}
+
+test('the identifiers hold over restarts; what is missing or damaged is made anew', () => {
+  const first = start()
+  expect(first.cuid).toMatch(/^[0-9a-f]{32}$/)
+  expect(first.deviceId.startsWith(`${process.platform}-`)).toBe(true)
+  expect(start()).toEqual(first)
+
+  const path = join(folder, 'device-config.json')
+  writeFileSync(path, JSON.stringify({ cuid: first.cuid, deviceId: '', other: 1 }))
+  const second = start()
+  expect(second.cuid).toBe(first.cuid)
+  expect(second.deviceId).not.toBe(first.deviceId)
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ ...second, other: 1 })
+
+  writeFileSync(path, '[1]')
+  const third = start()
+  expect(third.cuid).not.toBe(first.cuid)
+  expect(start()).toEqual(third)
+})

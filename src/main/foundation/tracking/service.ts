@@ -1,0 +1,259 @@
+// Usage events: buffered, kept on the disk over restarts, and uploaded in batches until the server has settled them.
+// No caller ever waits for this or sees it fail.
+
+import { randomUUID } from 'node:crypto'
+import type { Log } from '#shared/types/log.ts'
+import { EventBuffer, type TrackingEvent } from './event-buffer.ts'
+import { readSpool, writeSpool } from './spool.ts'
+import { classifyAnswer, isAnonymousOk, type UploadAnswer, type UploadOutcome } from './upload.ts'
+
+const FLUSH_INTERVAL_MS = 10_000
+const FLUSH_THRESHOLD = 20
+const MAX_BATCH_SIZE = 50
+const RATE_LIMIT_BACKOFF_MS = 60_000
+const SPOOL_THROTTLE_MS = 1_000
+const SHUTDOWN_TIMEOUT_MS = 3_000
+const SHUTDOWN_REQUEST_TIMEOUT_MS = 2_000
+const ACTIVE_PING_COOLDOWN_MS = 3_600_000
+
+export type SessionIdProvider = Readonly<{ getSessionId(): string | null | undefined }>
+
+export type TrackingSurroundings = Readonly<{
+  spoolPath: () => string
+  send: (
+    events: readonly TrackingEvent[],
+    options: Readonly<{ sessionId?: string | undefined; timeoutMs?: number | undefined }>,
+  ) => Promise<UploadAnswer>
+  /** What every event tells of this device. Asked until both of its ids are known, then kept. */
+  deviceProperties: () => Readonly<Record<string, unknown>>
+  lastActive: Readonly<{ get(): string | null; set(at: string): void }>
+  log: Log
+  now?: () => number
+}>
+
+export class TrackingService {
+  readonly #surroundings: TrackingSurroundings
+  readonly #buffer = new EventBuffer()
+  readonly #log: Log
+  readonly #now: () => number
+  #tokenProvider: SessionIdProvider | undefined
+  #deviceProperties: Readonly<Record<string, unknown>> | undefined
+  #flushTimer: NodeJS.Timeout | undefined
+  #spoolTimer: NodeJS.Timeout | undefined
+  #runningFlush: Promise<void> | undefined
+  #retryNotBeforeMs = 0
+  #anonymousRetryNotBeforeMs = 0
+  #lastActiveAtMs: number | undefined
+
+  constructor(surroundings: TrackingSurroundings) {
+    this.#surroundings = surroundings
+    this.#log = surroundings.log
+    this.#now = surroundings.now ?? Date.now
+  }
+
+  initialize(tokenProvider: SessionIdProvider): void {
+    this.#tokenProvider = tokenProvider
+    const recovered = readSpool(this.#surroundings.spoolPath(), this.#log)
+    if (recovered.length > 0) {
+      this.#buffer.recover(recovered)
+      this.#enforceCapacity()
+      this.#scheduleSpool()
+      this.#log.info(`[Tracking] Recovered spooled events count:${recovered.length}`)
+    }
+    this.#flushTimer = setInterval(() => {
+      if (this.#buffer.size > 0 && !this.#runningFlush) void this.#flush()
+    }, FLUSH_INTERVAL_MS).unref()
+    this.#log.info(
+      `[Tracking] Initialized flush_interval:${FLUSH_INTERVAL_MS}ms threshold:${FLUSH_THRESHOLD}`,
+    )
+  }
+
+  track(eventName: string, properties: Readonly<Record<string, unknown>> = {}): void {
+    const isNew = this.#buffer.add({
+      product: 'vedovud_client',
+      event_name: eventName,
+      event_time: new Date(this.#now()).toISOString(),
+      platform: 'desktop',
+      properties: { ...this.#describeDevice(), ...properties, event_id: randomUUID() },
+    })
+    if (isNew) this.#enforceCapacity()
+    this.#scheduleSpool()
+    if (isNew && this.#buffer.size >= FLUSH_THRESHOLD && !this.#runningFlush) void this.#flush()
+  }
+
+  /** Only a click or a key press counts, and only once an hour, over restarts too. */
+  markAppActive(reason: string): void {
+    const { lastActive } = this.#surroundings
+    const now = this.#now()
+    this.#lastActiveAtMs ??= Date.parse(lastActive.get() ?? '') || 0
+    if (now - this.#lastActiveAtMs < ACTIVE_PING_COOLDOWN_MS) return
+    this.#lastActiveAtMs = now
+    try {
+      lastActive.set(new Date(now).toISOString())
+    } catch (error) {
+      this.#log.warn('[Tracking] Failed to persist last-active timestamp', error)
+    }
+    this.track('app_active_ping', { reason })
+  }
+
+  /** For callers that are about to note down for good that an event was reported. */
+  persistNow(): void {
+    clearTimeout(this.#spoolTimer)
+    this.#spoolTimer = undefined
+    try {
+      writeSpool(this.#surroundings.spoolPath(), this.#buffer.events)
+    } catch (error) {
+      this.#log.warn('[TrackingSpool] Spool write failed', error)
+    }
+  }
+
+  async shutdown(): Promise<void> {
+    this.#log.info(`[Tracking] Shutting down buffer_size:${this.#buffer.size}`)
+    clearInterval(this.#flushTimer)
+    let budgetTimer: NodeJS.Timeout | undefined
+    const budget = new Promise<void>(resolve => {
+      budgetTimer = setTimeout(resolve, SHUTDOWN_TIMEOUT_MS)
+    })
+    await Promise.race([this.#runningFlush, budget])
+    if (this.#buffer.size > 0) {
+      this.#retryNotBeforeMs = 0
+      await Promise.race([this.#flush(SHUTDOWN_REQUEST_TIMEOUT_MS), budget])
+    }
+    clearTimeout(budgetTimer)
+    this.persistNow()
+    this.#log.info(`[Tracking] Shutdown complete buffer_remaining:${this.#buffer.size}`)
+  }
+
+  #describeDevice(): Readonly<Record<string, unknown>> {
+    if (this.#deviceProperties) return this.#deviceProperties
+    const properties = this.#surroundings.deviceProperties()
+    if (properties.cuid && properties.client_id) this.#deviceProperties = properties
+    return properties
+  }
+
+  /** One at a time; whoever asks meanwhile waits for the same one. */
+  #flush(timeoutMs?: number): Promise<void> {
+    this.#runningFlush ??= this.#runFlush(timeoutMs)
+      .catch(error => this.#log.error('[Tracking] Flush failed', error))
+      .finally(() => {
+        this.#runningFlush = undefined
+      })
+    return this.#runningFlush
+  }
+
+  async #runFlush(timeoutMs?: number): Promise<void> {
+    if (this.#buffer.size === 0 || this.#now() < this.#retryNotBeforeMs) return
+    const sessionId = this.#tokenProvider?.getSessionId() ?? undefined
+    if (sessionId) await this.#drainBatches(sessionId, timeoutMs)
+    else {
+      this.#log.debug(`[Tracking] Skipping flush no_session:true buffer_size:${this.#buffer.size}`)
+      await this.#drainAnonymous(timeoutMs)
+    }
+    this.#scheduleSpool()
+  }
+
+  async #drainBatches(sessionId: string, timeoutMs?: number): Promise<void> {
+    let batchSize = MAX_BATCH_SIZE
+    while (this.#buffer.size > 0) {
+      const batch = this.#buffer.takeForUpload(batchSize)
+      const outcome = await this.#upload(batch, sessionId, timeoutMs)
+      if (outcome === 'delivered' || outcome === 'discarded') {
+        this.#buffer.remove(batch)
+        batchSize = MAX_BATCH_SIZE
+      } else if (outcome === 'split') {
+        batchSize = this.#split(batch)
+      } else {
+        this.#keep(batch, outcome)
+        return
+      }
+    }
+  }
+
+  /** Answers the size of the next batch. */
+  #split(batch: readonly TrackingEvent[]): number {
+    if (batch.length === 1) {
+      this.#buffer.remove(batch)
+      this.#log.warn('[Tracking] Single event too large, dropped')
+      return MAX_BATCH_SIZE
+    }
+    this.#buffer.keep(batch)
+    const half = Math.floor(batch.length / 2)
+    this.#log.warn(`[Tracking] Batch too large, splitting batch_size:${half}`)
+    return half
+  }
+
+  #keep(batch: readonly TrackingEvent[], outcome: 'auth' | 'retry' | 'anon-partial'): void {
+    const settled = outcome === 'anon-partial' ? batch.filter(isAnonymousOk) : []
+    const kept = batch.filter(event => !settled.includes(event))
+    this.#buffer.remove(settled)
+    this.#buffer.keep(kept)
+    if (outcome === 'retry' && this.#buffer.rotateIfStuck(batch)) {
+      this.#log.warn(`[Tracking] Rotated stuck head batch to tail batch_size:${batch.length}`)
+    }
+    this.#enforceCapacity()
+    if (outcome === 'anon-partial') {
+      this.#log.warn(`[Tracking] Flush stale-session partial settled:${settled.length} kept:${kept.length}`)
+    } else {
+      this.#log.info(
+        `[Tracking] Flush deferred outcome:${outcome} batch_size:${batch.length} buffer_size:${this.#buffer.size}`,
+      )
+    }
+  }
+
+  /** While nobody is signed in, only what the server takes without a session leaves the buffer. */
+  async #drainAnonymous(timeoutMs?: number): Promise<void> {
+    if (this.#now() < this.#anonymousRetryNotBeforeMs) return
+    const batch = this.#buffer.takeForUpload(MAX_BATCH_SIZE, isAnonymousOk)
+    if (batch.length === 0) return
+    const outcome = await this.#upload(batch, undefined, timeoutMs)
+    const isSettled =
+      outcome === 'delivered' || outcome === 'discarded' || (outcome === 'split' && batch.length === 1)
+    if (isSettled) {
+      this.#buffer.remove(batch)
+      this.#log.info(`[Tracking] Anonymous drain settled batch_size:${batch.length} outcome:${outcome}`)
+      return
+    }
+    this.#buffer.keep(batch)
+    if (outcome !== 'auth') return
+    this.#anonymousRetryNotBeforeMs = this.#now() + RATE_LIMIT_BACKOFF_MS
+    this.#log.warn(
+      `[Tracking] Anonymous drain deferred batch_size:${batch.length} backoff_ms:${RATE_LIMIT_BACKOFF_MS}`,
+    )
+  }
+
+  async #upload(
+    batch: readonly TrackingEvent[],
+    sessionId: string | undefined,
+    timeoutMs: number | undefined,
+  ): Promise<UploadOutcome> {
+    let answer: UploadAnswer
+    try {
+      answer = await this.#surroundings.send(batch, { sessionId, timeoutMs })
+    } catch (error) {
+      this.#log.error(`[Tracking] Flush request failed error:${error} batch_size:${batch.length}`)
+      return 'retry'
+    }
+    if (answer.status === 429) {
+      this.#retryNotBeforeMs = this.#now() + RATE_LIMIT_BACKOFF_MS
+      this.#log.warn(`[Tracking] Flush rate limited status:429 backoff_ms:${RATE_LIMIT_BACKOFF_MS}`)
+    }
+    const outcome = classifyAnswer(answer, batch, this.#log)
+    if (outcome === 'delivered') {
+      this.#log.debug(
+        `[Tracking] Flushed batch_size:${batch.length} buffer_remaining:${this.#buffer.size - batch.length}`,
+      )
+    }
+    return outcome
+  }
+
+  #enforceCapacity(): void {
+    const dropped = this.#buffer.shedOverflow()
+    if (dropped > 0) {
+      this.#log.warn(`[Tracking] Buffer overflow dropped:${dropped} buffer_size:${this.#buffer.size}`)
+    }
+  }
+
+  #scheduleSpool(): void {
+    this.#spoolTimer ??= setTimeout(() => this.persistNow(), SPOOL_THROTTLE_MS).unref()
+  }
+}

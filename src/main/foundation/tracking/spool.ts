@@ -1,0 +1,42 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync, rmSync } from 'node:fs'
+import type { Log } from '#shared/types/log.ts'
+import { writeJsonTextSync } from '../deferred-json.ts'
+import type { TrackingEvent } from './event-buffer.ts'
+
+const MAX_SPOOLED = 1_000
+
+const isEvent = (value: unknown): value is TrackingEvent => {
+  if (typeof value !== 'object' || value === null) return false
+  const { product, event_name, event_time, platform, properties } = value as Record<string, unknown>
+  const hasTexts = [product, event_name, event_time, platform].every(part => typeof part === 'string')
+  return hasTexts && typeof properties === 'object' && properties !== null && !Array.isArray(properties)
+}
+
+/** Events that an earlier run could not deliver, each with its id, so that the server can tell a repeated one. */
+export const readSpool = (path: string, log: Log): readonly TrackingEvent[] => {
+  let text: string
+  try {
+    text = readFileSync(path, 'utf8')
+  } catch {
+    return []
+  }
+  try {
+    const stored: unknown = JSON.parse(text)
+    if (!Array.isArray(stored)) return []
+    const events = stored.filter(isEvent).slice(-MAX_SPOOLED)
+    for (const { properties } of events) {
+      if (typeof properties.event_id !== 'string' || !properties.event_id) properties.event_id = randomUUID()
+    }
+    return events
+  } catch (error) {
+    log.warn(`[TrackingSpool] Spool unreadable, discarding reason:${error}`)
+    return []
+  }
+}
+
+/** Written beside and renamed: a torn file would lose the whole backlog. */
+export const writeSpool = (path: string, events: readonly TrackingEvent[]): void => {
+  if (events.length === 0) rmSync(path, { force: true })
+  else writeJsonTextSync(path, JSON.stringify(events))
+}

@@ -1,0 +1,68 @@
+import { ANONYMOUS_OK_EVENTS } from '#shared/telemetry/event-sets.ts'
+import type { Log } from '#shared/types/log.ts'
+import type { TrackingEvent } from './event-buffer.ts'
+
+/**
+ * What one batch came to. "auth" and "retry" keep it; "split" means that it was too large; "anon-partial" that only
+ * the events were taken which need no session.
+ */
+export type UploadOutcome = 'delivered' | 'discarded' | 'auth' | 'retry' | 'split' | 'anon-partial'
+
+export type UploadAnswer = Readonly<{ status: number; body: unknown }>
+
+export const isAnonymousOk = (event: TrackingEvent): boolean => ANONYMOUS_OK_EVENTS.has(event.event_name)
+
+export const classifyAnswer = (
+  { status, body }: UploadAnswer,
+  batch: readonly TrackingEvent[],
+  log: Log,
+): UploadOutcome => {
+  const size = `batch_size:${batch.length}`
+  if (status >= 200 && status < 300) return classifyCounts(body, batch, log)
+  if (status === 401 || status === 403) {
+    log.warn(`[Tracking] Flush unauthorized status:${status} ${size} keeping_events:true`)
+    return 'auth'
+  }
+  if (status === 413) return 'split'
+  if (status === 408 || status === 429) return 'retry'
+  if (status >= 400 && status < 500) {
+    log.warn(`[Tracking] Batch discarded status:${status} ${size}`)
+    return 'discarded'
+  }
+  log.error(`[Tracking] Flush HTTP error status:${status} ${size}`)
+  return 'retry'
+}
+
+/** A success may still say that events were dropped, and only their number tells which. */
+const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log): UploadOutcome => {
+  const counts = parseBody(body)
+  const accepted = typeof counts.accepted === 'number' ? counts.accepted : batch.length
+  const dropped = typeof counts.dropped === 'number' ? counts.dropped : 0
+  if (dropped <= 0) return 'delivered'
+  if (accepted === 0) {
+    log.warn(`[Tracking] Flush all-dropped batch_size:${batch.length} keeping_events:true`)
+    return 'auth'
+  }
+  const anonymous = batch.filter(isAnonymousOk).length
+  if (anonymous === batch.length) {
+    log.warn(
+      `[Tracking] Flush anonymous batch partially dropped accepted:${accepted} dropped:${dropped} keeping_events:true`,
+    )
+    return 'auth'
+  }
+  if (accepted === anonymous) return 'anon-partial'
+  log.warn(
+    `[Tracking] Flush unidentifiable partial drop accepted:${accepted} dropped:${dropped} treating_as_delivered:true`,
+  )
+  return 'delivered'
+}
+
+const parseBody = (body: unknown): Readonly<Record<string, unknown>> => {
+  if (typeof body !== 'string') return typeof body === 'object' && body !== null ? { ...body } : {}
+  try {
+    const parsed: unknown = JSON.parse(body)
+    return typeof parsed === 'object' && parsed !== null ? { ...parsed } : {}
+  } catch {
+    return {}
+  }
+}
