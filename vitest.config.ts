@@ -1,7 +1,7 @@
-import vue from '@vitejs/plugin-vue'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
+import { interfacePlugins } from './vite.config.ts'
 
 const shared = { testTimeout: 20_000, hookTimeout: 60_000 }
 
@@ -18,7 +18,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [vue()],
+        plugins: interfacePlugins(),
         test: {
           ...shared,
           name: 'page',
