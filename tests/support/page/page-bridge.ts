@@ -1,0 +1,47 @@
+import { createPageApi } from '#bridge/page-api.ts'
+import {
+  type AnswerOf,
+  type ArgumentsOf,
+  channelOf,
+  type EventName,
+  type OperationName,
+  type PayloadOf,
+} from '#shared/bridge/table.ts'
+import type { BridgeTables } from '#shared/bridge/tables.ts'
+import { BRIDGE_GLOBAL, type StartValues } from '#shared/bridge/vedovud-bridge.ts'
+import { createMemoryHost } from '../memory-host.ts'
+
+type Answers<Table> = {
+  readonly [Name in OperationName<Table>]?: (
+    ...args: ArgumentsOf<Table[Name]>
+  ) => AnswerOf<Table[Name]> | Promise<AnswerOf<Table[Name]>>
+}
+
+type MainProcess = { readonly [Namespace in keyof BridgeTables]?: Answers<BridgeTables[Namespace]> }
+
+type Push = <Namespace extends keyof BridgeTables, Name extends EventName<BridgeTables[Namespace]> & string>(
+  namespace: Namespace,
+  name: Name,
+  payload: PayloadOf<BridgeTables[Namespace][Name]>,
+) => void
+
+/** Gives the page under test its bridge. The test answers the operations that it expects, and pushes events. */
+export const openPageBridge = (
+  mainProcess: MainProcess,
+  startValues: Partial<StartValues> = {},
+): { push: Push } => {
+  const answers = new Map<string, (...args: never[]) => unknown>()
+  for (const [namespace, operations] of Object.entries(mainProcess)) {
+    for (const [name, answer] of Object.entries(operations)) answers.set(channelOf(namespace, name), answer)
+  }
+  const { host, push } = createMemoryHost(
+    async (channel, args) => {
+      const answer = answers.get(channel)
+      if (!answer) throw new Error(`This test does not answer ${channel}`)
+      return answer(...(args as never[]))
+    },
+    { platform: 'linux', hasSystemFrame: true, ...startValues },
+  )
+  Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: createPageApi(host), configurable: true })
+  return { push: (namespace, name, payload) => push(channelOf(namespace, name), payload) }
+}
