@@ -20,7 +20,10 @@ export const GUEST_PERMISSION_DEFAULTS: GuestPermissions = {
 }
 
 /** Which permissions a provider lets its users choose. */
-export const GUEST_PERMISSION_PLATFORM_KEYS: ReadonlyMap<string, readonly GuestPermissionKey[]> = new Map([
+export const GUEST_PERMISSION_PLATFORM_KEYS: ReadonlyMap<string, readonly GuestPermissionKey[]> = new Map<
+  string,
+  readonly GuestPermissionKey[]
+>([
   ['google', GUEST_PERMISSION_KEYS],
   ['outlook', ['guestsCanSeeOtherGuests']],
 ])

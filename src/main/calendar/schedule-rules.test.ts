@@ -1,0 +1,46 @@
+import { execFileSync } from 'node:child_process'
+import { expect, test } from 'vitest'
+import { calendarFetchKey, dedupeEventsBySourceId } from './schedule-rules.ts'
+
+test('fetches that ask the same share a key; events are one by source and id', () => {
+  expect(calendarFetchKey({ start: 'a', end: 'b' })).toBe(
+    calendarFetchKey({ start: 'a', end: 'b', syncToken: null }),
+  )
+  expect(calendarFetchKey({ start: 'a' })).not.toBe(calendarFetchKey({ end: 'a' }))
+  const events = [
+    { source: 'google', id: '1' },
+    { source: 'outlook', id: '1' },
+    { source: 'google', id: '1', late: true },
+  ]
+  expect(dedupeEventsBySourceId(events)).toEqual(events.slice(0, 2))
+})
+
+/** The zone of a process is fixed at its start, so each case runs in one of its own. */
+const inZone = (zone: string, expression: string): unknown => {
+  const module = JSON.stringify(new URL('./schedule-rules.ts', import.meta.url).href)
+  const local = `const local = d => [d.getFullYear(), d.getMonth() + 1, d.getDate(), d.getHours(), d.getMinutes()].join(' ')`
+  const script = `import * as rules from ${module}; ${local}; console.log(JSON.stringify(${expression}))`
+  const output = execFileSync(process.execPath, ['--input-type=module', '-e', script], {
+    env: { ...process.env, TZ: zone },
+  })
+  return JSON.parse(output.toString())
+}
+
+test('days keep their clock time over a clock change, in odd zones and where midnight is skipped', () => {
+  const berlin = `[rules.addDays(new Date(2026, 2, 28, 9), 1), rules.startOfWeek(new Date(2026, 9, 25, 23, 30)),
+    rules.startOfWeek(new Date(2026, 9, 31, 1))].map(local)`
+  expect(inZone('Europe/Berlin', berlin)).toEqual(['2026 3 29 9 0', '2026 10 25 0 0', '2026 10 25 0 0'])
+
+  const kolkata = 'rules.seg(rules.startOfWeek(new Date(2026, 0, 7)), new Date(0)).start'
+  expect(inZone('Asia/Kolkata', kolkata)).toBe('2026-01-03T18:30:00.000Z')
+
+  // On 6 September 2026 the clocks of Chile jump from midnight to one.
+  const santiago =
+    '[rules.startOfWeek(new Date(2026, 8, 9, 12)), rules.addDays(new Date(2026, 8, 5), 2)].map(local)'
+  expect(inZone('America/Santiago', santiago)).toEqual(['2026 9 6 1 0', '2026 9 7 0 0'])
+
+  const utc = `[rules.addMonths(new Date(2027, 0, 31), 1).toISOString(), ...[21, 22, 23, 24, 25, 26, 27]
+    .map(day => rules.lastWorkingDayEndOfDayIso(new Date(2026, 11, day, 12)))].map(time => time.slice(0, 13))`
+  const lastEvenings = [18, 21, 22, 23, 24, 25, 25].map(day => `2026-12-${day}T18`)
+  expect(inZone('UTC', utc)).toEqual(['2027-03-03T00', ...lastEvenings])
+})
