@@ -1,19 +1,104 @@
-// The log of this thread. Until `initLogger` has named a folder, lines go to the console.
+// The log of the main thread: lines of the application and everything printed on the console go to "app.log",
+// lines of the windows to "renderer.log". What is logged before `initLogger` has named the folder is kept for the file.
 
+import { join } from 'node:path'
+import { format } from 'node:util'
+import { appFacts } from '#platform/app-facts.ts'
+import { type LogEntry, type LogFile, type LogLevel, openLogFile } from '#platform/log-files.ts'
 import type { Log } from '#shared/types/log.ts'
 
 export type LogChannel = 'main' | 'renderer' | 'console'
-type LogLevel = keyof Log
 
-const writeToConsole = (level: LogLevel, line: string, error?: unknown): void => {
-  if (error === undefined) console[level](line)
-  else console[level](line, error)
+export type LoggerOptions = Readonly<{
+  logsDir?: string
+  /** "debug", "info", "warn" or "error"; anything else counts as "info". */
+  level?: string
+  appInfo?: Readonly<{ name?: string; version?: string; platform?: string }>
+}>
+
+type Entry = LogEntry & Readonly<{ channel: LogChannel }>
+type Configuration = Readonly<{ logsDir: string; level: LogLevel; files: LogFiles }>
+type LogFiles = Readonly<{ app: LogFile; renderer: LogFile }>
+
+const LEVELS: readonly LogLevel[] = ['debug', 'info', 'warn', 'error']
+const DEFAULT_LEVEL: LogLevel = 'info'
+const MAXIMUM_EARLY_ENTRIES = 1000
+const MAXIMUM_CAUSES = 5
+
+let configuration: Configuration | undefined
+let earlyEntries: Entry[] = []
+const terminal = { debug: console.debug, info: console.info, warn: console.warn, error: console.error }
+
+/** Main-process code uses "main". */
+export const getLogger = (channel: LogChannel): Log => {
+  const writer = (level: LogLevel) => (line: string, error?: unknown) =>
+    record({ level, channel, text: error === undefined ? line : `${line} ${describeError(error)}` })
+  return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
 }
 
-/** Main-process code uses "main"; "renderer" takes the lines of the windows. */
-export const getLogger = (_channel: LogChannel): Log => ({
-  debug: (line, error) => writeToConsole('debug', line, error),
-  info: (line, error) => writeToConsole('info', line, error),
-  warn: (line, error) => writeToConsole('warn', line, error),
-  error: (line, error) => writeToConsole('error', line, error),
-})
+/** Opens the log files. Called again with the same folder and level, it only notes the start. */
+export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: LoggerOptions = {}): void => {
+  const log = getLogger('main')
+  const resolvedLevel = LEVELS.find(known => known === level) ?? DEFAULT_LEVEL
+  const { name = 'Vedovud', version = '0.0.0', platform } = appInfo ?? {}
+  const started = `[Logger] App started${appInfo ? ` name:${name} version:${version}` : ''}`
+  if (configuration?.logsDir === logsDir && configuration.level === resolvedLevel) {
+    if (appInfo) log.info(started)
+    return
+  }
+  configure(logsDir, resolvedLevel)
+  console.info(`[Logger] Logs dir logs_dir:${logsDir} level:${resolvedLevel}`)
+  log.info(`${started} level:${resolvedLevel}`)
+  if (platform) log.info(`[Logger] Platform platform:${platform}`)
+}
+
+const record = (entry: Entry): void => {
+  const { level, channel, text } = entry
+  if (LEVELS.indexOf(level) < LEVELS.indexOf(configuration?.level ?? DEFAULT_LEVEL)) return
+  if (configuration) fileOf(channel, configuration.files).write(entry)
+  else if (earlyEntries.length < MAXIMUM_EARLY_ENTRIES) earlyEntries.push({ ...entry, at: new Date() })
+  // A launcher can send the output of a packaged application to a file, and each line would wait for its disk.
+  if (!appFacts.isPackaged && channel !== 'renderer') terminal[level](text)
+}
+
+const fileOf = (channel: LogChannel, files: LogFiles): LogFile =>
+  channel === 'renderer' ? files.renderer : files.app
+
+const configure = (logsDir: string, level: LogLevel): void => {
+  const previous = configuration
+  const open = (name: string) => openLogFile({ path: join(logsDir, name), rotates: true })
+  const files =
+    previous?.logsDir === logsDir ? previous.files : { app: open('app.log'), renderer: open('renderer.log') }
+  configuration = { logsDir, level, files }
+  if (previous && previous.files !== files) {
+    void previous.files.app.close()
+    void previous.files.renderer.close()
+  }
+  for (const entry of earlyEntries) fileOf(entry.channel, files).write(entry)
+  earlyEntries = []
+  takeOverConsole()
+}
+
+const takeOverConsole = (): void => {
+  const printer =
+    (level: LogLevel) =>
+    (...words: unknown[]) =>
+      record({ level, channel: 'console', text: format(...words.map(withoutProperties)) })
+  Object.assign(console, {
+    debug: printer('debug'),
+    log: printer('info'),
+    info: printer('info'),
+    warn: printer('warn'),
+    error: printer('error'),
+  })
+}
+
+/** An error's properties can hold addresses with secrets; its message and stack do not. */
+const withoutProperties = (word: unknown): unknown => (word instanceof Error ? describeError(word) : word)
+
+const describeError = (error: unknown, remainingCauses = MAXIMUM_CAUSES): string => {
+  if (!(error instanceof Error)) return String(error)
+  const own = error.stack ?? `${error.name}: ${error.message}`
+  if (error.cause === undefined || remainingCauses === 0) return own
+  return `${own}\nCaused by: ${describeError(error.cause, remainingCauses - 1)}`
+}

@@ -1,6 +1,8 @@
 // The platform stacks that a user can sign in to. Their ids and the names of the environments are stored in
 // the user configuration, so neither ever changes.
 
+import { appFacts } from '#platform/app-facts.ts'
+
 export const ENV_NAMES = ['production', 'development', 'localhost'] as const
 export type EnvironmentName = (typeof ENV_NAMES)[number]
 
@@ -40,13 +42,12 @@ export const createLoginEndpoints = (localPort = DEFAULT_LOCAL_PORT): readonly L
   },
 ]
 
-const localPortOf = (text: string | undefined): number | undefined => {
-  const port = Number(text)
-  return Number.isInteger(port) && port > 0 && port < 65_535 ? port : undefined
-}
+/** Lets several runs from source stand side by side, each with a server of its own. */
+const localPortOfRun = (): number | undefined =>
+  (!appFacts.isPackaged && Number(process.env.VEDOVUD_PLATFORM_PORT)) || undefined
 
 /** The table of this process. */
-export const LOGIN_ENDPOINTS = createLoginEndpoints(localPortOf(process.env.VEDOVUD_PLATFORM_PORT))
+export const LOGIN_ENDPOINTS = createLoginEndpoints(localPortOfRun())
 
 export const findLoginEndpoint = (id: string, endpoints = LOGIN_ENDPOINTS): LoginEndpoint | undefined =>
   endpoints.find(endpoint => endpoint.id === id)

@@ -1,0 +1,59 @@
+// Tells an outage of the mail provider (Gmail, Outlook, an IMAP server) from a fault of the platform, and how long
+// to leave the provider alone.
+
+const PROVIDER_RETRY_MIN_INTERVAL_MS = 15_000
+const PROVIDER_RETRY_BASE_MS = 30_000
+const PROVIDER_RETRY_MAX_INTERVAL_MS = 900_000
+const PROVIDER_SYNC_BACKOFF_BASE_MS = 30_000
+const PROVIDER_SYNC_BACKOFF_CAP_MS = 900_000
+
+type Fields = Readonly<Record<string, unknown>>
+
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {}
+
+/** Whether a parsed answer says that the provider failed. */
+export const isProviderAttributedBody = (body: unknown): boolean => {
+  const { error_code: ownCode, detail } = fieldsOf(body)
+  const code = typeof ownCode === 'string' ? ownCode : fieldsOf(detail).error_code
+  return typeof code === 'string' && (code.startsWith('provider_') || code === 'upstream_unavailable')
+}
+
+/** Whether a failed call of the mail API is an outage of the provider. A throttled call never is one. */
+export const isProviderOutageError = (error: unknown): boolean => {
+  const { httpStatus, code, errorCode } = fieldsOf(error)
+  if (httpStatus === 429) return false
+  const codes = [code, errorCode].filter(text => typeof text === 'string')
+  if (codes.includes('provider_outage') || codes.includes('upstream_unavailable')) return true
+  return (
+    typeof httpStatus === 'number' && httpStatus >= 500 && codes.some(text => text.startsWith('provider_'))
+  )
+}
+
+const doubled = (baseMs: number, round: number, maximumMs: number): number =>
+  Math.min(maximumMs, baseMs * 2 ** (Math.max(1, Math.floor(round)) - 1))
+
+const advisedMs = (retryAfterMs: number | null | undefined): number =>
+  retryAfterMs && retryAfterMs > 0 ? Math.min(PROVIDER_RETRY_MAX_INTERVAL_MS, retryAfterMs) : 0
+
+/** Until changes that waited for the provider are tried again. The streak counts their vain attempts. */
+export const providerRetryDelayMs = (
+  streak: number,
+  retryAfterMs?: number | null,
+  random: () => number = Math.random,
+): number => {
+  const ceilingMs = doubled(PROVIDER_RETRY_BASE_MS, streak, PROVIDER_RETRY_MAX_INTERVAL_MS)
+  return Math.max(PROVIDER_RETRY_MIN_INTERVAL_MS, Math.round(random() * ceilingMs), advisedMs(retryAfterMs))
+}
+
+/** How long an account's syncing pauses after so many outages in a row. */
+export const providerSyncBackoffMs = (
+  strikes: number,
+  retryAfterMs?: number | null,
+  random: () => number = Math.random,
+): number => {
+  const advised = advisedMs(retryAfterMs)
+  if (advised > 0) return advised
+  const ceilingMs = doubled(PROVIDER_SYNC_BACKOFF_BASE_MS, strikes, PROVIDER_SYNC_BACKOFF_CAP_MS)
+  return Math.round(ceilingMs / 2 + (random() * ceilingMs) / 2)
+}
