@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { fromWebAddress, toWebAddress } from './own-schemes.ts'
+
+test('an address of our own has one web form, and comes back from it', () => {
+  for (const [own, web] of [
+    ['vedovud-attachment://preview/a/b?x=1#2', 'https://preview.vedovud-attachment.localhost/a/b?x=1#2'],
+    ['vedovud-agent-file://qev-slide_serve/p/', 'https://qev-slide_serve.vedovud-agent-file.localhost/p/'],
+    ['vedovud-agent-file://widget', 'https://widget.vedovud-agent-file.localhost'],
+  ] as const) {
+    expect(toWebAddress(own)).toBe(web)
+    expect(fromWebAddress(web)).toBe(own)
+  }
+})
+
+test('any other address stays as it is, also one that only looks like ours', () => {
+  for (const address of [
+    'https://preview.vedovud-attachment.localhost.example/a',
+    'https://example/vedovud-attachment://preview/a',
+    'vedovud-attachment://evil.example/a',
+    'vedovud-attachment://user@preview/a',
+    'data:image/png;base64,AA==',
+    '',
+  ]) {
+    expect(toWebAddress(address)).toBe(address)
+    expect(fromWebAddress(address)).toBe(address)
+  }
+})

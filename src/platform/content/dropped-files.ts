@@ -1,0 +1,29 @@
+import type { ProtocolSession } from '../browser/protocol.ts'
+
+// Runs in the page. Only types that both sides know may stand in it.
+const guard = () => {
+  type Drag = Event & {
+    dataTransfer?: { types: readonly string[]; dropEffect: string }
+    target: { matches?(selector: string): boolean }
+  }
+  const refuse = (event: Event) => {
+    const { dataTransfer, defaultPrevented, target } = event as Drag
+    const takesFiles = defaultPrevented || target.matches?.('input[type=file]')
+    if (!dataTransfer?.types.includes('Files') || takesFiles) return
+    event.preventDefault()
+    dataTransfer.dropEffect = 'none'
+  }
+  const page = globalThis as unknown as EventTarget
+  page.addEventListener('dragover', refuse)
+  page.addEventListener('drop', refuse)
+}
+
+/** A file that is dropped where nothing takes it would open in a browser window. */
+export const refuseDroppedFiles = async (page: ProtocolSession): Promise<void> => {
+  await page.send('Page.enable')
+  await page.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `(${guard})()`,
+    worldName: 'platform',
+    runImmediately: true,
+  })
+}

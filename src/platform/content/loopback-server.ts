@@ -1,0 +1,65 @@
+// Bytes do not belong into the messages between main process and browser: they would be copied three times and hold
+// both up. They travel through this server on the loopback address instead, which answers secret paths only.
+
+import { randomBytes } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Log } from '#shared/types/log.ts'
+
+/** Addresses of widget documents hold up to two million characters and arrive in a header. */
+const MAX_HEADER_BYTES = 4 * 1024 * 1024
+
+/** `path` is what follows the secret part, without its first slash. */
+export type LoopbackHandler = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  path: string,
+) => Promise<void>
+
+export type LoopbackServer = Readonly<{
+  origin: string
+  /** Answers every request below the address, which nobody can guess, until `stop`. */
+  serve(handler: LoopbackHandler): Readonly<{ address: string; stop(): void }>
+  close(): Promise<void>
+}>
+
+export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => {
+  const handlers = new Map<string, LoopbackHandler>()
+
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const [, secret = '', path = ''] = /^\/([^/]*)\/?(.*)$/.exec(request.url ?? '') ?? []
+    const handler = handlers.get(secret)
+    if (!handler) return void response.writeHead(404).end()
+    try {
+      await handler(request, response, path)
+    } catch (error) {
+      if (!request.destroyed) log.warn(`[Content] answer failed reason:${reasonOf(error)}`)
+      if (response.headersSent) response.destroy()
+      else response.writeHead(500).end()
+    }
+  }
+
+  const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
+    void answer(request, response)
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(0, '127.0.0.1', resolve)
+  })
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  return {
+    origin,
+    serve(handler) {
+      const secret = randomBytes(24).toString('base64url')
+      handlers.set(secret, handler)
+      return { address: `${origin}/${secret}`, stop: () => handlers.delete(secret) }
+    },
+    async close() {
+      const closed = new Promise(resolve => server.close(resolve))
+      server.closeAllConnections()
+      await closed
+    },
+  }
+}
+
+const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
