@@ -1,8 +1,21 @@
+import { createMailbox } from './mailbox.ts'
+import { Random } from './random.ts'
+import type { SampleMailbox } from './records.ts'
+
 export type SampleUser = Readonly<{ id: string; name: string; email: string }>
 
-export type SampleOptions = Readonly<{ seed?: number }>
+export type SampleOptions = Readonly<{
+  /** The same seed gives the same mail, as old as it was: only the dates move on with `now`. */
+  seed?: number
+  now?: number
+  messagesPerMailbox?: number
+}>
 
-export type SampleData = Readonly<{ user: SampleUser }>
+export type SampleData = Readonly<{
+  user: SampleUser
+  /** Made at the first call. */
+  mailboxes(): readonly SampleMailbox[]
+}>
 
 const USER: SampleUser = {
   id: '6f1d0c52-8a3e-4b57-9c21-5e7f0a94d3b8',
@@ -10,4 +23,28 @@ const USER: SampleUser = {
   email: 'mara.ellison@mailmoor.example',
 }
 
-export const createSampleData = (_options: SampleOptions = {}): SampleData => ({ user: USER })
+const MAILBOXES = [
+  { platform: 'gmail', address: USER.email },
+  { platform: 'outlook', address: 'm.ellison@ellison-partner.example' },
+] as const
+
+export const createSampleData = ({
+  seed = 1,
+  now = Date.now(),
+  messagesPerMailbox = 2_500,
+}: SampleOptions = {}): SampleData => {
+  let mailboxes: readonly SampleMailbox[] | undefined
+  return {
+    user: USER,
+    mailboxes: () => {
+      mailboxes ??= MAILBOXES.map(({ platform, address }, index) =>
+        createMailbox(
+          { platform, owner: { name: USER.name, address }, size: messagesPerMailbox },
+          new Random(seed + index),
+          now,
+        ),
+      )
+      return mailboxes
+    },
+  }
+}

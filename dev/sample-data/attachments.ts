@@ -1,0 +1,38 @@
+import type { Random } from './random.ts'
+import type { SampleAttachment } from './records.ts'
+
+const MIME_TYPES: Readonly<Record<string, string>> = {
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  jpg: 'image/jpeg',
+  pdf: 'application/pdf',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  zip: 'application/zip',
+}
+
+const FILENAMES = [
+  'Minutes.docx',
+  'Budget 2026 (final) v3.xlsx',
+  'IMG_20260412_183301.jpg',
+  'Übersicht Straßenfassade.pdf',
+  '見積書.pdf',
+  'عرض السعر.pdf',
+  'photos.zip',
+  'site.plan.rev-B.dwg',
+  `${'a very long name that nobody shortened '.repeat(5)}.pdf`,
+]
+
+const LARGEST_BYTES = 18 * 2 ** 20
+
+export const attachmentNamed = (filename: string, random: Random): SampleAttachment => ({
+  id: random.hex(16),
+  filename,
+  mimeType: MIME_TYPES[filename.split('.').at(-1) ?? ''] ?? 'application/octet-stream',
+  // Most files are small: the cube of a number below 1 rarely comes near it.
+  size: 900 + Math.floor(random.next() ** 3 * LARGEST_BYTES),
+})
+
+/** Most letters have none, the others up to three. */
+export const someAttachments = (random: Random): SampleAttachment[] =>
+  Array.from({ length: random.chance(0.2) ? 1 + random.below(3) : 0 }, () =>
+    attachmentNamed(random.pick(FILENAMES), random),
+  )

@@ -1,0 +1,87 @@
+import type { Random } from './random.ts'
+import type { SampleFolder, SampleMailbox } from './records.ts'
+
+/** Where a message lies, in words that hold for every provider. */
+export type Place = 'inbox' | 'archive' | 'sent' | 'drafts' | 'spam' | 'trash' | 'filed'
+
+export type FolderPlan = Readonly<{
+  folders: readonly SampleFolder[]
+  /** The folders of a message at this place; "filed" picks one that the user made. */
+  placeIn(place: Place): readonly string[]
+}>
+
+const OWN_FOLDERS: readonly (readonly [name: string, parent: string | null])[] = [
+  ['Clients', null],
+  ['Nordkai', 'Clients'],
+  ['Lumen & Sons', 'Clients'],
+  ['Rechnungen / Steuer', null],
+  ['Reisen ✈️', null],
+  ['家族', null],
+  ['أرشيف العائلة', null],
+]
+
+const GMAIL_LABELS = [
+  ['INBOX', 'inbox'],
+  ['STARRED', 'starred'],
+  ['IMPORTANT', 'important'],
+  ['SENT', 'sent'],
+  ['DRAFT', 'drafts'],
+  ['SPAM', 'spam'],
+  ['TRASH', 'trash'],
+] as const
+
+const gmailFolders = (random: Random): FolderPlan => {
+  const own = OWN_FOLDERS.map(([name, parent], index) => ({
+    id: `Label_${index + 1}`,
+    name: parent ? `${parent}/${name}` : name,
+    wellKnownName: null,
+    parentId: null,
+  }))
+  const places: Record<Exclude<Place, 'filed'>, readonly string[]> = {
+    inbox: ['INBOX'],
+    archive: [],
+    sent: ['SENT'],
+    drafts: ['DRAFT'],
+    spam: ['SPAM'],
+    trash: ['TRASH'],
+  }
+  const system = GMAIL_LABELS.map(([id, wellKnownName]) => ({ id, name: id, wellKnownName, parentId: null }))
+  return {
+    folders: [...system, ...own],
+    placeIn: place => (place === 'filed' ? [random.pick(own).id] : places[place]),
+  }
+}
+
+const OUTLOOK_FOLDERS = [
+  ['inbox', 'Inbox', 'inbox'],
+  ['archive', 'Archive', 'archive'],
+  ['sent', 'Sent Items', 'sentitems'],
+  ['drafts', 'Drafts', 'drafts'],
+  ['spam', 'Junk Email', 'junkemail'],
+  ['trash', 'Deleted Items', 'deleteditems'],
+] as const
+
+const outlookFolders = (random: Random): FolderPlan => {
+  const root = random.hex(56)
+  const idOf = new Map([...OUTLOOK_FOLDERS, ...OWN_FOLDERS].map(([key]) => [key, `${root}${random.hex(8)}=`]))
+  const id = (key: string) => idOf.get(key) ?? ''
+  const own = OWN_FOLDERS.map(([name, parent]) => ({
+    id: id(name),
+    name,
+    wellKnownName: null,
+    parentId: parent && id(parent),
+  }))
+  const system = OUTLOOK_FOLDERS.map(([key, name, wellKnownName]) => ({
+    id: id(key),
+    name,
+    wellKnownName,
+    parentId: null,
+  }))
+  return {
+    folders: [...system, ...own],
+    placeIn: place => [place === 'filed' ? random.pick(own).id : id(place)],
+  }
+}
+
+export const foldersOf = (platform: SampleMailbox['platform'], random: Random): FolderPlan =>
+  platform === 'gmail' ? gmailFolders(random) : outlookFolders(random)

@@ -1,0 +1,54 @@
+import type { SampleMessage } from './records.ts'
+
+const QUOTED_LETTERS = 3
+
+const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"]/g, sign => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[sign] ?? sign)
+
+const quoteLine = ({ language, date, from }: SampleMessage): string => {
+  const words: Record<string, string> = {
+    date: new Date(date).toLocaleString(language.locale, {
+      dateStyle: 'medium',
+      timeStyle: 'short',
+      timeZone: 'UTC',
+    }),
+    name: from.name,
+  }
+  return language.quoteLine.replace(/\{(\w+)\}/g, (whole, word: string) => words[word] ?? whole)
+}
+
+const letterHtml = (message: SampleMessage, quotes = QUOTED_LETTERS): string => {
+  const own = message.paragraphs.map(text => `<div>${escapeHtml(text)}</div>`).join('<div><br></div>')
+  const { previous } = message
+  if (!previous || quotes === 0) return `<div dir="auto">${own}</div>`
+  const quote = `${escapeHtml(quoteLine(previous))}<br><blockquote>${letterHtml(previous, quotes - 1)}</blockquote>`
+  return `<div dir="auto">${own}</div><br><div class="gmail_quote">${quote}</div>`
+}
+
+/** Tables, pictures from outside, a counting pixel and a link to unsubscribe, as such mail has them. */
+const bulkHtml = ({ from, subject, paragraphs, id }: SampleMessage): string => {
+  const site = `https://www.${from.address.split('@')[1]}`
+  const rows = paragraphs
+    .map(text => `<tr><td style="padding:12px 24px">${escapeHtml(text)}</td></tr>`)
+    .join('')
+  return `<html><head><style>h1{color:#35506b}@media(max-width:600px){h1{font-size:20px}}</style></head>
+<body dir="auto" style="background:#f3f1ec;font-family:Georgia,serif"><table width="600" align="center" bgcolor="#ffffff">
+<tr><td><a href="${site}"><img src="${site}/head.png" width="600" height="160" alt="${escapeHtml(from.name)}"></a></td></tr>
+<tr><td style="padding:24px"><h1>${escapeHtml(subject)}</h1></td></tr>${rows}
+<tr><td style="font-size:11px;color:#888"><a href="${site}/unsubscribe?id=${id}">Unsubscribe</a></td></tr>
+</table><img src="${site}/open.gif?id=${id}" width="1" height="1"></body></html>`
+}
+
+const letterText = (message: SampleMessage, quotes = QUOTED_LETTERS): string => {
+  const own = message.paragraphs.join('\n\n')
+  const { previous } = message
+  if (!previous || quotes === 0) return own
+  const quoted = letterText(previous, quotes - 1).replace(/^/gm, '> ')
+  return `${own}\n\n${quoteLine(previous)}\n${quoted}`
+}
+
+/** Made when somebody opens the message: thousands are never read. */
+export const bodyOf = (message: SampleMessage): Readonly<{ html: string; text: string }> => ({
+  html: message.isBulk ? bulkHtml(message) : letterHtml(message),
+  text: letterText(message),
+})

@@ -1,0 +1,64 @@
+import type { Language } from './languages/language.ts'
+
+export type SampleContact = Readonly<{ name: string; address: string }>
+
+export type SampleAttachment = Readonly<{
+  id: string
+  filename: string
+  mimeType: string
+  size: number
+}>
+
+export type SampleInvitation = Readonly<{
+  uid: string
+  summary: string
+  startsAt: number
+  endsAt: number
+  location: string
+}>
+
+export type SampleMessage = Readonly<{
+  id: string
+  threadId: string
+  /** The Message-ID, with its angle brackets. */
+  messageId: string
+  /** The message of the thread that this one answers. */
+  previous?: SampleMessage
+  /** Gmail labels; in Outlook always one folder. */
+  folderIds: readonly string[]
+  from: SampleContact
+  to: readonly SampleContact[]
+  cc: readonly SampleContact[]
+  subject: string
+  /** What was written, greeting and name included; `bodyOf` makes the body of it. */
+  paragraphs: readonly string[]
+  snippet: string
+  /** A newsletter, a receipt or a notice: not written by a person to this one. */
+  isBulk: boolean
+  language: Language
+  /** Milliseconds since 1970, as all times here. */
+  date: number
+  unread: boolean
+  starred: boolean
+  /** The tab into which the provider sorted it. */
+  category: string
+  attachments: readonly SampleAttachment[]
+  invitation?: SampleInvitation
+}>
+
+export type SampleFolder = Readonly<{
+  id: string
+  name: string
+  /** Null for folders and labels that the user made. */
+  wellKnownName: string | null
+  parentId: string | null
+}>
+
+export type SampleMailbox = Readonly<{
+  accountId: string
+  platform: 'gmail' | 'outlook'
+  owner: SampleContact
+  folders: readonly SampleFolder[]
+  /** Newest first. */
+  messages: readonly SampleMessage[]
+}>

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { bodyOf } from './message-body.ts'
+import { ODD_SUBJECTS } from './odd-subjects.ts'
+import { createSampleData } from './sample-data.ts'
+
+const DAY_MS = 86_400_000
+const now = Date.UTC(2026, 4, 20)
+
+test('one seed gives one mail, however much later; another seed gives other mail', () => {
+  const mailOf = (seed: number, at: number) => {
+    const mailboxes = createSampleData({ seed, now: at, messagesPerMailbox: 300 }).mailboxes()
+    return mailboxes.flatMap(({ messages }) => messages.map(({ id, date }) => `${id} ${at - date}`))
+  }
+  expect(mailOf(7, now)).toEqual(mailOf(7, now + 400 * DAY_MS))
+  expect(mailOf(7, now)).not.toEqual(mailOf(8, now))
+})
+
+test('every mailbox holds together', () => {
+  const mailboxes = createSampleData({ now }).mailboxes()
+  expect(mailboxes.map(({ platform }) => platform)).toEqual(['gmail', 'outlook'])
+  for (const { platform, folders, messages } of mailboxes) {
+    expect(messages.length).toBeGreaterThanOrEqual(2_500)
+    expect(new Set(messages.map(message => message.id)).size).toBe(messages.length)
+    expect(new Set(messages.map(message => message.language.locale)).size).toBeGreaterThan(12)
+    const subjects = new Set(messages.map(message => message.subject))
+    expect(ODD_SUBJECTS.filter(subject => !subjects.has(subject))).toEqual([])
+
+    const folderIds = new Set(folders.map(folder => folder.id))
+    const newestFirst = messages.map(message => message.date).sort((one, other) => other - one)
+    expect(messages.map(message => message.date)).toEqual(newestFirst)
+    for (const { id, threadId, date, previous, folderIds: own, from, to, cc } of messages) {
+      expect(id).toMatch(platform === 'gmail' ? /^[0-9a-f]{16}$/ : /^.{60,}$/)
+      expect(own.filter(folder => !folderIds.has(folder))).toEqual([])
+      if (previous) expect([previous.threadId, previous.date < date]).toEqual([threadId, true])
+      expect(date).toBeLessThan(now)
+      for (const { address } of [from, ...to, ...cc]) expect(address).toMatch(/^[\w.-]+@[\w.-]+\.example$/)
+    }
+  }
+})
+
+test('a reply quotes what it answers, and subjects cannot break the page', () => {
+  const messages = createSampleData({ now })
+    .mailboxes()
+    .flatMap(mailbox => mailbox.messages)
+  const reply = messages.find(message => message.previous && !message.isBulk)
+  const answered = reply?.previous?.paragraphs[1] ?? ''
+  expect(reply && bodyOf(reply).text).toContain(`> ${answered}`)
+  const letter = messages.find(message => message.isBulk)
+  expect(letter && bodyOf({ ...letter, subject: '<script>' }).html).not.toContain('<script>')
+})

@@ -1,0 +1,25 @@
+import { COMPANIES } from './companies.ts'
+import type { Language } from './languages/language.ts'
+import type { Random } from './random.ts'
+
+const knownNames = new Map<string, string>()
+
+/** Asking for the name of a month or day is slow, and there are few of them. */
+const dateWord = (locale: string, date: number, part: 'month' | 'weekday'): string => {
+  const day = new Date(date)
+  const key = `${locale} ${part} ${part === 'month' ? day.getUTCMonth() : day.getUTCDay()}`
+  const name = knownNames.get(key) ?? day.toLocaleString(locale, { [part]: 'long', timeZone: 'UTC' })
+  knownNames.set(key, name)
+  return name
+}
+
+/** Fills the gaps in the texts of one thread, with the same words in each. */
+export const wording = (random: Random, { locale }: Language, date: number): ((text: string) => string) => {
+  const words: Record<string, string> = {
+    month: dateWord(locale, date, 'month'),
+    weekday: dateWord(locale, date, 'weekday'),
+    number: String(1_000 + random.below(90_000)),
+    project: random.pick(COMPANIES).name,
+  }
+  return text => text.replace(/\{(\w+)\}/g, (whole, word: string) => words[word] ?? whole)
+}
