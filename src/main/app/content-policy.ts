@@ -1,6 +1,6 @@
 /**
  * What a document of the interface may load and do. Scripts come from the built files alone: none of another
- * origin, none written into a page, no `eval`. Large bytes travel over the loopback address.
+ * origin, none written into a page, no `eval`.
  */
 export const contentSecurityPolicy = [
   "default-src 'none'",
@@ -8,7 +8,7 @@ export const contentSecurityPolicy = [
   "style-src 'self'",
   "img-src 'self' data:",
   "font-src 'self'",
-  "connect-src 'self' http://127.0.0.1:*",
+  "connect-src 'self'",
   "base-uri 'none'",
   "form-action 'none'",
   "frame-ancestors 'none'",

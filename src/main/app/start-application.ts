@@ -1,4 +1,6 @@
 import { join } from 'node:path'
+import { getLogger } from '#main/foundation/logger.ts'
+import { appFacts } from '#platform/app-facts.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { appHandlers } from './bridge/app-handlers.ts'
 import { answerPageCalls } from './bridge/registrar.ts'
@@ -9,9 +11,9 @@ import { openMainWindow } from './main-window.ts'
 
 /** Opens the main window, and ends in order when it closes, when the browser is lost or when the system asks. */
 export const startApplication = async (): Promise<void> => {
-  const log = console
+  const log = getLogger('main')
   const runtime = await openWindowRuntime({
-    userDataFolder: process.env.VEDOVUD_USER_DATA_DIR || join(buildFolder, 'user-data'),
+    userDataFolder: process.env.VEDOVUD_USER_DATA_DIR || appFacts.userDataFolder,
     interfaceFolder: join(buildFolder, 'interface'),
     contentSecurityPolicy,
     schemes: {},

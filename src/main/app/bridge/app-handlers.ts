@@ -1,6 +1,6 @@
-import packageFile from '../../../../package.json' with { type: 'json' }
+import { envProvider } from '#main/foundation/env-provider.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export const appHandlers = {
-  getVersion: () => packageFile.version,
+  getVersion: () => envProvider.appVersion,
 } satisfies HandlersOf<'app'>

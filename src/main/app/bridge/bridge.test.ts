@@ -3,7 +3,7 @@ import { createPageApi } from '#bridge/page-api.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { pushEvent } from './push-event.ts'
-import { answerPageCalls, type BridgeHandlers } from './registrar.ts'
+import { answerPageCalls, type BridgeHandlers, type HandlersOf } from './registrar.ts'
 import { windowHandlers } from './window-handlers.ts'
 
 /** A window with its page, joined to these handlers. */
@@ -76,4 +76,13 @@ test('every subscription gets every push until it is removed', () => {
 test('nothing in the page can change the bridge', () => {
   const { api } = openPage()
   expect(Object.isFrozen(api) && Object.isFrozen(api.window)).toBe(true)
+})
+
+test('the type check misses no handler and allows none too many', () => {
+  const getVersion = () => '1.0.0'
+  // @ts-expect-error: nobody answers `getVersion`.
+  const tooFew: HandlersOf<'app'> = {}
+  // @ts-expect-error: no page can call `getColour`.
+  const tooMany: HandlersOf<'app'> = { getVersion, getColour: getVersion }
+  expect({ ...tooFew, ...tooMany }).toHaveProperty('getVersion')
 })
