@@ -1,0 +1,42 @@
+import { access, mkdir, readlink, rm, writeFile } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+
+/** A window of the application offers none of what a browser would add to a page. */
+const PREFERENCES = {
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  browser: { custom_chrome_frame: false },
+  credentials_enable_autosignin: false,
+  credentials_enable_service: false,
+  search: { suggest_enabled: false },
+  signin: { allowed: false },
+  translate: { enabled: false },
+}
+
+/** The browser's own folder, ready for a start. What the user changes later, such as a window's place, stays. */
+export const prepareProfile = async (userDataFolder: string): Promise<string> => {
+  const profile = join(userDataFolder, 'browser')
+  const preferences = join(profile, 'Default', 'Preferences')
+  await mkdir(join(profile, 'Default'), { recursive: true })
+  if (!(await exists(preferences))) await writeFile(preferences, JSON.stringify(PREFERENCES))
+  await removeForeignLock(profile)
+  return profile
+}
+
+/**
+ * After a crash the browser takes over its own old lock, but one with another host name it takes for a second
+ * computer's, and refuses to start. Notebooks change their name with the network.
+ */
+const removeForeignLock = async (profile: string): Promise<void> => {
+  const owner = await readlink(join(profile, 'SingletonLock')).catch(() => undefined)
+  if (!owner || owner.startsWith(`${hostname()}-`)) return
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    await rm(join(profile, name), { force: true })
+  }
+}
+
+const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  )

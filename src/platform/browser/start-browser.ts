@@ -1,0 +1,103 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
+import { findBrowser } from './find-browser.ts'
+import { prepareProfile } from './profile.ts'
+import type { ProtocolSession } from './protocol.ts'
+
+export type Browser = Readonly<{
+  session: ProtocolSession
+  version: string
+  /** Shows the address in one more application window. It comes up as a new page of the session. */
+  openWindow(address: string): Promise<void>
+  /** The browser is gone, whoever ended it. */
+  ended: Promise<string>
+  /** Settles when no process is left. */
+  close(): Promise<void>
+}>
+
+const FLAGS = [
+  '--class=Vedovud',
+  '--disable-background-networking',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-pinch',
+  '--disable-renderer-backgrounding',
+  '--disable-sync',
+  // The interface reaches the main process over a loopback address.
+  '--disable-features=LocalNetworkAccessChecks,Translate',
+  '--hide-crash-restore-bubble',
+  '--no-default-browser-check',
+  '--no-first-run',
+]
+
+/** Of a browser that found its profile in use: it has handed over to the other one, or refused to start. */
+const PROFILE_IN_USE_CODES = [0, 21]
+
+const START_LIMIT_MS = 30_000
+
+/** Starts the browser without a window. It lives until `close`, also while no window is open. */
+export const startBrowser = async (userDataFolder: string): Promise<Browser> => {
+  const program = findBrowser()
+  if (!program) {
+    throw new Error(
+      'No browser was found to draw the windows. Install Chromium, or name one in VEDOVUD_BROWSER.',
+    )
+  }
+  const isHeadless = Boolean(process.env.VEDOVUD_HEADLESS)
+  const debugPort = process.env.VEDOVUD_DEBUG_PORT
+  const flags = [
+    `--user-data-dir=${await prepareProfile(userDataFolder)}`,
+    ...FLAGS,
+    ...(isHeadless ? ['--headless=new'] : []),
+    // The browser refuses its sandbox to root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+  const { browserProcess, version } = await startWithProfile(() =>
+    startBrowserProcess(program, [
+      ...flags,
+      '--no-startup-window',
+      ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+    ]),
+  )
+  const { session, exit, end } = browserProcess
+
+  return {
+    session,
+    version,
+    async openWindow(address) {
+      if (isHeadless) {
+        await session.send('Target.createTarget', { url: address, newWindow: true })
+        return
+      }
+      // The running browser takes the address over. It has no other way to open a window without tabs.
+      const { code, lastWords } = await startBrowserProcess(program, [...flags, `--app=${address}`]).exit
+      if (code !== 0) throw new Error(`The browser opened no window: ${lastWords}`)
+    },
+    ended: exit.then(({ code, lastWords }) => `code ${code}: ${lastWords}`),
+    async close() {
+      await session.send('Browser.close').catch(() => undefined)
+      await end()
+    },
+  }
+}
+
+/** The browser of an application that was killed a moment ago may still be ending, and holds the profile until then. */
+const startWithProfile = async (start: () => BrowserProcess) => {
+  const limit = AbortSignal.timeout(START_LIMIT_MS)
+  for (;;) {
+    const browserProcess = start()
+    const answer = await Promise.race([
+      browserProcess.session.send('Browser.getVersion').catch(() => undefined),
+      delay(START_LIMIT_MS, undefined, { ref: false }),
+    ])
+    if (answer) return { browserProcess, version: answer.product }
+    const [{ code, lastWords }] = await Promise.all([browserProcess.exit, browserProcess.end()])
+    if (limit.aborted || !PROFILE_IN_USE_CODES.includes(code ?? -1)) {
+      throw new Error(`The browser that draws the windows did not start: ${lastWords || `code ${code}`}`)
+    }
+    await delay(200)
+  }
+}
