@@ -1,10 +1,7 @@
 import { readdir } from 'node:fs/promises'
-import type { Route } from './routes.ts'
+import { byPrecision, type Route } from './routes.ts'
 
 const folder = new URL('./families/', import.meta.url)
-
-// Fixed words before parameters, and these before the rest of a path: "/things/new" wins over "/things/{id}".
-const rank = ({ endpoint }: Route): string => endpoint.replaceAll('{...', '|')
 
 /** The routes of every file in `families/`. A new family is a new file there and needs no other line. */
 export const loadRoutes = async (): Promise<Route[]> => {
@@ -16,5 +13,5 @@ export const loadRoutes = async (): Promise<Route[]> => {
   const endpoints = routes.map(route => route.endpoint)
   const twice = endpoints.find((endpoint, index) => endpoints.indexOf(endpoint) !== index)
   if (twice) throw new Error(`Two families answer ${twice}`)
-  return routes.sort((one, other) => (rank(one) < rank(other) ? -1 : 1))
+  return routes.sort(byPrecision)
 }

@@ -11,7 +11,7 @@ type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 export type Endpoint = `${Method} /${string}`
 
 type ParameterOf<Text extends string> = Text extends `...${infer Name}` ? Name : Text
-type ParametersOf<Text extends string> = Text extends `${string}{${infer Name}}${infer Rest}`
+export type ParametersOf<Text extends string> = Text extends `${string}{${infer Name}}${infer Rest}`
   ? ParameterOf<Name> | ParametersOf<Rest>
   : never
 
@@ -46,6 +46,13 @@ export const route = <Text extends Endpoint>(endpoint: Text, handle: Handler<Par
   endpoint,
   handle,
 })
+
+// Fixed words before parameters, and these before the rest of a path.
+const rank = ({ endpoint }: Pick<Route, 'endpoint'>): string => endpoint.replaceAll('{...', '|')
+
+/** For sorting: "/things/new" wins over "/things/{id}". */
+export const byPrecision = (one: Pick<Route, 'endpoint'>, other: Pick<Route, 'endpoint'>): number =>
+  rank(one) < rank(other) ? -1 : 1
 
 export class UnreadableBody extends Error {}
 

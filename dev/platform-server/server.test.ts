@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest'
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import { expect, test, vi } from 'vitest'
 import { startPlatform } from '#tests/support/platform-server.ts'
 import { sessions } from './sessions.ts'
 
@@ -64,6 +66,38 @@ test('a body can fall silent in its middle while the connection stays open', asy
   }
   await expect(reading()).rejects.toMatchObject({ name: 'TimeoutError' })
   expect(pieces).toEqual(['User-'])
+})
+
+test('a streamed answer arrives piece by piece, and its source ends when the client leaves', async () => {
+  const { origins, faults } = await startPlatform()
+  const ended = Promise.withResolvers<string>()
+  async function* ticks() {
+    try {
+      for (;;) yield 'tick\n'
+    } finally {
+      ended.resolve('ended')
+    }
+  }
+  faults.plan('GET /robots.txt', { answer: { status: 200, body: ticks() } })
+  const answer = await fetch(`${origins.default}/robots.txt`)
+  for await (const piece of answer.body ?? []) {
+    expect(new TextDecoder().decode(piece)).toContain('tick')
+    break
+  }
+  expect(await ended.promise).toBe('ended')
+})
+
+test('an upload that breaks off troubles nobody', async () => {
+  const { origins, port, requests } = await startPlatform()
+  using complaints = vi.spyOn(console, 'error')
+  const socket = connect(port, '127.0.0.1')
+  await once(socket, 'connect')
+  socket.write('POST /api/tracking/ HTTP/1.1\r\nHost: x\r\nContent-Length: 1000\r\n\r\nhalf')
+  await fetch(`${origins.default}/robots.txt`)
+  socket.resetAndDestroy()
+  await fetch(`${origins.default}/robots.txt`)
+  expect(requests.all.map(request => request.path)).toEqual(['/robots.txt', '/robots.txt'])
+  expect(complaints).not.toHaveBeenCalled()
 })
 
 test('waiting for a request ends with it, or says what came instead', async () => {

@@ -77,11 +77,11 @@ export const startPlatformServer = async (port: number, sample?: SampleOptions):
       if (fault.drop === 'after-effect') return void message.socket.resetAndDestroy()
       await sendAnswer(response, answer, gone.signal, fault.silentAfterBytes)
     } catch (error) {
-      if (gone.signal.aborted) return
+      if (message.socket.destroyed) return
+      const isClientsFault = error instanceof UnreadableBody
+      if (!isClientsFault) console.error('[Platform server]', message.url, error)
       if (response.headersSent) return void message.socket.resetAndDestroy()
-      if (!(error instanceof UnreadableBody)) console.error('[Platform server]', message.url, error)
-      const status = error instanceof UnreadableBody ? 400 : 500
-      await sendAnswer(response, json({ detail: String(error) }, status), gone.signal)
+      await sendAnswer(response, json({ detail: String(error) }, isClientsFault ? 400 : 500), gone.signal)
     }
   }
 

@@ -1,6 +1,15 @@
 import { randomBytes } from 'node:crypto'
 import type { SampleData, SampleUser } from '#dev/sample-data/sample-data.ts'
-import type { ReceivedRequest } from './routes.ts'
+import { type Answer, json } from './answers.ts'
+import {
+  type Endpoint,
+  type ParametersOf,
+  type ReceivedRequest,
+  type Route,
+  type RouteRequest,
+  route,
+} from './routes.ts'
+import type { PlatformStore } from './store.ts'
 
 const COOKIE = 'session_id='
 
@@ -31,3 +40,18 @@ class Sessions {
 }
 
 export const sessions = ({ user }: SampleData): Sessions => new Sessions(user)
+
+/** A route for somebody who is signed in. Anybody else gets the answer by which applications know that they are not. */
+export const userRoute = <Text extends Endpoint>(
+  endpoint: Text,
+  handle: (
+    request: RouteRequest<ParametersOf<Text>>,
+    store: PlatformStore,
+    user: SampleUser,
+  ) => Answer | Promise<Answer>,
+): Route =>
+  route(endpoint, (request, store) => {
+    const user = store.of(sessions).userOf(request)
+    if (user) return handle(request, store, user)
+    return json({ status: 1, message: 'not logged in', data: { is_login: false } })
+  })
