@@ -33,7 +33,7 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
     try {
       await handler(request, response, path)
     } catch (error) {
-      if (!request.destroyed) log.warn(`[Content] answer failed reason:${reasonOf(error)}`)
+      if (!response.destroyed) log.warn(`[Content] answer failed reason:${reasonOf(error)}`)
       if (response.headersSent) response.destroy()
       else response.writeHead(500).end()
     }

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import type { ContentAnswer } from '../window-types.ts'
+
+const CHUNK_BYTES = 256 * 1024
 
 type Part = Readonly<{ start: number; end: number }>
 
@@ -31,8 +31,8 @@ export const sendAnswer = async (
   if (answer.body instanceof Uint8Array) {
     return void response.end(part ? answer.body.subarray(part.start, part.end) : answer.body)
   }
-  const stream = Readable.fromWeb(answer.body)
-  await pipeline(part ? Readable.from(cut(stream, part), { objectMode: false }) : stream, response)
+  for await (const chunk of cut(readChunks(answer.body), part)) await write(response, chunk)
+  response.end()
 }
 
 /** One part, `bytes=FROM-` or `bytes=FROM-TO`. Anything else may be answered with the whole, and is. */
@@ -44,12 +44,47 @@ const wantedPart = (range: string | undefined, length: number): Part | undefined
   return start < end ? { start, end } : undefined
 }
 
-async function* cut(stream: AsyncIterable<Uint8Array>, part: Part): AsyncGenerator<Uint8Array> {
+async function* cut(chunks: AsyncIterable<Uint8Array>, part?: Part): AsyncGenerator<Uint8Array> {
   let position = 0
-  for await (const chunk of stream) {
-    const kept = chunk.subarray(Math.max(part.start - position, 0), Math.max(part.end - position, 0))
-    if (kept.length > 0) yield kept
+  for await (const chunk of chunks) {
+    if (part) yield chunk.subarray(Math.max(part.start - position, 0), Math.max(part.end - position, 0))
+    else yield chunk
     position += chunk.length
-    if (position >= part.end) return
+    if (part && position >= part.end) return
   }
 }
+
+/**
+ * Streams of files can be read into a buffer of ours. All chunks of such a stream share it, so that a long file
+ * leaves no garbage behind; each is valid until the next one is asked for.
+ */
+async function* readChunks(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
+  const source = openReader(body)
+  let buffer = new ArrayBuffer(source.fills ? CHUNK_BYTES : 0)
+  try {
+    for (;;) {
+      const { value, done } = source.fills
+        ? await source.reader.read(new Uint8Array(buffer))
+        : await source.reader.read()
+      if (done) return
+      yield value
+      if (source.fills) buffer = value.buffer as ArrayBuffer
+    }
+  } finally {
+    await source.reader.cancel()
+  }
+}
+
+const openReader = (body: ReadableStream<Uint8Array>) => {
+  try {
+    return { fills: true, reader: body.getReader({ mode: 'byob' }) } as const
+  } catch {
+    return { fills: false, reader: body.getReader() } as const
+  }
+}
+
+/** Settles when the chunk has left the process. */
+const write = (response: ServerResponse, chunk: Uint8Array): Promise<void> =>
+  new Promise((resolve, reject) => {
+    response.write(chunk, error => (error ? reject(error) : resolve()))
+  })
