@@ -1,0 +1,104 @@
+// The message buses through which a Linux desktop offers its services. Where there is none, every service of it is
+// missing: calls reject and signals never come.
+
+import { type MessageBus as Connection, Message, sessionBus, systemBus, Variant } from '@jellybrick/dbus-next'
+
+export type BusService = Readonly<{ destination: string; path: string; interface: string }>
+
+export type BusCall = BusService &
+  Readonly<{ member: string; signature?: string; body?: readonly unknown[]; timeoutMs?: number }>
+
+export type BusSignal = Readonly<{ interface: string; member: string; path?: string }>
+
+export type MessageBus = Readonly<{
+  /** The answer's values. Rejects when the service is missing, refuses or stays silent. */
+  call(call: BusCall): Promise<readonly unknown[]>
+  getProperty(service: BusService, name: string): Promise<unknown>
+  /** Answers whether the signal can arrive at all. */
+  onSignal(signal: BusSignal, listener: (...values: readonly unknown[]) => void): Promise<boolean>
+  close(): void
+}>
+
+const DEFAULT_TIMEOUT_MS = 5000
+
+/** Connects at the first use. */
+export const openMessageBus = (kind: 'session' | 'system'): MessageBus => {
+  let connecting: Promise<Connection> | undefined
+  const connected = () => {
+    connecting ??= connect(kind === 'session' ? sessionBus() : systemBus())
+    return connecting
+  }
+
+  const call = async ({ timeoutMs = DEFAULT_TIMEOUT_MS, body = [], ...words }: BusCall) => {
+    const answer = connected().then(bus => bus.call(new Message({ ...words, body: [...body] })))
+    const reply = await withDeadline(answer, timeoutMs, words.member)
+    return (reply?.body ?? []).map(plainValue)
+  }
+
+  return {
+    call,
+    getProperty: async (service, name) => {
+      const properties = { ...service, interface: 'org.freedesktop.DBus.Properties' }
+      const body = [service.interface, name]
+      const [value] = await call({ ...properties, member: 'Get', signature: 'ss', body })
+      return value
+    },
+    onSignal: async (signal, listener) => {
+      const rule = Object.entries({ type: 'signal', ...signal }).map(([key, value]) => `${key}='${value}'`)
+      const theBus = {
+        destination: 'org.freedesktop.DBus',
+        path: '/org/freedesktop/DBus',
+        interface: 'org.freedesktop.DBus',
+      }
+      try {
+        const bus = await connected()
+        bus.on('message', message => {
+          if (isSignal(message, signal)) listener(...message.body.map(plainValue))
+        })
+        await call({ ...theBus, member: 'AddMatch', signature: 's', body: [rule.join(',')] })
+        return true
+      } catch {
+        return false
+      }
+    },
+    close: () => {
+      connecting?.then(
+        bus => bus.disconnect(),
+        () => undefined,
+      )
+    },
+  }
+}
+
+const connect = (bus: Connection): Promise<Connection> =>
+  new Promise((connected, fail) => {
+    bus.once('connect', () => connected(bus))
+    // A later failure shows in the calls, which get no answer any more.
+    bus.on('error' as never, fail as never)
+  })
+
+const withDeadline = async <Answer>(
+  answer: Promise<Answer>,
+  timeoutMs: number,
+  name: string,
+): Promise<Answer> => {
+  const { promise: tooLate, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(() => reject(new Error(`${name} gave no answer in ${timeoutMs} ms`)), timeoutMs)
+  try {
+    return await Promise.race([answer, tooLate])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+const isSignal = (message: Message, signal: BusSignal): boolean =>
+  message.interface === signal.interface &&
+  message.member === signal.member &&
+  (signal.path === undefined || message.path === signal.path)
+
+const plainValue = (value: unknown): unknown => {
+  if (value instanceof Variant) return plainValue(value.value)
+  if (Array.isArray(value)) return value.map(plainValue)
+  if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return value
+  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, plainValue(entry)]))
+}
