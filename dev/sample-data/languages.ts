@@ -14,7 +14,7 @@ import { russian } from './languages/russian.ts'
 import { spanish } from './languages/spanish.ts'
 import { turkish } from './languages/turkish.ts'
 
-/** English stands here several times: this many of the mails are in it. */
+/** As often as a language stands here, so often people write in it: mostly English, now and then the others. */
 export const LANGUAGES: readonly Language[] = [
   ...Array.from({ length: 10 }, () => english),
   ...[arabic, chinese, french, german, german, hebrew, italian, japanese, korean],
