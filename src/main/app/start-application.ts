@@ -21,16 +21,17 @@ export const startApplication = async (): Promise<void> => {
     log,
   })
 
-  const end = (exitCode: number): void => {
-    void runtime.close().finally(() => process.exit(exitCode))
-  }
-  process.once('SIGTERM', () => end(0))
-  process.once('SIGINT', () => end(0))
+  const { promise: end, resolve: endWith } = Promise.withResolvers<number>()
+  process.once('SIGTERM', () => endWith(0))
+  process.once('SIGINT', () => endWith(0))
   runtime.onLost(reason => {
     log.error(`[App] The browser that draws the windows has ended reason:${reason}`)
-    end(1)
+    endWith(1)
   })
-
   const window = await openMainWindow(runtime, log)
-  window.on('closed', () => end(0))
+  window.on('closed', () => endWith(0))
+
+  const exitCode = await end
+  await runtime.close()
+  process.exit(exitCode)
 }
