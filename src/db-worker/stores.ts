@@ -1,0 +1,31 @@
+import type { DatabaseSync } from 'node:sqlite'
+import type { Log } from '#shared/types/log.ts'
+
+/** The store that owns the user's file. All others are built on its connection. */
+export type FileStore = Readonly<{
+  /** Null while no file is open. */
+  handle: DatabaseSync | null
+  open(userId: string): void | Promise<void>
+  close(): void | Promise<void>
+  deleteDatabase(): void | Promise<void>
+}>
+
+export type StoreSurroundings = Readonly<{
+  /** The application's user data folder. */
+  baseDir: string
+  log: Log
+  /** To be called after messages have been written and committed. */
+  emailsWritten: () => void
+}>
+
+/** The first line opens the file; the others are built behind it, in this order. */
+export type StoreTable = Readonly<{
+  file: Readonly<{ name: string; build: (surroundings: StoreSurroundings) => FileStore }>
+  onConnection: readonly Readonly<{
+    name: string
+    build: (file: FileStore, surroundings: StoreSurroundings) => object
+  }>[]
+}>
+
+/** The stores by their names, for the types of the callers in the main process. */
+export type DbStores = Readonly<Record<never, never>>

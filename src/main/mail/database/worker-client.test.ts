@@ -1,0 +1,224 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
+import type { NoteStores } from '#db-worker/fixtures/note-stores.ts'
+import type { Log } from '#shared/types/log.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import {
+  createOpQueueStorageProxy,
+  createSegmentStoreProxy,
+  createSqliteStorageProxy,
+  type RemoteFileStore,
+  type RemoteStore,
+} from './store-proxies.ts'
+import { DbWorkerClient } from './worker-client.ts'
+
+type Notes = RemoteFileStore<NoteStores['sqlite']>
+
+const workerPath = fileURLToPath(new URL('../../../db-worker/fixtures/note-worker.ts', import.meta.url))
+
+let folder: string
+let lines: string[]
+let clients: DbWorkerClient[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'db-worker-'))
+  lines = []
+  clients = []
+})
+afterEach(async () => {
+  await Promise.all(clients.map(client => client.terminate()))
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const start = (options: { memoryLimitMb?: number } = {}) => {
+  const note = (line: string) => void lines.push(line)
+  const logger: Log = { debug: note, info: note, warn: note, error: note }
+  const client = new DbWorkerClient({
+    baseDir: folder,
+    logsDir: join(folder, 'logs'),
+    logger,
+    workerPath,
+    ...options,
+  })
+  clients.push(client)
+  return { client, notes: createSqliteStorageProxy(client) as unknown as Notes }
+}
+
+const logged = (words: string) => lines.filter(line => line.includes(words)).length
+
+const reasonOf = async (call: Promise<unknown>): Promise<unknown> =>
+  call.then(
+    () => 'answered',
+    error => error,
+  )
+
+test('calls are answered in their order, also those sent before the thread is ready', async () => {
+  const { client, notes } = start()
+  const onWritten = vi.fn()
+  notes.setOnEmailsWritten(onWritten)
+  const opening = notes.open('a')
+  const answers: unknown[] = []
+  const calls = Array.from({ length: 500 }, (_, index) => [
+    client
+      .call('sqlite', 'write', [`note ${index}`])
+      .then(id => answers.push([id, onWritten.mock.calls.length])),
+    client.call('sqlite', 'count', []).then(count => answers.push(count)),
+  ])
+  expect(client.pendingRpcCount).toBeGreaterThanOrEqual(1_000)
+  await Promise.all([opening, ...calls.flat()])
+  expect(answers).toEqual(Array.from({ length: 500 }, (_, n) => [[n + 1, n + 1], n + 1]).flat())
+  expect([client.pendingRpcCount, logged('[Notes] written id:500')]).toEqual([0, 1])
+  expect(
+    await (createOpQueueStorageProxy(client) as unknown as RemoteStore<NoteStores['opqueue']>).longest(),
+  ).toBe(8)
+})
+
+test.each([
+  ['an uncaught error', 'crash', {}],
+  ['its memory limit', 'exhaustMemory', { memoryLimitMb: 40 }],
+])('a thread that died of %s fails its calls and is open again by itself', async (_, method, options) => {
+  const { client, notes } = start(options)
+  const reopened = vi.fn()
+  client.onReopened(reopened)
+  await notes.open('a')
+  await notes.write('kept')
+  const pending = [client.call('sqlite', method, []), notes.wait(60_000), notes.count()].slice(
+    method === 'crash' ? 1 : 0,
+  )
+  const reasons = await Promise.all(pending.map(reasonOf))
+  expect(reasons.every(reason => reason instanceof Error)).toBe(true)
+  expect(notes.isOpen).toBe(false)
+  expect(String(await reasonOf(notes.count()))).toContain('storage not open method:count')
+  expect(String(await reasonOf(client.call('opqueue', 'longest', [])))).toContain('db-worker is terminated')
+
+  await waitFor('the file to open again', () => notes.isOpen)
+  expect([
+    await notes.count(),
+    reopened.mock.calls.length,
+    logged('restarting crashed worker attempt:1'),
+  ]).toEqual([1, 1, 1])
+})
+
+test('the fourth crash within a minute is the last', async () => {
+  const { client, notes } = start()
+  await notes.open('a')
+  await notes.write('kept')
+  client.onReopened(() => {
+    // Counts as a failed try, like an opening that fails.
+    throw new Error('The listener has failed')
+  })
+  await notes.crash()
+  await waitFor('the client to give up', () => logged('not restarting; DB unavailable until re-login') === 1)
+  expect(logged('re-init after restart failed reason:The listener has failed')).toBe(3)
+  expect(String(await reasonOf(client.call('sqlite', 'count', [])))).toContain('db-worker is terminated')
+  expect(String(await reasonOf(client.init('a')))).toContain('db-worker is terminated')
+  expect(await start().notes.open('a')).toBeUndefined()
+})
+
+test('a client that is ended at any point leaves nothing behind that keeps the process alive', () => {
+  const modules = ['./worker-client.ts', './store-proxies.ts'].map(
+    path => new URL(path, import.meta.url).href,
+  )
+  const script = `
+    const [{ DbWorkerClient }, { createSqliteStorageProxy }] = await Promise.all(${JSON.stringify(modules)}.map(m => import(m)))
+    const quiet = { debug() {}, info() {}, warn() {}, error() {} }
+    const start = () => new DbWorkerClient({ baseDir: ${JSON.stringify(folder)}, logsDir: ${JSON.stringify(folder)},
+      logger: quiet, workerPath: ${JSON.stringify(workerPath)} })
+    const alive = setInterval(() => {}, 1_000)
+    const beforeReady = start()
+    const opening = beforeReady.init('a').catch(error => error.message)
+    await Promise.all([beforeReady.terminate(), beforeReady.terminate()])
+    console.log(await opening)
+    const replaced = start()
+    await replaced.init('a')
+    await replaced.call('sqlite', 'crash', []).catch(() => {})
+    while (!replaced.isTerminated) await new Promise(resolve => setTimeout(resolve, 5))
+    await replaced.terminate()
+    const replayed = start()
+    await replayed.init('a')
+    await replayed.call('sqlite', 'crash', []).catch(() => {})
+    while (!replayed.isTerminated) await new Promise(resolve => setTimeout(resolve, 5))
+    await replayed.init('a')
+    await replayed.terminate()
+    clearInterval(alive)
+    console.log('done')`
+  const file = join(folder, 'client.mjs')
+  writeFileSync(file, script)
+  const run = spawnSync(process.execPath, [file], {
+    encoding: 'utf8',
+    timeout: 15_000,
+  })
+  expect(run.stderr).toBe('')
+  expect(run.stdout).toMatch(/^db-worker exited before ready code:\d\ndone\n$/)
+  expect(run.signal).toBeNull()
+})
+
+test('a slow call holds up the calls behind it, not the main loop', async () => {
+  const { client, notes } = start()
+  await notes.open('a')
+  const slow = notes.block(1_200)
+  const behind = notes.count()
+  let longestGapMs = 0
+  let last = performance.now()
+  const ticking = setInterval(() => {
+    longestGapMs = Math.max(longestGapMs, performance.now() - last)
+    last = performance.now()
+  }, 5)
+  expect(client.pendingRpcCount).toBe(2)
+  await Promise.all([slow, behind])
+  clearInterval(ticking)
+  expect(longestGapMs).toBeLessThan(600)
+})
+
+test('odd calls get their own answer, and the next one works', async () => {
+  const { client, notes } = start()
+  expect(String(await reasonOf(client.call('sqlite', 'count', [])))).toContain(
+    'store not initialized store:sqlite',
+  )
+  await client.deleteDb()
+  await notes.open('a')
+  await notes.write('twice')
+
+  const cases: [call: Promise<unknown>, reason: object][] = [
+    [client.call('sqlite', 'echo', [() => 1]), { name: 'DataCloneError' }],
+    [notes.uncopyable(), { name: 'DataCloneError' }],
+    [client.call('mail', 'x', []), { message: 'db-worker: store not initialized store:mail' }],
+    [
+      client.call('sqlite', 'toString', []),
+      { message: 'db-worker: unknown method store:sqlite method:toString' },
+    ],
+    [notes.throwText(), { message: 'only a text', name: 'Error' }],
+    [notes.write('twice'), { code: 'SQLITE_CONSTRAINT_UNIQUE' }],
+  ]
+  for (const [call, reason] of cases) expect(await reasonOf(call)).toMatchObject(reason)
+
+  expect(await notes.echo(undefined, null, [], '')).toEqual([undefined, null, [], ''])
+  expect(await notes.map()).toEqual(new Map([['a', 1]]))
+  expect(await notes.read(1)).toEqual({ id: 1, text: 'twice' })
+  await notes.open('b')
+  expect(await notes.count()).toBe(0)
+  await notes.deleteDatabase()
+  expect(notes.isOpen).toBe(false)
+})
+
+test('an awaited proxy is the proxy, and no message is sent', async () => {
+  const { client, notes } = start()
+  expect(await notes).toBe(notes)
+  const segments = createSegmentStoreProxy(client)
+  expect(await segments).toBe(segments)
+  expect(`${JSON.stringify(segments)}`).toBe('{}')
+  expect(client.pendingRpcCount).toBe(0)
+})
+
+test('the types of a proxy follow from its store', () => {
+  expectTypeOf<Notes['read']>().toEqualTypeOf<
+    (id: number) => Promise<{ id: number; text: string } | undefined>
+  >()
+  expectTypeOf<Notes['wait']>().toEqualTypeOf<(milliseconds: number) => Promise<void>>()
+  expectTypeOf<Notes['open']>().toEqualTypeOf<(userId?: string) => Promise<void>>()
+  expectTypeOf<Notes>().not.toHaveProperty('reed')
+})

@@ -1,0 +1,278 @@
+// The main process's only way into the database. It numbers the calls, matches the answers, and replaces a thread
+// that has died: the same user's file opens again without a new sign-in.
+
+import { fileURLToPath } from 'node:url'
+import { Worker } from 'node:worker_threads'
+import { getLogger } from '#main/foundation/logger.ts'
+import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-stats.ts'
+import type {
+  DbWorkerEvent,
+  DbWorkerRequest,
+  DbWorkerResponse,
+  SerializedError,
+} from '#shared/types/db-worker-messages.ts'
+import type { Log } from '#shared/types/log.ts'
+
+export type DbWorkerClientOptions = Readonly<{
+  /** The application's user data folder. */
+  baseDir: string
+  logsDir: string
+  logger?: Log
+  workerPath?: string
+  memoryLimitMb?: number
+}>
+
+type Unnumbered<Request> = Request extends unknown ? Omit<Request, 'id'> : never
+type Pending = Readonly<{ resolve: (result: unknown) => void; reject: (error: Error) => void }>
+type ReadyState = Readonly<{ promise: Promise<void>; resolve: () => void; reject: (error: Error) => void }>
+
+const RESTART_LIMIT = 3
+const RESTART_WINDOW_MS = 60_000
+const RESTART_DELAY_MS = 1_000
+const DEFAULT_WORKER_PATH = fileURLToPath(new URL('../../../db-worker/entry.ts', import.meta.url))
+
+const TERMINATED = 'db-worker is terminated'
+
+export class DbWorkerClient {
+  readonly #options: DbWorkerClientOptions
+  readonly #log: Log
+  readonly #pending = new Map<number, Pending>()
+  readonly #emailsWrittenListeners = new Set<() => void>()
+  #worker: Worker
+  #hasThread = false
+  #ready = newReadyState()
+  #nextRequestId = 1
+  /** Gone or being replaced. */
+  #terminated = false
+  #stopping = false
+  #gaveUp = false
+  #currentUserId: string | undefined
+  #restartTimes: readonly number[] = []
+  #restartTimer: NodeJS.Timeout | undefined
+  #reopened: (() => unknown) | undefined
+
+  constructor(options: DbWorkerClientOptions) {
+    this.#options = options
+    this.#log = options.logger ?? getLogger('main')
+    this.#worker = this.#spawn()
+  }
+
+  get pendingRpcCount(): number {
+    return this.#pending.size
+  }
+
+  get isTerminated(): boolean {
+    return this.#terminated
+  }
+
+  get ready(): Promise<void> {
+    return this.#ready.promise
+  }
+
+  /** Works while a thread is being replaced: the replay after a crash calls it. */
+  async init(userId: string): Promise<void> {
+    if (this.#stopping || this.#gaveUp) throw new Error(TERMINATED)
+    this.#currentUserId = userId
+    const { baseDir, logsDir } = this.#options
+    if (!this.#hasThread) await this.#ready.promise
+    // Posted before the thread is ready, it waits there, and calls that follow at once find the file open.
+    const opening = this.#send({ kind: 'init', baseDir, userId, logsDir })
+    await Promise.all([this.#ready.promise, opening])
+  }
+
+  async call(store: string, method: string, args: readonly unknown[]): Promise<unknown> {
+    if (this.#terminated) throw new Error(TERMINATED)
+    const startedAt = performance.now()
+    const queueDepth = this.#pending.size
+    const record = (bytes: number) =>
+      recordBoundary('db_rpc', `${store}:${method}`, performance.now() - startedAt, bytes, queueDepth)
+    try {
+      const result = await this.#send({ kind: 'call', store, method, args })
+      record(estimatePayloadBytes(result))
+      return result
+    } catch (error) {
+      record(0)
+      throw error
+    }
+  }
+
+  async closeDb(): Promise<void> {
+    if (!this.#terminated) await this.#send({ kind: 'close' })
+  }
+
+  async deleteDb(): Promise<void> {
+    if (!this.#terminated) await this.#send({ kind: 'deleteDb' })
+  }
+
+  /** Ends the thread for good. */
+  async terminate(): Promise<void> {
+    this.#stopping = true
+    this.#terminated = true
+    clearTimeout(this.#restartTimer)
+    this.#restartTimer = undefined
+    await this.#worker.terminate()
+  }
+
+  /** Called after a crash, once the file is open again; never after the first opening. */
+  onReopened(listener: () => unknown): void {
+    this.#reopened = listener
+  }
+
+  onEmailsWritten(listener: () => void): () => void {
+    this.#emailsWrittenListeners.add(listener)
+    return () => this.#emailsWrittenListeners.delete(listener)
+  }
+
+  #spawn(): Worker {
+    const { workerPath = DEFAULT_WORKER_PATH, memoryLimitMb } = this.#options
+    const worker = new Worker(workerPath, {
+      name: 'db-worker',
+      ...(memoryLimitMb ? { resourceLimits: { maxOldGenerationSizeMb: memoryLimitMb } } : {}),
+    })
+    worker.on('message', (message: DbWorkerResponse | DbWorkerEvent) => {
+      if (message.kind === 'response') this.#handleResponse(message)
+      else this.#handleEvent(message)
+    })
+    worker.on('error', error => this.#handleError(error as Error))
+    worker.on('exit', code => this.#handleExit(code))
+    this.#hasThread = true
+    return worker
+  }
+
+  #send(request: Unnumbered<DbWorkerRequest>): Promise<unknown> {
+    const id = this.#nextRequestId++
+    return new Promise((resolve, reject) => {
+      this.#pending.set(id, { resolve, reject })
+      try {
+        this.#worker.postMessage({ ...request, id })
+      } catch (error) {
+        this.#pending.delete(id)
+        reject(error as Error)
+      }
+    })
+  }
+
+  #handleResponse(response: DbWorkerResponse): void {
+    const caller = this.#pending.get(response.id)
+    if (!caller) {
+      this.#log.warn(`[DbClient] stray response id:${response.id}`)
+      return
+    }
+    this.#pending.delete(response.id)
+    if (response.ok) caller.resolve(response.result)
+    else caller.reject(toError(response.error))
+  }
+
+  #handleEvent(event: DbWorkerEvent): void {
+    switch (event.event) {
+      case 'ready':
+        this.#ready.resolve()
+        return
+      case 'log':
+        this.#log[event.level](...event.args)
+        return
+      case 'emails-written':
+        for (const listener of this.#emailsWrittenListeners) this.#notify(listener)
+    }
+  }
+
+  #notify(listener: () => void): void {
+    try {
+      listener()
+    } catch (error) {
+      this.#log.warn(`[DbClient] emails-written subscriber threw msg:${messageOf(error)}`)
+    }
+  }
+
+  /** The exit that follows starts the next thread. */
+  #handleError(error: Error): void {
+    this.#terminated = true
+    this.#log.error(`[DbClient] worker error msg:${error.message}`)
+    this.#ready.reject(new Error(`db-worker crashed before ready msg:${error.message}`, { cause: error }))
+    this.#failPending(error)
+  }
+
+  #handleExit(code: number): void {
+    this.#terminated = true
+    this.#hasThread = false
+    this.#log.info(`[DbClient] worker exited code:${code}`)
+    this.#ready.reject(new Error(`db-worker exited before ready code:${code}`))
+    this.#failPending(
+      new Error(
+        code === 0
+          ? 'db-worker exited cleanly with pending RPCs in-flight'
+          : `db-worker exited unexpectedly code:${code}`,
+      ),
+    )
+    // Whoever opens a file from now on waits for the next thread.
+    this.#ready = newReadyState()
+    if (this.#stopping) {
+      this.#ready.reject(new Error(TERMINATED))
+      this.#log.info(`[DbClient] worker stopped (graceful) code:${code}`)
+      return
+    }
+    this.#log.warn(`[DbClient] worker exited UNEXPECTEDLY code:${code}`)
+    this.#restartLater()
+  }
+
+  #failPending(error: Error): void {
+    const callers = [...this.#pending.values()]
+    this.#pending.clear()
+    for (const caller of callers) caller.reject(error)
+  }
+
+  #restartLater(): void {
+    const now = Date.now()
+    const recent = this.#restartTimes.filter(time => now - time < RESTART_WINDOW_MS)
+    if (recent.length >= RESTART_LIMIT) {
+      this.#gaveUp = true
+      this.#ready.reject(new Error(TERMINATED))
+      this.#log.error(
+        `[DbClient] worker crashed ${RESTART_LIMIT}x within ${RESTART_WINDOW_MS / 1_000}s — not restarting; DB unavailable until re-login`,
+      )
+      return
+    }
+    this.#restartTimes = [...recent, now]
+    const attempt = this.#restartTimes.length
+    const userId = this.#currentUserId
+    this.#restartTimer = setTimeout(() => {
+      this.#restartTimer = undefined
+      this.#log.warn(`[DbClient] restarting crashed worker attempt:${attempt}`)
+      this.#worker = this.#spawn()
+      if (userId === undefined) this.#terminated = false
+      else void this.#reopen(userId, this.#worker)
+    }, RESTART_DELAY_MS)
+    this.#restartTimer.unref()
+  }
+
+  /** Calls keep failing until the file is open: a writer must not take a refused write for a done one. */
+  async #reopen(userId: string, worker: Worker): Promise<void> {
+    try {
+      await this.init(userId)
+      if (this.#stopping) return
+      this.#terminated = false
+      await this.#reopened?.()
+    } catch (error) {
+      if (this.#stopping) return
+      this.#log.error(`[DbClient] re-init after restart failed reason:${messageOf(error)}`)
+      // The exit runs the next try. A thread that is gone already has done so.
+      if (!this.#restartTimer && this.#worker === worker) await worker.terminate()
+    }
+  }
+}
+
+/** Nobody may be waiting for it when it fails, and an unhandled rejection would end the process. */
+const newReadyState = (): ReadyState => {
+  const state = Promise.withResolvers<void>()
+  state.promise.catch(() => undefined)
+  return state
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+const toError = ({ message, name, stack, code }: SerializedError): Error => {
+  const error = new Error(message)
+  error.name = name
+  if (stack) error.stack = stack
+  return code === undefined ? error : Object.assign(error, { code })
+}
