@@ -26,8 +26,18 @@ module.exports = {
       name: 'processes-stay-apart',
       comment: 'They meet in shared/ only; main and db-worker also use the platform layer.',
       severity: 'error',
-      from: { path: '^src/(main|db-worker|bridge|renderer)/', pathNot: '\\.test\\.ts$' },
+      from: {
+        path: '^src/(main|db-worker|bridge|renderer)/',
+        pathNot: '\\.test\\.ts$|^src/main/mail/database/store-proxies\\.ts$',
+      },
       to: { path: '^src/(main|db-worker|bridge|renderer)/', pathNot: '^src/$1/' },
+    },
+    {
+      name: 'proxies-take-types-only',
+      comment: 'The types of the proxies follow from the stores; their code stays in its thread.',
+      severity: 'error',
+      from: { path: '^src/main/mail/database/store-proxies\\.ts$' },
+      to: { path: '^src/db-worker/', dependencyTypesNot: ['type-only'] },
     },
     {
       name: 'pages-have-no-platform',
