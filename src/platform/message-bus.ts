@@ -21,11 +21,13 @@ export type MessageBus = Readonly<{
 
 const DEFAULT_TIMEOUT_MS = 5000
 
-/** Connects at the first use. */
-export const openMessageBus = (kind: 'session' | 'system'): MessageBus => {
+/** Connects at the first use: to the user's session or the system, or to the bus at an address. */
+export const openMessageBus = (
+  place: 'session' | 'system' | Readonly<{ busAddress: string }>,
+): MessageBus => {
   let connecting: Promise<Connection> | undefined
   const connected = () => {
-    connecting ??= connect(kind === 'session' ? sessionBus() : systemBus())
+    connecting ??= connect(place === 'system' ? systemBus() : sessionBus(place === 'session' ? {} : place))
     return connecting
   }
 

@@ -1,0 +1,95 @@
+// The proxies that the user has set for the whole desktop, in the form of each system.
+
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+
+export type ProxySettings = Readonly<{
+  /** Addresses such as `http://proxy.example:3128`, by the scheme of what they are for; `all` for the rest. */
+  http?: string | undefined
+  https?: string | undefined
+  all?: string | undefined
+  /** Hosts that are reached without them: names, `*.endings`, address ranges, `<local>` for names without a point. */
+  bypass: readonly string[]
+}>
+
+const TIMEOUT_MS = 2000
+const NONE: ProxySettings = { bypass: [] }
+
+export const readProxyVariables = (
+  variables: Readonly<Record<string, string | undefined>>,
+): ProxySettings | undefined => {
+  const read = (name: string) => variables[name] || variables[name.toUpperCase()] || undefined
+  const [http, https, all] = [read('http_proxy'), read('https_proxy'), read('all_proxy')]
+  return http || https || all ? { http, https, all, bypass: listOf(read('no_proxy')) } : undefined
+}
+
+/** No settings where the desktop has none. Rejects when it gives no answer. */
+export const readDesktopProxies = async (platform = process.platform): Promise<ProxySettings> => {
+  const [program, ...words] = commandOf[platform] ?? [
+    'gsettings',
+    'list-recursively',
+    'org.gnome.system.proxy',
+  ]
+  try {
+    const { stdout } = await promisify(execFile)(program, words, { timeout: TIMEOUT_MS })
+    return parseDesktopProxies(stdout, platform)
+  } catch (error) {
+    if (error instanceof Error && 'killed' in error && error.killed)
+      throw new Error(`${program} gave no answer in ${TIMEOUT_MS} ms`, { cause: error })
+    return NONE
+  }
+}
+
+const commandOf: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> = {
+  darwin: ['scutil', '--proxy'],
+  win32: ['reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'],
+}
+
+export const parseDesktopProxies = (text: string, platform: NodeJS.Platform): ProxySettings =>
+  (parsers[platform] ?? parseGnome)(text)
+
+const parseGnome = (text: string): ProxySettings => {
+  const read = (schema: string, key: string) =>
+    text.match(new RegExp(`^org\\.gnome\\.system\\.${schema} ${key} (.*)$`, 'm'))?.[1] ?? ''
+  const proxy = (kind: string, scheme = 'http') =>
+    addressOf(scheme, read(`proxy.${kind}`, 'host').slice(1, -1), read(`proxy.${kind}`, 'port'))
+  if (read('proxy', 'mode') !== "'manual'") return NONE
+  const bypass = [...read('proxy', 'ignore-hosts').matchAll(/'([^']+)'/g)].map(([, host = '']) => host)
+  return { http: proxy('http'), https: proxy('https'), all: proxy('socks', 'socks'), bypass }
+}
+
+const parseMac = (text: string): ProxySettings => {
+  const read = (key: string) => text.match(new RegExp(`^\\s*${key} : (\\S+)$`, 'm'))?.[1] ?? ''
+  const proxy = (kind: string, scheme = 'http') =>
+    read(`${kind}Enable`) === '1' ? addressOf(scheme, read(`${kind}Proxy`), read(`${kind}Port`)) : undefined
+  const bypass = [...text.matchAll(/^\s*\d+ : (\S+)$/gm)].map(([, host = '']) => host)
+  return { http: proxy('HTTP'), https: proxy('HTTPS'), all: proxy('SOCKS', 'socks'), bypass }
+}
+
+/** One server for everything, or "http=host:port;https=host:port;socks=host:port". */
+const parseWindows = (text: string): ProxySettings => {
+  const read = (key: string) =>
+    text.match(new RegExp(`^\\s*${key}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm'))?.[1] ?? ''
+  if (Number(read('ProxyEnable')) !== 1) return NONE
+  const servers = new Map(listOf(read('ProxyServer')).map(server => splitAt(server, '=')))
+  const bypass = listOf(read('ProxyOverride'))
+  const everything = servers.get('')
+  if (everything) return { all: everything, bypass }
+  const socks = servers.get('socks')
+  return { http: servers.get('http'), https: servers.get('https'), all: socks && `socks://${socks}`, bypass }
+}
+
+const parsers: Partial<Record<NodeJS.Platform, (text: string) => ProxySettings>> = {
+  darwin: parseMac,
+  win32: parseWindows,
+}
+
+const addressOf = (scheme: string, host: string, port: string): string | undefined =>
+  host && Number(port) > 0 ? `${scheme}://${host}:${port}` : undefined
+
+const listOf = (text = ''): readonly string[] => text.split(/[,;\s]+/).filter(Boolean)
+
+const splitAt = (text: string, mark: string): [string, string] => {
+  const place = text.indexOf(mark)
+  return place < 0 ? ['', text] : [text.slice(0, place), text.slice(place + 1)]
+}
