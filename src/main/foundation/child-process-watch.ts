@@ -1,0 +1,14 @@
+import type { Lifecycle } from '#platform/lifecycle.ts'
+import type { Log } from '#shared/types/log.ts'
+import { getLogger } from './logger.ts'
+
+/** Logs how each process that ran for the application ended. Returns the end of the watch. */
+export const installChildProcessWatch = (
+  lifecycle: Pick<Lifecycle, 'on'>,
+  log: Log = getLogger('main'),
+): (() => void) =>
+  lifecycle.on('childProcessEnded', ({ type, name, serviceName, reason, exitCode }) => {
+    const line = `[ChildProcess] child_process_gone type:${type} name:${name || '-'} service_name:${serviceName || '-'} reason:${reason} exit_code:${exitCode}`
+    if (reason === 'clean-exit') log.info(line)
+    else log.warn(line)
+  })

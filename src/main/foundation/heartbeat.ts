@@ -1,0 +1,44 @@
+// One line in regular intervals, from which a reader of the log sees that the application lived and how it fared.
+
+import type { Log } from '#shared/types/log.ts'
+import { getLogger } from './logger.ts'
+
+export type HeartbeatOptions = Readonly<{
+  intervalMs?: number
+  /** The words of the line, in this order. */
+  snapshot: () => Readonly<Record<string, unknown>>
+  tag?: string
+  log?: Log
+}>
+
+const DEFAULT_INTERVAL_MS = 300_000
+
+let timer: NodeJS.Timeout | undefined
+
+export const startHeartbeat = ({
+  intervalMs = DEFAULT_INTERVAL_MS,
+  snapshot,
+  tag = '[Heartbeat]',
+  log = getLogger('main'),
+}: HeartbeatOptions): void => {
+  stopHeartbeat()
+  const startedAt = performance.now()
+  const tick = () => {
+    try {
+      const uptimeS = Math.round((performance.now() - startedAt) / 1000)
+      const words = Object.entries({ uptime_s: uptimeS, ...snapshot() })
+      log.info(`${tag} tick ${words.map(([name, value]) => `${name}:${inOneWord(value)}`).join(' ')}`)
+    } catch (error) {
+      log.warn(`${tag} snapshot_failed reason:${error instanceof Error ? error.message : String(error)}`)
+    }
+  }
+  tick()
+  timer = setInterval(tick, intervalMs).unref()
+}
+
+export const stopHeartbeat = (): void => {
+  clearInterval(timer)
+  timer = undefined
+}
+
+const inOneWord = (value: unknown): string => String(value).replace(/\s+/g, '_')

@@ -1,0 +1,48 @@
+import type { Response } from 'undici'
+
+/** What came back for the last attempt of a request. */
+export type Answer = Readonly<{
+  status: number
+  statusText: string
+  url: string
+  /** Absent when a success was not read. */
+  headers?: Headers
+  data?: unknown
+  /** As it came: characters of a text, bytes of a binary body. */
+  size: number
+}>
+
+export type ReadingOptions = Readonly<{ withBody: boolean; asBytes: boolean; onActivity: () => void }>
+
+export const readAnswer = async (response: Response, options: ReadingOptions): Promise<Answer> => {
+  const { status, statusText, url, ok } = response
+  const outline = { status, statusText, url, size: 0 }
+  if (ok && !options.withBody) {
+    await response.body?.cancel()
+    return outline
+  }
+  const headers = new Headers([...response.headers])
+  const bytes = await readBytes(response, options.onActivity)
+  if (ok && options.asBytes) return { ...outline, headers, data: bytes, size: bytes.length }
+  const text = new TextDecoder().decode(bytes)
+  return { ...outline, headers, data: parseBody(text, headers), size: text.length }
+}
+
+export const readBytes = async ({ body }: Response, onActivity: () => void): Promise<Uint8Array> => {
+  const pieces: Uint8Array[] = []
+  for await (const piece of body ?? []) {
+    if (piece.length > 0) onActivity()
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces)
+}
+
+const parseBody = (text: string, headers: Headers): unknown => {
+  if (text === '' || !headers.get('content-type')?.includes('application/json')) return text
+  try {
+    return JSON.parse(text)
+  } catch {
+    // Some gateways call an error page JSON. The caller sees a text then.
+    return text
+  }
+}

@@ -1,0 +1,36 @@
+/** Ends one attempt when the other side has been silent for too long, or when the caller gives up. */
+export class Deadline {
+  readonly #abort = new AbortController()
+  readonly #timer: NodeJS.Timeout
+  readonly #callerSignal: AbortSignal | undefined
+  readonly #followCaller = () => this.#abort.abort(this.#callerSignal?.reason)
+  #hasPassed = false
+
+  constructor(timeoutMs: number, callerSignal?: AbortSignal) {
+    this.#callerSignal = callerSignal
+    callerSignal?.addEventListener('abort', this.#followCaller, { once: true })
+    if (callerSignal?.aborted) this.#followCaller()
+    this.#timer = setTimeout(() => {
+      this.#hasPassed = true
+      this.#abort.abort()
+    }, timeoutMs)
+  }
+
+  get signal(): AbortSignal {
+    return this.#abort.signal
+  }
+
+  get hasPassed(): boolean {
+    return this.#hasPassed
+  }
+
+  /** The other side has shown life: the time starts anew. */
+  renew(): void {
+    this.#timer.refresh()
+  }
+
+  end(): void {
+    clearTimeout(this.#timer)
+    this.#callerSignal?.removeEventListener('abort', this.#followCaller)
+  }
+}

@@ -1,0 +1,50 @@
+// Three places of the application hear of every request: the usage reports, the watch over the network while a
+// mailbox is open, and the watch over the session. What they do never changes a request's result.
+
+import { getLogger } from '../logger.ts'
+
+export type NetworkSignal = Readonly<{
+  kind: 'ok' | 'http4xx' | 'http5xx' | 'timeout' | 'network'
+  status?: number
+  /** The answer blames the mail provider, not the platform. */
+  providerAttributed?: boolean
+  /** False for a stream, which was only opened. */
+  responseComplete?: boolean
+}>
+
+export type TrackingDelegate = Readonly<{
+  track(name: string, properties: Readonly<Record<string, unknown>>): void
+}>
+export type NetObserver = (signal: NetworkSignal, withAuth: boolean) => void
+export type UnauthorizedObserver = (reason?: 'http_401' | 'not_logged_in') => void
+
+let trackingDelegate: TrackingDelegate | null = null
+let netObserver: NetObserver | null = null
+let unauthorizedObserver: UnauthorizedObserver | null = null
+
+export const setVURaziTrackingDelegate = (delegate: TrackingDelegate | null): void => {
+  trackingDelegate = delegate
+}
+export const setVURaziNetObserver = (observer: NetObserver | null): void => {
+  netObserver = observer
+}
+export const setVURaziUnauthorizedObserver = (observer: UnauthorizedObserver | null): void => {
+  unauthorizedObserver = observer
+}
+
+export const trackRequest = (name: string, properties: Readonly<Record<string, unknown>>): void =>
+  contained('tracking', () => trackingDelegate?.track(name, properties))
+
+export const notifyNetObserver: NetObserver = (signal, withAuth) =>
+  contained('network', () => netObserver?.(signal, withAuth))
+
+export const notifyUnauthorizedObserver: UnauthorizedObserver = reason =>
+  contained('unauthorized', () => unauthorizedObserver?.(reason))
+
+const contained = (name: string, notify: () => void): void => {
+  try {
+    notify()
+  } catch (error) {
+    getLogger('main').warn(`[HTTP] observer failed observer:${name}`, error)
+  }
+}

@@ -1,0 +1,31 @@
+import { FormData as SentFormData } from 'undici'
+import type { RequestSettings } from './transport.ts'
+
+/** Bytes, texts, blobs and forms go out as they are; any other object goes out as JSON. */
+export type Payload = object | string | null | undefined
+
+export type EncodedPayload = Readonly<{ body: RequestSettings['body']; contentType?: string | undefined }>
+
+export const encodePayload = (payload: Payload, contentType?: string): EncodedPayload => {
+  if (payload === null || payload === undefined) return { body: null }
+  // The type of a form names the border between its fields, which only the sender knows.
+  if (payload instanceof FormData) return { body: toSentForm(payload) }
+  if (isSentUnchanged(payload)) return { body: payload, contentType }
+  return { body: JSON.stringify(payload), contentType: contentType ?? 'application/json' }
+}
+
+const isSentUnchanged = (payload: object | string): payload is string | Blob | ArrayBuffer | Uint8Array =>
+  typeof payload === 'string' ||
+  payload instanceof Blob ||
+  payload instanceof ArrayBuffer ||
+  ArrayBuffer.isView(payload)
+
+/** The library knows only forms of its own kind. */
+const toSentForm = (form: FormData): SentFormData => {
+  const sent = new SentFormData()
+  for (const [name, value] of form) {
+    if (typeof value === 'string') sent.append(name, value)
+    else sent.append(name, value, value.name)
+  }
+  return sent
+}

@@ -1,0 +1,18 @@
+const LONGEST_BACK_OFF_MS = 30_000
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+/** Before the given retry, counted from 1: a random part of a doubling span, but as long as the server asked for. */
+export const retryWaitMs = (retry: number, baseMs: number, advisedMs: number): number => {
+  const backOffMs = Math.random() * Math.min(baseMs * 2 ** (retry - 1), LONGEST_BACK_OFF_MS)
+  return Math.min(Math.max(backOffMs, advisedMs), LONGEST_TIMER_MS)
+}
+
+/** A Retry-After header, seconds or a date, in milliseconds from now. Null when there is none that can be read. */
+export const parseRetryAfterMs = (header: string | null | undefined): number | null => {
+  const text = header?.trim()
+  if (!text) return null
+  if (/^-?\d+(\.\d+)?$/.test(text)) return Math.max(0, Math.round(Number(text) * 1000))
+  const date = Date.parse(text)
+  return Number.isNaN(date) ? null : Math.max(0, date - Date.now())
+}
