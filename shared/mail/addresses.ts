@@ -1,6 +1,7 @@
-// Mail addresses, as headers and records carry them. The texts come from strangers, so each is read in one pass.
+// Mail addresses, as headers and records carry them.
 
 import { listOf, textOf } from '#shared/outside-values.ts'
+import { forEachHeaderMark } from './header-quotes.ts'
 
 export type AngleAddress = Readonly<{
   /** Where the opening bracket stands, and the place after the closing one. */
@@ -12,29 +13,20 @@ export type AngleAddress = Readonly<{
 const hasAddressForm = (text: string): boolean =>
   text.indexOf('@') > 0 && !text.endsWith('@') && !/\s/.test(text)
 
-/** Brackets inside a quoted display name are part of the name, else a sender could pass for somebody else. */
-const findAngleAddresses = (text: string, areQuotesClosed = true): readonly AngleAddress[] => {
-  const found: AngleAddress[] = []
-  let isQuoted = false
-  let open = -1
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at]
-    if (character === '"' && areQuotesClosed) isQuoted = !isQuoted
-    else if (character === '\\' && isQuoted) at++
-    else if (isQuoted) continue
-    else if (character === '<') open = at
-    else if (character === '>' && open !== -1) {
-      const address = text.slice(open + 1, at).trim()
-      if (hasAddressForm(address)) found.push({ start: open, end: at + 1, address })
-      open = -1
-    }
-  }
-  return isQuoted ? findAngleAddresses(text, false) : found
-}
-
 /** The addresses in angle brackets, in order. */
-export const angleAddressesIn = (text: string | null | undefined): readonly AngleAddress[] =>
-  findAngleAddresses(textOf(text))
+export const angleAddressesIn = (header: string | null | undefined): readonly AngleAddress[] => {
+  const text = textOf(header)
+  const found: AngleAddress[] = []
+  let open = -1
+  forEachHeaderMark(text, (mark, at) => {
+    if (mark === '<') open = at
+    if (mark !== '>' || open === -1) return
+    const address = text.slice(open + 1, at).trim()
+    if (hasAddressForm(address)) found.push({ start: open, end: at + 1, address })
+    open = -1
+  })
+  return found
+}
 
 /** The one form in which addresses are compared: trimmed, in lower case, without a name; empty when there is none. */
 export const bareAddressOf = (text: string | null | undefined): string => {

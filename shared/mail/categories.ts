@@ -1,0 +1,67 @@
+// The tabs of the inbox. Gmail and Outlook sort mail into categories of their own; the server may add a unified one
+// to each message, and then the provider's counts only where that is missing.
+
+import { textOf } from '#shared/outside-values.ts'
+import { type ProviderKind, providerKindFromAccountId } from './account-ids.ts'
+
+export const UNIFIED_CATEGORY_KEYS = ['primary', 'promotion', 'social', 'update'] as const
+
+export type UnifiedCategory = (typeof UNIFIED_CATEGORY_KEYS)[number]
+
+type Provider = ProviderKind | 'unknown'
+
+/** Which messages of an account a tab shows. */
+export type CategoryScope =
+  | Readonly<{ kind: 'all' }>
+  | Readonly<{ kind: 'none' }>
+  | Readonly<{ kind: 'unified'; unified: UnifiedCategory; nativeFallbacks: readonly string[] }>
+  | Readonly<{ kind: 'raw'; raw: string }>
+
+export const isUnifiedCategoryKey = (value: unknown): value is UnifiedCategory =>
+  UNIFIED_CATEGORY_KEYS.some(key => key === value)
+
+/** The provider's own category behind a tab; null for the tab that shows everything. */
+export const rawCategoryForTab = (provider: Provider, tab: string | null | undefined): string | null => {
+  if (!textOf(tab) || tab === 'all') return null
+  return tab === 'primary' && provider === 'outlook' ? 'focused' : textOf(tab)
+}
+
+/** The unified category that a provider's own one stands for. */
+export const unifiedFallbackCategory = (
+  provider: Provider,
+  rawCategory: string | null | undefined,
+): UnifiedCategory | null => {
+  if (provider === 'imap') return 'primary'
+  if (provider === 'outlook')
+    return rawCategory === 'focused' ? 'primary' : rawCategory === 'other' ? 'update' : null
+  if (rawCategory === 'forum') return 'social'
+  return isUnifiedCategoryKey(rawCategory) ? rawCategory : null
+}
+
+export const nativeFallbacksForUnifiedTab = (
+  provider: Provider,
+  tab: string | null | undefined,
+): readonly string[] => {
+  if (provider === 'outlook') return tab === 'primary' ? ['focused'] : tab === 'update' ? ['other'] : []
+  if (tab === 'social') return ['social', 'forum']
+  return isUnifiedCategoryKey(tab) ? [tab] : []
+}
+
+export const categoryScopeForProvider = (
+  provider: Provider,
+  tab: string | null | undefined,
+  hasUnifiedCategories = false,
+): CategoryScope => {
+  const raw = rawCategoryForTab(provider, tab)
+  if (raw === null) return { kind: 'all' }
+  if (provider === 'imap') return { kind: tab === 'primary' ? 'all' : 'none' }
+  if (hasUnifiedCategories && isUnifiedCategoryKey(tab))
+    return { kind: 'unified', unified: tab, nativeFallbacks: nativeFallbacksForUnifiedTab(provider, tab) }
+  return { kind: 'raw', raw }
+}
+
+export const categoryScopeForAccount = (
+  accountId: string | null | undefined,
+  tab: string | null | undefined,
+  hasUnifiedCategories = false,
+): CategoryScope => categoryScopeForProvider(providerKindFromAccountId(accountId), tab, hasUnifiedCategories)

@@ -1,0 +1,57 @@
+import { listOf } from '#shared/outside-values.ts'
+import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
+import { FOLDER_MATCHERS, type FolderKey } from './folders.ts'
+
+type Folders = readonly Folder[]
+
+type WithFolders = Pick<Account, 'folders'>
+
+const withDescendants = (folder: Folder): Folders => [
+  folder,
+  ...listOf(folder.children).flatMap(withDescendants),
+]
+
+/** Every folder of an account, each in front of its children. */
+export const flattenAccountFolders = (tree: AccountFolders | null | undefined): Folders =>
+  [...listOf(tree?.primary), ...listOf(tree?.more)].flatMap(withDescendants)
+
+/** The account's inbox, trash and so on. Such a folder stands at the top level; a nested one is the user's own. */
+export const findFolderByKey = (account: WithFolders | null | undefined, key: FolderKey): Folder | null =>
+  [...listOf(account?.folders?.primary), ...listOf(account?.folders?.more)].find(FOLDER_MATCHERS[key]) ?? null
+
+export const findFolderById = (
+  account: WithFolders | null | undefined,
+  folderId: string | null | undefined,
+): Folder | null =>
+  (folderId && flattenAccountFolders(account?.folders).find(({ id }) => id === folderId)) || null
+
+/** The same list when the parent is nowhere in it. */
+const addToParent = (folders: Folders, parentId: string, added: Folder): Folders => {
+  const copies = folders.map(folder => {
+    const children = listOf(folder.children)
+    if (folder.id === parentId) return { ...folder, children: [...children, added] }
+    const grown = addToParent(children, parentId, added)
+    return grown === children ? folder : { ...folder, children: grown }
+  })
+  return copies.some((copy, index) => copy !== folders[index]) ? copies : folders
+}
+
+/** Null when the parent is not in the tree. The given tree stays as it is. */
+export const insertFolderIntoTree = (
+  tree: AccountFolders | null | undefined,
+  parentId: string | null | undefined,
+  folder: Folder,
+  rootList: keyof AccountFolders = 'primary',
+): AccountFolders | null => {
+  const primary = listOf(tree?.primary)
+  const more = listOf(tree?.more)
+  if (!parentId) {
+    return rootList === 'more'
+      ? { primary, more: [...more, folder] }
+      : { primary: [...primary, folder], more }
+  }
+  const grownPrimary = addToParent(primary, parentId, folder)
+  if (grownPrimary !== primary) return { primary: grownPrimary, more }
+  const grownMore = addToParent(more, parentId, folder)
+  return grownMore === more ? null : { primary, more: grownMore }
+}

@@ -1,0 +1,76 @@
+// Recipients as address headers write them: a bare address, or a display name and the address in angle brackets.
+
+import { textOf } from '#shared/outside-values.ts'
+import { angleAddressesIn } from './addresses.ts'
+import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
+
+const NEEDS_QUOTES = /[()<>[\]:;@\\,."]/
+
+export const quoteDisplayName = (name: string): string => `"${textOf(name).replace(/["\\]/g, '\\$&')}"`
+
+export const stripDisplayQuotes = (name: string | null | undefined): string => {
+  const text = textOf(name).trim()
+  return isQuoted(text) ? text.slice(1, -1).replace(/\\(.)/gs, '$1') : text
+}
+
+/** The name in front of an address; empty for a bare address. */
+export const displayNameOf = (recipient: string | null | undefined): string => {
+  const [address] = angleAddressesIn(recipient)
+  return address ? stripDisplayQuotes(textOf(recipient).slice(0, address.start)) : ''
+}
+
+export const formatRecipient = (
+  name: string | null | undefined,
+  address: string | null | undefined,
+): string => {
+  const shownName = textOf(name).trim()
+  const bareAddress = textOf(address).trim()
+  if (!shownName || !bareAddress) return shownName || bareAddress
+  if (stripDisplayQuotes(shownName).toLowerCase() === bareAddress.toLowerCase()) return bareAddress
+  const needsQuotes = NEEDS_QUOTES.test(shownName) && !isQuoted(shownName)
+  return `${needsQuotes ? quoteDisplayName(shownName) : shownName} <${bareAddress}>`
+}
+
+/** Cuts at commas and semicolons, but not inside quotes or angle brackets. */
+const piecesOf = (list: string): readonly string[] => {
+  const pieces: string[] = []
+  let start = 0
+  let isInBrackets = false
+  const cutAt = (end: number): void => {
+    const piece = list.slice(start, end).trim()
+    if (piece) pieces.push(piece)
+    start = end + 1
+  }
+  forEachHeaderMark(list, (mark, at) => {
+    if (mark === '<') isInBrackets = true
+    else if (mark === '>') isInBrackets = false
+    else if (!isInBrackets) cutAt(at)
+  })
+  cutAt(list.length)
+  return pieces
+}
+
+/**
+ * The recipients of a header or an input field. A piece without an address is the first half of a name that an
+ * unquoted comma has split ("Lovelace, Ada <ada@example.org>"); it waits for its address.
+ */
+export const splitAddressList = (list: string | null | undefined): readonly string[] => {
+  const recipients: string[] = []
+  let nameParts: string[] = []
+  for (const piece of piecesOf(textOf(list))) {
+    if (!piece.includes('@')) {
+      nameParts.push(piece)
+      continue
+    }
+    const [angle] = angleAddressesIn(piece)
+    const name = angle ? piece.slice(0, angle.start).trim() : ''
+    if (angle && nameParts.length > 0) {
+      const fullName = [...nameParts, name].filter(Boolean).join(', ')
+      recipients.push(`${quoteDisplayName(fullName)} ${piece.slice(angle.start, angle.end)}`)
+    } else if (angle && NEEDS_QUOTES.test(name) && !isQuoted(name)) {
+      recipients.push(formatRecipient(name, angle.address))
+    } else recipients.push(piece)
+    nameParts = []
+  }
+  return recipients
+}
