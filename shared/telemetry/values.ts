@@ -1,0 +1,41 @@
+// What usage events say in place of exact counts, ids and texts.
+
+import { digestOf } from '#shared/digest.ts'
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { type FolderKey, folderKeyOfName } from '#shared/mail/folders.ts'
+import { type ImapProfile, isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
+
+const BUCKETS = [
+  [0, '0'],
+  [1, '1'],
+  [5, '2-5'],
+  [10, '6-10'],
+  [20, '11-20'],
+  [50, '21-50'],
+  [100, '51-100'],
+  [500, '101-500'],
+] as const
+
+export const bucketCount = (count: number): string => BUCKETS.find(([most]) => count <= most)?.[1] ?? '501+'
+
+/** Tells events of one account or message from those of another, and nothing else about it. */
+export const shortHash = (id: string | null | undefined): string | undefined =>
+  id ? digestOf(id).toHex().slice(0, 12) : undefined
+
+export const folderTypeOf = (
+  folderId: string | null | undefined,
+): FolderKey | 'group' | 'aggregate' | 'custom' | undefined => {
+  if (!folderId) return undefined
+  if (String(folderId).startsWith(GROUP_FOLDER_PREFIX)) return 'group'
+  if (String(folderId).startsWith('aggregate:')) return 'aggregate'
+  return folderKeyOfName(folderId) ?? 'custom'
+}
+
+/** Codes are words of machines. A sentence may name a person or a server. */
+export const telemetryCode = (code: string | null | undefined): string | undefined => {
+  if (code === undefined || code === null) return undefined
+  return typeof code === 'string' && /^[\w.-]{1,64}$/.test(code) ? code : 'unknown'
+}
+
+export const imapTelemetryProfile = (profile: unknown): ImapProfile | 'unknown' =>
+  isImapSmtpProfileToken(profile) ? profile : 'unknown'
