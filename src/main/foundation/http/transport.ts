@@ -1,4 +1,5 @@
-import { Agent, fetch, type RequestInit, type Response } from 'undici'
+import { fetch, type RequestInit, type Response } from 'undici'
+import { connectionsFor } from './connections.ts'
 
 export type RequestSettings = Readonly<{
   method?: string
@@ -10,9 +11,11 @@ export type RequestSettings = Readonly<{
 
 export type SendRequest = (url: string, settings: RequestSettings) => Promise<Response>
 
-// No time-out of the library: a stream may be silent for as long as it likes, and every other request has a deadline.
-// One request a connection, so that a lost one costs no other request and its error names the cause.
-const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 0 }, allowH2: false })
-
-export const sendRequest: SendRequest = (url, settings) =>
-  fetch(url, { ...settings, signal: settings.signal ?? null, credentials: 'omit', dispatcher: connections })
+/** The only cookies that travel are those in the settings. */
+export const sendRequest: SendRequest = async (url, settings) =>
+  fetch(url, {
+    ...settings,
+    signal: settings.signal ?? null,
+    credentials: 'omit',
+    dispatcher: await connectionsFor(url),
+  })

@@ -1,0 +1,41 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { setProxyResolver } from './connections.ts'
+import { sendRequest } from './transport.ts'
+
+const startServer = async (answer: string) => {
+  const asked: (string | undefined)[] = []
+  const server = createServer((request, response) => {
+    asked.push(request.url)
+    response.end(answer)
+  })
+  server.on('connect', (request, socket) => {
+    asked.push(request.url)
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  return { asked, host: `127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+test('requests take the way that the system tells, and the direct one when it cannot', async () => {
+  const proxy = await startServer('through the proxy')
+  const platform = await startServer('directly')
+  const ask = async (url: string) => (await sendRequest(url, { headers: {} })).text()
+
+  setProxyResolver(async () => `SOCKS4 127.0.0.1:1; PROXY ${proxy.host}; DIRECT`)
+  expect(await ask('http://platform.example/things')).toBe('through the proxy')
+  await expect(ask('https://platform.example/things')).rejects.toThrow('fetch failed')
+  expect(proxy.asked).toEqual(['http://platform.example/things', 'platform.example:443'])
+
+  for (const resolver of [async () => 'DIRECT', () => Promise.reject(new Error('no answer'))]) {
+    setProxyResolver(resolver)
+    expect(await ask(`http://${platform.host}/`)).toBe('directly')
+  }
+})
