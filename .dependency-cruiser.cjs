@@ -52,7 +52,13 @@ module.exports = {
       from: { path: '^(src|shared)/', pathNot: '\\.test\\.ts$' },
       to: { path: '^(dev|tests)/' },
     },
-    { name: 'resolvable', severity: 'error', from: {}, to: { couldNotResolve: true } },
+    {
+      name: 'resolvable',
+      comment: 'The one exception holds types only and has no entry of its own.',
+      severity: 'error',
+      from: {},
+      to: { couldNotResolve: true, pathNot: '^devtools-protocol' },
+    },
   ],
   options: {
     doNotFollow: { path: 'node_modules' },

@@ -9,8 +9,9 @@ import { calendarAccountOrderKey, calendarSectionKind } from '#shared/calendar/s
 import { SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { ConfigWriteOutcome, OpenWithApp, UserConfig } from '#shared/types/user-config.ts'
-import { type ConfigFile, WRITE_OK } from './config-file.ts'
+import type { ConfigFile } from './config-file.ts'
 import { isNonEmptyText, ownValue, recordFrom, textsOf, without } from './stored-values.ts'
+import { unchanged } from './write-outcome.ts'
 
 /** Recently used applications that the menu offers. */
 export const OPEN_WITH_MRU_MAX = 8
@@ -50,8 +51,6 @@ export const repairOpenWithByExtension = (stored: unknown): UserConfig['openWith
     Object.entries(handlers).map(([extension, path]) => [extension.toLowerCase(), path]),
   )
 }
-
-const unchanged = (): Promise<ConfigWriteOutcome> => Promise.resolve(WRITE_OK)
 
 export const accountRecords = (file: ConfigFile) => ({
   ...sidebarOrders(file),

@@ -5,8 +5,7 @@ import type { Log } from '#shared/types/log.ts'
 import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'
 import { scheduleDeferredJsonWriteSettled, toJsonText, writeJsonTextSync } from '../deferred-json.ts'
 import { defaultConfig, repairConfig } from './record.ts'
-
-export const WRITE_OK: ConfigWriteOutcome = { ok: true }
+import { WRITE_OK } from './write-outcome.ts'
 
 /** The preferences file: reads it once, keeps the record, and writes each change behind the caller's back. */
 export class ConfigFile {

@@ -7,15 +7,14 @@ import type {
   ThemeChoice,
   UserConfig,
 } from '#shared/types/user-config.ts'
-import { type ConfigFile, WRITE_OK } from './config-file.ts'
+import type { ConfigFile } from './config-file.ts'
 import { coerceUndoSendDelaySeconds, repairBounds, repairKeybinding } from './record.ts'
 import { isNonEmptyText, ownValue, without } from './stored-values.ts'
+import { unchanged } from './write-outcome.ts'
 
 type SwitchKey = {
   [Key in keyof UserConfig]: UserConfig[Key] extends boolean ? Key : never
 }[keyof UserConfig]
-
-const unchanged = (): Promise<ConfigWriteOutcome> => Promise.resolve(WRITE_OK)
 
 /** The plain preferences, one at a time. A setter changes memory at once and answers when the disk has. */
 export const preferences = (file: ConfigFile) => {
