@@ -1,0 +1,26 @@
+import type { DatabaseSync } from 'node:sqlite'
+
+const OUTERMOST = { begin: 'BEGIN IMMEDIATE', commit: 'COMMIT', undo: 'ROLLBACK' }
+const NESTED = {
+  begin: 'SAVEPOINT nested',
+  commit: 'RELEASE nested',
+  undo: 'ROLLBACK TO nested; RELEASE nested',
+}
+
+/**
+ * All of the work is written, or nothing. Inside another transaction a failure undoes only the inner work, and the
+ * caller may go on. The work must not wait for anything: whatever it does after a pause is outside.
+ */
+export const inTransaction = <Result>(connection: DatabaseSync, work: () => Result): Result => {
+  const { begin, commit, undo } = connection.isTransaction ? NESTED : OUTERMOST
+  connection.exec(begin)
+  try {
+    const result = work()
+    connection.exec(commit)
+    return result
+  } catch (error) {
+    // A full disk and the like have already ended the whole transaction.
+    if (connection.isTransaction) connection.exec(undo)
+    throw error
+  }
+}
