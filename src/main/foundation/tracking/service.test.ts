@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { MAX_BUFFER_SIZE, type TrackingEvent } from './event-buffer.ts'
 import { TrackingService } from './service.ts'
 import type { UploadAnswer } from './upload.ts'
@@ -15,7 +15,7 @@ let sessionId: string | null
 let lastActiveAt: string | null
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'tracking-'))
+  folder = temporaryFolder()
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
   requests = []
   answer = () => ({ status: 200, body: null })
@@ -24,7 +24,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(folder, { recursive: true, force: true })
 })
 
 const spoolPath = () => join(folder, 'tracking-spool.json')

@@ -2,7 +2,15 @@
 // No caller ever waits for this or sees it fail.
 
 import { randomUUID } from 'node:crypto'
+import { arch, cpus, release, totalmem } from 'node:os'
+import { join } from 'node:path'
 import type { Log } from '#shared/types/log.ts'
+import { deviceConfigService } from '../device-identity.ts'
+import { envProvider } from '../env-provider.ts'
+import { VURaziClient } from '../http/client.ts'
+import { setVURaziTrackingDelegate } from '../http/observers.ts'
+import { getLogger } from '../logger.ts'
+import { getUserConfig } from '../user-config/store.ts'
 import { EventBuffer, type TrackingEvent } from './event-buffer.ts'
 import { readSpool, writeSpool } from './spool.ts'
 import { classifyAnswer, isAnonymousOk, type UploadAnswer, type UploadOutcome } from './upload.ts'
@@ -63,6 +71,7 @@ export class TrackingService {
     this.#flushTimer = setInterval(() => {
       if (this.#buffer.size > 0 && !this.#runningFlush) void this.#flush()
     }, FLUSH_INTERVAL_MS).unref()
+    setVURaziTrackingDelegate(this)
     this.#log.info(
       `[Tracking] Initialized flush_interval:${FLUSH_INTERVAL_MS}ms threshold:${FLUSH_THRESHOLD}`,
     )
@@ -257,3 +266,34 @@ export class TrackingService {
     this.#spoolTimer ??= setTimeout(() => this.persistNow(), SPOOL_THROTTLE_MS).unref()
   }
 }
+
+const describeDevice = (): Readonly<Record<string, unknown>> => ({
+  app_env: envProvider.environmentName,
+  app_version: envProvider.appVersion,
+  app_platform: envProvider.platform,
+  os_version: release(),
+  arch: arch(),
+  total_mem_mb: Math.round(totalmem() / 2 ** 20),
+  cpu_count: cpus().length,
+  cuid: deviceConfigService.getCUID() || undefined,
+  client_id: getUserConfig().clientId,
+})
+
+/** No retries of the client's own: what is not settled stays in the buffer. */
+const sendToPlatform: TrackingSurroundings['send'] = async (events, { sessionId, timeoutMs }) => {
+  const headers: Record<string, string> = sessionId ? { Cookie: `session_id=${sessionId}` } : {}
+  const client = new VURaziClient({ headers, ...(timeoutMs ? { timeout: timeoutMs } : {}) })
+  await client.post(envProvider.getTrackingURL(), { events }, 'application/json')
+  return { status: client.status, body: client.data }
+}
+
+export const trackingService = new TrackingService({
+  spoolPath: () => join(envProvider.userDataPath, 'tracking-spool.json'),
+  send: sendToPlatform,
+  deviceProperties: describeDevice,
+  lastActive: {
+    get: () => getUserConfig().getLastAppActiveReportedAt(),
+    set: at => void getUserConfig().setLastAppActiveReportedAt(at),
+  },
+  log: getLogger('main'),
+})

@@ -1,20 +1,19 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Log } from '#shared/types/log.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { createUserConfigStore, type UserConfigStore } from './store.ts'
 
 let folder: string
 let errors: string[]
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'user-config-'))
+  folder = temporaryFolder()
   errors = []
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 const log: Log = { debug() {}, info() {}, warn() {}, error: line => void errors.push(line) }
 const open = (): UserConfigStore => createUserConfigStore(() => folder, log)

@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import type { NoteStores } from '#db-worker/fixtures/note-stores.ts'
 import type { Log } from '#shared/types/log.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import {
   createOpQueueStorageProxy,
@@ -25,13 +25,12 @@ let lines: string[]
 let clients: DbWorkerClient[]
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'db-worker-'))
+  folder = temporaryFolder()
   lines = []
   clients = []
 })
 afterEach(async () => {
   await Promise.all(clients.map(client => client.terminate()))
-  rmSync(folder, { recursive: true, force: true })
 })
 
 const start = (options: { memoryLimitMb?: number } = {}) => {
