@@ -1,4 +1,5 @@
 import { textOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
 
 export type ProviderKind = 'gmail' | 'outlook' | 'imap'
 
@@ -27,3 +28,8 @@ export const accountEmailFromAccountId = (accountId: string | null | undefined):
   const id = textOf(accountId)
   return ACCOUNT_ID.test(id) ? id.slice(id.indexOf('-') + 1) : ''
 }
+
+/** The address under which people know an account. */
+export const accountDisplayEmail = (
+  account: Partial<Pick<Account, 'email' | 'displayEmail'>> | null | undefined,
+): string => textOf(account?.displayEmail).trim() || textOf(account?.email).trim()

@@ -52,6 +52,22 @@ export const isConsumerMsaAddress = (
   account: Readonly<{ email?: string | null | undefined; displayEmail?: string | null | undefined }>,
 ): boolean => CONSUMER_MSA_DOMAIN.test(emailDomain(account.displayEmail) || emailDomain(account.email))
 
+/** Gmail's domains for private people. One mailbox has an address under each. */
+export const GMAIL_DOMAINS = ['gmail.com', 'googlemail.com'] as const
+
+/** Gmail delivers to one mailbox whatever dots and "+tag" its name has. They are left out where own addresses meet. */
+export const normalizeOwnAddress = (text: string | null | undefined): string => {
+  const address = bareAddressOf(text)
+  const domain = emailDomain(address)
+  if (!GMAIL_DOMAINS.some(gmail => gmail === domain)) return address
+  const [name = ''] = address.slice(0, -domain.length - 1).split('+', 1)
+  const mailbox = name.replaceAll('.', '')
+  return mailbox ? `${mailbox}@${GMAIL_DOMAINS[0]}` : address
+}
+
+export const isFromSelf = (from: string | null | undefined, ownAddresses: ReadonlySet<string>): boolean =>
+  ownAddresses.has(bareAddressOf(from))
+
 const addressesIn = (text: string | null | undefined): readonly string[] => {
   const inBrackets = angleAddressesIn(text)
   if (inBrackets.length > 0) return inBrackets.map(({ address }) => address)

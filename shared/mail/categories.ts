@@ -20,6 +20,10 @@ export type CategoryScope =
 export const isUnifiedCategoryKey = (value: unknown): value is UnifiedCategory =>
   UNIFIED_CATEGORY_KEYS.some(key => key === value)
 
+/** The tabs that a list of mail can be asked for. */
+export const isActiveCategory = (value: unknown): value is UnifiedCategory | 'all' | 'other' =>
+  value === 'all' || value === 'other' || isUnifiedCategoryKey(value)
+
 /** The provider's own category behind a tab; null for the tab that shows everything. */
 export const rawCategoryForTab = (provider: Provider, tab: string | null | undefined): string | null => {
   if (!textOf(tab) || tab === 'all') return null

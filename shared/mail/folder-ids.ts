@@ -1,6 +1,6 @@
 // Folder ids that no provider gives out, and what the ids of a message's folders tell.
 
-import { listOf } from '#shared/outside-values.ts'
+import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 /** Followed by the id of the group: the folder of a group mailbox. */
@@ -11,6 +11,33 @@ export const GMAIL_SYNTHETIC_ARCHIVE_ID = '__vedovud_archive'
 
 /** Stands for the parent of the top-level folders where their order is stored. */
 export const SIDEBAR_ROOT_SCOPE = '__vedovud_root'
+
+const ACCOUNT_AGNOSTIC_PREFIXES = [GROUP_FOLDER_PREFIX, 'aggregate:', '__vedovud_'] as const
+
+/** Names that a folder of every account may have. */
+const WELL_KNOWN_LITERALS: ReadonlySet<string> = new Set([
+  'inbox',
+  'draft',
+  'drafts',
+  'sent',
+  'sentitems',
+  'trash',
+  'deleteditems',
+  'archive',
+  'spam',
+  'junkemail',
+  'starred',
+  'important',
+  'all',
+  'allmail',
+  'outbox',
+])
+
+/** Whether an id says nothing about the account to which its folder belongs. */
+export const isAccountAgnosticFolderId = (folderId: string | null | undefined): boolean => {
+  const id = textOf(folderId).toLowerCase()
+  return !id || WELL_KNOWN_LITERALS.has(id) || ACCOUNT_AGNOSTIC_PREFIXES.some(prefix => id.startsWith(prefix))
+}
 
 const isGmailPlace = (labelId: string): boolean =>
   ['INBOX', 'SENT', 'DRAFT', 'SPAM', 'TRASH'].includes(labelId)

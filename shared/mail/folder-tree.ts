@@ -15,6 +15,10 @@ const withDescendants = (folder: Folder): Folders => [
 export const flattenAccountFolders = (tree: AccountFolders | null | undefined): Folders =>
   [...listOf(tree?.primary), ...listOf(tree?.more)].flatMap(withDescendants)
 
+/** False until the first list of folders has arrived. */
+export const hasLoadedFolderTree = (account: WithFolders | null | undefined): boolean =>
+  flattenAccountFolders(account?.folders).length > 0
+
 /** The account's inbox, trash and so on. Such a folder stands at the top level; a nested one is the user's own. */
 export const findFolderByKey = (account: WithFolders | null | undefined, key: FolderKey): Folder | null =>
   [...listOf(account?.folders?.primary), ...listOf(account?.folders?.more)].find(FOLDER_MATCHERS[key]) ?? null

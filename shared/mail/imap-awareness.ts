@@ -1,5 +1,6 @@
 // The nudge that tells users of an IMAP provider that their mailbox could be connected.
 
+import { emailDomain } from './addresses.ts'
 import { IMAP_PROFILES, type ImapProfile } from './imap-profiles.ts'
 
 export const IMAP_AWARENESS_MAX_SHOWS = 3
@@ -18,6 +19,24 @@ const PROFILES_WITHOUT_NUDGE: readonly string[] = ['custom', 'yahoo', 'aol']
 /** Profiles that a sign-in address can lead to. */
 export const isImapAwarenessProfile = (value: unknown): value is ImapProfile =>
   IMAP_PROFILES.some(profile => profile === value) && !PROFILES_WITHOUT_NUDGE.includes(value as string)
+
+const PROFILES_BY_DOMAIN: ReadonlyMap<string, ImapProfile> = new Map([
+  ['icloud.com', 'icloud'],
+  ['me.com', 'icloud'],
+  ['mac.com', 'icloud'],
+  ['naver.com', 'naver'],
+  ['daum.net', 'daum'],
+  ['hanmail.net', 'hanmail'],
+  ['kakao.com', 'kakao'],
+  ['yahoo.co.jp', 'yahoo_jp'],
+  ['yahoo.com', 'yahoo_app_password'],
+  ['ymail.com', 'yahoo_app_password'],
+  ['rocketmail.com', 'yahoo_app_password'],
+])
+
+/** The mailbox that somebody who signs in with this address probably has. */
+export const imapAwarenessProfileOf = (address: string | null | undefined): ImapProfile | null =>
+  PROFILES_BY_DOMAIN.get(emailDomain(address)) ?? null
 
 /** A dismissal alone does not end the nudge; the interval and the count do. */
 export const isImapAwarenessToastDue = (entry: ImapAwarenessEntry | undefined, nowMs: number): boolean => {

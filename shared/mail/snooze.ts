@@ -41,6 +41,13 @@ export const isSnoozeEnabled = async (): Promise<boolean> => (await resolveGate(
 /** Without an answer what is snoozed stays hidden and protected. */
 export const isSnoozeEnabledSync = (): boolean => gate.answer !== false
 
+type SnoozeTimes = Readonly<{ resurfacedAt?: string | null; snoozedUntil?: string | null }>
+
+/** The conversation came back because new mail arrived in it. Its end was then moved to that moment. */
+export const isEarlyWake = (record: SnoozeTimes | null | undefined): boolean =>
+  Boolean(record?.resurfacedAt && record.snoozedUntil) &&
+  Date.parse(`${record?.resurfacedAt}`) === Date.parse(`${record?.snoozedUntil}`)
+
 type SnoozeState = 'snoozed' | 'resurfaced'
 
 type SnoozeStorage = Readonly<{

@@ -1,4 +1,5 @@
 import {
+  accountDisplayEmail,
   accountEmailFromAccountId,
   canonicalPlatform,
   isImapAccountId,
@@ -7,6 +8,7 @@ import {
 import {
   categoryScopeForAccount,
   categoryScopeForProvider,
+  isActiveCategory,
   isUnifiedCategoryKey,
   nativeFallbacksForUnifiedTab,
   rawCategoryForTab,
@@ -45,6 +47,13 @@ export const accountCases: Cases = {
   'platforms under all their names': [
     ['Google', ' gmail', 'microsoft', 'OUTLOOK', 'imap', 'constructor', undefined].map(canonicalPlatform),
     ['gmail', 'gmail', 'outlook', 'outlook', 'imap', null, null],
+  ],
+
+  'the address under which people know an account': [
+    [{ email: 'a@x', displayEmail: ' shown@x ' }, { email: ' a@x ', displayEmail: '  ' }, null].map(
+      accountDisplayEmail,
+    ),
+    ['shown@x', 'a@x', ''],
   ],
 
   'the name of an alias, of the account, of the provider': [
@@ -102,6 +111,10 @@ export const accountCases: Cases = {
   'unified categories': [
     ['primary', 'forum', 'all', undefined].map(isUnifiedCategoryKey),
     [true, false, false, false],
+  ],
+  'tabs that can be asked for': [
+    ['all', 'other', 'social', 'focused', ''].map(isActiveCategory),
+    [true, true, true, false, false],
   ],
   'what a tab is called by the provider': [
     [

@@ -4,8 +4,11 @@ import {
   bareAddressOf,
   emailDomain,
   isConsumerMsaAddress,
+  isFromSelf,
+  normalizeOwnAddress,
   sameEmail,
 } from '#shared/mail/addresses.ts'
+import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
 import {
   displayNameOf,
   formatRecipient,
@@ -47,6 +50,24 @@ export const addressCases: Cases = {
   'the shown address decides what kind of mailbox it is': [
     isConsumerMsaAddress({ email: 'a@outlook.com', displayEmail: 'ann@firm.example' }),
     false,
+  ],
+  'one Gmail mailbox has many spellings, any other has one': [
+    ['Ann <A.Lee+shop@GoogleMail.com>', '+all@gmail.com', 'a.lee+shop@x.example', 'nobody'].map(
+      normalizeOwnAddress,
+    ),
+    ['alee@gmail.com', '+all@gmail.com', 'a.lee+shop@x.example', ''],
+  ],
+  'mail from the user': [
+    [
+      isFromSelf('Ann <ANN@x.example>', new Set(['ann@x.example'])),
+      isFromSelf('Ann <ann@x.example>', new Set()),
+      isFromSelf('"ann@x.example" <bo@x.example>', new Set(['ann@x.example'])),
+    ],
+    [true, false, false],
+  ],
+  'the mailbox behind a sign-in address': [
+    ['ann@ICLOUD.com', 'ann@yahoo.co.jp', 'ann@gmail.com', null].map(imapAwarenessProfileOf),
+    ['icloud', 'yahoo_jp', null, null],
   ],
   'brackets win within a header': [
     [

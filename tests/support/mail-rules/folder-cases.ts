@@ -1,6 +1,7 @@
 import {
   GMAIL_SYNTHETIC_ARCHIVE_ID,
   GROUP_FOLDER_PREFIX,
+  isAccountAgnosticFolderId,
   isGmailArchivedFolderSet,
   isGroupEmail,
   isGroupFolderId,
@@ -10,6 +11,7 @@ import {
   findFolderById,
   findFolderByKey,
   flattenAccountFolders,
+  hasLoadedFolderTree,
   insertFolderIntoTree,
 } from '#shared/mail/folder-tree.ts'
 import {
@@ -113,6 +115,24 @@ export const folderCases: Cases = {
       isGroupEmail({ folderId: 'INBOX', folders: ['INBOX'], groupId: null }),
     ],
     [true, true, true, false],
+  ],
+  'ids that name no account': [
+    [
+      'INBOX',
+      'SentItems',
+      'aggregate:inbox',
+      'group-7',
+      '__vedovud_snoozed',
+      '',
+      null,
+      'AAMkAGI2',
+      'Sent/2026',
+    ].map(isAccountAgnosticFolderId),
+    [true, true, true, true, true, true, true, false, false],
+  ],
+  'an account whose folders have not arrived': [
+    [account, { folders: { primary: [], more: [] } }, {}, null].map(hasLoadedFolderTree),
+    [true, false, false, false],
   ],
   'archived Gmail': [
     [['Label_7', 'IMPORTANT'], [], new Set(['Label_7', 'INBOX']), ['SENT'], ['TRASH'], null].map(

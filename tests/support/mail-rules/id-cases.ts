@@ -20,6 +20,7 @@ import {
   messageIdDomain,
   normalizeMessageId,
 } from '#shared/mail/message-ids.ts'
+import { isEarlyWake } from '#shared/mail/snooze.ts'
 import { bucketCount, folderTypeOf, shortHash, telemetryCode } from '#shared/telemetry/values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { Cases } from './cases.ts'
@@ -176,6 +177,17 @@ export const idCases: Cases = {
       null,
     ].map(isLocalImapDraft),
     [true, false, false, false],
+  ],
+
+  'a conversation that new mail woke early': [
+    [
+      { resurfacedAt: '2026-01-01T08:00:00Z', snoozedUntil: '2026-01-01T09:00:00.000+01:00' },
+      { resurfacedAt: '2026-01-01T08:00:00Z', snoozedUntil: '2026-01-01T08:00:01Z' },
+      { resurfacedAt: 'soon', snoozedUntil: 'soon' },
+      { resurfacedAt: '2026-01-01T08:00:00Z' },
+      null,
+    ].map(isEarlyWake),
+    [true, false, false, false, false],
   ],
 
   'an id in usage events': [

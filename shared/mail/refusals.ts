@@ -1,0 +1,21 @@
+// Changes that are refused before anything is queued. The code is the whole message of the error, so that it survives
+// the way to the windows, which know their own words for it.
+
+/** Posts of a group mailbox can be read and answered, nothing else. */
+export const GROUP_OP_UNSUPPORTED_CODE = 'GROUP_OP_UNSUPPORTED'
+
+/** Mail that snooze has hidden can be neither moved nor removed. */
+export const SNOOZE_IMMOVABLE_CODE = 'SNOOZED_MAIL_IMMOVABLE'
+
+export const SNOOZE_DISABLED_CODE = 'SNOOZE_DISABLED'
+
+const CODES = [GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE, SNOOZE_DISABLED_CODE] as const
+
+/** Null for every other failure. */
+export const refusalCodeOf = (error: unknown): (typeof CODES)[number] | null => {
+  const message = typeof error === 'object' && error && 'message' in error ? error.message : error
+  return CODES.find(code => code === message) ?? null
+}
+
+export const isGroupOpUnsupportedError = (error: unknown): boolean =>
+  refusalCodeOf(error) === GROUP_OP_UNSUPPORTED_CODE
