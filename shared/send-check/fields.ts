@@ -1,0 +1,111 @@
+// What the send check accepts, field by field. A value that breaks one rule is refused as a whole, with the one error
+// text of its family.
+
+export type SendCheckRuleQuestion = Readonly<{
+  instructions: string
+  criteria: Readonly<{ true: string; false: string }>
+}>
+
+export type SendCheckPreviewMessage = Readonly<{
+  from: string
+  to: readonly string[]
+  cc: readonly string[]
+  subject: string
+  body: string
+}>
+
+type UnknownRecord = Readonly<Record<string, unknown>>
+
+const isRecord = (value: unknown): value is UnknownRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Lengths count UTF-16 units, as the server does. */
+const isTextUpTo = (value: unknown, limit: number): value is string =>
+  typeof value === 'string' && value.length <= limit
+
+/** Makes the checks of one family: each gives back what it accepts. */
+const checksOf = (errorText: string) => {
+  const check = <Value>(value: unknown, accepts: (value: unknown) => value is Value): Value => {
+    if (accepts(value)) return value
+    throw new Error(errorText)
+  }
+  return { check, object: (value: unknown) => check(value, isRecord) }
+}
+
+const rules = checksOf('invalid_send_check_rules')
+
+export const ruleFields = {
+  object: rules.object,
+  text: (value: unknown, limit: number) =>
+    rules.check(value, (text): text is string => isTextUpTo(text, limit) && text.trim() !== ''),
+  enabled: (value: unknown) => rules.check(value, flag => typeof flag === 'boolean'),
+}
+
+export const parseSendCheckRuleQuestion = (value: unknown): SendCheckRuleQuestion => {
+  const question = ruleFields.object(value)
+  const criteria = ruleFields.object(question.criteria)
+  return {
+    instructions: ruleFields.text(question.instructions, 6000),
+    criteria: { true: ruleFields.text(criteria.true, 3000), false: ruleFields.text(criteria.false, 3000) },
+  }
+}
+
+const preview = checksOf('invalid_send_check_preview')
+
+const previewText = (value: unknown, limit = Number.POSITIVE_INFINITY) =>
+  preview.check(value, text => isTextUpTo(text, limit))
+
+const previewStrings = (value: unknown, count = 200) =>
+  preview.check(
+    value,
+    (list): list is readonly string[] =>
+      Array.isArray(list) && list.length <= count && list.every(text => isTextUpTo(text, 1024)),
+  )
+
+export const previewFields = {
+  object: preview.object,
+  text: previewText,
+  strings: previewStrings,
+  count: (value: unknown) =>
+    preview.check(value, (count): count is number => Number.isFinite(count) && Number(count) >= 0),
+  message: (value: unknown): SendCheckPreviewMessage => {
+    const message = preview.object(value)
+    return {
+      from: previewText(message.from, 1024),
+      to: previewStrings(message.to),
+      cc: previewStrings(message.cc),
+      subject: previewText(message.subject),
+      body: previewText(message.body),
+    }
+  },
+}
+
+export const parseSendCheckRulePreviewRequest = <Draft>(
+  value: unknown,
+  parseDraft: (draft: unknown) => Draft,
+): Readonly<{ question: SendCheckRuleQuestion; draft: Draft }> => {
+  const request = previewFields.object(value)
+  return { question: parseSendCheckRuleQuestion(request.question), draft: parseDraft(request.draft) }
+}
+
+const simulation = checksOf('invalid_simulation')
+
+export const simulationFields = {
+  object: simulation.object,
+  text: (value: unknown, limit = 2000) => simulation.check(value, text => isTextUpTo(text, limit)),
+  simulationId: (value: unknown, length: number) =>
+    simulation.check(
+      value,
+      (id): id is string => isTextUpTo(id, length) && id.length === length && /^[0-9a-f]*$/.test(id),
+    ),
+  array: (value: unknown, limit: number) =>
+    simulation.check(
+      value,
+      (list): list is readonly unknown[] => Array.isArray(list) && list.length <= limit,
+    ),
+  pageSize: (value: unknown) =>
+    simulation.check(
+      value,
+      (size): size is number => Number.isInteger(size) && Number(size) >= 1 && Number(size) <= 100,
+    ),
+}
