@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { localeDir, normalizeLocale, resolveDisplayLocale } from './registry.ts'
+
+test('a setting of the user or of the system finds the nearest locale', () => {
+  const cases = {
+    'de-DE': ['de-DE', true, true],
+    en: ['en-US', true, true],
+    'EN-us': ['en-US', false, true],
+    'pt-PT': ['pt-BR', false, true],
+    'zh-HK': ['zh-CN', false, true],
+    de: ['de-DE', false, true],
+    'sv-SE': ['en-US', false, false],
+    '': ['en-US', false, false],
+  }
+  for (const [raw, expected] of Object.entries(cases))
+    expect(Object.values(resolveDisplayLocale(raw)), raw).toEqual(expected)
+  expect(resolveDisplayLocale(null).display).toBe('en-US')
+})
+
+test('only exact codes are locales, and two of them run from right to left', () => {
+  expect(['pl-PL', 'pl', 'pl-pl', undefined].map(normalizeLocale)).toEqual(['pl-PL', null, null, null])
+  expect(['he-IL', 'ar-EG', 'en-US', 'ar'].map(localeDir)).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
+})
