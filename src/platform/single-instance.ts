@@ -1,0 +1,128 @@
+// One running application for each user data folder. The first start holds a lock that the system takes back when the
+// process ends, however it ends; every later start hands over its arguments and is done.
+
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdirSync, openSync, rmSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { text } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
+
+export type InstanceOptions = Readonly<{
+  userDataFolder: string
+  arguments: readonly string[]
+  /** Receives what each later start was given. */
+  onLaterStart: (words: readonly string[]) => void
+}>
+
+export type RunningInstance = Readonly<{
+  /** From now on a new start waits for the end of this process and then runs itself. For the begin of the quit. */
+  refuseStarts(): void
+}>
+
+const LOCKED = 5
+const RETRY_MS = 50
+/** Longer than a quit takes. */
+const TIMEOUT_MS = 30_000
+const MAXIMUM_LENGTH = 4 * 1024 * 1024
+const TAKEN = 'taken'
+
+/** Answers nothing when the application was running already and has taken the arguments. */
+export const claimInstance = async (options: InstanceOptions): Promise<RunningInstance | undefined> => {
+  mkdirSync(options.userDataFolder, { recursive: true, mode: 0o700 })
+  const address = channelAddress(options.userDataFolder)
+  const deadline = performance.now() + TIMEOUT_MS
+  while (performance.now() < deadline) {
+    const lock = takeLock(join(options.userDataFolder, 'instance.lock'))
+    if (lock) return listen(address, lock, options.onLaterStart)
+    if (await handOver(address, options.arguments)) return undefined
+    // The other process is just starting or just ending.
+    await pause(RETRY_MS)
+  }
+  throw new Error('The application is running already, but gives no answer')
+}
+
+/** An empty database serves as the lock, because the runtime offers no other that every system frees by itself. */
+const takeLock = (file: string): DatabaseSync | undefined => {
+  const lock = new DatabaseSync(file, { timeout: 0 })
+  try {
+    lock.exec('BEGIN EXCLUSIVE')
+    return lock
+  } catch (error) {
+    lock.close()
+    if (error instanceof Error && 'errcode' in error && error.errcode === LOCKED) return undefined
+    throw error
+  }
+}
+
+/** An unreachable lock would be collected, and so given back. */
+const heldLocks: DatabaseSync[] = []
+
+const listen = async (
+  address: string,
+  lock: DatabaseSync,
+  onLaterStart: InstanceOptions['onLaterStart'],
+): Promise<RunningInstance> => {
+  heldLocks.push(lock)
+  const server = createServer({ allowHalfOpen: true }, socket => {
+    // An iteration over the socket would end it before the answer.
+    let message = ''
+    socket.setEncoding('utf8').on('data', chunk => {
+      message += chunk
+      if (message.length > MAXIMUM_LENGTH) socket.destroy()
+    })
+    socket.on('end', () => {
+      const words = parseWords(message)
+      if (!words) return void socket.destroy()
+      socket.end(TAKEN)
+      onLaterStart(words)
+    })
+    socket.on('error', () => socket.destroy())
+  })
+  const listening = once(server, 'listening')
+  if (process.platform === 'win32') server.listen(address)
+  else listenForOwnUser(server, address)
+  await listening
+  server.unref()
+  return { refuseStarts: () => void server.close() }
+}
+
+const listenForOwnUser = (server: Server, address: string): void => {
+  // Left behind by an application that was killed.
+  rmSync(address, { force: true })
+  const usualMask = process.umask(0o177)
+  server.listen(address)
+  process.umask(usualMask)
+}
+
+const parseWords = (message: string): readonly string[] | undefined => {
+  try {
+    const words: unknown = JSON.parse(message)
+    return Array.isArray(words) && words.every(word => typeof word === 'string') ? words : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const handOver = async (address: string, words: readonly string[]): Promise<boolean> => {
+  const socket = connect({ path: address, allowHalfOpen: true })
+  try {
+    socket.end(JSON.stringify(words))
+    return (await text(socket)) === TAKEN
+  } catch {
+    return false
+  }
+}
+
+const channelAddress = (folder: string): string => {
+  if (process.platform === 'win32') {
+    const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
+    return `\\\\.\\pipe\\vedovud-${name}`
+  }
+  const path = join(folder, 'instance.sock')
+  // The system takes about a hundred bytes; this way round, Linux takes any folder.
+  const isTooLong = process.platform === 'linux' && Buffer.byteLength(path) > 100
+  return isTooLong ? `/proc/self/fd/${openSync(folder, 'r')}/instance.sock` : path
+}
