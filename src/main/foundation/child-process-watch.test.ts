@@ -1,0 +1,36 @@
+import { EventEmitter } from 'node:events'
+import { expect, test } from 'vitest'
+import type { ChildProcessEnd } from '#platform/child-processes.ts'
+import type { Log } from '#shared/types/log.ts'
+import { installChildProcessWatch } from './child-process-watch.ts'
+
+test('a process that fails is a warning, one that is done is not', () => {
+  const lines: string[] = []
+  const writer = (level: string) => (line: string) => void lines.push(`${level} ${line}`)
+  const log: Log = {
+    debug: writer('debug'),
+    info: writer('info'),
+    warn: writer('warn'),
+    error: writer('error'),
+  }
+  const events = new EventEmitter()
+  const stop = installChildProcessWatch(
+    {
+      on: (name, listener) => {
+        events.on(name, listener)
+        return () => void events.off(name, listener)
+      },
+    },
+    log,
+  )
+  const end = (details: Partial<ChildProcessEnd>) =>
+    events.emit('childProcessEnded', { type: 'utility', reason: 'clean-exit', exitCode: 0, ...details })
+  end({ name: 'Network', serviceName: 'network.Service' })
+  end({ type: 'renderer', reason: 'killed', exitCode: 9 })
+  stop()
+  end({})
+  expect(lines).toEqual([
+    'info [ChildProcess] child_process_gone type:utility name:Network service_name:network.Service reason:clean-exit exit_code:0',
+    'warn [ChildProcess] child_process_gone type:renderer name:- service_name:- reason:killed exit_code:9',
+  ])
+})

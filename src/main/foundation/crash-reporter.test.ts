@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { startPlatform } from '#tests/support/platform-server.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+
+const run = async (folder: string, address: string, program: string) => {
+  const start = `
+    const { applyUserDataOverride } = await import('#main/foundation/start-overrides.ts')
+    applyUserDataOverride()
+    const { initCrashReporter, reportCrash } = await import('#main/foundation/crash-reporter.ts')
+    initCrashReporter()`
+  const variables = {
+    VEDOVUD_USER_DATA_DIR: folder,
+    VEDOVUD_CRASH_ADDRESS: address,
+    VEDOVUD_CRASH_TRACE_RATE: '0',
+  }
+  const child = spawn(process.execPath, ['--input-type=module', '-e', `${start}\n${program}`], {
+    env: { ...process.env, ...variables },
+  })
+  const [printed, [exitCode]] = await Promise.all([text(child.stdout), once(child, 'close')])
+  return { exitCode, printed }
+}
+
+test('a crash is told at the next start that reaches the makers, without names and secrets', async () => {
+  const { origins, requests, faults } = await startPlatform()
+  const folder = temporaryFolder()
+  const address = `${origins.default}/reports`
+  const unsent = join(folder, 'crash-report.json')
+  faults.plan('POST /reports', { answer: { status: 503 } })
+  faults.plan('POST /reports', { answer: { status: 200 } }, 2)
+
+  const crash = `const error = new Error('no answer for token=abc123 of anna@viriroro.example')
+    error.stack = error.stack.replace('[eval', ${JSON.stringify(homedir())} + '/[eval')
+    setTimeout(() => { throw error })`
+  expect((await run(folder, address, crash)).exitCode).toBe(1)
+  await run(folder, address, '')
+  expect(existsSync(unsent)).toBe(true)
+  await run(folder, address, '')
+  expect(existsSync(unsent)).toBe(false)
+
+  const sent = requests.to('POST /reports')
+  expect(sent).toHaveLength(2)
+  expect(sent[1]?.json()).toMatchObject({
+    release: expect.stringMatching(/^Vedovud@\d/),
+    environment: 'production',
+    tags: { arch: process.arch },
+    kind: 'crash',
+    name: 'Error',
+    message: 'no answer for token=… of …',
+    frames: expect.arrayContaining([expect.stringContaining('~/[eval')]),
+  })
+
+  const ofPage = (kind: string) => JSON.stringify({ kind, process: 'page', name: 'TypeError', message: 'x' })
+  await run(folder, address, `await reportCrash(${ofPage('trace')}); await reportCrash(${ofPage('error')})`)
+  expect(
+    requests
+      .to('POST /reports')
+      .slice(2)
+      .map(request => request.json()),
+  ).toMatchObject([{ kind: 'error' }])
+})
+
+test('without a usable address the application starts all the same', async () => {
+  const folder = temporaryFolder()
+  const started = `await reportCrash({ kind: 'error' }); console.log('started')`
+  expect((await run(folder, '', started)).printed).toMatch(/Disabled.*\n.*started/)
+  expect((await run(folder, 'no address', started)).printed).toContain('started')
+})

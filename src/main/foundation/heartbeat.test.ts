@@ -1,0 +1,32 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { Log } from '#shared/types/log.ts'
+import { startHeartbeat, stopHeartbeat } from './heartbeat.ts'
+
+afterEach(() => {
+  stopHeartbeat()
+  vi.useRealTimers()
+})
+
+test('beats at once and in its interval, also after a reading that failed', () => {
+  vi.useFakeTimers()
+  const lines: string[] = []
+  const write = (line: string) => void lines.push(line)
+  const log: Log = { debug: write, info: write, warn: write, error: write }
+  let readings = 0
+  const snapshot = () => {
+    readings += 1
+    if (readings === 2) throw new Error('no figures')
+    return { state: 'two  words', db_size_mb: 12 }
+  }
+  startHeartbeat({ intervalMs: 60_000, snapshot: () => ({ replaced: 1 }), log })
+  startHeartbeat({ intervalMs: 60_000, snapshot, log })
+  vi.advanceTimersByTime(120_000)
+  stopHeartbeat()
+  vi.advanceTimersByTime(120_000)
+  expect(lines).toEqual([
+    '[Heartbeat] tick uptime_s:0 replaced:1',
+    '[Heartbeat] tick uptime_s:0 state:two_words db_size_mb:12',
+    '[Heartbeat] snapshot_failed reason:no figures',
+    '[Heartbeat] tick uptime_s:120 state:two_words db_size_mb:12',
+  ])
+})
