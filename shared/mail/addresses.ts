@@ -11,7 +11,7 @@ export type AngleAddress = Readonly<{
 }>
 
 const hasAddressForm = (text: string): boolean =>
-  text.indexOf('@') > 0 && !text.endsWith('@') && !/\s/.test(text)
+  text.indexOf('@') > 0 && !text.endsWith('@') && !/[\s<>]/.test(text)
 
 /** The addresses in angle brackets, in order. */
 export const angleAddressesIn = (header: string | null | undefined): readonly AngleAddress[] => {

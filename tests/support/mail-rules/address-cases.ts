@@ -24,7 +24,7 @@ export const addressCases: Cases = {
   'a bare address': [bareAddressOf(' Ann@Example.ORG '), 'ann@example.org'],
   'the address behind a name': [bareAddressOf('"Lee, Ann" < Ann@Example.org >'), 'ann@example.org'],
   'no address': [
-    ['Ann', 'undisclosed recipients:;', '@', 'a@', 'ann @ work'].map(bareAddressOf).join(''),
+    ['Ann', 'undisclosed recipients:;', '@', 'a@', 'ann @ work', 'a@b<c'].map(bareAddressOf).join(''),
     '',
   ],
   'an address inside a quoted name is nobody': [
