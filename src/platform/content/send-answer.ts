@@ -31,7 +31,7 @@ export const sendAnswer = async (
   if (answer.body instanceof Uint8Array) {
     return void response.end(part ? answer.body.subarray(part.start, part.end) : answer.body)
   }
-  for await (const chunk of cut(readChunks(answer.body), part)) await write(response, chunk)
+  for await (const chunk of cut(readChunks(answer.body), part)) await writeChunk(response, chunk)
   response.end()
 }
 
@@ -84,7 +84,7 @@ const openReader = (body: ReadableStream<Uint8Array>) => {
 }
 
 /** Settles when the chunk has left the process. */
-const write = (response: ServerResponse, chunk: Uint8Array): Promise<void> =>
+export const writeChunk = (response: ServerResponse, chunk: Uint8Array): Promise<void> =>
   new Promise((resolve, reject) => {
     response.write(chunk, error => (error ? reject(error) : resolve()))
   })

@@ -1,0 +1,57 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { INTERFACE_ORIGIN } from '../content/answer-page-request.ts'
+import { writeChunk } from '../content/send-answer.ts'
+
+/** What is too long for the debugging connection waits here, by number, until the other side has it. */
+export type LongMessages = Readonly<{
+  store(bytes: Uint8Array): number
+  take(place: number): Uint8Array
+  answer(request: IncomingMessage, response: ServerResponse, place: number): Promise<void>
+}>
+
+const CHUNK_BYTES = 256 * 1024
+
+export const createLongMessages = (): LongMessages => {
+  const toPage = new Map<number, Uint8Array>()
+  const fromPage = new Map<number, Uint8Array>()
+  let lastStored = 0
+
+  return {
+    store(bytes) {
+      toPage.set(++lastStored, bytes)
+      return lastStored
+    },
+    take(place) {
+      const bytes = fromPage.get(place)
+      fromPage.delete(place)
+      if (!bytes) throw new Error('A long message of the page is missing')
+      return bytes
+    },
+    async answer(request, response, place) {
+      response.setHeader('Access-Control-Allow-Origin', INTERFACE_ORIGIN)
+      if (request.method === 'POST') {
+        fromPage.set(place, await readBody(request))
+        return void response.writeHead(204).end()
+      }
+      const bytes = toPage.get(place)
+      toPage.delete(place)
+      if (!bytes) return void response.writeHead(404).end()
+      response.writeHead(200, { 'Content-Length': bytes.length })
+      // In one piece it would hold up the main process for as long as the page takes to read it.
+      for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
+        await writeChunk(response, bytes.subarray(start, start + CHUNK_BYTES))
+      }
+      response.end()
+    },
+  }
+}
+
+const readBody = async (request: IncomingMessage): Promise<Uint8Array> => {
+  const body = new Uint8Array(Number(request.headers['content-length']))
+  let length = 0
+  for await (const chunk of request as AsyncIterable<Uint8Array>) {
+    body.set(chunk, length)
+    length += chunk.length
+  }
+  return body
+}

@@ -1,0 +1,134 @@
+// What runs in the page. Both functions travel as source text, so they use nothing from outside but their arguments.
+
+import type { PageHost } from '#shared/bridge/page-host.ts'
+import type { createOutbox } from './outbox.ts'
+import type { ValueCodec } from './value-codec.ts'
+import type { Message, Packet, Wire } from './wire.ts'
+
+type PageGlobal = EventTarget & {
+  top: unknown
+  document: { createElement(name: string): EventTarget }
+  FocusEvent: new (type: string, options: { relatedTarget: EventTarget }) => Event
+  performance: {
+    getEntriesByType(type: 'navigation'): { serverTiming: readonly { name: string; description: string }[] }[]
+  }
+  reportError(error: unknown): void
+}
+
+/**
+ * Runs in a world of its own, the only one that has the binding `toMain`. It meets the page's world at an element
+ * that stands in no document, so that nobody else can listen or speak there, the page's frames included.
+ */
+export const relayMessages = (): void => {
+  const world = globalThis as unknown as PageGlobal & {
+    toMain(text: string): void
+    toPage(text: string): void
+  }
+  if (world.top !== world) return
+  const connect = (event: Event) => {
+    const line = (event as Event & { relatedTarget: EventTarget }).relatedTarget
+    line.addEventListener('out', message => world.toMain((message as CustomEvent<string>).detail))
+    world.toPage = text => line.dispatchEvent(new CustomEvent('in', { detail: text }))
+  }
+  world.addEventListener('page-line', connect, { once: true })
+}
+
+/** Runs in the page's own world before the page's first script. */
+export const connectPage = (
+  createValueCodec: () => ValueCodec,
+  createWire: (codec: ValueCodec) => Wire,
+  openOutbox: typeof createOutbox,
+  runPageScript: (host: PageHost) => void,
+): void => {
+  const page = globalThis as unknown as PageGlobal
+  // The headers of the document are all that a page can read at once and before it begins.
+  const [document] = page.performance.getEntriesByType('navigation')
+  const header = document?.serverTiming.find(({ name }) => name === 'start')?.description
+  if (page.top !== page || !header) return
+
+  const wire = createWire(createValueCodec())
+  const [load, first] = JSON.parse(new TextDecoder().decode(Uint8Array.fromBase64(header))) as [
+    string,
+    Packet,
+  ]
+  const start = wire.decode(first, () => new Uint8Array()) as Message & { kind: 'start' }
+
+  const line = page.document.createElement('i')
+  const toMain = (text: string) => line.dispatchEvent(new CustomEvent('out', { detail: text }))
+  const takePlace = openOutbox(load, toMain)
+  const calls = new Map<number, Readonly<PromiseWithResolvers<unknown>>>()
+  let lastCall = 0
+  let lastStored = 0
+
+  const upload = async (place: number, bytes: Uint8Array): Promise<void> => {
+    const body = new Blob([bytes as Uint8Array<ArrayBuffer>])
+    const { ok, status } = await fetch(`${start.address}/${place}`, { method: 'POST', body })
+    if (!ok) throw new Error(`The main process refused a long message: ${status}`)
+  }
+
+  const transmit = (message: Message, fail: (error: unknown) => void) => {
+    const uploads: Promise<void>[] = []
+    const text = wire.encode(message, bytes => {
+      uploads.push(upload(++lastStored, bytes))
+      return lastStored
+    })
+    const fill = takePlace()
+    if (uploads.length === 0) return fill(text)
+    Promise.all(uploads).then(
+      () => fill(text),
+      error => {
+        fill('')
+        fail(error)
+      },
+    )
+  }
+
+  const download = async (place: number): Promise<readonly [number, Uint8Array]> => {
+    const response = await fetch(`${start.address}/${place}`)
+    if (!response.ok) throw new Error(`The main process lost a long message: ${response.status}`)
+    return [place, new Uint8Array(await response.arrayBuffer())]
+  }
+
+  const earlyPushes: [channel: string, payload: unknown][] = []
+  let receivePush = (channel: string, payload: unknown): void => void earlyPushes.push([channel, payload])
+
+  const receive = async (packet: Packet): Promise<void> => {
+    const places = wire.placesIn(packet)
+    const stored = new Map(places.length > 0 ? await Promise.all(places.map(download)) : [])
+    const message = wire.decode(packet, place => stored.get(place) as Uint8Array)
+    if (message.kind === 'push') return receivePush(message.channel, message.payload)
+    if (message.kind !== 'answer' && message.kind !== 'failure') return
+    const call = calls.get(message.id)
+    calls.delete(message.id)
+    if (message.kind === 'answer') call?.resolve(message.value)
+    else call?.reject(new Error(message.reason))
+  }
+
+  // One after the other: a long message holds back those that follow it.
+  let received = Promise.resolve()
+  line.addEventListener('in', event => {
+    const [target, ...packets] = JSON.parse((event as CustomEvent<string>).detail) as [string, ...Packet[]]
+    if (target !== load) return
+    received = received.then(async () => {
+      for (const packet of packets) await receive(packet).catch(page.reportError)
+    })
+  })
+  page.dispatchEvent(new page.FocusEvent('page-line', { relatedTarget: line }))
+  toMain(JSON.stringify([load]))
+
+  runPageScript({
+    startValues: start.values,
+    async call(channel, args) {
+      const id = ++lastCall
+      const call = Promise.withResolvers<unknown>()
+      transmit({ kind: 'call', id, channel, args }, call.reject)
+      calls.set(id, call)
+      return call.promise
+    },
+    send: (channel, args) => transmit({ kind: 'send', channel, args }, page.reportError),
+    listen(receiver) {
+      receivePush = receiver
+      for (const [channel, payload] of earlyPushes.splice(0)) receiver(channel, payload)
+    },
+  })
+}
