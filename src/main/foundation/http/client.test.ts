@@ -8,7 +8,8 @@ import { startPlatform } from '#tests/support/platform-server.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { forceOffline } from '../offline-switch.ts'
 import { getUserConfig } from '../user-config/store.ts'
-import { type ClientOptions, VURaziClient } from './client.ts'
+import { VURaziClient } from './client.ts'
+import type { ClientOptions } from './client-options.ts'
 import {
   setVURaziNetObserver,
   setVURaziTrackingDelegate,

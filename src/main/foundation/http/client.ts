@@ -11,6 +11,15 @@ import { isOfflineForced } from '../offline-switch.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import type { Answer } from './answer.ts'
 import { attemptRequest, type Outcome, type Request } from './attempt.ts'
+import {
+  type CallOptions,
+  type ClientOptions,
+  type QueryParameters,
+  type StreamOptions,
+  type StreamResult,
+  type TokenProvider,
+  withDefaults,
+} from './client-options.ts'
 import type { VURaziError } from './errors.ts'
 import { HttpHeaders, type RequestIdentity, standardHeaders } from './headers.ts'
 import { encodePayload, type Payload } from './payload.ts'
@@ -20,61 +29,6 @@ import { parseRetryAfterMs, retryWaitMs } from './retry-delays.ts'
 import { type RequestSettings, sendRequest } from './transport.ts'
 import { isTransient, networkError, offlineError } from './transport-failures.ts'
 
-export type ClientOptions = Readonly<{
-  /** Added to every request, over all others but those of the call. */
-  headers?: Readonly<Record<string, string>>
-  /** Sends the sign-in session, and reports when the platform refuses it. */
-  withAuth?: boolean
-  /** How long the other side may be silent: before it answers, and between two pieces of the answer. */
-  timeout?: number
-  withStandardHeaders?: boolean
-  requestId?: string
-  clientId?: string
-  /** Seconds since the epoch. */
-  timestamp?: number
-  maxRetries?: number
-  retryDelay?: number
-  retryTimeouts?: boolean
-  /** Off, a successful answer is not read. */
-  withBody?: boolean
-  redirect?: 'follow' | 'manual' | 'error'
-  /** "binary" keeps a successful answer as bytes. */
-  responseType?: 'auto' | 'binary'
-}>
-
-export type TokenProvider = Readonly<{ getSessionId(): string | null }>
-export type CallOptions = Readonly<{ signal?: AbortSignal | undefined }>
-export type QueryParameters = Readonly<Record<string, unknown>>
-
-export type StreamOptions = CallOptions &
-  Readonly<{
-    method?: string
-    body?: Payload
-    contentType?: string
-    headers?: Readonly<Record<string, string>>
-  }>
-
-export type StreamResult = Readonly<{
-  status: number
-  statusText: string
-  ok: boolean
-  headers: Headers
-  /** Null for an empty body. */
-  body: ReadableStream<Uint8Array> | null
-}>
-
-const DEFAULTS = {
-  withAuth: false,
-  timeout: 15_000,
-  withStandardHeaders: true,
-  maxRetries: 0,
-  retryDelay: 500,
-  retryTimeouts: true,
-  withBody: true,
-  redirect: 'follow',
-  responseType: 'auto',
-} as const satisfies ClientOptions
-
 /** Sent twice, these change nothing more than sent once. */
 const REPEATABLE_METHODS: ReadonlySet<string> = new Set(['GET', 'PUT', 'DELETE'])
 
@@ -83,14 +37,14 @@ let lastLogId = 0
 /** One instance for one request, or for a few whose answers are read in turn. */
 export class VURaziClient {
   readonly logId = ++lastLogId
-  readonly #options: ClientOptions & Required<Pick<ClientOptions, keyof typeof DEFAULTS>>
+  readonly #options: ReturnType<typeof withDefaults>
   readonly #tokenProvider: TokenProvider | undefined
   readonly #log: Log
   #requestId = ''
   #answer: Answer | undefined
 
   constructor(options: ClientOptions = {}, tokenProvider?: TokenProvider, log: Log = getLogger('main')) {
-    this.#options = { ...DEFAULTS, ...options }
+    this.#options = withDefaults(options)
     this.#tokenProvider = tokenProvider
     this.#log = log
   }
@@ -99,7 +53,7 @@ export class VURaziClient {
     return isOnline()
   }
 
-  get(url: string, parameters?: QueryParameters, options?: CallOptions): Promise<void> {
+  async get(url: string, parameters?: QueryParameters, options?: CallOptions): Promise<void> {
     return this.#run('GET', withParameters(url, parameters), undefined, undefined, options)
   }
   post(url: string, payload?: Payload, contentType?: string, options?: CallOptions): Promise<void> {
@@ -111,7 +65,7 @@ export class VURaziClient {
   patch(url: string, payload?: Payload, contentType?: string, options?: CallOptions): Promise<void> {
     return this.#run('PATCH', url, payload, contentType, options)
   }
-  delete(url: string, parameters?: QueryParameters): Promise<void> {
+  async delete(url: string, parameters?: QueryParameters): Promise<void> {
     return this.#run('DELETE', withParameters(url, parameters))
   }
 
