@@ -1,0 +1,217 @@
+// An application that runs from its disk image, or from the copy that macOS makes of a quarantined one, cannot
+// update itself. The user is offered to move it; everywhere else the place counts as good.
+
+import { accessSync, constants } from 'node:fs'
+import { dirname } from 'node:path'
+import { appFacts } from '#platform/app-facts.ts'
+import {
+  type ApplicationsFolder,
+  applicationsFolder,
+  type MoveConflict,
+} from '#platform/applications-folder.ts'
+import type { ShowMessageBox } from '#platform/message-box.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { Log } from '#shared/types/log.ts'
+import { getLogger } from './logger.ts'
+import { trackEvent } from './tracking/facade.ts'
+import { t } from './translations.ts'
+import { getUserConfig } from './user-config/store.ts'
+
+const MOVE_PROMPT_COOLDOWN_MS = 7 * 24 * 60 * 60 * 1000
+
+export type LocationFamily = 'dmg' | 'translocation' | 'unknown'
+
+export type AppLocationState = Readonly<{
+  /** The application cannot replace itself where it is. */
+  readOnly: boolean
+  family: LocationFamily
+  resolved: boolean
+}>
+
+export type MoveResult = Readonly<
+  { moved: true } | { moved: false; reason: 'unsupported' | 'cancelled' | 'conflict_declined' | 'error' }
+>
+
+type LocationChoices = Readonly<{
+  getMoveToApplicationsPromptedAt(): number
+  setMoveToApplicationsPromptedAt(atMs: number): unknown
+  getMoveToApplicationsNeverAsk(): boolean
+  setMoveToApplicationsNeverAsk(value: boolean): unknown
+}>
+
+export type LocationSurroundings = Readonly<{
+  isPackaged: boolean
+  folder: ApplicationsFolder | undefined
+  isWritable: (folder: string) => boolean
+  variables: Readonly<Record<string, string | undefined>>
+  choices: () => LocationChoices
+  track: (name: string, properties: Readonly<Record<string, unknown>>) => void
+  log: Log
+}>
+
+export class AppLocation {
+  readonly #surroundings: LocationSurroundings
+  readonly #log: Log
+  #state: AppLocationState = { readOnly: false, family: 'unknown', resolved: false }
+  #detectionReported = false
+
+  constructor(surroundings: LocationSurroundings) {
+    this.#surroundings = surroundings
+    this.#log = surroundings.log
+  }
+
+  getAppLocationState(): AppLocationState {
+    return this.#state
+  }
+
+  /** Once at the start, before the updater asks. */
+  probeAppLocation(): AppLocationState {
+    const { isPackaged, folder, variables } = this.#surroundings
+    if (!isPackaged && variables.VEDOVUD_DEV_FORCE_READONLY_VOLUME === '1') {
+      const family = variables.VEDOVUD_DEV_READONLY_FAMILY === 'translocation' ? 'translocation' : 'dmg'
+      this.#log.warn(`[AppLocation] DEV override active read_only:true family:${family}`)
+      this.#resolve(true, family)
+    } else if (!isPackaged || !folder) {
+      this.#resolve(false, 'unknown')
+    } else {
+      const { readOnly, family } = this.#classify(folder)
+      this.#log.info(`[AppLocation] Probe done read_only:${readOnly} family:${family}`)
+      this.#resolve(readOnly, family)
+    }
+    return this.#state
+  }
+
+  /** An update has failed because the volume cannot be written. */
+  latchReadOnlyFromUpdaterError(): void {
+    if (this.#state.readOnly) return
+    this.#log.warn(`[AppLocation] Latched read-only from updater error family:${this.#state.family}`)
+    this.#resolve(true, this.#state.family)
+  }
+
+  shouldPromptMove(nowMs = Date.now()): boolean {
+    const choices = this.#surroundings.choices()
+    if (!this.#state.readOnly || choices.getMoveToApplicationsNeverAsk()) return false
+    const promptedAt = choices.getMoveToApplicationsPromptedAt()
+    return promptedAt === 0 || nowMs - promptedAt >= MOVE_PROMPT_COOLDOWN_MS
+  }
+
+  async offerMoveToApplications(showMessageBox: ShowMessageBox, window?: PlatformWindow): Promise<boolean> {
+    if (!this.shouldPromptMove()) return false
+    const choices = this.#surroundings.choices()
+    choices.setMoveToApplicationsPromptedAt(Date.now())
+    this.#report('prompted')
+    const answer = await showMessageBox(
+      {
+        kind: 'question',
+        title: text('title'),
+        detail: text('detail'),
+        buttons: [text('move'), text('later')],
+        checkBox: text('neverAsk'),
+      },
+      window,
+    )
+    if (answer.checked) choices.setMoveToApplicationsNeverAsk(true)
+    if (answer.button !== 0) {
+      this.#log.info(`[AppLocation] Move declined never_ask:${answer.checked} family:${this.#state.family}`)
+      this.#report('declined', { never_ask: answer.checked })
+      return false
+    }
+    return (await this.moveToApplications(showMessageBox)).moved
+  }
+
+  async moveToApplications(showMessageBox: ShowMessageBox): Promise<MoveResult> {
+    const { folder } = this.#surroundings
+    if (!folder) {
+      this.#log.info(`[AppLocation] Move unsupported on platform platform:${process.platform}`)
+      return this.#notMoved('unsupported')
+    }
+    let declined = false
+    const replaces = async (conflict: MoveConflict): Promise<boolean> => {
+      const { button } = await showMessageBox({
+        kind: 'warning',
+        title: text('conflictTitle'),
+        detail: text(conflict === 'existsAndRunning' ? 'conflictRunning' : 'conflictExists'),
+        buttons: [text('conflictContinue'), text('cancel')],
+      })
+      declined = button !== 0
+      this.#log.info(`[AppLocation] Move conflict type:${conflict} proceed:${!declined}`)
+      return !declined
+    }
+    try {
+      if (!(await folder.moveApplication(replaces))) {
+        const reason = declined ? 'conflict_declined' : 'cancelled'
+        this.#log.warn(`[AppLocation] Move not performed reason:${reason}`)
+        return this.#notMoved(reason)
+      }
+    } catch (error) {
+      const reason = (error instanceof Error ? error.message : String(error)).slice(0, 160) || 'unknown'
+      this.#log.error(`[AppLocation] Move threw reason:${reason}`)
+      const failed = this.#notMoved('error')
+      await showMessageBox({
+        kind: 'error',
+        title: text('failedTitle'),
+        detail: text('failedDetail'),
+        buttons: [text('ok')],
+      })
+      return failed
+    }
+    this.#log.info(`[AppLocation] Move succeeded family:${this.#state.family}`)
+    this.#report('succeeded')
+    return { moved: true }
+  }
+
+  #classify(folder: ApplicationsFolder): Pick<AppLocationState, 'readOnly' | 'family'> {
+    try {
+      const { bundlePath } = folder
+      if (folder.containsApplication()) return { readOnly: false, family: 'unknown' }
+      if (bundlePath.includes('/AppTranslocation/')) return { readOnly: true, family: 'translocation' }
+      if (bundlePath.startsWith('/Volumes/')) return { readOnly: true, family: 'dmg' }
+      return { readOnly: !this.#surroundings.isWritable(dirname(bundlePath)), family: 'unknown' }
+    } catch (error) {
+      this.#log.warn(`[AppLocation] Probe failed, treating location as updatable reason:${error}`)
+      return { readOnly: false, family: 'unknown' }
+    }
+  }
+
+  #resolve(readOnly: boolean, family: LocationFamily): void {
+    this.#state = { readOnly, family, resolved: true }
+    if (!readOnly || this.#detectionReported) return
+    this.#detectionReported = true
+    this.#report('detected')
+  }
+
+  #notMoved(reason: Extract<MoveResult, { moved: false }>['reason']): MoveResult {
+    this.#report('failed', { reason })
+    return { moved: false, reason }
+  }
+
+  #report(step: string, properties: Readonly<Record<string, unknown>> = {}): void {
+    const name = `app_location_${step}`
+    try {
+      this.#surroundings.track(name, { family: this.#state.family, ...properties })
+    } catch (error) {
+      this.#log.warn(`[AppLocation] Emit failed event:${name} reason:${error}`)
+    }
+  }
+}
+
+const text = (name: string): string => t(`main.moveToApplications.${name}`)
+
+const isWritable = (folder: string): boolean => {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export const appLocation = new AppLocation({
+  isPackaged: appFacts.isPackaged,
+  folder: applicationsFolder(),
+  isWritable,
+  variables: process.env,
+  choices: getUserConfig,
+  track: trackEvent,
+  log: getLogger('main'),
+})

@@ -1,0 +1,111 @@
+// Before the application ends, every open draft must have reached the database: first the windows save what is being
+// typed, then the writes that the main process already holds are waited for. Both within one budget.
+
+import { randomUUID } from 'node:crypto'
+import type { Log } from '#shared/types/log.ts'
+
+export const QUIT_DRAFT_FLUSH_BUDGET_MS = 3_000
+/** The main process gets at least this long, however much the windows have used up. */
+const MIN_DRAIN_MS = 500
+
+export const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
+
+export type FlushCollaborators = Readonly<{
+  getTargets: () => readonly Readonly<{ id: number; send: (channel: string, payload: unknown) => void }>[]
+  drainMain: (timeoutMs: number) => Promise<Readonly<{ pending: number; timedOut: boolean }>>
+  log: Pick<Log, 'info' | 'warn'>
+  now?: () => number
+}>
+
+export type FlushResult = Readonly<{
+  windows: number
+  acked: number
+  rendererTimedOut: boolean
+  mainPending: number
+  mainTimedOut: boolean
+}>
+
+type Question = Readonly<{ waitingFor: Set<number>; complete: () => void }>
+
+class QuitDraftFlushCoordinator {
+  readonly #questions = new Map<string, Question>()
+  #running: Promise<FlushResult> | undefined
+
+  /** Never fails. A second call while one runs gets the same result; the windows are asked once. */
+  flush(
+    collaborators: FlushCollaborators,
+    reason: string,
+    budgetMs = QUIT_DRAFT_FLUSH_BUDGET_MS,
+  ): Promise<FlushResult> {
+    this.#running ??= this.#run(collaborators, reason, budgetMs).finally(() => {
+      this.#running = undefined
+    })
+    return this.#running
+  }
+
+  /** A window has saved its drafts. Late and unknown answers change nothing. */
+  ack(windowId: number, requestId: unknown): void {
+    const question = typeof requestId === 'string' ? this.#questions.get(requestId) : undefined
+    if (question?.waitingFor.delete(windowId) && question.waitingFor.size === 0) question.complete()
+  }
+
+  async #run(collaborators: FlushCollaborators, reason: string, budgetMs: number): Promise<FlushResult> {
+    const { log, now = Date.now } = collaborators
+    const startedAt = now()
+    const windows = await this.#askWindows(collaborators, budgetMs)
+    const main = await drain(collaborators, Math.max(MIN_DRAIN_MS, budgetMs - (now() - startedAt)))
+    const result = { ...windows, mainPending: main.pending, mainTimedOut: main.timedOut }
+    log[result.rendererTimedOut || result.mainTimedOut ? 'warn' : 'info'](
+      `[QuitDraftFlush] Draft flush done reason:${reason} windows:${result.windows} acked:${result.acked} ` +
+        `renderer_timed_out:${result.rendererTimedOut} main_pending:${result.mainPending} ` +
+        `main_timed_out:${result.mainTimedOut} duration_ms:${now() - startedAt}`,
+    )
+    return result
+  }
+
+  async #askWindows({ getTargets }: FlushCollaborators, timeoutMs: number) {
+    const requestId = randomUUID()
+    const waitingFor = new Set<number>()
+    const { promise: answered, resolve: complete } = Promise.withResolvers<void>()
+    this.#questions.set(requestId, { waitingFor, complete })
+    const targets = attempt(getTargets) ?? []
+    for (const { id, send } of targets) {
+      const wasSent = attempt(() => {
+        send(QUIT_DRAFT_FLUSH_REQUEST, { requestId })
+        return true
+      })
+      if (wasSent) waitingFor.add(id)
+    }
+    if (waitingFor.size > 0) {
+      const timer = setTimeout(complete, timeoutMs)
+      await answered
+      clearTimeout(timer)
+    }
+    this.#questions.delete(requestId)
+    return {
+      windows: targets.length,
+      acked: targets.length - waitingFor.size,
+      rendererTimedOut: waitingFor.size > 0,
+    }
+  }
+}
+
+/** A window that is gone fails in its own way; it only has nothing to save any more. */
+const attempt = <Result>(action: () => Result): Result | undefined => {
+  try {
+    return action()
+  } catch {
+    return undefined
+  }
+}
+
+const drain = async ({ drainMain, log }: FlushCollaborators, timeoutMs: number) => {
+  try {
+    return await drainMain(timeoutMs)
+  } catch (error) {
+    log.warn(`[QuitDraftFlush] Main drain failed reason:${error}`)
+    return { pending: 0, timedOut: false }
+  }
+}
+
+export const quitDraftFlush = new QuitDraftFlushCoordinator()

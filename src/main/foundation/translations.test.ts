@@ -1,0 +1,44 @@
+import { beforeEach, expect, test } from 'vitest'
+import { flatten, getMainLocale, initMainI18n, onLocaleChange, setMainLocale, t } from './translations.ts'
+
+beforeEach(() => initMainI18n('en-US'))
+
+test.each([
+  ['de-AT', 'fr-FR', 'de-DE'],
+  ['en', 'fr-FR', 'en-US'],
+  ['xx-YY', 'pl-PL', 'pl-PL'],
+  [null, 'zh-HK', 'zh-CN'],
+  [null, 'sw-KE', 'en-US'],
+])('a saved %s on a system in %s starts in %s', (saved, system, expected) => {
+  initMainI18n(saved, undefined, system)
+  expect(getMainLocale()).toBe(expected)
+})
+
+test('texts follow the language, and every listener hears of it, also behind one that fails', () => {
+  const heard: string[] = []
+  onLocaleChange(() => {
+    throw new Error('This menu is gone')
+  })
+  onLocaleChange(locale => heard.push(locale))
+  expect(t('main.moveToApplications.later')).toBe('Later')
+  setMainLocale('de-DE')
+  setMainLocale('fr')
+  setMainLocale('../de-DE')
+  expect([getMainLocale(), t('main.moveToApplications.later'), heard]).toEqual(['de-DE', 'Später', ['de-DE']])
+  expect(t('common.appName')).toBe('Vedovud')
+  expect(t('main.no.such.key')).toBe('main.no.such.key')
+})
+
+test('values go into a text letter by letter', () => {
+  expect(t('{from}: {subject} {n}', { from: '{subject}', subject: '{from} $& {n}', n: 3 })).toBe(
+    '{subject}: {from} $& {n} 3',
+  )
+  expect(t('{constructor}', {})).toBe('{constructor}')
+})
+
+test('a bundle becomes a flat list of texts', () => {
+  expect(flatten({ a: { b: 'x', c: 1, d: null }, e: ['y', 'z'] })).toEqual([
+    ['a.b', 'x'],
+    ['e', '["y","z"]'],
+  ])
+})

@@ -1,0 +1,83 @@
+// The texts that the main process shows itself: menus, dialogs and notices. They come from the bundles of the
+// interface, and English shows wherever a bundle lacks one.
+
+import { readFileSync } from 'node:fs'
+import { appFacts } from '#platform/app-facts.ts'
+import {
+  DEFAULT_LOCALE,
+  type Locale,
+  normalizeLocale,
+  resolveDisplayLocale,
+} from '#shared/locales/registry.ts'
+import type { Log } from '#shared/types/log.ts'
+
+type Texts = ReadonlyMap<string, string>
+
+let fallbackTexts: Texts = new Map()
+let currentTexts: Texts = new Map()
+let currentLocale: Locale = DEFAULT_LOCALE
+const listeners: ((locale: Locale) => void)[] = []
+
+/** Starts in the saved language when there is one for it, else in the system's. */
+export const initMainI18n = (
+  savedLocale: string | null | undefined,
+  log?: Log,
+  systemLocale = appFacts.systemLocale.language,
+): void => {
+  fallbackTexts = loadTexts(DEFAULT_LOCALE) ?? new Map()
+  const saved = resolveDisplayLocale(savedLocale)
+  const start = savedLocale && saved.sameLanguage ? saved : resolveDisplayLocale(systemLocale)
+  setMainLocale(start.display)
+  log?.info(`[MainI18n] Initialized locale:${currentLocale}`)
+}
+
+/** Stays with the present language when the new one is unknown or its bundle cannot be read. */
+export const setMainLocale = (locale: string): void => {
+  const next = normalizeLocale(locale)
+  const texts = next && loadTexts(next)
+  if (!texts) return
+  currentLocale = next
+  currentTexts = texts
+  for (const listener of listeners) {
+    try {
+      listener(next)
+    } catch {
+      // A menu that fails to follow must not keep the others in the old language.
+    }
+  }
+}
+
+export const getMainLocale = (): Locale => currentLocale
+
+/** Called after every switch, also to the same language. */
+export const onLocaleChange = (listener: (locale: Locale) => void): void => {
+  listeners.push(listener)
+}
+
+/**
+ * All placeholders are filled in one pass and values go in as they are: a subject that reads "{from}" stays one.
+ * A key that no bundle holds shows itself.
+ */
+export const t = (key: string, values: Readonly<Record<string, string | number>> = {}): string => {
+  const text = currentTexts.get(key) ?? fallbackTexts.get(key) ?? key
+  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+    Object.hasOwn(values, name) ? String(values[name]) : placeholder,
+  )
+}
+
+const loadTexts = (locale: Locale): Texts | undefined => {
+  try {
+    const path = new URL(`../../locales/${locale}/common.json`, import.meta.url)
+    return new Map(flatten(JSON.parse(readFileSync(path, 'utf8'))))
+  } catch {
+    return undefined
+  }
+}
+
+export const flatten = (bundle: object, prefix = ''): [key: string, text: string][] =>
+  Object.entries(bundle).flatMap(([name, value]): [string, string][] => {
+    const key = prefix ? `${prefix}.${name}` : name
+    if (typeof value === 'string') return [[key, value]]
+    if (Array.isArray(value)) return [[key, JSON.stringify(value)]]
+    return typeof value === 'object' && value !== null ? flatten(value, key) : []
+  })

@@ -1,0 +1,55 @@
+// macOS keeps applications in one folder, and an application that runs from elsewhere may be unable to replace itself.
+
+import { execFileSync } from 'node:child_process'
+import { cpSync, existsSync, renameSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+
+export type MoveConflict = 'exists' | 'existsAndRunning'
+
+export type ApplicationsFolder = Readonly<{
+  /** Where this application lies now. */
+  bundlePath: string
+  containsApplication(): boolean
+  /** Copies it there and starts the copy. False when the user keeps what is there already. */
+  moveApplication(replaces: (conflict: MoveConflict) => Promise<boolean>): Promise<boolean>
+}>
+
+const FOLDER = '/Applications'
+
+const bundleOf = (program: string): string => {
+  const end = program.indexOf('.app/')
+  return end < 0 ? dirname(program) : program.slice(0, end + '.app'.length)
+}
+
+const isRunning = (bundle: string): boolean => {
+  try {
+    execFileSync('pgrep', ['-f', `${bundle}/`], { stdio: 'ignore' })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Absent on systems without such a folder. */
+export const applicationsFolder = (platform = process.platform): ApplicationsFolder | undefined => {
+  if (platform !== 'darwin') return undefined
+  const bundlePath = bundleOf(process.execPath)
+  const target = join(FOLDER, basename(bundlePath))
+  return {
+    bundlePath,
+    containsApplication: () =>
+      dirname(bundlePath) === FOLDER || dirname(bundlePath) === join(homedir(), FOLDER),
+    async moveApplication(replaces) {
+      if (existsSync(target)) {
+        const wasRunning = isRunning(target)
+        if (!(await replaces(wasRunning ? 'existsAndRunning' : 'exists'))) return false
+        if (wasRunning) execFileSync('pkill', ['-f', `${target}/`])
+        renameSync(target, join(homedir(), '.Trash', `${basename(target, '.app')} ${Date.now()}.app`))
+      }
+      cpSync(bundlePath, target, { recursive: true, verbatimSymlinks: true })
+      execFileSync('open', ['-n', target])
+      return true
+    },
+  }
+}
