@@ -1,0 +1,39 @@
+// Links of the application's own schemes. The system starts the application with the link as an argument; when it
+// runs already, that start hands the link over.
+
+import type { Log } from '#shared/types/log.ts'
+
+export type LinkListener = (link: string, origin: Readonly<{ startedTheApplication: boolean }>) => void
+
+export type Links = Readonly<{
+  /** Takes the links out of the arguments of a start. */
+  receive(words: readonly string[], origin: Readonly<{ startedTheApplication: boolean }>): void
+  /** Links that came before the listener wait for it, and each is delivered once. */
+  onLink(listener: LinkListener): void
+}>
+
+/** More than any system passes to a program in one argument. */
+const MAXIMUM_LENGTH = 128 * 1024
+
+export const openLinks = (schemes: readonly string[], log: Log): Links => {
+  const waiting: Parameters<LinkListener>[] = []
+  let deliver: LinkListener = (...link) => void waiting.push(link)
+  return {
+    receive: (words, origin) => {
+      for (const link of words.filter(word => isLink(word, schemes))) {
+        // A link can hold the code of a sign-in, so the log tells its length only.
+        if (link.length > MAXIMUM_LENGTH || /[\0-\x1f\x7f]/.test(link))
+          log.warn(`[Links] A link that is too long or holds line breaks was refused length:${link.length}`)
+        else deliver(link, origin)
+      }
+    },
+    onLink: listener => {
+      deliver = listener
+      for (const link of waiting.splice(0)) listener(...link)
+    },
+  }
+}
+
+/** Also tells which arguments must not be logged. */
+export const isLink = (word: string, schemes: readonly string[]): boolean =>
+  schemes.some(scheme => word.toLowerCase().startsWith(`${scheme}:`))
