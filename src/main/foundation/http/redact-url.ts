@@ -34,7 +34,8 @@ const ADDRESS = /[a-z][a-z\d+.-]*:\\?\/\\?\/[^\s"'<>]+/gi
 const MAIL_ADDRESS = /[^\s"'<>,:;=()[\]]+@[^\s"'<>,:;=()[\]]+/g
 const NAMED_VALUE =
   /(code|token|secret|password|passwd|passphrase|signature|sig|session|session_?id|cookie|credential|authorization|key|verifier|ticket)(\\?["']?\s*[:=]\s*)((?:bearer|basic)\s+\S+|\\?["'][^"']*["']?|[^\s,;&}\])"'<>]+)/gi
-const LONG_ID = /[\w+~%=-]{20,}/g
+const WORD = /[\w+~%=-]{6,}/g
+const SHORTEST_ID = 20
 
 /** The beginning of a text from outside, such as a failed answer, without anything that could be used or traced. */
 export const redactText = (text: string, maximumLength = 500): string =>
@@ -45,8 +46,19 @@ export const redactText = (text: string, maximumLength = 500): string =>
     .replace(NAMED_VALUE, (whole: string, name: string, separator: string, value: string) =>
       name.toLowerCase() === 'code' && isErrorCode(value) ? whole : name + separator + MARK,
     )
-    .replace(LONG_ID, id => (/\d/.test(id) ? id.slice(0, KEPT_OF_AN_ID) + MARK : id))
+    .replace(WORD, word => (looksRandom(word) ? shortenRandom(word) : word))
     .slice(0, maximumLength)
 
 /** "provider_error" and 503 tell what went wrong, and stay. A code to sign in with looks different. */
 const isErrorCode = (value: string): boolean => /^\W*([a-z]+(_[a-z]+)*|\d{1,3})\W*$/i.test(value)
+
+/** Letters mixed with digits, or a long number. Names such as "ERR_SSL_SSLV3_ALERT" and dates are neither. */
+const looksRandom = (word: string): boolean => {
+  const isName = /^[a-z]*\d{0,4}[a-z]*([_-][a-z]*\d{0,4}[a-z]*)+$/i.test(word)
+  const isOneCase = word === word.toLowerCase() || word === word.toUpperCase()
+  return /\d/.test(word) && (word.length >= 8 || /^\d+$/.test(word)) && !(isName && isOneCase)
+}
+
+/** The beginning of an id is enough to find it again. Of a short one it would be the better part. */
+const shortenRandom = (word: string): string =>
+  word.length < SHORTEST_ID ? MARK : word.slice(0, KEPT_OF_AN_ID) + MARK

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { redactText, redactUrlForLog } from './redact-url.ts'
+
+test.each([
+  ['{"error_code":"provider_error","code":503}', '{"error_code":"provider_error","code":503}'],
+  ['{"code":"4/0AX4XfWh","access_token": "abc"}', '{"code":…,"access_token": …}'],
+  [String.raw`{"body":"{\"token\":\"abc\"}"}`, String.raw`{"body":"{\"token\":…}"}`],
+  [String.raw`{"url":"https:\/\/host\/a?sig=x\u0026se=1"}`, '{"url":"https://host/a?sig=…"}'],
+  ['Authorization: Bearer abc.def', 'Authorization: …'],
+  ['Your code 123456 or ABC123XYZ, anna@viriroro.example', 'Your code … or …, …'],
+  ['request 30b77d4d-1d0e-4573-be5b-aa3427516da5', 'request 30b77d…'],
+  [
+    'connect ECONNREFUSED 127.0.0.1:4870, ERR_SSL_SSLV3_ALERT',
+    'connect ECONNREFUSED 127.0.0.1:4870, ERR_SSL_SSLV3_ALERT',
+  ],
+])('a text from outside tells what happened, not who or with what: %s', (text, told) => {
+  expect(redactText(text)).toBe(told)
+})
+
+test.each([
+  [
+    'https://anna:word@host:99/api/app_auth?provider=google&code=a%2Fb#token',
+    'https://host:99/api/app_auth?provider=…&code=…',
+  ],
+  [
+    'https://host/api/accounts/gmail-anna%40x.example/AAMkAGI2TG93AAA=',
+    'https://host/api/accounts/…/AAMkAG…',
+  ],
+  ['vedovud:auth?code=1', 'vedovud:auth?code=…'],
+  ['nonsense', '(no address)'],
+])('an address keeps its way: %s', (address, told) => {
+  expect(redactUrlForLog(address)).toBe(told)
+})
