@@ -1,0 +1,31 @@
+// The mail store's operations, which the main process calls by name. A file exports one function that makes its
+// operations from the store's context, and has its place in the list at the end, in alphabetical order. Two operations
+// of one name fail the type check.
+
+import type { StoreContext } from './store-context.ts'
+
+type OperationFile = (store: StoreContext) => object
+
+type Together<Parts> = (Parts extends object ? (part: Parts) => void : never) extends (
+  whole: infer Whole,
+) => void
+  ? Whole
+  : never
+
+type OperationsOf<Files extends Readonly<Record<string, OperationFile>>> = Together<
+  ReturnType<Files[keyof Files]>
+>
+
+type NamedTwice<Files extends Readonly<Record<string, OperationFile>>> = {
+  [Name in keyof Files]: keyof ReturnType<Files[Name]> & keyof OperationsOf<Omit<Files, Name>>
+}[keyof Files]
+
+export const joinOperations =
+  <Files extends Readonly<Record<string, OperationFile>>>(
+    files: Files &
+      ([NamedTwice<Files>] extends [never] ? unknown : Readonly<{ namedTwice: NamedTwice<Files> }>),
+  ) =>
+  (store: StoreContext): OperationsOf<Files> =>
+    Object.assign({}, ...Object.values(files).map(file => file(store)))
+
+export const createOperations = joinOperations({})
