@@ -1,0 +1,164 @@
+// Stops requests for a mailbox whose sign-in has failed, before they reach the network. It serves Gmail and Outlook
+// accounts as well as IMAP. Counting and blocking are one step, so of many refusals that arrive together exactly one
+// caller learns that it closed the gate.
+
+export type AuthBlockReason =
+  'needs_reauth' | 'account_not_connected' | 'tenant_resource_disabled' | 'account_removed'
+
+/** Keeps a stale IMAP login from being proved again and again. Kept by identity: its owner compares the record. */
+export type ImapVerifyHold = Readonly<{
+  parked: boolean
+  failures: number
+  notBefore: number
+  validatedAt?: string
+}>
+
+type AccountId = string | null | undefined
+
+/** One account from its first refusal to the next success. */
+type Episode = {
+  refusals: number
+  isBlocked: boolean
+  reason?: AuthBlockReason
+  blockedAtMs?: number
+  wasPrompted: boolean
+  hadGoneTeardown: boolean
+  hadTenantNotice: boolean
+}
+
+const REFUSALS_UNTIL_BLOCK = 3
+const IMMEDIATE_BLOCK_REASON: AuthBlockReason = 'account_removed'
+const TENANT_PROBE_INTERVAL_MS = 15 * 60 * 1000
+
+const AUTH_BLOCK_REASONS: readonly AuthBlockReason[] = [
+  'needs_reauth',
+  'account_not_connected',
+  'tenant_resource_disabled',
+  'account_removed',
+]
+
+const episodes = new Map<string, Episode>()
+const imapVerifyHolds = new Map<string, ImapVerifyHold>()
+
+const episodeOf = (accountId: string): Episode => {
+  const known = episodes.get(accountId)
+  if (known) return known
+  const episode = {
+    refusals: 0,
+    isBlocked: false,
+    wasPrompted: false,
+    hadGoneTeardown: false,
+    hadTenantNotice: false,
+  }
+  episodes.set(accountId, episode)
+  return episode
+}
+
+/** The code of a refused request is the reason of its block. */
+export const isAuthBlockErrorCode = (code: unknown): code is AuthBlockReason =>
+  AUTH_BLOCK_REASONS.some(reason => reason === code)
+
+/** True only for the refusal that closed the gate. */
+export const registerAuthFailure = (
+  accountId: AccountId,
+  reason: AuthBlockReason = 'needs_reauth',
+): boolean => {
+  if (!accountId) return false
+  if (reason === IMMEDIATE_BLOCK_REASON) return registerTerminalAuthFailure(accountId, reason)
+  const episode = episodeOf(accountId)
+  expireTenantBlock(episode)
+  if (episode.isBlocked) return false
+  episode.reason = reason
+  episode.refusals += 1
+  if (episode.refusals < REFUSALS_UNTIL_BLOCK) return false
+  block(episode)
+  return true
+}
+
+/** Blocks at once. Also true when the account was blocked for another reason before. */
+export const registerTerminalAuthFailure = (accountId: AccountId, reason: AuthBlockReason): boolean => {
+  if (!accountId) return false
+  const episode = episodeOf(accountId)
+  const isNews = !episode.isBlocked || episode.reason !== reason
+  episode.reason = reason
+  if (!episode.isBlocked) block(episode)
+  return isNews
+}
+
+/** The login was renewed elsewhere: one request may try it, and its first refusal blocks again. */
+export const grantRetryOnNewCredential = (accountId: AccountId): boolean => {
+  const episode = accountId ? episodes.get(accountId) : undefined
+  if (!episode?.isBlocked) return false
+  allowOneRequest(episode)
+  episode.wasPrompted = false
+  episode.hadGoneTeardown = false
+  return true
+}
+
+export const clearAuthFailures = (accountId: AccountId): void => {
+  if (!accountId) return
+  episodes.delete(accountId)
+  imapVerifyHolds.delete(accountId)
+}
+
+export const isAccountAuthBlocked = (accountId: AccountId): boolean => {
+  const episode = accountId ? episodes.get(accountId) : undefined
+  if (episode) expireTenantBlock(episode)
+  return episode?.isBlocked ?? false
+}
+
+export const authBlockedAccountIds = (): readonly string[] =>
+  [...episodes.keys()].filter(accountId => isAccountAuthBlocked(accountId))
+
+export const getAuthBlockReason = (accountId: AccountId): AuthBlockReason | undefined =>
+  accountId ? episodes.get(accountId)?.reason : undefined
+
+export const hasPromptedReauth = (accountId: AccountId): boolean =>
+  accountId ? (episodes.get(accountId)?.wasPrompted ?? false) : false
+
+export const markPromptedReauth = (accountId: AccountId): void => {
+  if (accountId) episodeOf(accountId).wasPrompted = true
+}
+
+/** True once in an episode: the caller takes the account down. */
+export const claimAccountGoneTeardown = (accountId: AccountId): boolean => claim(accountId, 'hadGoneTeardown')
+
+/** True once in an episode: the caller tells the user. */
+export const claimTenantBlockNotice = (accountId: AccountId): boolean => claim(accountId, 'hadTenantNotice')
+
+export const getImapVerifyHold = (accountId: AccountId): ImapVerifyHold | undefined =>
+  accountId ? imapVerifyHolds.get(accountId) : undefined
+
+export const setImapVerifyHold = (accountId: AccountId, hold: ImapVerifyHold): void => {
+  if (accountId) imapVerifyHolds.set(accountId, hold)
+}
+
+/** When a mailbox closes. The holds stay, or every new sign-in would prove a dead login again. */
+export const resetAuthFailureState = (): void => episodes.clear()
+
+const claim = (accountId: AccountId, mark: 'hadGoneTeardown' | 'hadTenantNotice'): boolean => {
+  if (!accountId) return false
+  const episode = episodeOf(accountId)
+  if (episode[mark]) return false
+  episode[mark] = true
+  return true
+}
+
+const block = (episode: Episode): void => {
+  episode.refusals = REFUSALS_UNTIL_BLOCK
+  episode.isBlocked = true
+  episode.blockedAtMs = Date.now()
+}
+
+const allowOneRequest = (episode: Episode): void => {
+  episode.isBlocked = false
+  episode.refusals = REFUSALS_UNTIL_BLOCK - 1
+  delete episode.blockedAtMs
+}
+
+/** An administrator may open the mailbox again at any time, so one request may look, once an interval. */
+const expireTenantBlock = (episode: Episode): void => {
+  const { isBlocked, reason, blockedAtMs } = episode
+  if (!isBlocked || reason !== 'tenant_resource_disabled' || blockedAtMs === undefined) return
+  if (Date.now() - blockedAtMs >= TENANT_PROBE_INTERVAL_MS) allowOneRequest(episode)
+}

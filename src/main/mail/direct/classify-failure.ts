@@ -1,0 +1,126 @@
+// Gives every mail failure a stable code, a class and a status, so that back-off, telemetry and log lines agree.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { NativeMailError } from './native-mail-error.ts'
+
+export type FailureClass = 'auth' | 'timeout' | 'transport' | 'gate' | 'server'
+export type FailureStatus = 'auth_failed' | 'timeout' | 'network' | 'paused' | 'server_error'
+
+export type ImapFailure = Readonly<{ code: string; classification: FailureClass; status: FailureStatus }>
+export type SmtpFailure = Readonly<{
+  code: string
+  classification: FailureClass | 'rejected'
+  status: FailureStatus | 'rejected' | 'unknown'
+}>
+
+const CODES_BY_CLASS: Readonly<Record<Exclude<FailureClass, 'server'>, ReadonlySet<string>>> = {
+  auth: new Set(['needs_reauth', 'EAUTH']),
+  timeout: new Set(['ETIMEDOUT', 'ETIMEOUT', 'CONNECT_TIMEOUT', 'GREETING_TIMEOUT', 'UPGRADE_TIMEOUT']),
+  transport: new Set([
+    'ECONNRESET',
+    'ECONNREFUSED',
+    'ECONNABORTED',
+    'EPIPE',
+    'ENOTFOUND',
+    'EAI_AGAIN',
+    'ENETUNREACH',
+    'EHOSTUNREACH',
+    'EHOSTDOWN',
+    'EADDRNOTAVAIL',
+    'NoConnection',
+    'ECONNECTION',
+    'ESOCKET',
+    'EDNS',
+  ]),
+  gate: new Set([
+    'closed',
+    'cancelled',
+    'mailbox_busy',
+    'provider_throttled',
+    'ENETDOWN',
+    'account_not_connected',
+    'tenant_resource_disabled',
+    'account_removed',
+  ]),
+}
+
+const STATUS_BY_CLASS: Readonly<Record<FailureClass, FailureStatus>> = {
+  auth: 'auth_failed',
+  timeout: 'timeout',
+  transport: 'network',
+  gate: 'paused',
+  server: 'server_error',
+}
+
+const SMTP_REJECTION_CODES: ReadonlySet<string> = new Set(['provider_rejected', 'EENVELOPE', 'EMESSAGE'])
+
+/** The server's own login check is down, or it takes no more logins: neither asks for a new password. */
+const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set(['LIMIT', 'THROTTLED', 'UNAVAILABLE'])
+const THROTTLE_MARKERS = ['too many', 'rate limit', 'try again later']
+
+const fieldsOf = (failure: unknown): Readonly<Record<string, unknown>> =>
+  typeof failure === 'object' && failure !== null ? (failure as Record<string, unknown>) : {}
+
+export const rawCode = (failure: unknown): string | undefined => {
+  if (failure instanceof VURaziError) return requestCode(failure)
+  const { code, httpStatus, authenticationFailed } = fieldsOf(failure)
+  if (typeof code === 'string' && code) return code
+  // The IMAP client marks a refused login instead of giving it a code.
+  if (authenticationFailed === true) return 'EAUTH'
+  return typeof httpStatus === 'number' ? `http_${httpStatus}` : undefined
+}
+
+const requestCode = ({ errorCode, status }: VURaziError): string => {
+  switch (errorCode) {
+    case 'ConnectionTimeout':
+      return 'ETIMEDOUT'
+    case 'NetworkError':
+    case 'NetworkOffline':
+      return 'ECONNRESET'
+    case 'HttpStatusError':
+      return `http_${status ?? 0}`
+  }
+}
+
+/** Never empty. A command that failed because its connection broke is told as the broken connection. */
+export const errorCode = (failure: unknown): string => {
+  const { cause } = fieldsOf(failure)
+  const native = [failure, cause].find(error => error instanceof NativeMailError)
+  if (!native) return rawCode(cause) ?? rawCode(failure) ?? 'unknown'
+  const ownCause = native.code === 'provider_rejected' ? rawCode(native.cause) : undefined
+  return ownCause && ['transport', 'timeout'].includes(classOf(ownCause)) ? ownCause : native.code
+}
+
+const classOf = (code: string): FailureClass => {
+  const classes = Object.keys(CODES_BY_CLASS) as (keyof typeof CODES_BY_CLASS)[]
+  return classes.find(name => CODES_BY_CLASS[name].has(code)) ?? 'server'
+}
+
+export const classifyImapFailure = (failure: unknown): ImapFailure => {
+  const code = errorCode(failure)
+  const classification = classOf(code)
+  return { code, classification, status: STATUS_BY_CLASS[classification] }
+}
+
+export const classifySmtpFailure = (failure: unknown): SmtpFailure => {
+  const classified = classifyImapFailure(failure)
+  const { code } = classified
+  if (SMTP_REJECTION_CODES.has(code)) return { code, classification: 'rejected', status: 'rejected' }
+  if (code === 'send_outcome_unknown') return { code, classification: 'server', status: 'unknown' }
+  return classified
+}
+
+/** Takes the failure of the IMAP client's login. */
+export const isLoginThrottled = (failure: unknown): boolean => {
+  const { serverResponseCode, responseText, message } = fieldsOf(failure)
+  if (
+    typeof serverResponseCode === 'string' &&
+    THROTTLE_RESPONSE_CODES.has(serverResponseCode.toUpperCase())
+  ) {
+    return true
+  }
+  const refusal = typeof responseText === 'string' ? responseText : message
+  if (typeof refusal !== 'string') return false
+  const words = refusal.toLowerCase()
+  return THROTTLE_MARKERS.some(marker => words.includes(marker))
+}

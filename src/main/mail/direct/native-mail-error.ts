@@ -1,0 +1,42 @@
+export type NativeMailErrorCode =
+  | 'closed'
+  | 'ENETDOWN'
+  | 'needs_reauth'
+  | 'provider_throttled'
+  | 'provider_rejected'
+  /** The message may or may not have been delivered. */
+  | 'send_outcome_unknown'
+  | 'invalid_request'
+  | 'attachment_too_large'
+  | 'not_found'
+  | 'thread_too_large'
+  | 'message_too_large'
+  /** The folder has to be read anew from its start. */
+  | 'history_expired'
+  | 'unsupported'
+  | 'provider_unavailable'
+  | 'credential_unavailable'
+  | 'watch_unavailable'
+  | 'calendar_unavailable'
+
+/** A failure of the direct way to IMAP and SMTP servers. Whoever wraps another failure attaches it as the cause. */
+export class NativeMailError extends Error {
+  override readonly name = 'NativeMailError'
+  readonly code: NativeMailErrorCode
+
+  constructor(code: NativeMailErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options)
+    this.code = code
+  }
+}
+
+/** A connection could not be had from the pool. */
+export class MailPoolError extends Error {
+  override readonly name = 'MailPoolError'
+  readonly code: 'closed' | 'cancelled' | 'mailbox_busy'
+
+  constructor(code: MailPoolError['code'], message: string) {
+    super(message)
+    this.code = code
+  }
+}
