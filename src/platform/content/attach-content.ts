@@ -40,12 +40,15 @@ export type Content = Readonly<{
   close(): Promise<void>
 }>
 
+/** The document that a window may load next. */
+type WindowDocuments = { admitted?: Readonly<{ request: string; headers: Headers }> }
+
 export const createContent = async (options: ContentOptions): Promise<Content> => {
   const { interfaceFolder, log } = options
   const loopback = await startLoopbackServer(log)
   const files = loopback.serve(answerPageRequest(options))
   const policy = allowConnections(options.contentSecurityPolicy, loopback.origin)
-  const windows = new Map<string, { admitted?: Readonly<{ address: string; headers: Headers }> }>()
+  const windows = new Map<string, WindowDocuments>()
 
   const forward = (browser: ProtocolSession, { requestId, request }: PausedRequest) =>
     browser.send('Fetch.continueRequest', {
@@ -59,7 +62,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     const { frameId, request, requestId } = paused
     const window = windows.get(frameId)
     const admitted = window?.admitted
-    if (window && admitted?.address === request.url) {
+    if (window && admitted?.request === request.url) {
       window.admitted = undefined
       const { status, headers, body } = await readInterfaceFile(interfaceFolder, request.url)
       return browser.send('Fetch.fulfillRequest', {
@@ -85,7 +88,12 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     async start(browser) {
       browser.on('Fetch.requestPaused', paused => {
         const serve = paused.resourceType === 'Document' ? serveDocument : forward
-        serve(browser, paused).catch(error => log.debug(`[Content] request dropped reason:${error}`))
+        serve(browser, paused).catch(error => {
+          log.debug('[Content] request failed', error)
+          const failure = { requestId: paused.requestId, errorReason: 'Failed' } as const
+          // Refused when the page has given the request up itself.
+          browser.send('Fetch.failRequest', failure).catch(() => undefined)
+        })
       })
       await browser.send('Fetch.enable', {
         patterns: [
@@ -103,14 +111,18 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       })
     },
     async attach(page, targetId) {
-      const window: { admitted?: Readonly<{ address: string; headers: Headers }> } = {}
+      const window: WindowDocuments = {}
       windows.set(targetId, window)
       void page.ended.then(() => windows.delete(targetId))
       await refuseDroppedFiles(page)
+      // Else "back" leads to the blank page with which the window began.
+      page.on('Page.domContentEventFired', () => {
+        page.send('Page.resetNavigationHistory').catch(error => log.debug('[Content] history kept', error))
+      })
       return {
         admit(path, headers) {
           const address = `${INTERFACE_ORIGIN}${path}`
-          window.admitted = { address, headers }
+          window.admitted = { request: withoutFragment(address), headers }
           return address
         },
       }
@@ -118,6 +130,8 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     close: loopback.close,
   }
 }
+
+const withoutFragment = (address: string): string => address.replace(/#.*/s, '')
 
 const headerEntries = (headers: Headers): Protocol.Fetch.HeaderEntry[] =>
   Object.entries(headers).map(([name, value]) => ({ name, value }))

@@ -33,7 +33,7 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
     try {
       await handler(request, response, path)
     } catch (error) {
-      if (!response.destroyed) log.warn(`[Content] answer failed reason:${reasonOf(error)}`)
+      if (!response.destroyed) log.warn('[Content] answer failed', error)
       if (response.headersSent) response.destroy()
       else response.writeHead(500).end()
     }
@@ -61,5 +61,3 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
     },
   }
 }
-
-const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,186 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { type ServedPage, startServedPages } from '#tests/support/served-pages.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import type { ContentHandler } from '../window-types.ts'
+
+// What the page's own functions see.
+declare const window: Record<string, unknown>
+declare const document: {
+  querySelector(selector: string): Record<string, () => void>
+  createElement(name: string): Record<string, unknown>
+  body: { append(element: unknown): void }
+}
+declare const location: { href: string; assign(address: string): void; reload(): void }
+declare const history: { back(): void }
+
+const PAGE = `<!doctype html><title>Page</title>
+<a href="/other.html">link</a> <form action="https://elsewhere.example/" method="post"></form>
+<script>window.inline = true</script>
+<script src="https://elsewhere.example/script.js"></script>
+<script type="module" crossorigin src="/assets/own.js"></script>`
+
+const OWN_SCRIPT = `window.own = true
+try { window.evaluated = eval('true') } catch (error) { window.refused = error.name }`
+
+const ADDRESS = 'https://interface.vedovud.localhost/index.html?window=main#/start'
+
+const FILES: Record<string, { type: string; text: string }> = {
+  '/frame.html': { type: 'text/html', text: '<script src="frame.js"></script>' },
+  '/frame.js': { type: 'text/javascript', text: 'parent.postMessage("script of the frame", "*")' },
+  '/digits': { type: 'text/plain', text: '0123456789' },
+  '/picture.svg': {
+    type: 'image/svg+xml',
+    text: '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>',
+  },
+}
+
+const endless = { chunks: 0, isCancelled: false, isAborted: false }
+
+const serveAttachment: ContentHandler = async ({ url, signal }) => {
+  const { type, text } = FILES[new URL(url).pathname] ?? {}
+  if (type) {
+    const headers = { 'Content-Type': type, 'Content-Security-Policy': "default-src 'self'" }
+    return { status: 200, headers, body: new TextEncoder().encode(text) }
+  }
+  signal.addEventListener('abort', () => {
+    endless.isAborted = true
+  })
+  const body = new ReadableStream<Uint8Array>({
+    pull(stream) {
+      endless.chunks++
+      stream.enqueue(new Uint8Array(1024 * 1024))
+    },
+    cancel() {
+      endless.isCancelled = true
+    },
+  })
+  return { status: 200, headers: {}, body }
+}
+
+let page: ServedPage
+let pagesOpen: () => Promise<number>
+const warnings: string[] = []
+
+beforeAll(async () => {
+  const interfaceFolder = join(temporaryFolder(), 'interface')
+  mkdirSync(join(interfaceFolder, 'assets'), { recursive: true })
+  writeFileSync(join(interfaceFolder, 'index.html'), PAGE)
+  writeFileSync(join(interfaceFolder, 'assets/own.js'), OWN_SCRIPT)
+  writeFileSync(join(interfaceFolder, '../secret.txt'), 'secret')
+  const ignore = () => undefined
+  const { browser, open } = await startServedPages({
+    interfaceFolder,
+    contentSecurityPolicy: `default-src 'self'; img-src vedovud-attachment:;
+      frame-src https://*.vedovud-attachment.localhost; connect-src 'self' https://*.vedovud-attachment.localhost`,
+    schemes: { 'vedovud-attachment': serveAttachment },
+    log: { debug: ignore, info: ignore, warn: line => warnings.push(line), error: ignore },
+  })
+  page = await open()
+  pagesOpen = async () => {
+    const { targetInfos } = await browser.send('Target.getTargets')
+    return targetInfos.filter(({ type }) => type === 'page').length
+  }
+  const loaded = new Promise(resolve => page.session.on('Page.loadEventFired', resolve))
+  const url = page.content.admit('/index.html?window=main#/start', {})
+  await page.session.send('Page.navigate', { url })
+  await loaded
+})
+
+test('only the scripts of the interface run, and none is made from text', async () => {
+  expect(
+    await page.run(() => [
+      window.own,
+      window.refused,
+      window.inline,
+      window.evaluated,
+      window.isSecureContext,
+    ]),
+  ).toEqual([true, 'EvalError', null, null, true])
+})
+
+test('nothing outside the folder of the interface is served', async () => {
+  const ask = (path: string) => page.run(async path => (await fetch(path)).status, path)
+  expect(await ask('/assets/own.js')).toBe(200)
+  for (const path of [
+    '/..%2fsecret.txt',
+    '/assets/..%2f..%2fsecret.txt',
+    '/%2e%2e/secret.txt',
+    '/assets',
+    '/%ff',
+  ]) {
+    expect(await ask(path), path).toBeGreaterThanOrEqual(400)
+  }
+})
+
+test('nothing in a page navigates its window', async () => {
+  const dropFile = async () => {
+    const data = { items: [], files: [import.meta.filename], dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await page.session.send('Input.dispatchDragEvent', { type, x: 9, y: 9, data })
+    }
+  }
+  await page.run(() => {
+    window.isSamePage = true
+  })
+  const attempts: [string, () => Promise<unknown>][] = [
+    ['link', () => page.run(() => document.querySelector('a').click?.())],
+    ['form', () => page.run(() => document.querySelector('form').submit?.())],
+    ['reload', () => page.run(() => location.reload())],
+    [
+      'script',
+      () => page.run(() => location.assign('https://preview.vedovud-attachment.localhost/frame.html')),
+    ],
+  ]
+  for (const [name, attempt] of attempts) {
+    warnings.length = 0
+    await attempt()
+    await waitFor(`the ${name} to be refused`, () => warnings.length === 1)
+  }
+  await page.run(() => history.back())
+  await dropFile()
+  expect(await page.run(() => [location.href, window.isSamePage])).toEqual([ADDRESS, true])
+  expect(await pagesOpen()).toBe(1)
+})
+
+test('own addresses serve pictures, frames with their files, and parts', async () => {
+  const width = await page.run(() => {
+    const picture = document.createElement('img')
+    picture.src = 'vedovud-attachment://inline/picture.svg'
+    return (picture as unknown as { decode(): Promise<void> }).decode().then(() => picture.naturalWidth)
+  })
+  expect(width).toBe(7)
+  const heard = await page.run(() => {
+    const frame = document.createElement('iframe')
+    frame.src = 'https://preview.vedovud-attachment.localhost/frame.html'
+    document.body.append(frame)
+    return new Promise(resolve => {
+      window.onmessage = (message: { data: string }) => resolve(message.data)
+    })
+  })
+  expect(heard).toBe('script of the frame')
+  const part = await page.run(async () => {
+    const address = 'https://preview.vedovud-attachment.localhost/digits'
+    const response = await fetch(address, { headers: { Range: 'bytes=3-5' } })
+    return [response.status, response.headers.get('Content-Range'), await response.text()]
+  })
+  expect(part).toEqual([206, 'bytes 3-5/10', '345'])
+})
+
+test('a stream runs no further than its reader, and ends with him', async () => {
+  await page.run(async () => {
+    const abort = new AbortController()
+    const { body } = await fetch('https://preview.vedovud-attachment.localhost/endless', abort)
+    await body?.getReader().read()
+    window.leave = () => abort.abort()
+  })
+  await waitFor('the stream to stand still', async () => {
+    const before = endless.chunks
+    await page.run(() => new Promise(resolve => setTimeout(resolve, 200)))
+    return endless.chunks === before
+  })
+  await page.run(() => (window.leave as () => void)())
+  await waitFor('the end of the stream', () => endless.isCancelled && endless.isAborted)
+})
