@@ -77,7 +77,8 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       })
     }
     if (!window && fromWebAddress(request.url) !== request.url) return forward(browser, paused)
-    log.warn(`[Content] document refused origin:${new URL(request.url).origin}`)
+    const { protocol, host } = new URL(request.url)
+    log.warn(`[Content] document refused address:${protocol}//${host}`)
     // This error alone leaves the present page in place.
     return browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }

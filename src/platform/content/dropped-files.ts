@@ -18,8 +18,12 @@ const guard = () => {
   page.addEventListener('drop', refuse)
 }
 
-/** A file that is dropped where nothing takes it would open in a browser window. */
+/** A file that is dropped where nothing takes it would open in a browser window. Embedded pages are guarded too. */
 export const refuseDroppedFiles = async (page: ProtocolSession): Promise<void> => {
+  page.on('Target.attachedToTarget', ({ sessionId }) => {
+    // It may go away again before it has begun.
+    refuseDroppedFiles(page.attached(sessionId)).catch(() => undefined)
+  })
   await page.send('Page.enable')
   await page.send('Page.addScriptToEvaluateOnNewDocument', {
     source: `(${guard})()`,
