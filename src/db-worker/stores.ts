@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
+import type { MailStore } from './mail-store/mail-store.ts'
 
 /** The store that owns the user's file. All others are built on its connection. */
 export type FileStore = Readonly<{
@@ -28,4 +29,4 @@ export type StoreTable = Readonly<{
 }>
 
 /** The stores by their names, for the types of the callers in the main process. */
-export type DbStores = Readonly<Record<never, never>>
+export type DbStores = Readonly<{ sqlite: MailStore }>

@@ -1,0 +1,116 @@
+// Owns a user's mail database: which file is open, and when it closes. What the store can do with it lies in files by
+// subject, which `operations.ts` lists.
+
+import { mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
+import { userFolderName } from '#shared/config/user-files.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import { serializeError } from '../serialize-error.ts'
+import type { FileStore, StoreSurroundings } from '../stores.ts'
+import { damagedCopyOf, removeDatabase } from './damaged-file.ts'
+import { openDatabase } from './open-database.ts'
+import { OpenFile } from './open-file.ts'
+import { createOperations } from './operations.ts'
+import type { FolderResolver, StoreContext } from './store-context.ts'
+
+export const OFFLINE_STORAGE_CONFIG = {
+  dbFileName: 'offline-mail.db',
+  maxStorageBytes: 500 * 1024 * 1024,
+} as const
+
+export class SQLiteStorage implements FileStore {
+  readonly #surroundings: StoreSurroundings
+  readonly context: StoreContext
+  #file: OpenFile | undefined
+  /** Both outlive the connection: the same file can be opened again, or deleted. */
+  #userId: string | undefined
+  #path: string | undefined
+  #folderResolver: FolderResolver | undefined
+
+  constructor(surroundings: StoreSurroundings, now: () => number = Date.now) {
+    this.#surroundings = surroundings
+    this.context = this.#createContext(now)
+  }
+
+  get handle(): DatabaseSync | null {
+    return this.#file?.connection ?? null
+  }
+
+  open(userId: string = this.#userId ?? 'default'): void {
+    if (this.#file && userId === this.#userId) return
+    this.close()
+    const { baseDir, log } = this.#surroundings
+    if (!baseDir) throw new Error('[OfflineCache] The main process has to name the base folder of the store')
+    const path = join(baseDir, 'cache', userFolderName(userId), OFFLINE_STORAGE_CONFIG.dbFileName)
+    mkdirSync(dirname(path), { recursive: true })
+    this.#file = new OpenFile(openDatabase(path, log), path)
+    this.#userId = userId
+    this.#path = path
+    log.info(`[OfflineCache] Database opened user_id:${shortHash(userId)}`)
+  }
+
+  close(): void {
+    const file = this.#file
+    this.#file = undefined
+    try {
+      file?.connection.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    } catch (error) {
+      this.#warn('close-time wal_checkpoint failed', error)
+    }
+    file?.close()
+  }
+
+  deleteDatabase(): void {
+    const path = this.#path
+    this.close()
+    this.#path = undefined
+    this.#userId = undefined
+    if (path === undefined) return
+    try {
+      // The copy goes first: the next opening would take rows out of it.
+      removeDatabase(damagedCopyOf(path))
+      removeDatabase(path)
+    } catch (error) {
+      this.#warn('Failed to delete database', error)
+    }
+  }
+
+  setFolderResolver(resolver: FolderResolver | undefined): void {
+    this.#folderResolver = resolver
+  }
+
+  #createContext(now: () => number): StoreContext {
+    const { log, emailsWritten } = this.#surroundings
+    const file = (): OpenFile => {
+      if (!this.#file) throw new Error('[OfflineCache] No database is open')
+      return this.#file
+    }
+    return {
+      get connection() {
+        return file().connection
+      },
+      get databasePath() {
+        return file().path
+      },
+      statement: sql => file().statement(sql),
+      memory: create => file().memory(create),
+      later: (delayMs, work) => file().later(delayMs, work),
+      log,
+      now,
+      emailsWritten,
+      folderName: (accountId, folderId) => this.#folderResolver?.(accountId, folderId) ?? undefined,
+    }
+  }
+
+  #warn(what: string, error: unknown): void {
+    this.#surroundings.log.warn(`[OfflineCache] ${what} reason:${serializeError(error).message}`)
+  }
+}
+
+export const createMailStore = (surroundings: StoreSurroundings, now?: () => number) => {
+  const storage = new SQLiteStorage(surroundings, now)
+  return Object.assign(storage, createOperations(storage.context))
+}
+
+export type MailStore = ReturnType<typeof createMailStore>

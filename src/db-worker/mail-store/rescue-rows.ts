@@ -1,0 +1,110 @@
+// Servers give back nearly everything that a damaged database held. What only the device had is taken over from the
+// copy, as far as it can be read: waiting changes, drafts in work, and the local mail of IMAP accounts.
+
+import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readSync } from 'node:fs'
+import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from 'node:sqlite'
+import type { Log } from '#shared/types/log.ts'
+import { sqliteErrorCode } from '../sqlite-error-code.ts'
+import { damagedCopyOf, isDamage } from './damaged-file.ts'
+import { fillTextIndex } from './fill-text-index.ts'
+import { IS_LOCAL_IMAP_ROW } from './query-conditions.ts'
+import { columnsOf } from './tables.ts'
+
+type Row = Readonly<Record<string, SQLOutputValue>>
+
+/** Belongs into the transaction that completes the fresh file: so it happens whole and once, whatever ends it. */
+export const rescueRows = (connection: DatabaseSync, path: string, log: Log): void => {
+  const copy = damagedCopyOf(path)
+  if (!existsSync(copy)) return
+  restoreLength(copy)
+  const damaged = new DatabaseSync(copy, { readBigInts: true })
+  const rescue = (table: string, condition?: string, ...values: readonly SQLInputValue[]): number =>
+    insertRows(connection, table, readableRows(damaged, table, condition, values))
+  const idsIn = (table: string, column: string): string =>
+    JSON.stringify(
+      connection
+        .prepare(`SELECT ${column} AS id FROM ${table}`)
+        .all()
+        .map(row => row.id),
+    )
+  const listed = 'IN (SELECT value FROM json_each(?))'
+  try {
+    const operations = rescue('op_queue')
+    const drafts = rescue('draft_pending')
+    const messages = rescue(
+      'emails',
+      `draft_state IS NOT NULL OR ${IS_LOCAL_IMAP_ROW} OR id ${listed}`,
+      idsIn('draft_pending', 'email_id'),
+    )
+    const rescued = idsIn('emails', 'id')
+    rescue('email_bodies', `email_id ${listed}`, rescued)
+    rescue('email_folders', `email_id ${listed}`, rescued)
+    connection.exec('UPDATE emails SET has_full_body = 0 WHERE id NOT IN (SELECT email_id FROM email_bodies)')
+    fillTextIndex(connection)
+    log.warn(
+      `[OfflineCache] Damaged database put aside operations:${operations} drafts:${drafts} messages:${messages}`,
+    )
+  } finally {
+    damaged.close()
+  }
+}
+
+/** SQLite reads nothing of a file that is shorter than its header says. The missing end is filled with zeros. */
+const restoreLength = (path: string): void => {
+  const file = openSync(path, 'r+')
+  try {
+    const header = Buffer.alloc(100)
+    readSync(file, header, 0, header.length, 0)
+    const isSound =
+      header.toString('latin1', 0, 16) === 'SQLite format 3\0' &&
+      header.readUInt32BE(24) === header.readUInt32BE(92)
+    // The largest size of a page does not fit into its two bytes and stands there as 1.
+    const pageBytes = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16)
+    const fullLength = pageBytes * header.readUInt32BE(28)
+    if (isSound && fstatSync(file).size < fullLength) ftruncateSync(file, fullLength)
+  } finally {
+    closeSync(file)
+  }
+}
+
+const SQLITE_ERROR = 1
+const SQLITE_IOERR = 10
+
+/** Also a table or column that the old version did not have, and a bad spot of the disk. */
+const isUnreadable = (error: unknown): boolean => {
+  const kind = (sqliteErrorCode(error) ?? 0) & 0xff
+  return isDamage(error) || kind === SQLITE_ERROR || kind === SQLITE_IOERR
+}
+
+/** Reads from the front up to the damage, then from the back down to it. */
+const readableRows = (
+  damaged: DatabaseSync,
+  table: string,
+  condition = 'TRUE',
+  values: readonly SQLInputValue[] = [],
+): readonly Row[] => {
+  const found = new Map<SQLOutputValue | undefined, Row>()
+  for (const order of ['ASC', 'DESC']) {
+    try {
+      const query = `SELECT rowid AS position, * FROM ${table} NOT INDEXED WHERE ${condition} ORDER BY rowid ${order}`
+      for (const row of damaged.prepare(query).iterate(...values)) found.set(row.position, row)
+      break
+    } catch (error) {
+      if (!isUnreadable(error)) throw error
+    }
+  }
+  return [...found.values()].sort((one, other) => Number(one.position) - Number(other.position))
+}
+
+/** Rows that the tables of today refuse are left out. */
+const insertRows = (connection: DatabaseSync, table: string, rows: readonly Row[]): number => {
+  const columns = columnsOf(connection, table).filter(column => rows[0] && column in rows[0])
+  if (columns.length === 0) return 0
+  const insert = connection.prepare(
+    `INSERT OR IGNORE INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
+  )
+  return rows.reduce(
+    (count, row) => count + Number(insert.run(...columns.map(column => row[column] ?? null)).changes),
+    0,
+  )
+}

@@ -1,0 +1,50 @@
+import { join } from 'node:path'
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import { createSqliteStorageProxy, type SqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
+import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
+import { afterUse } from './after-use.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+export type DatabaseThread = Readonly<{
+  /** The user data folder. */
+  folder: string
+  client: DbWorkerClient
+  store: SqliteStorageProxy
+  logLines: readonly string[]
+  fileOf(user: string): string
+  /** Works on a user's file beside the thread. */
+  withFile<Result>(user: string, work: (connection: DatabaseSync) => Result): Result
+  /** The first column of each row. */
+  valuesOf(user: string, sql: string, ...values: readonly SQLInputValue[]): readonly unknown[]
+}>
+
+/** The real thread on an empty folder. Both end with the test. */
+export const startDatabaseThread = (): DatabaseThread => {
+  const folder = temporaryFolder()
+  const logLines: string[] = []
+  const note = (line: string) => void logLines.push(line)
+  const client = new DbWorkerClient({
+    baseDir: folder,
+    logsDir: join(folder, 'logs'),
+    logger: { debug: note, info: note, warn: note, error: note },
+  })
+  afterUse(() => client.terminate())
+
+  const fileOf = (user: string) => join(folder, 'cache', user, 'offline-mail.db')
+  const withFile: DatabaseThread['withFile'] = (user, work) => {
+    const connection = new DatabaseSync(fileOf(user))
+    try {
+      return work(connection)
+    } finally {
+      connection.close()
+    }
+  }
+  const valuesOf: DatabaseThread['valuesOf'] = (user, sql, ...values) =>
+    withFile(user, connection =>
+      connection
+        .prepare(sql)
+        .all(...values)
+        .map(row => Object.values(row)[0]),
+    )
+  return { folder, client, store: createSqliteStorageProxy(client), logLines, fileOf, withFile, valuesOf }
+}
