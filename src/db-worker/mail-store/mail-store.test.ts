@@ -1,0 +1,60 @@
+import { beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
+import type { RemoteStore } from '#main/mail/database/store-proxies.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { SQLiteStorage } from './mail-store.ts'
+import { joinOperations } from './operations.ts'
+import type { StoreContext } from './store-context.ts'
+
+const newTally = () => ({ calls: 0 })
+
+const contacts = (store: StoreContext) => ({
+  countContacts(): number {
+    store.memory(newTally).calls++
+    return Number(store.statement('SELECT count(*) AS count FROM contacts').get()?.count)
+  },
+  countCalls: () => store.memory(newTally).calls,
+})
+
+const timers = (store: StoreContext) => ({ later: (ms: number, work: () => void) => store.later(ms, work) })
+
+let storage: SQLiteStorage
+
+beforeEach(() => {
+  const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
+  storage = new SQLiteStorage({ baseDir: temporaryFolder(), log, emailsWritten: () => {} })
+  afterUse(() => storage.close())
+})
+
+test('operations of several files work on whichever file is open', () => {
+  const { countContacts, countCalls } = joinOperations({ contacts, timers })(storage.context)
+  expect(countContacts).toThrow('No database is open')
+  storage.open('ada')
+  storage.handle?.exec(`INSERT INTO contacts (email_lower) VALUES ('bob@post.example')`)
+  expect([countContacts(), countContacts(), countCalls()]).toEqual([1, 1, 2])
+  storage.open('eve')
+  expect([countContacts(), countCalls()]).toEqual([0, 1])
+  storage.close()
+  expect(countContacts).toThrow('No database is open')
+  storage.open()
+  expect([countContacts(), countCalls()]).toEqual([0, 1])
+})
+
+test('what was to run later does not run on a closed file', async () => {
+  const { later } = joinOperations({ timers })(storage.context)
+  const ran: string[] = []
+  storage.open('ada')
+  later(1, () => ran.push('ada'))
+  storage.open('eve')
+  later(5, () => ran.push('eve'))
+  await waitFor('the timer', () => ran.length > 0)
+  expect(ran).toEqual(['eve'])
+})
+
+test('the types of the proxy follow from the files, and a name can be given once', () => {
+  const join = () => joinOperations({ contacts, timers })(storage.context)
+  expectTypeOf<RemoteStore<ReturnType<typeof join>>['countContacts']>().toEqualTypeOf<() => Promise<number>>()
+  // @ts-expect-error Two files have an operation of the same name.
+  joinOperations({ contacts, again: contacts })
+})
