@@ -3,7 +3,7 @@
 
 import { hash } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
-import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
+import { fromWebAddress, toWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import {
@@ -15,7 +15,7 @@ import {
 import { refuseDroppedFiles } from './dropped-files.ts'
 import { readInterfaceFile } from './interface-files.ts'
 import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
-import { allowConnections } from './page-policy.ts'
+import { completePolicy } from './page-policy.ts'
 
 type Headers = Readonly<Record<string, string>>
 type PausedRequest = Protocol.Fetch.RequestPausedEvent
@@ -47,7 +47,10 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
   const { interfaceFolder, log } = options
   const loopback = await startLoopbackServer(log)
   const files = loopback.serve(answerPageRequest(options))
-  const policy = allowConnections(options.contentSecurityPolicy, loopback.origin)
+  const policy = completePolicy(options.contentSecurityPolicy, {
+    schemes: Object.keys(options.schemes),
+    loopbackOrigin: loopback.origin,
+  })
   const windows = new Map<string, WindowDocuments>()
 
   const forward = (browser: ProtocolSession, { requestId, request }: PausedRequest) =>
@@ -56,6 +59,14 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       // The browser's cache knows the answer by this address, so it differs for each one that a page asks for.
       url: `${files.address}/${hash('sha256', request.url, 'base64url')}`,
       headers: headerEntries({ ...request.headers, [ADDRESS_HEADER]: request.url }),
+    })
+
+  /** Players ask for the later parts of a file only under an address of the web. */
+  const redirect = (browser: ProtocolSession, { requestId }: PausedRequest, address: string) =>
+    browser.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 307,
+      responseHeaders: headerEntries({ Location: address }),
     })
 
   const serveDocument = async (browser: ProtocolSession, paused: PausedRequest) => {
@@ -83,12 +94,20 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     return browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 
+  const serve = async (browser: ProtocolSession, paused: PausedRequest): Promise<void> => {
+    const { resourceType, request } = paused
+    const webAddress = toWebAddress(request.url)
+    if (resourceType === 'Document') await serveDocument(browser, paused)
+    else if (resourceType === 'Media' && webAddress !== request.url)
+      await redirect(browser, paused, webAddress)
+    else await forward(browser, paused)
+  }
+
   return {
     interfaceOrigin: INTERFACE_ORIGIN,
     loopback,
     async start(browser) {
       browser.on('Fetch.requestPaused', paused => {
-        const serve = paused.resourceType === 'Document' ? serveDocument : forward
         serve(browser, paused).catch(error => {
           log.debug('[Content] request failed', error)
           const failure = { requestId: paused.requestId, errorReason: 'Failed' } as const

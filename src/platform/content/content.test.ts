@@ -27,9 +27,17 @@ try { window.evaluated = eval('true') } catch (error) { window.refused = error.n
 
 const ADDRESS = 'https://interface.vedovud.localhost/index.html?window=main#/start'
 
-const FILES: Record<string, { type: string; text: string }> = {
+/** Ten minutes of silence: 8,000 samples a second of one byte each. */
+const SOUND_BYTES = 600 * 8000
+const soundHeader = Buffer.alloc(44, 'RIFF\0\0\0\0WAVEfmt ')
+soundHeader.set(new Uint8Array(new Uint32Array([16, 0x10001, 8000, 8000, 0x80001]).buffer), 16)
+soundHeader.write('data', 36)
+soundHeader.writeUInt32LE(SOUND_BYTES, 40)
+
+const FILES: Record<string, { type: string; text: string | Uint8Array }> = {
   '/frame.html': { type: 'text/html', text: '<script src="frame.js"></script>' },
   '/frame.js': { type: 'text/javascript', text: 'parent.postMessage("script of the frame", "*")' },
+  '/sound.wav': { type: 'audio/wav', text: Buffer.concat([soundHeader, Buffer.alloc(SOUND_BYTES, 128)]) },
   '/digits': { type: 'text/plain', text: '0123456789' },
   '/picture.svg': {
     type: 'image/svg+xml',
@@ -41,9 +49,9 @@ const endless = { chunks: 0, isCancelled: false, isAborted: false }
 
 const serveAttachment: ContentHandler = async ({ url, signal }) => {
   const { type, text } = FILES[new URL(url).pathname] ?? {}
-  if (type) {
+  if (type && text) {
     const headers = { 'Content-Type': type, 'Content-Security-Policy': "default-src 'self'" }
-    return { status: 200, headers, body: new TextEncoder().encode(text) }
+    return { status: 200, headers, body: Buffer.from(text) }
   }
   signal.addEventListener('abort', () => {
     endless.isAborted = true
@@ -73,8 +81,7 @@ beforeAll(async () => {
   const ignore = () => undefined
   const { browser, open } = await startServedPages({
     interfaceFolder,
-    contentSecurityPolicy: `default-src 'self'; img-src vedovud-attachment:;
-      frame-src https://*.vedovud-attachment.localhost; connect-src 'self' https://*.vedovud-attachment.localhost`,
+    contentSecurityPolicy: "default-src 'self' vedovud-attachment:; script-src 'self'",
     schemes: { 'vedovud-attachment': serveAttachment },
     log: { debug: ignore, info: ignore, warn: line => warnings.push(line), error: ignore },
   })
@@ -167,6 +174,23 @@ test('own addresses serve pictures, frames with their files, and parts', async (
     return [response.status, response.headers.get('Content-Range'), await response.text()]
   })
   expect(part).toEqual([206, 'bytes 3-5/10', '345'])
+})
+
+test('a player finds its way in a long file', async () => {
+  const position = await page.run(async () => {
+    const player = document.createElement('audio') as unknown as EventTarget & Record<string, unknown>
+    const happened = (name: string) =>
+      new Promise((resolve, reject) => {
+        player.addEventListener(name, resolve, { once: true })
+        player.addEventListener('error', () => reject((player.error as Error).message), { once: true })
+      })
+    player.src = 'vedovud-attachment://inline/sound.wav'
+    await happened('loadedmetadata')
+    player.currentTime = 550
+    await happened('seeked')
+    return [player.duration, player.currentTime]
+  })
+  expect(position).toEqual([600, 550])
 })
 
 test('a stream runs no further than its reader, and ends with him', async () => {

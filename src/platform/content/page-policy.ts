@@ -1,14 +1,27 @@
-/** Lets pages under this policy also connect to one more origin. */
-export const allowConnections = (policy: string, origin: string): string => {
-  const directives = policy
-    .split(';')
-    .map(directive => directive.trim())
-    .filter(Boolean)
-  const find = (name: string) => directives.find(directive => directive.split(/\s/, 1)[0] === name)
-  const present = find('connect-src')
-  const fallback = find('default-src')
-  if (!present && !fallback) return policy
-  const sources = (present ?? fallback ?? '').split(/\s+/).slice(1)
-  const extended = ['connect-src', ...sources.filter(source => source !== "'none'"), origin].join(' ')
-  return [...directives.filter(directive => directive !== present), extended].join('; ')
+type PolicyNeeds = Readonly<{ schemes: readonly string[]; loopbackOrigin: string }>
+
+/**
+ * The application's policy says which of our own schemes a page may use, and for what. The same then holds for their
+ * web addresses; and each page may connect to the loopback server, which carries its long messages.
+ */
+export const completePolicy = (policy: string, { schemes, loopbackOrigin }: PolicyNeeds): string => {
+  const directives = new Map(
+    policy
+      .trim()
+      .split(/\s*;\s*/)
+      .filter(Boolean)
+      .map(directive => {
+        const [name = '', ...sources] = directive.split(/\s+/)
+        return [name, sources]
+      }),
+  )
+  const connections = directives.get('connect-src') ?? directives.get('default-src')
+  if (connections) {
+    directives.set('connect-src', [...connections.filter(source => source !== "'none'"), loopbackOrigin])
+  }
+  const withWebForm = (source: string) =>
+    schemes.includes(source.slice(0, -1)) ? [source, `https://*.${source.slice(0, -1)}.localhost`] : [source]
+  return [...directives]
+    .map(([name, sources]) => [name, ...sources.flatMap(withWebForm)].join(' '))
+    .join('; ')
 }
