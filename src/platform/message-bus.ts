@@ -3,10 +3,14 @@
 
 import { type MessageBus as Connection, Message, sessionBus, systemBus, Variant } from '@jellybrick/dbus-next'
 
-export type BusService = Readonly<{ destination: string; path: string; interface: string }>
+export type BusService = Readonly<{
+  destination: string
+  path: string
+  interface: string
+  timeoutMs?: number
+}>
 
-export type BusCall = BusService &
-  Readonly<{ member: string; signature?: string; body?: readonly unknown[]; timeoutMs?: number }>
+export type BusCall = BusService & Readonly<{ member: string; signature?: string; body?: readonly unknown[] }>
 
 export type BusSignal = Readonly<{ interface: string; member: string; path?: string }>
 

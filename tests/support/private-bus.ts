@@ -1,14 +1,31 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { Message, sessionBus } from '@jellybrick/dbus-next'
 import { afterUse } from './after-use.ts'
+import { temporaryFolder } from './temporary-folder.ts'
 
 type Answer = readonly [signature: string, ...values: unknown[]]
 type Methods = Readonly<Record<string, (...values: never[]) => Answer>>
 
+/** Without folders of services: the bus starts nothing that the test has not started. */
+const CONFIGURATION = `<busconfig>
+  <type>session</type>
+  <listen>unix:tmpdir=/tmp</listen>
+  <auth>EXTERNAL</auth>
+  <policy context="default">
+    <allow send_destination="*" eavesdrop="true"/>
+    <allow eavesdrop="true"/>
+    <allow own="*"/>
+  </policy>
+</busconfig>`
+
 /** A message bus of the test's own, on which it plays the services of a desktop. */
 export const startPrivateBus = async () => {
-  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+  const configuration = join(temporaryFolder(), 'bus.conf')
+  writeFileSync(configuration, CONFIGURATION)
+  const daemon = spawn('dbus-daemon', [`--config-file=${configuration}`, '--nofork', '--print-address'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   afterUse(() => daemon.kill())
