@@ -2,7 +2,6 @@
 // pauses each request for them, and it goes on to the loopback server, whose address the page never sees.
 
 import { hash } from 'node:crypto'
-import type { Protocol } from 'devtools-protocol'
 import { fromWebAddress, toWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -16,9 +15,7 @@ import { refuseDroppedFiles } from './dropped-files.ts'
 import { readInterfaceFile } from './interface-files.ts'
 import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
 import { completePolicy } from './page-policy.ts'
-
-type Headers = Readonly<Record<string, string>>
-type PausedRequest = Protocol.Fetch.RequestPausedEvent
+import { type Headers, type PausedRequest, pausedRequest } from './paused-request.ts'
 
 export type ContentOptions = PageRequestOptions & Readonly<{ contentSecurityPolicy: string; log: Log }>
 
@@ -41,7 +38,7 @@ export type Content = Readonly<{
 }>
 
 /** The document that a window may load next. */
-type WindowDocuments = { admitted?: Readonly<{ request: string; headers: Headers }> }
+type WindowDocuments = { admitted?: Readonly<{ address: string; headers: Headers }> }
 
 export const createContent = async (options: ContentOptions): Promise<Content> => {
   const { interfaceFolder, log } = options
@@ -53,54 +50,30 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
   })
   const windows = new Map<string, WindowDocuments>()
 
-  const forward = (browser: ProtocolSession, { requestId, request }: PausedRequest) =>
-    browser.send('Fetch.continueRequest', {
-      requestId,
-      // The browser's cache knows the answer by this address, so it differs for each one that a page asks for.
-      url: `${files.address}/${hash('sha256', request.url, 'base64url')}`,
-      headers: headerEntries({ ...request.headers, [ADDRESS_HEADER]: request.url }),
-    })
-
-  /** Players ask for the later parts of a file only under an address of the web. */
-  const redirect = (browser: ProtocolSession, { requestId }: PausedRequest, address: string) =>
-    browser.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: 307,
-      responseHeaders: headerEntries({ Location: address }),
-    })
-
-  const serveDocument = async (browser: ProtocolSession, paused: PausedRequest) => {
-    const { frameId, request, requestId } = paused
-    const window = windows.get(frameId)
+  const serveDocument = async (request: PausedRequest): Promise<void> => {
+    const { address } = request
+    const window = windows.get(request.frameId)
     const admitted = window?.admitted
-    if (window && admitted?.request === request.url) {
+    if (window && admitted?.address === address) {
       window.admitted = undefined
-      const { status, headers, body } = await readInterfaceFile(interfaceFolder, request.url)
-      return browser.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: status,
-        responseHeaders: headerEntries({
-          ...headers,
-          'Content-Security-Policy': policy,
-          ...admitted.headers,
-        }),
-        body: body?.toString('base64'),
-      })
+      const { status, headers, body } = await readInterfaceFile(interfaceFolder, address)
+      const policyHeader = { 'Content-Security-Policy': policy }
+      return request.answer(status, { ...headers, ...policyHeader, ...admitted.headers }, body)
     }
-    if (!window && fromWebAddress(request.url) !== request.url) return forward(browser, paused)
-    const { protocol, host } = new URL(request.url)
+    if (!window && fromWebAddress(address) !== address) return serveFile(request)
+    const { protocol, host } = new URL(address)
     log.warn(`[Content] document refused address:${protocol}//${host}`)
-    // This error alone leaves the present page in place.
-    return browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    return request.refuse()
   }
 
-  const serve = async (browser: ProtocolSession, paused: PausedRequest): Promise<void> => {
-    const { resourceType, request } = paused
-    const webAddress = toWebAddress(request.url)
-    if (resourceType === 'Document') await serveDocument(browser, paused)
-    else if (resourceType === 'Media' && webAddress !== request.url)
-      await redirect(browser, paused, webAddress)
-    else await forward(browser, paused)
+  const serveFile = async (request: PausedRequest): Promise<void> => {
+    const { address, type } = request
+    const webAddress = toWebAddress(address)
+    // Players ask for the later parts of a file only under an address of the web.
+    if (type === 'Media' && webAddress !== address) return request.answer(307, { Location: webAddress })
+    // The browser's cache knows the answer by this address, so it differs for each one that a page asks for.
+    const place = `${files.address}/${hash('sha256', address, 'base64url')}`
+    return request.sendOn(place, { [ADDRESS_HEADER]: address })
   }
 
   return {
@@ -108,11 +81,12 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     loopback,
     async start(browser) {
       browser.on('Fetch.requestPaused', paused => {
-        serve(browser, paused).catch(error => {
+        const request = pausedRequest(browser, paused)
+        const served = request.type === 'Document' ? serveDocument(request) : serveFile(request)
+        served.catch(error => {
           log.debug('[Content] request failed', error)
-          const failure = { requestId: paused.requestId, errorReason: 'Failed' } as const
-          // Refused when the page has given the request up itself.
-          browser.send('Fetch.failRequest', failure).catch(() => undefined)
+          // Fails too when the page has given the request up itself.
+          request.refuse().catch(() => undefined)
         })
       })
       await browser.send('Fetch.enable', {
@@ -142,7 +116,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       return {
         admit(path, headers) {
           const address = `${INTERFACE_ORIGIN}${path}`
-          window.admitted = { request: withoutFragment(address), headers }
+          window.admitted = { address: withoutFragment(address), headers }
           return address
         },
       }
@@ -152,6 +126,3 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
 }
 
 const withoutFragment = (address: string): string => address.replace(/#.*/s, '')
-
-const headerEntries = (headers: Headers): Protocol.Fetch.HeaderEntry[] =>
-  Object.entries(headers).map(([name, value]) => ({ name, value }))
