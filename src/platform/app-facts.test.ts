@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -39,6 +39,17 @@ test('each system has its own places for settings and logs, and both can be move
 test('a build for users is known by the time in its manifest', () => {
   expect(factsOf({}).isPackaged).toBe(false)
   expect(factsOf({}, { name: 'vedovud', config: { buildTime: 1_767_000_000_000 } }).isPackaged).toBe(true)
+})
+
+test('the version of the browser is that of the last start until it runs', () => {
+  const settings = temporaryFolder()
+  const facts = factsOf({ variables: { XDG_CONFIG_HOME: settings } })
+  expect(facts.browserVersion).toBe('')
+  mkdirSync(join(settings, 'Vedovud', 'browser'), { recursive: true })
+  writeFileSync(join(settings, 'Vedovud', 'browser', 'Last Version'), '155.0.1.2')
+  expect(facts.browserVersion).toBe('155.0.1.2')
+  facts.noteBrowserVersion('HeadlessChrome/156.0.8078.159')
+  expect(facts.browserVersion).toBe('156.0.8078.159')
 })
 
 test.each<[string, Partial<LocaleSource>, string, string]>([

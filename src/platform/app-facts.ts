@@ -1,6 +1,6 @@
 // What the application knows about itself and its machine before anything else runs.
 
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { readSystemLocale, type SystemLocale } from './system-locale.ts'
@@ -13,7 +13,7 @@ export type AppFacts = Readonly<{
   logsFolder: string
   temporaryFolder: string
   runtimeVersion: string
-  /** Empty until the browser that draws the windows has told it. */
+  /** Of the browser that draws the windows. Empty at the very first start until it runs. */
   browserVersion: string
   systemLocale: SystemLocale
   /** What follows the application's own path on the command line. */
@@ -24,6 +24,7 @@ export type ChangeableAppFacts = AppFacts &
   Readonly<{
     /** Has to happen before anything reads the folders. */
     moveFolders(folders: Pick<AppFacts, 'userDataFolder' | 'logsFolder'>): void
+    /** As the browser tells it, such as "Chrome/156.0.8078.159". */
     noteBrowserVersion(version: string): void
   }>
 
@@ -59,6 +60,7 @@ export const createAppFacts = (machine: Machine = thisMachine): ChangeableAppFac
       return folders.logsFolder
     },
     get browserVersion() {
+      browserVersion ||= readLastBrowserVersion(folders.userDataFolder)
       return browserVersion
     },
     get systemLocale() {
@@ -69,7 +71,7 @@ export const createAppFacts = (machine: Machine = thisMachine): ChangeableAppFac
       folders = { userDataFolder, logsFolder }
     },
     noteBrowserVersion: version => {
-      browserVersion = version
+      browserVersion = version.slice(version.indexOf('/') + 1)
     },
   }
 }
@@ -85,6 +87,12 @@ const usualFolders = ({ platform, variables, homeFolder }: Machine, name: string
       ? variables.APPDATA || join(homeFolder, 'AppData/Roaming')
       : variables.XDG_CONFIG_HOME || join(homeFolder, '.config')
   return { userDataFolder: join(settings, name), logsFolder: join(settings, name, 'logs') }
+}
+
+/** The browser leaves it in its folder. */
+const readLastBrowserVersion = (userDataFolder: string): string => {
+  const file = join(userDataFolder, 'browser', 'Last Version')
+  return existsSync(file) ? readFileSync(file, 'utf8').trim() : ''
 }
 
 const readManifest = (file: string): Readonly<{ name: string; isPackaged: boolean }> => {
