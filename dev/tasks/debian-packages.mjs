@@ -1,0 +1,50 @@
+// Programs and fonts that Debian and its relatives offer and npm does not.
+
+import { spawnSync } from 'node:child_process'
+import { giveUp } from './run.mjs'
+
+const PACKAGES = [
+  'chromium',
+  'dbus',
+  'dovecot-imapd',
+  'fonts-noto-cjk',
+  'fonts-noto-core',
+  'gnome-keyring',
+  'xdg-utils',
+  'xvfb',
+]
+
+const findMissing = () => {
+  const query = spawnSync('dpkg-query', ['--list', ...PACKAGES], { encoding: 'utf8' })
+  if (query.error) return []
+  // Such as `ii  chromium  156.0  amd64`, where `ii` stands for a package that is wanted and there.
+  const installed = query.stdout.split('\n').filter(line => line.startsWith('ii '))
+  return PACKAGES.filter(name => !installed.some(line => line.split(/[\s:]+/)[1] === name))
+}
+
+const apt = (...args) => {
+  const { status, stdout, stderr } = spawnSync('apt-get', args, {
+    encoding: 'utf8',
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  })
+  if (status !== 0)
+    giveUp(`${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`)
+}
+
+/**
+ * Installs what is missing when root asks. Anyone else is told the one command, and goes on without the packages
+ * unless they are a must. On other systems nothing is looked for.
+ */
+export const bringDebianPackages = ({ isMust }) => {
+  const missing = findMissing()
+  if (missing.length === 0) return
+  if (process.getuid() === 0) {
+    console.log(`Installing ${missing.join(', ')} …`)
+    apt('update')
+    apt('install', '--yes', '--no-install-recommends', ...missing)
+    return
+  }
+  const advice = `Some programs are missing. Install them with: sudo apt-get install ${missing.join(' ')}`
+  if (isMust) giveUp(advice)
+  console.warn(advice)
+}

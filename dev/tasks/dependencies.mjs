@@ -1,0 +1,71 @@
+// Brings the packages of the lock file. Runs on the oldest Node that a machine may have.
+
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { environment, giveUp, root, run } from './run.mjs'
+
+const readPackages = path => JSON.parse(readFileSync(join(root, path), 'utf8')).packages
+
+/** What npm has written down about its last work here. */
+const RECORD = 'node_modules/.package-lock.json'
+
+const isInstalled = wanted => {
+  if (!existsSync(join(root, RECORD))) return false
+  const installed = readPackages(RECORD)
+  return Object.entries(wanted).every(([path, { version, optional }]) => {
+    if (path === '') return true
+    return installed[path] ? installed[path].version === version : optional
+  })
+}
+
+const runNpm = async (node, args, folder = root) => {
+  const npm = process.env.npm_execpath
+  if (!npm) giveUp('The dependencies are missing or old. Bring them with `npm start` or `npm test`.')
+  const exitCode = await run(node, [npm, ...args, '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: folder,
+    env: { ...environment, PATH: [dirname(node), environment.PATH].join(delimiter) },
+    shell: false,
+  })
+  if (exitCode !== 0) giveUp('npm could not bring the dependencies; its own words stand above.')
+}
+
+const findProjectNode = wanted =>
+  Object.entries(wanted).find(
+    ([path, { os, cpu }]) =>
+      path.startsWith('node_modules/node-') &&
+      [os].flat().includes(process.platform) &&
+      [cpu].flat().includes(process.arch),
+  ) ?? giveUp(`Vedovud cannot run here: there is no Node for ${process.platform} on ${process.arch}.`)
+
+/**
+ * npm leaves out optional packages that do not fit the Node on which it runs, so an old one must not install the rest:
+ * it brings the project's own Node alone, to a folder that goes away, and that one installs.
+ */
+const withProjectNode = async (wanted, install) => {
+  const [path, entry] = findProjectNode(wanted)
+  if (Number.parseInt(process.versions.node, 10) >= Number.parseInt(entry.version, 10))
+    return install(process.execPath)
+
+  const folder = mkdtempSync(join(tmpdir(), 'vedovud-node-'))
+  try {
+    const dependencies = { [path.replace('node_modules/', '')]: entry.version }
+    const lock = { lockfileVersion: 3, packages: { '': { dependencies }, [path]: entry } }
+    writeFileSync(join(folder, 'package.json'), JSON.stringify({ dependencies }))
+    writeFileSync(join(folder, 'package-lock.json'), JSON.stringify(lock))
+    await runNpm(process.execPath, ['ci'], folder)
+    await install(join(folder, path, entry.bin.node))
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+/** Does nothing when the packages are those of the lock file. */
+export const bringDependencies = async () => {
+  const wanted = readPackages('package-lock.json')
+  if (isInstalled(wanted)) return
+  console.log('Bringing the dependencies …')
+  // A folder that is in use is only brought up to date, because other programs may run from it.
+  const args = existsSync(join(root, RECORD)) ? ['install', '--no-save'] : ['ci']
+  await withProjectNode(wanted, node => runNpm(node, args))
+}

@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = fileURLToPath(new URL('../..', import.meta.url))
+
+/** Programs of the project come first, its own Node among them. */
+export const environment = {
+  ...process.env,
+  PATH: [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+}
+
+/** Ends the task with one sentence for the person who started it. */
+export const giveUp = sentence => {
+  console.error(`\n${sentence}`)
+  process.exit(1)
+}
+
+/** Starts a program of the project. It ends with the task. */
+export const start = (command, args = [], options = {}) => {
+  const child = spawn(command, args, {
+    cwd: root,
+    env: environment,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    ...options,
+  })
+  const pass = signal => child.kill(signal)
+  process.on('SIGTERM', pass)
+  // Ctrl+C reaches every program of the terminal by itself: the task only waits for them.
+  const wait = () => undefined
+  process.on('SIGINT', wait)
+  const exitCode = new Promise(resolve => {
+    child.once('error', error => giveUp(`${command} could not be started: ${error.message}`))
+    child.once('close', code => {
+      process.off('SIGTERM', pass).off('SIGINT', wait)
+      resolve(code ?? 1)
+    })
+  })
+  return { child, exitCode }
+}
+
+export const run = (command, args, options) => start(command, args, options).exitCode

@@ -1,0 +1,23 @@
+// Opens the application beside a local platform server.
+
+import { once } from 'node:events'
+import { bringDebianPackages } from './debian-packages.mjs'
+import { bringDependencies } from './dependencies.mjs'
+import { giveUp, run, start } from './run.mjs'
+
+bringDebianPackages({ isMust: false })
+await bringDependencies()
+
+const { DISPLAY, WAYLAND_DISPLAY, VEDOVUD_HEADLESS } = process.env
+if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !VEDOVUD_HEADLESS)
+  giveUp('There is no display to open a window on. Without a desktop, use: xvfb-run npm start')
+
+const platform = start('node', ['dev/platform-server/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
+platform.child.stdout.pipe(process.stdout)
+const isReady = once(platform.child.stdout, 'data')
+if (await run('node', ['dev/tasks/build.mjs']))
+  giveUp('The interface could not be built; the reason stands above.')
+await Promise.race([isReady, platform.exitCode.then(() => process.exit(1))])
+
+process.exitCode = await run('node', ['src/main/main.ts', ...process.argv.slice(2)])
+platform.child.kill()
