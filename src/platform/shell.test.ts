@@ -1,0 +1,98 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { startPrivateBus } from '#tests/support/private-bus.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { openMessageBus } from './message-bus.ts'
+import { createShell } from './shell.ts'
+
+/** A machine whose browser is a program that notes each of its arguments on a line. */
+const openWorld = (busAddress = 'unix:path=/nowhere') => {
+  const folder = temporaryFolder()
+  const browser = join(folder, 'browser')
+  const notes = join(folder, 'notes')
+  writeFileSync(browser, `#!/bin/sh\nprintf '%s\\n' "$@" >> "${notes}"\n`)
+  chmodSync(browser, 0o755)
+  for (const [name, value] of Object.entries({
+    BROWSER: browser,
+    HOME: folder,
+    DISPLAY: '',
+    XDG_CURRENT_DESKTOP: '',
+  }))
+    vi.stubEnv(name, value)
+  afterUse(() => vi.unstubAllEnvs())
+  const lines: string[] = []
+  const note = (line: string) => lines.push(line)
+  const sessionBus = openMessageBus({ busAddress })
+  afterUse(() => sessionBus.close())
+  const shell = createShell({ sessionBus, log: { debug: note, info: note, warn: note, error: note } })
+  return {
+    folder,
+    browser,
+    lines,
+    shell,
+    opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8') : ''),
+  }
+}
+
+test('hands an address to the browser as it is, and runs nothing that it holds', async () => {
+  const { folder, shell, opened } = openWorld()
+  const mark = join(folder, 'mark')
+  const command = `touch\${IFS}${mark}`
+  const address = `https://viriroro.example/a?b=1&c=$(${command})\`${command}\`;'|${command}'#%22x`
+  await shell.openAddress(address)
+  await shell.openAddress('MAILTO:anna@mail.example?subject=a%20b')
+  expect(opened()).toBe(`${new URL(address).href}\nmailto:anna@mail.example?subject=a%20b\n`)
+  expect(existsSync(mark)).toBe(false)
+})
+
+test.each([
+  'file:///etc/passwd',
+  'javascript:alert(1)',
+  'vedovud://auth/callback?code=secret',
+  '/etc/passwd',
+  '--help',
+  ' \nfile:///etc/passwd',
+  `data:text/html,${'x'.repeat(1_000_000)}`,
+])('refuses to open %.40s, with one short line in the log', async address => {
+  const { lines, shell, opened } = openWorld()
+  await expect(shell.openAddress(address)).rejects.toThrow('not opened')
+  expect(opened()).toBe('')
+  expect(lines).toEqual([
+    expect.stringMatching(/^\[Shell\] Refused to open an address protocol:\S+ length:\d+$/),
+  ])
+})
+
+test('tells when nothing could take over', async () => {
+  const { folder, shell } = openWorld()
+  vi.stubEnv('BROWSER', 'false')
+  await expect(shell.openAddress('https://viriroro.example')).rejects.toThrow('xdg-open failed')
+  await expect(shell.openFile(join(folder, 'missing.pdf'))).rejects.toThrow('xdg-open failed')
+  await expect(shell.startProgram(join(folder, 'missing'), join(folder, 'a.pdf'))).rejects.toThrow('ENOENT')
+  await expect(shell.openFile('--version')).rejects.toThrow('full path')
+})
+
+test('opens a file with a program, and shows it in its folder', async () => {
+  const bus = await startPrivateBus()
+  const { folder, browser, shell, opened } = openWorld(bus.address)
+  const file = join(folder, 'notes', '..', "Anna's $(file) 100%.pdf")
+  await shell.startProgram(browser, file)
+  await waitFor('the program', () => opened() === `${file}\n`)
+
+  mkdirSync(join(folder, 'inner'))
+  await shell.showInFolder(join(folder, 'inner', 'a.pdf'))
+  expect(opened()).toBe(`${file}\n${join(folder, 'inner')}\n`)
+
+  const shown: unknown[] = []
+  await bus.offerService('org.freedesktop.FileManager1', {
+    ShowItems: (addresses: string[]) => {
+      shown.push(...addresses)
+      return ['']
+    },
+  })
+  await shell.showInFolder(file)
+  expect(shown).toEqual([pathToFileURL(file).href])
+})

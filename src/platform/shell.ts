@@ -1,0 +1,96 @@
+// What the application leaves to other programs of the machine. No argument ever passes a command interpreter.
+
+import { type SpawnOptions, spawn } from 'node:child_process'
+import { dirname, isAbsolute } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import type { Log } from '#shared/types/log.ts'
+import type { MessageBus } from './message-bus.ts'
+
+/** Each settles when the other program has taken over, and rejects when it cannot. */
+export type Shell = Readonly<{
+  /** In the user's browser, or a `mailto:` address in the mail program. */
+  openAddress(address: string): Promise<void>
+  /** With the program that the system has for it. */
+  openFile(path: string): Promise<void>
+  showInFolder(path: string): Promise<void>
+  startProgram(program: string, file: string): Promise<void>
+}>
+
+export type ShellOptions = Readonly<{ sessionBus: MessageBus; log: Log; platform?: NodeJS.Platform }>
+
+type Command = readonly [program: string, words: readonly string[], options?: SpawnOptions]
+
+const SAFE_PROTOCOLS = ['http:', 'https:', 'mailto:']
+/** Some systems wait with the answer until the other program ends. */
+const HAND_OVER_MS = 2000
+
+export const createShell = ({ sessionBus, log, platform = process.platform }: ShellOptions): Shell => {
+  const open = (target: string) => handOver(openCommand(target, platform))
+  return {
+    openAddress: async address => {
+      const url = URL.parse(address)
+      if (!url || !SAFE_PROTOCOLS.includes(url.protocol)) {
+        log.warn(
+          `[Shell] Refused to open an address protocol:${url?.protocol ?? '-'} length:${address.length}`,
+        )
+        throw new Error('This kind of address is not opened')
+      }
+      await open(url.href)
+    },
+    openFile: async path => open(absolute(path)),
+    showInFolder: async path => {
+      if (platform === 'darwin') return handOver(['open', ['-R', absolute(path)]])
+      if (platform === 'win32') return handOver(selectCommand(absolute(path)))
+      if (!(await selectInFileManager(sessionBus, absolute(path)))) await open(dirname(path))
+    },
+    startProgram: async (program, file) =>
+      handOver(
+        platform === 'darwin' && program.endsWith('.app')
+          ? ['open', ['-a', program, absolute(file)]]
+          : [absolute(program), [absolute(file)]],
+      ),
+  }
+}
+
+const openCommand = (target: string, platform: NodeJS.Platform): Command => {
+  if (platform === 'darwin') return ['open', [target]]
+  if (platform === 'win32') return ['rundll32', ['url.dll,FileProtocolHandler', target]]
+  return ['xdg-open', [target]]
+}
+
+/** The file manager of Windows wants the quotes inside the word. A path there cannot hold any itself. */
+const selectCommand = (path: string): Command => {
+  const word = `/select,"${path}"`
+  return ['explorer', [word], { windowsVerbatimArguments: true }]
+}
+
+const selectInFileManager = async (sessionBus: MessageBus, path: string): Promise<boolean> => {
+  const fileManager = {
+    destination: 'org.freedesktop.FileManager1',
+    path: '/org/freedesktop/FileManager1',
+    interface: 'org.freedesktop.FileManager1',
+  }
+  try {
+    const body = [[pathToFileURL(path).href], '']
+    await sessionBus.call({ ...fileManager, member: 'ShowItems', signature: 'ass', body })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** A relative path could be taken for an option. */
+const absolute = (path: string): string => {
+  if (!isAbsolute(path)) throw new Error('Only a full path is opened')
+  return path
+}
+
+const handOver = async ([program, words, options]: Command): Promise<void> => {
+  const child = spawn(program, words, { ...options, detached: true, stdio: 'ignore' })
+  child.unref()
+  const end = new Promise<number | null>((ended, fail) => child.once('exit', ended).once('error', fail))
+  const exitCode = await Promise.race([end, pause(HAND_OVER_MS, 0, { ref: false })])
+  // The file manager of Windows reports a failure always.
+  if (exitCode !== 0 && program !== 'explorer') throw new Error(`${program} failed with code ${exitCode}`)
+}
