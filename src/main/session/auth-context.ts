@@ -1,0 +1,62 @@
+// What signing in, its callback and the session have in common. There is one record of it; each of them works on it.
+
+import type { EventEmitter } from 'node:events'
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { Keychain } from '#platform/keychain.ts'
+import type { ShowMessageBox } from '#platform/message-box.ts'
+import type { Shell } from '#platform/shell.ts'
+import type { LoginStatusEvent, LogoutReason, PublicSession, SignInProvider } from '#shared/types/session.ts'
+import type { KeychainStorage } from './encrypted-file.ts'
+
+/** A refresh changes the record in place; a new sign-in makes a new one. So a late answer knows whose it is. */
+export type Session = PublicSession & Readonly<{ sessionId: string }>
+
+/** The query of the link with which the browser hands the sign-in back. */
+export type AuthCallbackParams = Readonly<
+  Partial<Record<'code' | 'session_id' | 'state' | 'provider' | 'user' | 'token' | 'api_host', string>>
+>
+
+export type AuthEvent = {
+  /** `restoredFromDisk`: whoever opens the mailbox asks for `revalidateAsync` after it. */
+  Login: [session: Session, meta?: Readonly<{ restoredFromDisk: true }>]
+  Logout: [Readonly<{ userId?: string; reason: LogoutReason }>]
+  LoginStatus: [LoginStatusEvent]
+}
+
+/** Every start of a sign-in makes a new record, so that what belongs to an older one can tell. */
+export type SignInAttempt = {
+  /** Milliseconds since the epoch; 0 before the first start in this process. */
+  readonly startedAt: number
+  provider: SignInProvider | undefined
+  /** Of the request that came before the browser. It goes along when the code is exchanged. */
+  temporarySessionId: string | undefined
+  /** Proves to the platform that the token was asked for here. */
+  verifier: string | undefined
+  /** Whatever comes back from the browser is ignored from then on. */
+  isEnded: boolean
+  isCancelled: boolean
+  /** Ends the wait for the browser. */
+  settle: ((success: boolean) => void) | undefined
+}
+
+/** The encrypted files of one login endpoint. */
+export type AuthSlots = Readonly<{ session: KeychainStorage; attempt: KeychainStorage }>
+
+export type AuthCollaborators = Readonly<{
+  environment: EnvProvider
+  keychain: Pick<Keychain, 'isAvailable' | 'encrypt' | 'decrypt'>
+  shell: Pick<Shell, 'openAddress'>
+  showMessageBox: ShowMessageBox
+  config: Pick<UserConfigStore, 'getLoginEntrySelect' | 'setLoginEntrySelect'>
+}>
+
+export type AuthContext = AuthCollaborators & {
+  readonly events: EventEmitter<AuthEvent>
+  session: Session | undefined
+  /** Replaced together when the login endpoint changes. */
+  slots: AuthSlots
+  attempt: SignInAttempt
+  isLoggingOut: boolean
+  isAskingAboutForeignSignIn: boolean
+}
