@@ -8,7 +8,9 @@ import { userFolderName } from '#shared/config/user-files.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { serializeError } from '../serialize-error.ts'
 import type { FileStore, StoreSurroundings } from '../stores.ts'
+import { backfillContactsIfNeeded } from './contacts.ts'
 import { damagedCopyOf, removeDatabase } from './damaged-file.ts'
+import { _scheduleFtsRebuild } from './full-text-index.ts'
 import { openDatabase } from './open-database.ts'
 import { OpenFile } from './open-file.ts'
 import { createOperations } from './operations.ts'
@@ -47,7 +49,13 @@ export class SQLiteStorage implements FileStore {
     this.#file = new OpenFile(openDatabase(path, log), path)
     this.#userId = userId
     this.#path = path
+    _scheduleFtsRebuild(this.context)
     log.info(`[OfflineCache] Database opened user_id:${shortHash(userId)}`)
+    try {
+      backfillContactsIfNeeded(this.context)
+    } catch (error) {
+      this.#warn('contacts backfill failed', error)
+    }
   }
 
   close(): void {

@@ -1,24 +1,24 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { registerLowerCase } from './address-matching.ts'
+import { StatementCache } from './statement-cache.ts'
 
 /** A connection with all that hangs on it and ends with it. */
 export class OpenFile {
   readonly connection: DatabaseSync
   readonly path: string
-  readonly #statements = new Map<string, StatementSync>()
+  readonly #statements: StatementCache
   readonly #memories = new Map<() => object, object>()
   readonly #timers = new Set<NodeJS.Timeout>()
 
   constructor(connection: DatabaseSync, path: string) {
     this.connection = connection
     this.path = path
+    this.#statements = new StatementCache(connection)
+    registerLowerCase(connection)
   }
 
   statement(sql: string): StatementSync {
-    const known = this.#statements.get(sql)
-    if (known) return known
-    const prepared = this.connection.prepare(sql)
-    this.#statements.set(sql, prepared)
-    return prepared
+    return this.#statements.statement(sql)
   }
 
   memory<Memory extends object>(create: () => Memory): Memory {

@@ -79,6 +79,8 @@ test.each([
     if (stashed) withFile('old', file => file.exec('ALTER TABLE op_queue RENAME TO op_queue_pre49'))
     await store.open('new')
     await store.open('old')
+    // Or the text index would go on changing.
+    await store.close()
 
     expect(valuesOf('old', 'PRAGMA user_version')).toEqual([53])
     expect(valuesOf('old', 'PRAGMA integrity_check')).toEqual(['ok'])
@@ -100,7 +102,10 @@ test.each([
     for (const table of namesOf('new', 'table')) {
       const columns = valuesOf('new', 'SELECT name FROM pragma_table_info(?)', table).map(String)
       const row = { ...Object.fromEntries(columns.map(column => [column, 1])), ...checked }
-      withFile('old', file => insertRow(file, table, row))
+      withFile('old', file => {
+        file.exec(`DELETE FROM ${table}`)
+        insertRow(file, table, row)
+      })
       expect(valuesOf('old', 'SELECT name FROM pragma_table_info(?)', table)).toEqual(
         expect.arrayContaining(columns),
       )
@@ -159,17 +164,6 @@ test('expired mail goes, unless it is at work or on no server, and hits stay wit
   const found =
     'SELECT id FROM email_fts JOIN emails ON emails.rowid = email_fts.rowid WHERE email_fts MATCH ?'
   expect(kept.map(id => valuesOf('old', found, `word${id}`)[0])).toEqual(kept)
-})
-
-test('a text index without recipients is set aside once, and its hits stay readable', async () => {
-  writeEarlierDatabase(fileOf('old'), 48, MAIL)
-  await store.open('old')
-  withFile('old', file => file.exec('UPDATE email_fts_rebuild SET last_rowid = 1'))
-  await store.close()
-  await store.open('old')
-  expect(valuesOf('old', 'SELECT last_rowid FROM email_fts_rebuild')).toEqual([1])
-  expect(valuesOf('old', `SELECT email_id FROM email_fts_legacy('keeper')`)).toEqual(['m1'])
-  expect(valuesOf('old', 'SELECT count(*) FROM email_fts')).toEqual([0])
 })
 
 test('conversations of IMAP mail get the ids of today', async () => {

@@ -2,6 +2,9 @@
 // operations from the store's context, and has its place in the list at the end, in alphabetical order. Two operations
 // of one name fail the type check.
 
+import { contacts } from './contacts.ts'
+import { folderCounters } from './folder-counters.ts'
+import { overlayRows } from './overlay-rows.ts'
 import type { StoreContext } from './store-context.ts'
 
 type OperationFile = (store: StoreContext) => object
@@ -28,4 +31,4 @@ export const joinOperations =
   (store: StoreContext): OperationsOf<Files> =>
     Object.assign({}, ...Object.values(files).map(file => file(store)))
 
-export const createOperations = joinOperations({})
+export const createOperations = joinOperations({ contacts, folderCounters, overlayRows })

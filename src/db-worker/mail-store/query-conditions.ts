@@ -1,4 +1,74 @@
-// Conditions that several statements share. Each is written for the columns of `emails`.
+// Conditions that several statements share, so that every read hides the same messages. Where a message is `e`, `ef` is
+// its place in a folder.
 
-/** Drafts, and copies of sent mail, that an IMAP account has only on this device. */
+import {
+  bClassFolderOverlay,
+  folderReads,
+  hasOwnReadMark,
+  movedThreadMembers,
+  OVERLAY_PENDING_STATUSES,
+  READ_UP_TO,
+  unreadOverlayExpr,
+} from './overlay-sql.ts'
+
+/** Drafts, and copies of sent mail, that an IMAP account has only on this device. For a statement on `emails` alone. */
 export const IS_LOCAL_IMAP_ROW = `(account_id GLOB 'imap-*' AND id NOT GLOB 'imap:*')`
+
+/** A message on its way shows nowhere. One that could not be sent is back among the drafts. */
+export const SENDING_SUPPRESS = `e.draft_state IS NOT 'sending'`
+
+/** How far a folder is being marked as read, as `watermark`; null when it is not. Takes `account` and `folder`. */
+export const FOLDER_READ_WATERMARK_SQL = folderReads(`max(${READ_UP_TO}) AS watermark`, ':account', ':folder')
+
+/**
+ * The messages that are stored as unread although their folder is being marked as read. Takes `account`, `folder`,
+ * `floor` (null for none) and `watermark`.
+ */
+export const FOLDER_READ_COVERED_SQL = `ef.account_id = :account AND ef.folder_id = :folder
+  AND ef.date_ts >= ifnull(:floor, ${Number.MIN_SAFE_INTEGER}) AND ef.date_ts <= :watermark
+  AND e.unread = 1 AND ${SENDING_SUPPRESS} AND NOT ${hasOwnReadMark('e.id', 'ef.account_id')}`
+
+const PENDING_UNREAD = unreadOverlayExpr(
+  'e.id',
+  'ef.account_id',
+  'e.unread',
+  undefined,
+  OVERLAY_PENDING_STATUSES,
+)
+const PENDING_PLACE = bClassFolderOverlay('e.id', 'ef.folder_id', 'ef.account_id', OVERLAY_PENDING_STATUSES)
+
+/**
+ * What the changes that the server has not confirmed will make of its unread counts: `folder_id` and the difference `d`,
+ * for the folders where there is one. Takes `account`.
+ */
+export const PENDING_UNREAD_DELTA_SQL = `
+  WITH affected (email_id) AS (
+    SELECT live.email_id FROM op_queue live
+    WHERE live.account_id = :account AND live.status IN (${OVERLAY_PENDING_STATUSES}) AND live.email_id IS NOT NULL
+    UNION ${movedThreadMembers('true', OVERLAY_PENDING_STATUSES)})
+  SELECT ef.folder_id, sum((${PENDING_UNREAD} AND ${PENDING_PLACE}) - e.unread) AS d
+  FROM affected
+  CROSS JOIN email_folders ef ON ef.account_id = :account AND ef.email_id = affected.email_id
+  CROSS JOIN emails e ON e.id = ef.email_id
+  GROUP BY ef.folder_id HAVING d <> 0`
+
+/**
+ * The messages of a category in the view that joins all providers. A message that the server has not sorted yet counts
+ * by its provider's own name for the category. Takes `category` and the values of `unifiedFallbackBinds`.
+ */
+export const UNIFIED_CATEGORY_COND = `(e.unified_category = :category
+  OR (e.unified_category IS NULL AND e.provider_category IN (:firstFallback, :secondFallback)))`
+
+/** Empty text matches nothing. */
+export const unifiedFallbackBinds = (raws: readonly string[] | null | undefined) => ({
+  firstFallback: raws?.[0] ?? '',
+  secondFallback: raws?.[1] ?? '',
+})
+
+/** A message that lies in several of the merged folders shows once, at its first place. */
+export const _dedupeAggregateRows = <Row extends Readonly<{ id: string }>>(
+  rows: readonly Row[],
+): readonly Row[] => {
+  const seen = new Set<string>()
+  return rows.length < 2 ? rows : rows.filter(({ id }) => !seen.has(id) && seen.add(id))
+}

@@ -1,0 +1,85 @@
+// Lays the waiting changes over messages that have been read: whether each shows as unread, and whether with a star.
+
+import type { EmailRow } from '#shared/types/email.ts'
+import { folderReadMaskForEmail, folderReads } from './overlay-sql.ts'
+import type { StoreContext } from './store-context.ts'
+
+/** What the waiting changes say about one message; 1 for yes. */
+export type MetadataOverlay = Readonly<{ unread?: number; is_starred?: number }>
+
+/** The queue, as far as reads need it. */
+export type OverlayReader = Readonly<{
+  computeMetadataOverlay(emailId: string, accountId: string): MetadataOverlay | null | undefined
+  /** Messages without a change may be missing. */
+  computeMetadataOverlayBatch(
+    emailIds: readonly string[],
+    accountId: string,
+  ): ReadonlyMap<string, MetadataOverlay>
+}>
+
+type Installed = { reader?: OverlayReader }
+
+const createInstalled = (): Installed => ({})
+
+export const overlayRows = (store: StoreContext) => ({
+  /** Once for each opened file, as soon as its queue is built. */
+  setOpQueueOverlay(reader: OverlayReader): void {
+    store.memory(createInstalled).reader = reader
+  },
+})
+
+export const mergeOverlayIntoEmail = (
+  email: EmailRow,
+  overlay: MetadataOverlay | null | undefined,
+): EmailRow => {
+  if (overlay?.unread === undefined && overlay?.is_starred === undefined) return email
+  return {
+    ...email,
+    ...(overlay.unread !== undefined && { unread: overlay.unread === 1 }),
+    ...(overlay.is_starred !== undefined && { isStarred: overlay.is_starred === 1 }),
+  }
+}
+
+/** A message read by itself shows its own state, whatever happens to its folder. */
+export const _applyOverlaySingle = (store: StoreContext, email: EmailRow): EmailRow =>
+  mergeOverlayIntoEmail(
+    email,
+    store.memory(createInstalled).reader?.computeMetadataOverlay(email.id, email.accountId),
+  )
+
+const IS_FOLDER_BEING_READ_SQL = `${folderReads('1', ':account')} LIMIT 1`
+
+const MASKED_IDS_SQL = `
+  SELECT e.id FROM json_each(:emails) listed CROSS JOIN emails e ON e.id = listed.value
+  WHERE ${folderReadMaskForEmail('e.id', ':account')}`
+
+/** Those that show as read only because a folder of theirs is being marked as read. */
+export const _folderReadMaskedIds = (
+  store: StoreContext,
+  accountId: string,
+  emailIds: readonly string[],
+): ReadonlySet<string> => {
+  if (!store.statement(IS_FOLDER_BEING_READ_SQL).get({ account: accountId })) return new Set()
+  const masked = store.statement(MASKED_IDS_SQL).all({ account: accountId, emails: JSON.stringify(emailIds) })
+  return new Set(masked.map(row => String(row.id)))
+}
+
+/** Gives the very same list when nothing waits. */
+export const _applyOverlayBatch = (store: StoreContext, emails: readonly EmailRow[]): readonly EmailRow[] => {
+  const { reader } = store.memory(createInstalled)
+  const overlays = new Map(
+    [...Map.groupBy(emails, email => email.accountId)].map(([accountId, ofAccount]) => {
+      const ids = ofAccount.map(({ id }) => id)
+      const changes = reader?.computeMetadataOverlayBatch(ids, accountId)
+      return [accountId, { changes, masked: _folderReadMaskedIds(store, accountId, ids) }] as const
+    }),
+  )
+  if ([...overlays.values()].every(({ changes, masked }) => !changes?.size && !masked.size)) return emails
+  return emails.map(email => {
+    const overlay = overlays.get(email.accountId)
+    const change = overlay?.changes?.get(email.id)
+    const merged = mergeOverlayIntoEmail(email, change)
+    const isMasked = change?.unread === undefined && overlay?.masked.has(email.id)
+    return isMasked ? { ...merged, unread: false, folderReadMasked: true } : merged
+  })
+}

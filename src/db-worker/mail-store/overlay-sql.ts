@@ -1,0 +1,166 @@
+// A change that the user makes shows at once, long before the server has it: every read lays the waiting changes over
+// the cached rows. These pieces of SQL state how. Each takes the expressions by which the statement around it knows the
+// message, the account and the folder, and brings no values of its own unless it says so.
+//
+// The account is that of the folder membership, wherever a read goes through one: two accounts may share a message, and
+// each sees only its own changes.
+
+import type { OpType } from '#shared/types/op-queue.ts'
+
+/** A confirmed change still covers a stale answer of the server. */
+export const OVERLAY_ACTIVE_STATUSES = `'queued', 'running', 'confirmed'`
+
+/** What the server does not know yet. */
+export const OVERLAY_PENDING_STATUSES = `'queued', 'running'`
+
+/**
+ * A value in the payload of `live`, which is the change in all of these statements. One text that is no JSON would fail
+ * the whole statement, and a message on its way is too long to look into.
+ */
+export const payloadValue = (path: string): string =>
+  `CASE WHEN live.op_type NOT IN ('send', 'draft-upsert') AND json_valid(live.payload_json)
+    THEN json_extract(live.payload_json, '$.${path}') END`
+
+const threadOf = (messageId: string): string =>
+  `(SELECT own.thread_id FROM emails own WHERE own.id = ${messageId})`
+
+/** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
+export const bClassFolderOverlay = (
+  messageId: string,
+  folderId: string,
+  accountId: string,
+  statuses = OVERLAY_ACTIVE_STATUSES,
+): string => {
+  const takesOut = `live.account_id = ${accountId} AND live.source_folder = ${folderId} AND live.status IN (${statuses})`
+  return `(NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.email_id = ${messageId})
+    AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.thread_id = ${threadOf(messageId)}))`
+}
+
+/** Whether no waiting deletion hides the message from its conversation. */
+export const threadDeleteOverlay = (messageId: string, accountId: string): string => {
+  const deletes = `live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+    AND ${payloadValue('retired')} IS NULL`
+  return `(NOT EXISTS (
+      SELECT 1 FROM op_queue live
+      WHERE ${deletes} AND live.email_id = ${messageId}
+        AND live.op_type IN ('delete-server-draft', 'delete-soft', 'delete-permanent'))
+    AND NOT EXISTS (
+      SELECT 1 FROM op_queue live
+      WHERE ${deletes} AND live.thread_id = ${threadOf(messageId)} AND live.op_type = 'thread-trash'))`
+}
+
+/** Selects the folders into which an undo is putting the message back. */
+export const restorePinSql = (messageId: string, accountId: string): string => {
+  const pins = `SELECT ${payloadValue('apply.restoreFolderId')} AS folder_id FROM op_queue live
+    WHERE live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND folder_id IS NOT NULL`
+  return `${pins} AND live.email_id = ${messageId} UNION ${pins} AND live.thread_id = ${threadOf(messageId)}`
+}
+
+/** Takes the values `email` and `account`. */
+export const RESTORE_PIN_SQL = restorePinSql(':email', ':account')
+
+/** Selects from the changes that mark whole folders as read, or this one. They name no message. */
+export const folderReads = (select: string, accountId: string, folderId?: string): string =>
+  `SELECT ${select} FROM op_queue live
+    WHERE live.account_id = ${accountId} AND live.email_id IS NULL AND live.op_type = 'mark-folder-read'
+      AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+      ${folderId ? `AND ${payloadValue('apply.folderId')} = ${folderId}` : ''}`
+
+export const READ_UP_TO = payloadValue('apply.watermarkDateTs')
+
+/** Whether the folder is being marked as read, and the message was there when the user did so. */
+export const folderReadMaskExpr = (accountId: string, folderId: string, dateTs: string): string =>
+  `EXISTS (${folderReads('1', accountId, folderId)} AND ${READ_UP_TO} >= ${dateTs})`
+
+/** Selects from the changes of one kind to one message. */
+const changesOf = (
+  select: string,
+  opType: OpType,
+  messageId: string,
+  accountId: string,
+  statuses = OVERLAY_ACTIVE_STATUSES,
+): string =>
+  `SELECT ${select} FROM op_queue live
+    WHERE live.account_id = ${accountId} AND live.email_id = ${messageId} AND live.op_type = '${opType}'
+      AND live.status IN (${statuses})`
+
+const NEWEST = 'ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1'
+
+/** Whether the user has marked this very message, which outweighs what happens to its folder. */
+export const hasOwnReadMark = (messageId: string, accountId: string): string =>
+  `EXISTS (${changesOf('1', 'mark-read', messageId, accountId)})`
+
+/** The same as `folderReadMaskExpr` for a message that is read without its folder. */
+export const folderReadMaskForEmail = (messageId: string, accountId: string): string =>
+  `(NOT ${hasOwnReadMark(messageId, accountId)} AND EXISTS (
+    SELECT 1 FROM email_folders held WHERE held.account_id = ${accountId} AND held.email_id = ${messageId}
+      AND ${folderReadMaskExpr('held.account_id', 'held.folder_id', 'held.date_ts')}))`
+
+type ListedIn = Readonly<{ folderId: string; dateTs: string }>
+
+/** 1 or 0: whether the message shows as unread, in a folder's list or by itself. */
+export const unreadOverlayExpr = (
+  messageId: string,
+  accountId: string,
+  rawUnread: string,
+  listedIn?: ListedIn,
+  statuses = OVERLAY_ACTIVE_STATUSES,
+): string => {
+  const isRead = payloadValue('apply.isRead')
+  const own = changesOf(`${isRead} IS NOT 1`, 'mark-read', messageId, accountId, statuses)
+  const cached = listedIn
+    ? `(${rawUnread} AND NOT ${folderReadMaskExpr(accountId, listedIn.folderId, listedIn.dateTs)})`
+    : rawUnread
+  return `coalesce((${own} ${NEWEST}), ${cached})`
+}
+
+/** 1 or 0: whether the message shows with a star. */
+export const flaggedOverlayExpr = (messageId: string, accountId: string, rawStarred: string): string => {
+  const own = changesOf(`${payloadValue('apply.isStarred')} IS 1`, 'star', messageId, accountId)
+  return `coalesce((${own} ${NEWEST}), ${rawStarred})`
+}
+
+export const flaggedRawExpr = (emailAlias: string): string => `${emailAlias}.is_starred = 1`
+
+/**
+ * A message that the user has just read stays in the list of unread ones, with its conversation, until the list begins
+ * anew. Each condition takes one JSON list: `stickyEmails`, then `stickyThreads`.
+ */
+export const stickyIdClauses = (emailCount: number, threadCount: number): readonly string[] => [
+  ...(emailCount > 0 ? ['e.id IN (SELECT value FROM json_each(:stickyEmails))'] : []),
+  ...(threadCount > 0 ? ['e.thread_id IN (SELECT value FROM json_each(:stickyThreads))'] : []),
+]
+
+export const flaggedViewSql = (
+  stickyEmailCount: number,
+  stickyThreadCount: number,
+  accountId = 'e.account_id',
+): string => {
+  const isFlagged = `${flaggedOverlayExpr('e.id', accountId, flaggedRawExpr('e'))} = 1`
+  return `(${[isFlagged, ...stickyIdClauses(stickyEmailCount, stickyThreadCount)].join(' OR ')})`
+}
+
+/**
+ * Selects the members of the conversations that changes take out of a folder. The joins are crossed to keep their order:
+ * the queue is mostly empty, and a plan that starts from the messages would walk through the whole account.
+ */
+export const movedThreadMembers = (condition: string, statuses = OVERLAY_ACTIVE_STATUSES): string =>
+  `SELECT held.email_id FROM op_queue live
+    CROSS JOIN emails member ON member.thread_id = live.thread_id
+    CROSS JOIN email_folders held ON held.account_id = live.account_id AND held.email_id = member.id
+      AND held.folder_id = live.source_folder
+    WHERE live.account_id = :account AND live.status IN (${statuses}) AND live.thread_id <> '' AND ${condition}`
+
+/**
+ * Selects the messages that waiting changes can show otherwise in a folder than they are stored: those that are taken
+ * out of it, and those with a change of the given kinds. Takes the values `account` and `folder`.
+ */
+export const overlayAffectedIdsSubquery = (opTypes?: string): string => {
+  const concerns = opTypes
+    ? `(live.source_folder = :folder OR live.op_type IN (${opTypes}))`
+    : 'live.source_folder = :folder'
+  return `SELECT live.email_id FROM op_queue live
+    WHERE live.account_id = :account AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND live.email_id IS NOT NULL
+      AND ${concerns}
+    UNION ${movedThreadMembers('live.source_folder = :folder')}`
+}

@@ -1,0 +1,89 @@
+// Small rules about the fields of a record on its way into the database.
+
+import { addressSet } from '#shared/mail/addresses.ts'
+import { listOf } from '#shared/outside-values.ts'
+import { type IncomingEmail, toIsoDate } from './email-record.ts'
+import { isRecord } from './stored-json.ts'
+
+/** Days after the last write at which a cached message may go. */
+const RETENTION_CONFIG = { defaultRetentionDays: 90, starredRetentionDays: 180 } as const
+
+/** What a draft consists of for its author. While the composer has unsaved text, nothing else may change these. */
+export const CONTENT_PATCH_KEYS: ReadonlySet<string> = new Set([
+  'subject',
+  'body',
+  'html_body',
+  'htmlBody',
+  'text_body',
+  'textBody',
+  'snippet',
+  'from',
+  'from_addr',
+  'fromAddr',
+  'sender',
+  'to',
+  'cc',
+  'bcc',
+  'toRecipients',
+  'ccRecipients',
+  'bccRecipients',
+  'to_recipients',
+  'cc_recipients',
+  'bcc_recipients',
+  'date',
+  'received_time',
+  'receivedAt',
+  'timestamp',
+])
+
+export const _patchTouchesContent = (patch: IncomingEmail): boolean =>
+  Object.keys(patch).some(key => CONTENT_PATCH_KEYS.has(key))
+
+/** The database takes text, numbers and null. One odd value would undo the whole page that came with it. */
+export const columnText = (value: unknown): string | null => {
+  if (typeof value === 'string') return value
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value)
+  return value instanceof Date ? toIsoDate(value) : null
+}
+
+export const calculateExpiryIso = (email: IncomingEmail, nowMs: number): string => {
+  const { defaultRetentionDays, starredRetentionDays } = RETENTION_CONFIG
+  const expiry = new Date(nowMs)
+  expiry.setDate(expiry.getDate() + (email.isStarred ? starredRetentionDays : defaultRetentionDays))
+  return expiry.toISOString()
+}
+
+/** 0 for a text that is no date. */
+export const parseDateMs = (iso: string | null | undefined): number => Date.parse(iso ?? '') || 0
+
+type EmailItem = Readonly<{ email: IncomingEmail; folders: readonly string[] }>
+
+/** A list of messages may hold bare records, or records with their folders. */
+export const isEmailItem = (value: unknown): value is EmailItem =>
+  isRecord(value) && isRecord(value.email) && Array.isArray(value.folders)
+
+/** Null leaves the message in the folders where it is. */
+export const resolveFoldersForWrite = (
+  email: Readonly<{ folderId?: unknown }>,
+  folders: readonly string[] | null | undefined,
+): readonly string[] | null => {
+  if (folders !== undefined) return folders
+  return typeof email.folderId === 'string' && email.folderId ? [email.folderId] : null
+}
+
+export const _normaliseFolderIdList = (...sources: readonly unknown[]): readonly string[] =>
+  sources
+    .flatMap(source => listOf(source as readonly unknown[]))
+    .filter((folderId): folderId is string => typeof folderId === 'string' && folderId !== '')
+
+export const _normaliseFolderIdSet = (...sources: readonly unknown[]): ReadonlySet<string> =>
+  new Set(_normaliseFolderIdList(...sources))
+
+const IMAP_ACCOUNT_PREFIX = 'imap-'
+
+/** Whether the user has sent the message from this very mailbox. */
+export const isOwnImapMessage = (email: Readonly<{ accountId: string; from?: string | null }>): boolean => {
+  if (!email.accountId.startsWith(IMAP_ACCOUNT_PREFIX)) return false
+  const ownAddress = email.accountId.slice(IMAP_ACCOUNT_PREFIX.length).toLowerCase()
+  return ownAddress !== '' && addressSet([email.from]).has(ownAddress)
+}

@@ -1,0 +1,259 @@
+// The one way by which a whole message gets into the database: its row, body, folders and search entry.
+
+import {
+  buildExtrasJson,
+  type EmailTableRow,
+  type IncomingEmail,
+  mergeExtrasJson,
+  type NormalisedEmail,
+  normaliseEmail,
+  preserveEmptyAttachmentIds,
+} from './email-record.ts'
+import {
+  _deferCounterTransition,
+  _hasCounters,
+  _readCounterRowState,
+  type CounterRowState,
+} from './folder-counters.ts'
+import { _folderMembershipMatches, _withRestorePins, _writeFolderMembership } from './folder-membership.ts'
+import { _refreshEmailFts } from './full-text-index.ts'
+import { _normaliseFolderIdList, calculateExpiryIso, columnText, parseDateMs } from './record-fields.ts'
+import type { StoreContext } from './store-context.ts'
+
+export type WriteOptions = Readonly<{
+  /** "preserve" lays the record over what is stored; "overwrite" is for a record that is known to be whole. */
+  extrasMode?: 'preserve' | 'overwrite'
+  /** Saves reading the stored row again. */
+  existingRow?: EmailTableRow | undefined
+}>
+
+/** What the upsert takes. Not all of it are columns. */
+type RowValues = Readonly<{
+  id: string
+  account_id: string
+  thread_id: string | null
+  conversation_id: string | null
+  subject: string | null
+  snippet: string | null
+  from_addr: string | null
+  date: string
+  unread: number
+  is_starred: number
+  is_draft: number
+  has_attachments: number | null
+  platform: string | null
+  draft_id: string | null
+  message_id: string | null
+  reply_to_message_id: string | null
+  has_full_body: number
+  cached_at: string
+  expires_at: string
+  provider_category: string | null
+  unified_category: string | null
+  extras_json: string
+}>
+
+const REPLACED_COLUMNS = [
+  'account_id',
+  'thread_id',
+  'conversation_id',
+  'subject',
+  'snippet',
+  'from_addr',
+  'date',
+  'is_starred',
+  'is_draft',
+  'platform',
+  'draft_id',
+  'message_id',
+  'reply_to_message_id',
+  'cached_at',
+  'expires_at',
+  'extras_json',
+] as const satisfies readonly (keyof RowValues)[]
+
+/** A record that does not know them says nothing against what is stored. */
+const KEPT_WHEN_NULL = ['has_attachments', 'provider_category', 'unified_category'] as const
+
+const COLUMNS = ['id', 'unread', 'has_full_body', ...REPLACED_COLUMNS, ...KEPT_WHEN_NULL]
+
+/** Never by replacing the row: its id holds the search entry, and its end would take body and folders along. */
+const UPSERT_SQL = `
+  INSERT INTO emails (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(column => `:${column}`).join(', ')})
+  ON CONFLICT (id) DO UPDATE SET
+    ${REPLACED_COLUMNS.map(column => `${column} = excluded.${column}`).join(', ')},
+    ${KEPT_WHEN_NULL.map(column => `${column} = coalesce(excluded.${column}, ${column})`).join(', ')},
+    has_full_body = max(has_full_body, excluded.has_full_body),
+    unread = CASE WHEN :unread_untrusted THEN unread ELSE excluded.unread END`
+
+type Body = Readonly<{ html: string | null; text: string | null }>
+
+/** Null when the record carries none. */
+const bodyOf = (email: IncomingEmail): Body | null => {
+  const html = columnText(email.htmlBody || email.html_body)
+  const text = columnText(email.textBody || email.text_body || email.body)
+  return html || text ? { html, text } : null
+}
+
+/** Empty text says as little as a missing value. */
+const filledText = (value: unknown): string | null => columnText(value) || null
+
+const flag = (value: unknown): number => (value ? 1 : 0)
+
+const knownFlag = (value: unknown): number | null => (typeof value === 'boolean' ? flag(value) : null)
+
+/** The columns that a record shares with its stored row. */
+const coreValues = (email: NormalisedEmail) => ({
+  thread_id: columnText(email.threadId),
+  conversation_id: columnText(email.conversationId),
+  subject: columnText(email.subject),
+  snippet: columnText(email.snippet),
+  from_addr: email.from,
+  unread: flag(email.unread),
+  is_starred: flag(email.isStarred),
+  is_draft: flag(email.isDraft),
+  platform: columnText(email.platform),
+})
+
+const valuesWhenKnown = (email: NormalisedEmail) => ({
+  message_id: filledText(email.messageId),
+  draft_id: columnText(email.draftId),
+  reply_to_message_id: columnText(email.replyToMessageId),
+  has_attachments: knownFlag(email.hasAttachments),
+})
+
+export const storedEmailRow = (store: StoreContext, emailId: string): EmailTableRow | undefined =>
+  store.statement('SELECT * FROM emails WHERE id = ?').get(emailId) as EmailTableRow | undefined
+
+/** By which a writer tells a new message from a known one. */
+export const EMAIL_EXISTS_SQL = 'SELECT 1 FROM emails WHERE id = ?'
+
+const isImapAccount = (accountId: string): boolean => accountId.startsWith('imap-')
+
+/** What the stored row knows and the record does not. */
+const completedFrom = (
+  email: NormalisedEmail,
+  accountId: string,
+  hasBody: boolean,
+  stored: EmailTableRow | undefined,
+): NormalisedEmail => {
+  if (!stored) return email
+  // Headers alone come without the preview of the text.
+  const keepsSnippet = isImapAccount(accountId) && !email.snippet && !hasBody
+  return {
+    ...email,
+    ...(keepsSnippet && { snippet: stored.snippet }),
+    ...('attachments' in email && {
+      attachments: preserveEmptyAttachmentIds(email.attachments, stored.extras_json),
+    }),
+  }
+}
+
+/**
+ * Writes one message. The folders become all that this account has of it; null or an empty list leaves them alone. Runs
+ * inside the caller's transaction, which `inCountedTransaction` makes.
+ */
+export const _putEmail = (
+  store: StoreContext,
+  raw: IncomingEmail,
+  syncFolders: readonly string[] | null,
+  { extrasMode = 'preserve', existingRow }: WriteOptions = {},
+): void => {
+  const received = normaliseEmail(raw)
+  const id = filledText(received.id)
+  const accountId = filledText(received.accountId)
+  if (!id || !accountId) {
+    store.log.warn(
+      `[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${JSON.stringify(received.accountId)}`,
+    )
+    return
+  }
+  const folders = syncFolders?.length ? _withRestorePins(store, id, accountId, syncFolders) : null
+  const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
+  const body = bodyOf(received)
+  const email = completedFrom(received, accountId, body !== null, stored)
+  const now = new Date(store.now()).toISOString()
+  const date = email.date ?? now
+  const before = _hasCounters(store) ? _readCounterRowState(store, id) : undefined
+
+  const values: RowValues = {
+    id,
+    account_id: accountId,
+    ...coreValues(email),
+    ...valuesWhenKnown(email),
+    date,
+    has_full_body: flag(body),
+    cached_at: filledText(email.cachedAt) ?? now,
+    expires_at: filledText(email.expiresAt) ?? calculateExpiryIso(email, store.now()),
+    provider_category: typeof email.providerCategory === 'string' ? email.providerCategory || null : null,
+    unified_category: typeof email.unifiedCategory === 'string' ? email.unifiedCategory || null : null,
+    extras_json:
+      extrasMode === 'overwrite' ? buildExtrasJson(email) : mergeExtrasJson(stored?.extras_json, email),
+  }
+  store.statement(UPSERT_SQL).run({ ...values, unread_untrusted: flag(email.unreadUntrusted) })
+  if (folders) _writeFolderMembership(store, id, accountId, folders, date)
+  if (before !== undefined) {
+    const isUnread = email.unreadUntrusted && before ? before.unread : values.unread === 1
+    const memberships = membershipsAfter(before, accountId, folders, date)
+    _deferCounterTransition(store, before, { unread: isUnread, isDraft: values.is_draft === 1, memberships })
+  }
+  if (body) {
+    store
+      .statement(`
+        INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at) VALUES (?, ?, ?, ?)
+        ON CONFLICT (email_id) DO UPDATE SET
+          html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at`)
+      .run(id, body.html, body.text, now)
+  }
+  _refreshEmailFts(store, { ...email, id }, stored, body)
+}
+
+const membershipsAfter = (
+  before: CounterRowState | null,
+  accountId: string,
+  folders: readonly string[] | null,
+  date: string,
+): CounterRowState['memberships'] => {
+  const earlier = before?.memberships ?? []
+  if (!folders) return earlier
+  const written = new Set(_normaliseFolderIdList(folders))
+  return [
+    ...earlier.filter(({ account_id }) => account_id !== accountId),
+    ...[...written].map(folder_id => ({ account_id: accountId, folder_id, date_ts: parseDateMs(date) })),
+  ]
+}
+
+const hasSameValues = (values: Readonly<Record<string, unknown>>, row: EmailTableRow): boolean =>
+  Object.entries(values).every(([column, value]) => row[column as keyof EmailTableRow] === value)
+
+const withoutUnknown = (values: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null))
+
+export const _emailCoreMatchesRow = (email: NormalisedEmail, row: EmailTableRow): boolean =>
+  email.accountId === row.account_id &&
+  email.date === row.date &&
+  hasSameValues(coreValues(email), row) &&
+  hasSameValues(withoutUnknown(valuesWhenKnown(email)), row)
+
+/**
+ * Whether a write would change nothing that is shown. Servers repeat what they have said at every turn, and writing all
+ * of that again would be most of the work.
+ */
+export const _canSkipEmailWrite = (
+  store: StoreContext,
+  raw: IncomingEmail,
+  folders: readonly string[] | null,
+  { extrasMode = 'preserve' }: WriteOptions,
+  existingRow: EmailTableRow,
+): boolean => {
+  const received = normaliseEmail(raw)
+  const { id, accountId } = received
+  if (extrasMode !== 'preserve' || typeof id !== 'string' || typeof accountId !== 'string') return false
+  if (bodyOf(received)) return false
+  const email = completedFrom(received, accountId, false, existingRow)
+  return (
+    _emailCoreMatchesRow(email, existingRow) &&
+    mergeExtrasJson(existingRow.extras_json, email) === existingRow.extras_json &&
+    _folderMembershipMatches(store, id, accountId, folders)
+  )
+}

@@ -1,0 +1,57 @@
+import type { SQLInputValue } from 'node:sqlite'
+import { createMailStore } from '#db-worker/mail-store/mail-store.ts'
+import type { Log } from '#shared/types/log.ts'
+import { afterUse } from './after-use.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+/** A user's store on a real file, in this thread. It closes with the test. */
+export const openStore = (now?: () => number) => {
+  const logLines: string[] = []
+  const note = (line: string) => void logLines.push(line)
+  const log: Log = { debug: note, info: note, warn: note, error: note }
+  const mail = createMailStore({ baseDir: temporaryFolder(), log, emailsWritten: () => {} }, now)
+  mail.open('ada')
+  afterUse(() => mail.close())
+  const store = mail.context
+
+  const rows = (sql: string, ...values: readonly SQLInputValue[]) =>
+    store.connection.prepare(sql).all(...values)
+
+  return {
+    mail,
+    store,
+    logLines,
+    rows,
+    /** The first column of each row. */
+    values: (sql: string, ...values: readonly SQLInputValue[]) =>
+      rows(sql, ...values).map(row => Object.values(row)[0]),
+    insert: (table: string, row: Readonly<Record<string, SQLInputValue>>) => {
+      const columns = Object.keys(row)
+      store.connection
+        .prepare(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`)
+        .run(...Object.values(row))
+    },
+  }
+}
+
+export type OpenedStore = ReturnType<typeof openStore>
+
+let operations = 0
+
+/** A waiting change of account "a". */
+export const queuedChange = (
+  op_type: string,
+  apply: object,
+  more: Readonly<Record<string, SQLInputValue>> = {},
+): Readonly<Record<string, SQLInputValue>> => {
+  operations++
+  return {
+    id: `op${operations}`,
+    account_id: 'a',
+    op_type,
+    payload_json: JSON.stringify({ apply }),
+    status: 'queued',
+    created_at: operations,
+    ...more,
+  }
+}
