@@ -78,6 +78,8 @@ export const openMessageBus = (
 
 const connect = (bus: Connection): Promise<Connection> =>
   new Promise((connected, fail) => {
+    // Every signal that is waited for has one.
+    bus.setMaxListeners(0)
     bus.once('connect', () => connected(bus))
     // A later failure shows in the calls, which get no answer any more.
     bus.on('error' as never, fail as never)

@@ -108,6 +108,8 @@ const parseWords = (message: string): readonly string[] | undefined => {
 
 const handOver = async (address: string, words: readonly string[]): Promise<boolean> => {
   const socket = connect({ path: address, allowHalfOpen: true })
+  // Never earlier: a slow application would take the arguments twice.
+  socket.setTimeout(TIMEOUT_MS, () => socket.destroy())
   try {
     socket.end(JSON.stringify(words))
     return (await text(socket)) === TAKEN
