@@ -9,6 +9,7 @@ import {
   rmdirSync,
   rmSync,
   statSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -16,7 +17,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { beforeEach, expect, test } from 'vitest'
 import { type DatabaseThread, startDatabaseThread } from '#tests/support/database-thread.ts'
 import { dieWhileOpening } from '../fixtures/die-while-opening.ts'
-import { insertRow } from '../fixtures/earlier-database.ts'
+import { insertRow, writeEarlierDatabase } from '../fixtures/earlier-database.ts'
 
 let thread: DatabaseThread
 let path: string
@@ -145,6 +146,20 @@ test('changes that stood only in the log beside the file move with it', async ()
   writeFileSync(`${path}-wal`, log)
   await thread.store.open('ada')
   expect(rescued()).toEqual({ ...ALL, operations: ['op1', 'op3'] })
+})
+
+test('a damaged file of an earlier version gives what it has', async () => {
+  await thread.store.deleteDatabase()
+  const date = '2026-01-01T00:00:00.000Z'
+  writeEarlierDatabase(path, 4, {
+    emails: [{ id: 'sentcopy', account_id: 'imap-a', subject: 'Text', extras_json: '{}' }],
+    email_bodies: [{ email_id: 'sentcopy', fetched_at: date }],
+    email_folders: [{ email_id: 'sentcopy', account_id: 'imap-a', folder_id: 'F', date_ts: 1 }],
+    contacts: [],
+  })
+  truncateSync(path, statSync(path).size - 1)
+  await thread.store.open('ada')
+  expect(rescued()).toEqual({ ...NOTHING, messages: ['sentcopy'] })
 })
 
 test('a file that cannot be opened is no damaged one', async () => {

@@ -14,12 +14,9 @@ import { _scheduleFtsRebuild } from './full-text-index.ts'
 import { openDatabase } from './open-database.ts'
 import { OpenFile } from './open-file.ts'
 import { createOperations } from './operations.ts'
+import { OFFLINE_STORAGE_CONFIG } from './storage-config.ts'
 import type { FolderResolver, StoreContext } from './store-context.ts'
-
-export const OFFLINE_STORAGE_CONFIG = {
-  dbFileName: 'offline-mail.db',
-  maxStorageBytes: 500 * 1024 * 1024,
-} as const
+import { forgetSnoozeAnswer } from './sync-state.ts'
 
 export class SQLiteStorage implements FileStore {
   readonly #surroundings: StoreSurroundings
@@ -49,6 +46,7 @@ export class SQLiteStorage implements FileStore {
     this.#file = new OpenFile(openDatabase(path, log), path)
     this.#userId = userId
     this.#path = path
+    forgetSnoozeAnswer(log)
     _scheduleFtsRebuild(this.context)
     log.info(`[OfflineCache] Database opened user_id:${shortHash(userId)}`)
     try {
@@ -94,7 +92,11 @@ export class SQLiteStorage implements FileStore {
       if (!this.#file) throw new Error('[OfflineCache] No database is open')
       return this.#file
     }
+    const isOpen = (): boolean => this.#file !== undefined
     return {
+      get isOpen() {
+        return isOpen()
+      },
       get connection() {
         return file().connection
       },

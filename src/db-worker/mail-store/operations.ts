@@ -2,10 +2,17 @@
 // operations from the store's context, and has its place in the list at the end, in alphabetical order. Two operations
 // of one name fail the type check.
 
+import { accounts } from './accounts.ts'
+import { agentRecents } from './agent-recents.ts'
 import { contacts } from './contacts.ts'
 import { folderCounters } from './folder-counters.ts'
+import { folderCursors } from './folder-cursors.ts'
 import { overlayRows } from './overlay-rows.ts'
+import { pendingDrafts } from './pending-drafts.ts'
+import { retention } from './retention.ts'
+import { storageStats } from './storage-stats.ts'
 import type { StoreContext } from './store-context.ts'
+import { syncState } from './sync-state.ts'
 
 type OperationFile = (store: StoreContext) => object
 
@@ -31,4 +38,15 @@ export const joinOperations =
   (store: StoreContext): OperationsOf<Files> =>
     Object.assign({}, ...Object.values(files).map(file => file(store)))
 
-export const createOperations = joinOperations({ contacts, folderCounters, overlayRows })
+export const createOperations = joinOperations({
+  accounts,
+  agentRecents,
+  contacts,
+  folderCounters,
+  folderCursors,
+  overlayRows,
+  pendingDrafts,
+  retention,
+  storageStats,
+  syncState,
+})

@@ -8,7 +8,7 @@ import { sqliteErrorCode } from '../sqlite-error-code.ts'
 import { damagedCopyOf, isDamage } from './damaged-file.ts'
 import { fillTextIndex } from './fill-text-index.ts'
 import { IS_LOCAL_IMAP_ROW } from './query-conditions.ts'
-import { columnsOf } from './tables.ts'
+import { insertionOf } from './tables.ts'
 
 type Row = Readonly<Record<string, SQLOutputValue>>
 
@@ -96,15 +96,10 @@ const readableRows = (
   return [...found.values()].sort((one, other) => Number(one.position) - Number(other.position))
 }
 
-/** Rows that the tables of today refuse are left out. */
 const insertRows = (connection: DatabaseSync, table: string, rows: readonly Row[]): number => {
-  const columns = columnsOf(connection, table).filter(column => rows[0] && column in rows[0])
+  const { columns, sql } = insertionOf(connection, table, Object.keys(rows[0] ?? {}), () => '?')
   if (columns.length === 0) return 0
-  const insert = connection.prepare(
-    `INSERT OR IGNORE INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
-  )
-  return rows.reduce(
-    (count, row) => count + Number(insert.run(...columns.map(column => row[column] ?? null)).changes),
-    0,
-  )
+  const insert = connection.prepare(sql)
+  const written = rows.map(row => insert.run(...columns.map(column => row[column] ?? null)).changes)
+  return written.reduce<number>((sum, changes) => sum + Number(changes), 0)
 }

@@ -13,20 +13,33 @@ export const columnsOf = (connection: DatabaseSync, table: string): readonly str
     .all(table)
     .map(({ name }) => String(name))
 
-/** The columns that both tables have, in the order of the first and ready for a statement. */
-const sharedColumns = (connection: DatabaseSync, from: string, to: string): string => {
-  const known = new Set(columnsOf(connection, to))
-  return columnsOf(connection, from)
-    .filter(column => known.has(column))
-    .map(column => `"${column}"`)
-    .join(', ')
+type Insertion = Readonly<{ columns: readonly string[]; sql: string }>
+
+/**
+ * For rows of earlier versions. Columns stand in different places there, so they are matched by name, and those that
+ * must have a value today take their default where there is none. Rows that the table refuses are left out.
+ */
+export const insertionOf = (
+  connection: DatabaseSync,
+  table: string,
+  present: readonly string[],
+  valueOf: (column: string) => string,
+): Insertion => {
+  const known = connection
+    .prepare(`SELECT name, iif("notnull", dflt_value, NULL) AS fallback FROM pragma_table_info(?)`)
+    .all(table)
+    .filter(({ name }) => present.includes(String(name)))
+  const columns = known.map(({ name }) => String(name))
+  const values = known.map(({ name, fallback }) =>
+    fallback === null ? valueOf(String(name)) : `coalesce(${valueOf(String(name))}, ${fallback})`,
+  )
+  const names = columns.map(column => `"${column}"`)
+  return { columns, sql: `INSERT OR IGNORE INTO ${table} (${names.join(', ')}) SELECT ${values.join(', ')}` }
 }
 
-/** Columns added over the years stand in different places, so they are matched by name. Rows that are there stay. */
 export const copyRows = (connection: DatabaseSync, from: string, to: string): number => {
-  const columns = sharedColumns(connection, from, to)
-  const copy = `INSERT OR IGNORE INTO ${to} (${columns}) SELECT ${columns} FROM ${from} ORDER BY rowid`
-  return Number(connection.prepare(copy).run().changes)
+  const { sql } = insertionOf(connection, to, columnsOf(connection, from), column => `"${column}"`)
+  return Number(connection.prepare(`${sql} FROM ${from} ORDER BY rowid`).run().changes)
 }
 
 /**

@@ -1,0 +1,5 @@
+export const OFFLINE_STORAGE_CONFIG = {
+  dbFileName: 'offline-mail.db',
+  /** Reported, not enforced. */
+  maxStorageBytes: 500 * 1024 * 1024,
+} as const
