@@ -1,6 +1,6 @@
 // Brings the packages of the lock file. Runs on the oldest Node that a machine may have.
 
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { environment, giveUp, root, run } from './run.mjs'
@@ -42,8 +42,7 @@ const findProjectNode = wanted =>
  * npm leaves out optional packages that do not fit the Node on which it runs, so an old one must not install the rest:
  * it brings the project's own Node alone, to a folder that goes away, and that one installs.
  */
-const withProjectNode = async (wanted, install) => {
-  const [path, entry] = findProjectNode(wanted)
+const withProjectNode = async ([path, entry], install) => {
   if (Number.parseInt(process.versions.node, 10) >= Number.parseInt(entry.version, 10))
     return install(process.execPath)
 
@@ -60,12 +59,22 @@ const withProjectNode = async (wanted, install) => {
   }
 }
 
+/** Up to its version 10, npm leaves this one link out. Every program of the project starts through it. */
+const linkProjectNode = ([path, entry]) => {
+  const link = join(root, 'node_modules/.bin/node')
+  if (process.platform === 'win32' || existsSync(link)) return
+  symlinkSync(join('..', path.replace('node_modules/', ''), entry.bin.node), link)
+}
+
 /** Does nothing when the packages are those of the lock file. */
 export const bringDependencies = async () => {
   const wanted = readPackages('package-lock.json')
-  if (isInstalled(wanted)) return
-  console.log('Bringing the dependencies …')
-  // A folder that is in use is only brought up to date, because other programs may run from it.
-  const args = existsSync(join(root, RECORD)) ? ['install', '--no-save'] : ['ci']
-  await withProjectNode(wanted, node => runNpm(node, args))
+  const projectNode = findProjectNode(wanted)
+  if (!isInstalled(wanted)) {
+    console.log('Bringing the dependencies …')
+    // A folder that is in use is only brought up to date, because other programs may run from it.
+    const args = existsSync(join(root, RECORD)) ? ['install', '--no-save'] : ['ci']
+    await withProjectNode(projectNode, node => runNpm(node, args))
+  }
+  linkProjectNode(projectNode)
 }
