@@ -2,6 +2,7 @@
 
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import type { Log } from '#shared/types/log.ts'
+import type { ChildProcessEnd } from './child-processes.ts'
 
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 
@@ -26,7 +27,7 @@ export type WindowEvents = {
   loaded: []
   loadFailed: [reason: string]
   /** The page's process is gone. The window stays and can be reloaded. */
-  crashed: [reason: string]
+  crashed: [reason: string, exitCode: number]
   /** The user asked to close. Emitted only while `holdClose` is on; the window stays until `close()` is called. */
   closeRequested: []
   closed: []
@@ -46,6 +47,8 @@ export type PlatformWindow = Readonly<{
   restore(): Promise<void>
   isMaximized(): boolean
   getBounds(): Rectangle
+  /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
+  getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): Promise<void>
   setTitle(title: string): Promise<void>
   reload(): Promise<void>
@@ -101,6 +104,8 @@ export type WindowRuntime = Readonly<{
   windows(): readonly PlatformWindow[]
   /** The browser ended without having been asked to. */
   onLost(listener: (reason: string) => void): () => void
+  /** A helper process of the windows has ended; a new one takes its place by itself. */
+  onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
   /** Ends every window and the browser; settles when no process is left. */
   close(): Promise<void>
 }>

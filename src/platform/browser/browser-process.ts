@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { connectProtocol } from './connection.ts'
@@ -6,11 +7,13 @@ import type { ProtocolSession } from './protocol.ts'
 
 export type BrowserProcess = Readonly<{
   session: ProtocolSession
-  /** Settles when the process is gone. */
+  /** Settles when the process has ended; helpers that it started may still finish their work. */
   exit: Promise<Readonly<{ code: number | null; lastWords: string }>>
-  /** Settles when it and all processes that it started are gone. Those that stay on are killed. */
+  /** Settles when all of them are gone. Those that take too long are killed. */
   end(): Promise<void>
 }>
+
+const END_LIMIT_MS = 3000
 
 const isWindows = process.platform === 'win32'
 
@@ -18,48 +21,49 @@ const isWindows = process.platform === 'win32'
  * A browser whose pipe breaks ends by itself within a second. So each one gets a pipe, even one that is only to hand
  * an address over to the running browser: none is left when the main process is killed.
  */
-export const startBrowserProcess = (program: string, args: readonly string[]): BrowserProcess => {
+export const startBrowserProcess = (
+  program: string,
+  args: readonly string[],
+  hear: (line: string) => void = () => undefined,
+): BrowserProcess => {
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // In a group of its own it does not hear Ctrl+C in a terminal: windows end when the application says so.
     detached: !isWindows,
   })
+  const [, , words, toBrowser, fromBrowser] = child.stdio as unknown as [
+    null,
+    null,
+    Readable,
+    Writable,
+    Readable,
+  ]
   let lastWords = ''
-  child.stderr?.on('data', (chunk: Buffer) => {
-    lastWords = `${lastWords}${chunk}`.slice(-4000)
+  createInterface(words).on('line', line => {
+    lastWords = line
+    hear(line)
   })
   const exit = new Promise<Awaited<BrowserProcess['exit']>>(resolve => {
     child.once('error', error => resolve({ code: null, lastWords: error.message }))
-    child.once('exit', code => resolve({ code, lastWords: lastWords.trim().split('\n').slice(-2).join(' ') }))
+    child.once('exit', code => resolve({ code, lastWords }))
   })
-  const endGroup = async (): Promise<void> => {
-    const patience = AbortSignal.timeout(3000)
-    while (killGroup(child, 0) && !patience.aborted) await delay(20)
-    killGroup(child, 'SIGKILL')
-    await exit
-  }
-  // Once only, and at once after its exit: later the number of the group may belong to others.
-  let ending: Promise<void> | undefined
-  const end = (): Promise<void> => {
-    ending ??= endGroup()
-    return ending
-  }
-  void exit.then(end)
-
+  // The helpers hold the other ends of the streams: these close with the last of them.
+  const gone = new Promise<void>(resolve => {
+    child.once('error', () => resolve())
+    child.once('close', () => resolve())
+  })
   return {
-    session: connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    session: connectProtocol(toBrowser, fromBrowser),
     exit,
-    end,
-  }
-}
-
-/** Signal 0 only asks whether there is still one of them. */
-const killGroup = ({ pid, exitCode, signalCode }: ChildProcess, signal: NodeJS.Signals | 0): boolean => {
-  if (pid === undefined) return false
-  if (isWindows && (exitCode !== null || signalCode !== null)) return false
-  try {
-    return process.kill(isWindows ? pid : -pid, signal)
-  } catch {
-    return false
+    async end() {
+      const isGone = gone.then(() => true)
+      if (await Promise.race([isGone, delay(END_LIMIT_MS, false, { ref: false })])) return
+      try {
+        if (isWindows) child.kill()
+        else process.kill(-(child.pid as number), 'SIGKILL')
+      } catch {
+        // The last one has ended in this moment.
+      }
+    },
   }
 }

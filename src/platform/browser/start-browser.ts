@@ -38,8 +38,14 @@ const PROFILE_IN_USE_CODES = [0, 21]
 
 const START_LIMIT_MS = 30_000
 
-/** Starts the browser without a window. It lives until `close`, also while no window is open. */
-export const startBrowser = async (userDataFolder: string): Promise<Browser> => {
+/**
+ * Starts the browser without a window. It lives until `close`, also while no window is open. `hear` gets each line
+ * that it prints.
+ */
+export const startBrowser = async (
+  userDataFolder: string,
+  hear?: (line: string) => void,
+): Promise<Browser> => {
   const program = findBrowser()
   if (!program) {
     throw new Error(
@@ -52,15 +58,15 @@ export const startBrowser = async (userDataFolder: string): Promise<Browser> => 
     `--user-data-dir=${await prepareProfile(userDataFolder)}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
-    // The browser refuses its sandbox to root.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // The browser refuses its sandbox to root, and the second flag keeps it from complaining in every window.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
   const { browserProcess, version } = await startWithProfile(() =>
-    startBrowserProcess(program, [
-      ...flags,
-      '--no-startup-window',
-      ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
-    ]),
+    startBrowserProcess(
+      program,
+      [...flags, '--no-startup-window', ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : [])],
+      hear,
+    ),
   )
   const { session, exit, end } = browserProcess
 
@@ -73,7 +79,10 @@ export const startBrowser = async (userDataFolder: string): Promise<Browser> => 
         return
       }
       // The running browser takes the address over. It has no other way to open a window without tabs.
-      const { code, lastWords } = await startBrowserProcess(program, [...flags, `--app=${address}`]).exit
+      const messenger = startBrowserProcess(program, [...flags, `--app=${address}`])
+      // Without a running browser it would become one.
+      void exit.then(messenger.end)
+      const { code, lastWords } = await messenger.exit
       if (code !== 0) throw new Error(`The browser opened no window: ${lastWords}`)
     },
     ended: exit.then(({ code, lastWords }) => `code ${code}: ${lastWords}`),

@@ -1,0 +1,80 @@
+import { EventEmitter } from 'node:events'
+import { startBrowser } from './browser/start-browser.ts'
+import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
+import { createContent } from './content/attach-content.ts'
+import { attachPageCalls } from './page-calls/attach-page-calls.ts'
+import type { PlatformWindow, WindowRuntime, WindowRuntimeOptions } from './window-types.ts'
+import { openApplicationWindow } from './windows/application-window.ts'
+import { openPages } from './windows/pages.ts'
+
+type RuntimeEvents = { lost: [reason: string]; processEnded: [end: ChildProcessEnd] }
+
+/** Starts what draws the windows. No window is open yet. */
+export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<WindowRuntime> => {
+  const { userDataFolder, calls, log } = options
+  const events = new EventEmitter<RuntimeEvents>()
+  const windows = new Map<number, PlatformWindow>()
+  let lastId = 0
+  let isClosing = false
+
+  const [browser, content] = await Promise.all([
+    startBrowser(userDataFolder, line => {
+      const end = readProcessEnd(line)
+      if (end) events.emit('processEnded', end)
+    }),
+    createContent(options),
+  ])
+  void browser.ended.then(reason => {
+    if (!isClosing) events.emit('lost', reason)
+  })
+  const [pages] = await Promise.all([openPages(browser), content.start(browser.session)])
+
+  const listen =
+    <Name extends keyof RuntimeEvents>(name: Name) =>
+    (listener: (...details: RuntimeEvents[Name]) => void) => {
+      events.on(name, listener as never)
+      return () => void events.off(name, listener as never)
+    }
+
+  return {
+    hasSystemFrame: true,
+    browserVersion: browser.version,
+    async openWindow(windowOptions) {
+      const page = await pages.open()
+      const window = await openApplicationWindow(windowOptions, {
+        id: ++lastId,
+        browser: browser.session,
+        page,
+        log,
+        async connect(caller) {
+          const [documents, pageCalls] = await Promise.all([
+            content.attach(page.session, page.targetId),
+            attachPageCalls(page.session, {
+              pageScript: windowOptions.pageScript,
+              startValues: windowOptions.startValues,
+              call: (channel, args) => calls.call(caller, channel, args),
+              send: (channel, args) => calls.send(caller, channel, args),
+              loopback: content.loopback,
+              log,
+            }),
+          ])
+          return {
+            nextAddress: () => documents.admit(windowOptions.page, pageCalls.beginLoad()),
+            push: pageCalls.push,
+          }
+        },
+      })
+      windows.set(window.id, window)
+      window.on('closed', () => windows.delete(window.id))
+      return window
+    },
+    windows: () => [...windows.values()],
+    onLost: listen('lost'),
+    onProcessEnded: listen('processEnded'),
+    async close() {
+      isClosing = true
+      await browser.close()
+      await content.close()
+    },
+  }
+}

@@ -1,0 +1,143 @@
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { Log } from '#shared/types/log.ts'
+import type { ProtocolSession } from '../browser/protocol.ts'
+import type { PlatformWindow, WindowEvents, WindowOptions } from '../window-types.ts'
+import { holdCloseRequests } from './close-requests.ts'
+import { guardFrames } from './frame-guard.ts'
+import type { Page } from './pages.ts'
+import { openWindowBounds } from './window-bounds.ts'
+import { watchWindow } from './window-watch.ts'
+
+/** What joins a window's page to the application: its files and its calls. */
+export type PageConnection = Readonly<{
+  /** Asked before each load. */
+  nextAddress(): string
+  push(channel: string, payload: unknown): void
+}>
+
+export type WindowParts = Readonly<{
+  id: number
+  browser: ProtocolSession
+  page: Page
+  log: Log
+  connect: (window: PlatformWindow) => Promise<PageConnection>
+}>
+
+/** The window is there when this settles; its page begins to load then, so that every listener hears of it. */
+export const openApplicationWindow = async (
+  options: WindowOptions,
+  { id, browser, page: { session: page, targetId }, log, connect }: WindowParts,
+): Promise<PlatformWindow> => {
+  const events = new EventEmitter<WindowEvents>()
+  let { title } = options
+  let isClosed = false
+  let hasFocus = false
+  let showsPage = false
+
+  /** A window that closes while it is told something is no failure of the one who tells it. */
+  const attempt = async (task: Promise<unknown>): Promise<void> => {
+    try {
+      await task
+    } catch (error) {
+      log.debug(`[Window] not done id:${id} reason:${error}`)
+    }
+  }
+
+  const bounds = await openWindowBounds(browser, targetId, {
+    boundsChanged: rectangle => events.emit('boundsChanged', rectangle),
+    maximizeChanged: isMaximized => events.emit('maximizeChanged', isMaximized),
+  })
+  const closeRequests = holdCloseRequests({ session: page, targetId }, () => events.emit('closeRequested'))
+
+  const writeTitle = () =>
+    attempt(page.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}` }))
+
+  const load = async (): Promise<void> => {
+    const url = connection.nextAddress()
+    const { errorText } = await closeRequests.letLeave(() => page.send('Page.navigate', { url }))
+    if (errorText) events.emit('loadFailed', errorText)
+  }
+
+  const close = async (): Promise<void> => {
+    await browser.send('Target.closeTarget', { targetId })
+    await page.ended
+  }
+
+  const focus = () => browser.send('Target.activateTarget', { targetId })
+
+  const window: PlatformWindow = {
+    id,
+    isClosed: () => isClosed,
+    async show() {
+      if (bounds.state() === 'minimized') await window.restore()
+      await window.focus()
+    },
+    focus: () => attempt(focus()),
+    minimize: () => attempt(bounds.setState('minimized')),
+    maximize: () => attempt(bounds.setState('maximized')),
+    restore: () => attempt(bounds.setState('normal')),
+    isMaximized: () => bounds.state() === 'maximized',
+    getBounds: bounds.current,
+    getNormalBounds: bounds.normal,
+    setBounds: wanted => attempt(bounds.place(wanted)),
+    setTitle(text) {
+      title = text
+      return writeTitle()
+    },
+    reload: () => attempt(load()),
+    close: () => attempt(closeRequests.letLeave(close)),
+    holdClose: closeRequests.hold,
+    push: (channel, payload) => connection.push(channel, payload),
+    on(name, listener) {
+      events.on(name, listener as never)
+      return () => void events.off(name, listener as never)
+    },
+  }
+
+  const stopHearingCrashes = browser.on('Target.targetCrashed', crash => {
+    if (crash.targetId === targetId) events.emit('crashed', crash.status, crash.errorCode)
+  })
+  void page.ended.then(() => {
+    isClosed = true
+    stopHearingCrashes()
+    events.emit('closed')
+  })
+  page.on('Page.frameNavigated', ({ frame }) => {
+    // Not so the blank first page and the browser's own page of errors.
+    if (frame.id === targetId) showsPage = frame.url.startsWith('https:')
+  })
+  page.on('Page.loadEventFired', () => {
+    if (!showsPage) return
+    void writeTitle()
+    events.emit('loaded')
+  })
+
+  const watch = (nowHasFocus: boolean): void => {
+    void attempt(bounds.refresh())
+    if (nowHasFocus !== hasFocus) events.emit('focusChanged', nowHasFocus)
+    hasFocus = nowHasFocus
+  }
+  const takePlace = async (): Promise<void> => {
+    await bounds.place({ ...options.size, ...options.place })
+    if (options.maximized) await bounds.setState('maximized')
+  }
+  const [connection] = await Promise.all([
+    connect(window),
+    guardFrames(page),
+    watchWindow(page, watch),
+    paintBackground(page, options.backgroundColor),
+    takePlace(),
+  ])
+  await page.send('Runtime.runIfWaitingForDebugger')
+  void window.reload()
+  return window
+}
+
+/** `#rrggbb` */
+const paintBackground = async (page: ProtocolSession, color: string | undefined): Promise<void> => {
+  if (!color) return
+  const [r = 0, g = 0, b = 0] = Buffer.from(color.slice(1), 'hex')
+  const rgb: Protocol.DOM.RGBA = { r, g, b }
+  await page.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb })
+}

@@ -1,0 +1,78 @@
+// The browser closes a window without asking anybody but its page. So the page objects for the application; the
+// browser then asks the user in a dialog, and the application answers that at once.
+
+import { PLATFORM_WORLD } from './frame-guard.ts'
+import type { Page } from './pages.ts'
+
+type Objecting = EventTarget & { objectToClose?: (event: Event) => void }
+
+// Run in the page. Only types that both sides know may stand in them.
+const startObjecting = () => {
+  const page = globalThis as unknown as Objecting
+  page.objectToClose ??= event => event.preventDefault()
+  page.addEventListener('beforeunload', page.objectToClose)
+}
+const stopObjecting = () => {
+  const page = globalThis as unknown as Objecting
+  if (page.objectToClose) page.removeEventListener('beforeunload', page.objectToClose)
+}
+
+export type CloseRequests = Readonly<{
+  hold(hold: boolean): void
+  /** While the application itself replaces the page, nobody objects. */
+  letLeave<Result>(leave: () => Promise<Result>): Promise<Result>
+}>
+
+export const holdCloseRequests = (
+  { session: page, targetId }: Page,
+  requested: () => void,
+): CloseRequests => {
+  let isHolding = false
+  let mayLeave = false
+  let wantsToNavigate = false
+
+  const tellPage = async (): Promise<void> => {
+    const world = { frameId: targetId, worldName: PLATFORM_WORLD }
+    const { executionContextId } = await page.send('Page.createIsolatedWorld', world)
+    await page.send('Runtime.evaluate', {
+      contextId: executionContextId,
+      expression: `(${isHolding ? startObjecting : stopObjecting})()`,
+      // The browser heeds the objection only of a page that the user has touched.
+      userGesture: true,
+    })
+  }
+
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (isHolding && frame.id === targetId) tellPage().catch(ignoreClosed)
+  })
+  // A link or a script announces that it navigates before the dialog opens; the close button does not.
+  page.on('Page.frameRequestedNavigation', ({ frameId }) => {
+    if (frameId === targetId) wantsToNavigate = true
+  })
+  page.on('Page.frameStartedNavigating', ({ frameId }) => {
+    if (frameId === targetId) wantsToNavigate = false
+  })
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') return
+    page.send('Page.handleJavaScriptDialog', { accept: mayLeave }).catch(ignoreClosed)
+    if (!mayLeave && !wantsToNavigate) requested()
+    wantsToNavigate = false
+  })
+
+  return {
+    hold(hold) {
+      isHolding = hold
+      tellPage().catch(ignoreClosed)
+    },
+    async letLeave(leave) {
+      mayLeave = true
+      try {
+        return await leave()
+      } finally {
+        mayLeave = false
+      }
+    },
+  }
+}
+
+const ignoreClosed = (): void => undefined

@@ -1,0 +1,45 @@
+import type { ProtocolSession } from '../browser/protocol.ts'
+import type { Browser } from '../browser/start-browser.ts'
+
+/** What a window shows. The page stands still, before its first script, until it is told to run. */
+export type Page = Readonly<{ session: ProtocolSession; targetId: string }>
+
+export type Pages = Readonly<{ open(): Promise<Page> }>
+
+/** The browser keeps a window's place and size under its first address, so this is the same for all but its end. */
+const FIRST_ADDRESS = 'data:text/html,<title>Vedovud</title>'
+
+/** Opens windows. A page that was not asked for here, a browser window that some key has opened, is closed at once. */
+export const openPages = async (browser: Browser): Promise<Pages> => {
+  const expected = new Map<string, (page: Page) => void>()
+  let lastNumber = 0
+
+  browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url } }) => {
+    const take = expected.get(url)
+    if (take) take({ session: browser.session.attached(sessionId), targetId })
+    else browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
+  })
+  await browser.session.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  })
+
+  return {
+    async open() {
+      const address = `${FIRST_ADDRESS}#${++lastNumber}`
+      const { promise: page, resolve } = Promise.withResolvers<Page>()
+      expected.set(address, resolve)
+      try {
+        const lost = browser.ended.then(reason => {
+          throw new Error(`The browser that draws the windows has ended: ${reason}`)
+        })
+        const [opened] = await Promise.race([Promise.all([page, browser.openWindow(address)]), lost])
+        return opened
+      } finally {
+        expected.delete(address)
+      }
+    },
+  }
+}

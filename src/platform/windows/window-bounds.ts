@@ -1,0 +1,70 @@
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolSession } from '../browser/protocol.ts'
+import type { Rectangle } from '../window-types.ts'
+
+type State = Protocol.Browser.WindowState
+
+export type WindowBounds = Readonly<{
+  state(): State
+  current(): Rectangle
+  /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
+  normal(): Rectangle
+  place(bounds: Partial<Rectangle>): Promise<void>
+  setState(state: State): Promise<void>
+  /** Reads what the user or the system has made of the window. */
+  refresh(): Promise<void>
+}>
+
+export type BoundsReports = Readonly<{
+  boundsChanged(bounds: Rectangle): void
+  maximizeChanged(isMaximized: boolean): void
+}>
+
+export const openWindowBounds = async (
+  browser: ProtocolSession,
+  targetId: string,
+  reports: BoundsReports,
+): Promise<WindowBounds> => {
+  const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId })
+  let state = bounds.windowState ?? 'normal'
+  let current = rectangleOf(bounds)
+  let normal = current
+
+  const set = (wanted: Protocol.Browser.Bounds) =>
+    browser.send('Browser.setWindowBounds', { windowId, bounds: wanted })
+
+  const refresh = async (): Promise<void> => {
+    const { bounds } = await browser.send('Browser.getWindowBounds', { windowId })
+    const [stateBefore, before] = [state, current]
+    state = bounds.windowState ?? 'normal'
+    current = rectangleOf(bounds)
+    if (state === 'normal') normal = current
+    if ((state === 'maximized') !== (stateBefore === 'maximized')) {
+      reports.maximizeChanged(state === 'maximized')
+    }
+    if (JSON.stringify(current) !== JSON.stringify(before)) reports.boundsChanged(current)
+  }
+
+  return {
+    state: () => state,
+    current: () => current,
+    normal: () => normal,
+    async place({ x, y, width, height }) {
+      if (state !== 'normal') await set({ windowState: 'normal' })
+      await set({ left: x, top: y, width, height })
+      await refresh()
+    },
+    async setState(wanted) {
+      await set({ windowState: wanted })
+      await refresh()
+    },
+    refresh,
+  }
+}
+
+const rectangleOf = ({ left = 0, top = 0, width = 0, height = 0 }: Protocol.Browser.Bounds): Rectangle => ({
+  x: left,
+  y: top,
+  width,
+  height,
+})

@@ -1,0 +1,55 @@
+// The browser tells nobody when a window moves, changes its size or loses the focus. So the page looks, and says so.
+
+import type { ProtocolSession } from '../browser/protocol.ts'
+import { PLATFORM_WORLD } from './frame-guard.ts'
+
+type WatchedPage = EventTarget &
+  Readonly<{
+    top: unknown
+    document: EventTarget & Readonly<{ visibilityState: string; hasFocus(): boolean }>
+    screenX: number
+    screenY: number
+    outerWidth: number
+    outerHeight: number
+    reportWindow(hasFocus: string): void
+  }>
+
+// Runs in the page. Only types that both sides know may stand in it.
+const watch = () => {
+  const page = globalThis as unknown as WatchedPage
+  if (page.top !== page) return
+  let last = ''
+  const look = () => {
+    const { document, screenX, screenY, outerWidth, outerHeight } = page
+    const hasFocus = String(document.hasFocus())
+    const now = [hasFocus, document.visibilityState, screenX, screenY, outerWidth, outerHeight].join()
+    if (now !== last) page.reportWindow(hasFocus)
+    last = now
+  }
+  // A move has no event, and neither has a focus that leaves the window from one of its frames.
+  setInterval(look, 500)
+  // While the focus passes from the page to a frame, neither has it; a dialog that is answered at once takes it too.
+  for (const event of ['resize', 'focus', 'blur']) page.addEventListener(event, () => setTimeout(look, 100))
+  page.document.addEventListener('visibilitychange', look)
+  look()
+}
+
+/** `changed` also hears of the first state of each page that the window loads. */
+export const watchWindow = async (
+  page: ProtocolSession,
+  changed: (hasFocus: boolean) => void,
+): Promise<void> => {
+  page.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === 'reportWindow') changed(payload === 'true')
+  })
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Runtime.enable'),
+    page.send('Runtime.addBinding', { name: 'reportWindow', executionContextName: PLATFORM_WORLD }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${watch})()`,
+      worldName: PLATFORM_WORLD,
+      runImmediately: true,
+    }),
+  ])
+}
