@@ -31,12 +31,16 @@ class Sessions {
   }
 
   /** Nobody without a session, and with one that has ended. */
-  userOf({ headers }: Pick<ReceivedRequest, 'headers'>): SampleUser | undefined {
-    const cookies = (headers.cookie ?? '').split(';').map(cookie => cookie.trim())
-    const id = cookies.find(cookie => cookie.startsWith(COOKIE))?.slice(COOKIE.length)
+  userOf(request: Pick<ReceivedRequest, 'headers'>): SampleUser | undefined {
+    const id = sessionIdOf(request)
     const known = id?.startsWith(`${this.#user.id}.`) && !this.#ended.has(id)
     return known ? this.#user : undefined
   }
+}
+
+export const sessionIdOf = ({ headers }: Pick<ReceivedRequest, 'headers'>): string | undefined => {
+  const cookies = (headers.cookie ?? '').split(';').map(cookie => cookie.trim())
+  return cookies.find(cookie => cookie.startsWith(COOKIE))?.slice(COOKIE.length)
 }
 
 export const sessions = ({ user }: SampleData): Sessions => new Sessions(user)

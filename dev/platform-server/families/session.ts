@@ -1,0 +1,22 @@
+import { json } from '../answers.ts'
+import { route } from '../routes.ts'
+import { sessionIdOf, sessions } from '../sessions.ts'
+
+export default [
+  /** Whose session this is: asked at every start, when a request was refused, and before anybody has signed in. */
+  route('GET /api/is_login', (request, store) => {
+    const user = store.of(sessions).userOf(request)
+    const gates = { gk_vedovud_login_select: true }
+    if (!user) return json({ status: 1, message: 'not logged in', data: { is_login: false, ...gates } })
+    const account = { dorov_id: user.id, dorov_email: user.email, dorov_name: user.name }
+    return json({
+      status: 0,
+      data: { is_login: true, ...account, ...gates, gk_ai_inbox_schedule_send: true },
+    })
+  }),
+
+  route('POST /api/logout', (request, store) => {
+    store.of(sessions).end(sessionIdOf(request) ?? '')
+    return json({ status: 0 })
+  }),
+]

@@ -1,0 +1,23 @@
+import type { Answer } from './answers.ts'
+
+type Link = Readonly<{ text: string; address: string }>
+
+const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
+
+const STYLE = `
+  body { display: grid; place-content: center; min-height: 90vh; font: 16px/1.5 system-ui; color-scheme: light dark }
+  a { display: block; margin: 12px 0; padding: 10px 16px; border: 1px solid; border-radius: 8px; color: inherit }
+`
+
+/** A page for the browser: a heading, a sentence, and links to click. */
+export const htmlPage = (title: string, text: string, links: readonly Link[] = [], status = 200): Answer => {
+  const buttons = links.map(link => `<a href="${escapeHtml(link.address)}">${escapeHtml(link.text)}</a>`)
+  return {
+    status,
+    headers: { 'content-type': 'text/html; charset=utf-8' },
+    body: `<!doctype html>
+<html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>
+<main><h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p>${buttons.join('')}</main></html>`,
+  }
+}
