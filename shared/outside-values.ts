@@ -4,3 +4,7 @@ export const textOf = (value: unknown): string => (typeof value === 'string' ? v
 
 export const listOf = <Item>(value: Iterable<Item> | null | undefined): readonly Item[] =>
   Array.isArray(value) || value instanceof Set ? [...value] : []
+
+/** Neither a list nor null. */
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,8 +1,9 @@
 // What signing in, its callback and the session have in common. There is one record of it; each of them works on it.
 
 import type { EventEmitter } from 'node:events'
-import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import type { EnvProvider, Launch } from '#main/foundation/env-provider.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { AppFacts } from '#platform/app-facts.ts'
 import type { Keychain } from '#platform/keychain.ts'
 import type { ShowMessageBox } from '#platform/message-box.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -11,6 +12,9 @@ import type { KeychainStorage } from './encrypted-file.ts'
 
 /** A refresh changes the record in place; a new sign-in makes a new one. So a late answer knows whose it is. */
 export type Session = PublicSession & Readonly<{ sessionId: string }>
+
+/** Names the user's files on this machine. */
+export const userIdOf = ({ dorovId, email }: Session): string => dorovId || email
 
 /** The query of the link with which the browser hands the sign-in back. */
 export type AuthCallbackParams = Readonly<
@@ -49,6 +53,7 @@ export type AuthCollaborators = Readonly<{
   shell: Pick<Shell, 'openAddress'>
   showMessageBox: ShowMessageBox
   config: Pick<UserConfigStore, 'getLoginEntrySelect' | 'setLoginEntrySelect'>
+  launch: Pick<Launch, 'variables'> & Readonly<{ facts: Pick<AppFacts, 'isPackaged'> }>
 }>
 
 export type AuthContext = AuthCollaborators & {
@@ -57,6 +62,15 @@ export type AuthContext = AuthCollaborators & {
   /** Replaced together when the login endpoint changes. */
   slots: AuthSlots
   attempt: SignInAttempt
-  isLoggingOut: boolean
+  /** While it runs. */
+  signOut: Promise<void> | undefined
   isAskingAboutForeignSignIn: boolean
+}
+
+export const showStatus = (
+  { events }: AuthContext,
+  key: string,
+  params?: LoginStatusEvent['params'],
+): void => {
+  events.emit('LoginStatus', { key, ...(params && { params }) })
 }

@@ -1,0 +1,129 @@
+// Asks the platform whose session this is. Only a clear "nobody's" signs the user out: whoever is offline, or meets a
+// gateway that answers something else, keeps working.
+
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { type AuthContext, type Session, userIdOf } from './auth-context.ts'
+import { extractJsonBody } from './json-answer.ts'
+import { outlineOfAnswer, outlineOfFailure } from './log-outlines.ts'
+import { sessionCookie } from './session-cookie.ts'
+import { saveSession } from './stored-session.ts'
+
+type JsonRecord = Readonly<Record<string, unknown>>
+type Identity = Pick<Session, 'dorovId' | 'email' | 'userName'>
+type Gates = Pick<Session, 'gkVedovudSignatureInject' | 'gkAiInboxScheduleSend' | 'gkLiveRoom'>
+
+type Verdict =
+  | Readonly<{ kind: 'accepted'; account: JsonRecord }>
+  | Readonly<{ kind: 'rejected' }>
+  | Readonly<{ kind: 'inconclusive'; reason: string; status?: number }>
+
+const TIMEOUT_MS = 15_000
+const log = getLogger('main')
+
+/** Who a new session belongs to; nothing when the platform does not know it, or cannot be asked. */
+export const fetchUserInfo = async (
+  { environment }: Pick<AuthContext, 'environment'>,
+  sessionId: string,
+): Promise<(Identity & Gates) | undefined> => {
+  try {
+    const client = await ask(environment.getUserInfoURL(), sessionId)
+    const body = extractJsonBody(client)
+    const account = body?.data
+    const isAccepted =
+      client.ok && body?.status === 0 && isRecord(account) && (Boolean(account.is_login) || isNamed(account))
+    if (!isAccepted) {
+      log.warn(`[Auth] User info names nobody ${outlineOfAnswer(client, 200)}`)
+      return undefined
+    }
+    return { dorovId: '', email: '', userName: '', ...identityOf(account), ...gatesOf(account) }
+  } catch (error) {
+    log.warn(`[Auth] User info failed ${outlineOfFailure(error)}`)
+    return undefined
+  }
+}
+
+/** False when the session is over, or when there is none. An accepted one is brought up to date. */
+export const validateSession = async (context: AuthContext): Promise<boolean> => {
+  const { session, environment } = context
+  if (!session) return false
+  let verdict: Verdict
+  try {
+    verdict = verdictOf(await ask(environment.getUserInfoURL(), session.sessionId))
+  } catch (error) {
+    log.warn(`[Auth] Validation network error, keeping session ${outlineOfFailure(error)}`)
+    return true
+  }
+  switch (verdict.kind) {
+    case 'rejected':
+      trackEvent('auth_session_expired')
+      return false
+    case 'inconclusive': {
+      const { kind, ...reason } = verdict
+      log.warn(`[Auth] Validation ${kind}, keeping session reason:${reason.reason}`)
+      trackEvent('auth_session_validate_inconclusive', reason)
+      return true
+    }
+    case 'accepted':
+      if (context.session !== session) return true
+      Object.assign(session, identityOf(verdict.account), gatesOf(verdict.account))
+      saveSession(context)
+      trackEvent('auth_session_validated', { valid: true })
+      return true
+  }
+}
+
+/** Signs out when the session turns out to be over. */
+export const revalidateSession = async (context: AuthContext): Promise<void> => {
+  const { session } = context
+  if (!session || (await validateSession(context)) || context.session !== session) return
+  if (context.signOut) {
+    log.info('[Auth] Background revalidation rejected session, the sign-out that runs takes care of it')
+    return
+  }
+  log.warn('[Auth] Background revalidation rejected session — emitting logout')
+  context.session = undefined
+  context.slots.session.delete()
+  context.events.emit('Logout', { userId: userIdOf(session), reason: 'session_invalid' })
+}
+
+const ask = async (address: string, sessionId: string): Promise<VURaziClient> => {
+  const client = new VURaziClient({ headers: sessionCookie(sessionId), timeout: TIMEOUT_MS })
+  await client.get(address)
+  return client
+}
+
+const verdictOf = (client: VURaziClient): Verdict => {
+  const inconclusive = (reason: string): Verdict => ({ kind: 'inconclusive', reason })
+  if (client.status === 401 || client.status === 403) return { kind: 'rejected' }
+  if (!client.ok) return { kind: 'inconclusive', reason: 'http_status', status: client.status }
+  const body = extractJsonBody(client)
+  if (!body) return inconclusive('non_json_body')
+  const { status, data: account } = body
+  if (status !== 0) {
+    const isSignedOut =
+      typeof status === 'number' && isRecord(account) && account.is_login === false && !isNamed(account)
+    return isSignedOut ? { kind: 'rejected' } : inconclusive('api_status')
+  }
+  if (!isRecord(account)) return inconclusive('missing_data')
+  if (account.is_login !== true && !isNamed(account)) return inconclusive('no_login_evidence')
+  return { kind: 'accepted', account }
+}
+
+const isNamed = ({ dorov_id: id, dorov_email: email }: JsonRecord): boolean =>
+  [id, email].some(value => typeof value === 'string' && value.trim() !== '')
+
+/** Only what the platform has told. */
+const identityOf = (account: JsonRecord): Partial<Identity> => ({
+  ...(typeof account.dorov_id === 'string' && { dorovId: account.dorov_id }),
+  ...(typeof account.dorov_email === 'string' && { email: account.dorov_email }),
+  ...(typeof account.dorov_name === 'string' && { userName: account.dorov_name }),
+})
+
+const gatesOf = (account: JsonRecord): Gates => ({
+  gkVedovudSignatureInject: account.gk_vedovud_signature_inject === true,
+  gkAiInboxScheduleSend: account.gk_ai_inbox_schedule_send === true,
+  gkLiveRoom: account.gk_live_room === true,
+})

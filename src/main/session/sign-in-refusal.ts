@@ -1,0 +1,10 @@
+import type { LoginStatusEvent } from '#shared/types/session.ts'
+
+/** Why a sign-in ends before the browser has opened. */
+export type SignInRefusal = Readonly<{
+  status: LoginStatusEvent
+  /** For the caller of the sign-in. */
+  error?: string
+  /** For the usage reports. */
+  report?: Readonly<Record<string, string>>
+}>

@@ -1,0 +1,39 @@
+import { nativeWaf } from '#main/foundation/gateway-pass.ts'
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { type AuthContext, type Session, userIdOf } from './auth-context.ts'
+import { outlineOfFailure } from './log-outlines.ts'
+import { sessionCookie } from './session-cookie.ts'
+import { dropAttempt } from './sign-in-attempt.ts'
+
+const TIMEOUT_MS = 5000
+const log = getLogger('main')
+
+/** Always ends signed out, whether the platform answers or not. */
+export const signOut = async (context: AuthContext): Promise<void> => {
+  const { session, slots } = context
+  log.info('[Auth] Logging out')
+  trackEvent('auth_logout', { session_duration_ms: session ? Date.now() - session.loginAt : 0 })
+  // At once, because the platform may take its time: a browser that answers meanwhile must sign nobody in.
+  dropAttempt(context.attempt)
+  if (session) await endOnPlatform(context, session)
+  nativeWaf.clear()
+  context.session = undefined
+  dropAttempt(context.attempt)
+  slots.session.delete()
+  slots.attempt.delete()
+  context.events.emit('Logout', {
+    ...(session && { userId: userIdOf(session) }),
+    reason: 'user_initiated',
+  })
+}
+
+const endOnPlatform = async ({ environment }: AuthContext, { sessionId }: Session): Promise<void> => {
+  const client = new VURaziClient({ headers: sessionCookie(sessionId), timeout: TIMEOUT_MS })
+  try {
+    await client.post(environment.getLogoutURL(), {})
+  } catch (error) {
+    log.warn(`[Auth] Server logout failed (ignored) ${outlineOfFailure(error)}`)
+  }
+}
