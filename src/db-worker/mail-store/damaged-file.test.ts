@@ -149,15 +149,14 @@ test('changes that stood only in the log beside the file move with it', async ()
 })
 
 test('a damaged file of an earlier version gives what it has', async () => {
-  await thread.store.deleteDatabase()
+  rmSync(path)
   const date = '2026-01-01T00:00:00.000Z'
-  writeEarlierDatabase(path, 4, {
+  writeEarlierDatabase(path, 26, {
     emails: [{ id: 'sentcopy', account_id: 'imap-a', subject: 'Text', extras_json: '{}' }],
     email_bodies: [{ email_id: 'sentcopy', fetched_at: date }],
     email_folders: [{ email_id: 'sentcopy', account_id: 'imap-a', folder_id: 'F', date_ts: 1 }],
-    contacts: [],
   })
-  truncateSync(path, statSync(path).size - 1)
+  truncateSync(path, statSync(path).size - PAGE_BYTES)
   await thread.store.open('ada')
   expect(rescued()).toEqual({ ...NOTHING, messages: ['sentcopy'] })
 })

@@ -23,7 +23,7 @@ export const insertionOf = (
   connection: DatabaseSync,
   table: string,
   present: readonly string[],
-  valueOf: (column: string) => string,
+  expressionFor: (column: string) => string,
 ): Insertion => {
   const known = connection
     .prepare(`SELECT name, iif("notnull", dflt_value, NULL) AS fallback FROM pragma_table_info(?)`)
@@ -31,7 +31,7 @@ export const insertionOf = (
     .filter(({ name }) => present.includes(String(name)))
   const columns = known.map(({ name }) => String(name))
   const values = known.map(({ name, fallback }) =>
-    fallback === null ? valueOf(String(name)) : `coalesce(${valueOf(String(name))}, ${fallback})`,
+    fallback === null ? expressionFor(String(name)) : `coalesce(${expressionFor(String(name))}, ${fallback})`,
   )
   const names = columns.map(column => `"${column}"`)
   return { columns, sql: `INSERT OR IGNORE INTO ${table} (${names.join(', ')}) SELECT ${values.join(', ')}` }
