@@ -2,6 +2,7 @@
 // operation half done, and a read that was sent after a write sees it.
 
 import { type MessagePort, parentPort } from 'node:worker_threads'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { DbWorkerEvent, DbWorkerRequest, DbWorkerResponse } from '#shared/types/db-worker-messages.ts'
 import type { Log } from '#shared/types/log.ts'
 import { startWorkerLoopProbe } from './loop-probe.ts'
@@ -69,7 +70,7 @@ const serveStores = (port: MessagePort, table: StoreTable): void => {
     await opened.open(userId)
     if (!opened.handle) throw new Error('SQLiteStorage.open() succeeded but handle is null')
     for (const { name, build } of table.onConnection) slots.set(name, build(opened, surroundings))
-    relay.info(`[DbWorker] ready user_id:${userId}`)
+    relay.info(`[DbWorker] ready user_id:${shortHash(userId)}`)
   }
 
   const handleCall = ({ store, method, args }: CallRequest): unknown => {
