@@ -1,16 +1,16 @@
 import '#renderer/styles/tokens.css'
 import '#renderer/styles/ground.css'
 import { createPinia } from 'pinia'
+import { onTestFinished } from 'vitest'
 import { type Component, createApp } from 'vue'
 import { i18n } from '#renderer/app/i18n.ts'
-import { afterUse } from '../after-use.ts'
 
 /** Draws a component alone in the page, with texts and stores, until the test ends. */
 export const showComponent = (component: Component, props: Record<string, unknown> = {}): void => {
   const place = document.body.appendChild(document.createElement('div'))
   const app = createApp(component, props).use(createPinia()).use(i18n)
   app.mount(place)
-  afterUse(() => {
+  onTestFinished(() => {
     app.unmount()
     place.remove()
   })
