@@ -1,0 +1,172 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { type Answer, json } from '#dev/platform-server/answers.ts'
+import { sessions } from '#dev/platform-server/sessions.ts'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { heldAnswer, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
+
+const MARA = 'mara.ellison@mailmoor.example'
+const stored = {
+  sessionId: 'stored-session',
+  dorovId: 'u1',
+  email: 'old@mailmoor.example',
+  userName: 'Mara',
+  loginAt: 1_700_000_000_000,
+  gkVedovudSignatureInject: true,
+  gkAiInboxScheduleSend: true,
+  gkLiveRoom: true,
+}
+
+const openWorldWithSession = async (record: unknown = stored) => {
+  const world = await openAuthWorld()
+  const file = join(world.userDataFolder, 'session-default')
+  const store = (text: string) => writeFileSync(file, testKeychain.encrypt(text))
+  store(JSON.stringify(record))
+  return { ...world, store, isStored: () => existsSync(file) }
+}
+
+test('a stored session is there after a restart, without a request', async () => {
+  const { start, platform, tracked } = await openWorldWithSession({ ...stored, gkLiveRoom: 'true' })
+  const { auth, events } = start()
+  expect(await auth.loadSession()).toBe(true)
+  expect(auth.getSession()).toEqual({ ...stored, gkLiveRoom: false })
+  expect(events).toEqual([['LoginStatus', { key: 'auth.welcomeBack', params: { name: 'Mara' } }]])
+  expect(tracked).toEqual([['auth_session_loaded', { success: true }]])
+  expect(platform.requests.all).toEqual([])
+})
+
+test.each(['{"sessionId":', 'null', '[]', '{"sessionId":7}'])(
+  'a session file that holds %s is deleted',
+  async text => {
+    const { start, store, isStored } = await openWorldWithSession()
+    store(text)
+    expect(await start().auth.loadSession()).toBe(false)
+    expect(isStored()).toBe(false)
+  },
+)
+
+const account = (data: object, status: unknown = 0) => json({ status, data })
+const inconclusive = (reason: string, status?: number) => [
+  'auth_session_validate_inconclusive',
+  { reason, ...(status && { status }) },
+]
+
+test.each<[what: string, answer: Answer, isKept: boolean, event: unknown[]]>([
+  ['401', json({}, 401), false, ['auth_session_expired', undefined]],
+  ['403', json({}, 403), false, ['auth_session_expired', undefined]],
+  ['a signed-out answer', account({ is_login: false }, 1), false, ['auth_session_expired', undefined]],
+  ['404 with a page', { status: 404, body: '<html>' }, true, inconclusive('http_status', 404)],
+  ['500', json({ status: 1, data: { is_login: false } }, 500), true, inconclusive('http_status', 500)],
+  ['a page', { status: 200, body: '<html>' }, true, inconclusive('non_json_body')],
+  ['an unknown state', account({ is_login: false }, 'x'), true, inconclusive('api_status')],
+  ['no account', json({ status: 0 }), true, inconclusive('missing_data')],
+  ['nobody, without an error', account({ is_login: false }), true, inconclusive('no_login_evidence')],
+  [
+    'a named account',
+    account({ is_login: false, dorov_email: MARA }),
+    true,
+    ['auth_session_validated', { valid: true }],
+  ],
+])('the check answered with %s', async (_, answer, isKept, event) => {
+  const { start, platform, tracked, isStored } = await openWorldWithSession()
+  const { auth, events } = start()
+  await auth.loadSession()
+  platform.faults.plan('GET /api/is_login', { answer }, 9)
+  await auth.revalidateAsync()
+  await auth.revalidateAsync()
+  expect(tracked[1]).toEqual(event)
+  expect([auth.isLoggedIn(), isStored()]).toEqual([isKept, isKept])
+  const signedOut = ['Logout', { userId: 'u1', reason: 'session_invalid' }]
+  expect(events.slice(1)).toEqual(isKept ? [] : [signedOut])
+})
+
+test('without network, after a lost connection and without a server the session stays', async () => {
+  const { start, platform } = await openWorldWithSession()
+  const { auth, events } = start()
+  await auth.loadSession()
+  forceOffline(true)
+  afterUse(() => forceOffline(false))
+  await auth.revalidateAsync()
+  forceOffline(false)
+  platform.faults.plan('GET /api/is_login', { drop: 'before-effect' }, 2)
+  await auth.revalidateAsync()
+  await platform.close()
+  await auth.revalidateAsync()
+  expect(auth.isLoggedIn()).toBe(true)
+  expect(events).toHaveLength(1)
+})
+
+test('an accepted session is brought up to date in place and on the disk', async () => {
+  const { start, platform } = await openWorldWithSession({ ...stored, sessionId: '' })
+  const sessionId = platform.store.of(sessions).open()
+  const first = start({ VEDOVUD_SESSION_ID: sessionId })
+  expect(await first.auth.loadSession()).toBe(true)
+  const session = first.auth.getSession()
+  expect(session).toMatchObject({ sessionId, email: MARA, userName: 'Mara Ellison', gkLiveRoom: false })
+  platform.faults.plan('GET /api/is_login', {
+    answer: account({ is_login: true, dorov_name: 'Mara E.', dorov_email: 7, gk_live_room: true }),
+  })
+  await first.auth.revalidateAsync()
+  expect(session).toMatchObject({ email: MARA, userName: 'Mara E.', gkLiveRoom: true })
+
+  const { auth } = start()
+  await auth.loadSession()
+  expect(auth.getSession()).toEqual(session)
+})
+
+test("a developer's session needs the platform's word, and in a packaged application permission", async () => {
+  const { start, isStored } = await openWorldWithSession()
+  const refused = start({ VIRIRORO_SESSION_ID: 'unknown' })
+  expect(await refused.auth.loadSession()).toBe(false)
+  expect(isStored()).toBe(true)
+  const packaged = start({ VEDOVUD_SESSION_ID: 'unknown' }, { isPackaged: true })
+  expect(await packaged.auth.loadSession()).toBe(true)
+  expect(packaged.auth.getSessionId()).toBe(stored.sessionId)
+  const permitted = { VEDOVUD_SESSION_ID: 'unknown', VEDOVUD_ALLOW_SESSION_OVERRIDE: '1' }
+  expect(await start(permitted, { isPackaged: true }).auth.loadSession()).toBe(false)
+})
+
+test('a sign-out happens once, whatever the platform says meanwhile', async () => {
+  const { start, platform, isStored } = await openWorldWithSession()
+  const { auth, events } = start()
+  await auth.loadSession()
+  const { answer, release } = heldAnswer(json({}, 500))
+  platform.faults.plan('POST /api/logout', { answer })
+  platform.faults.plan('GET /api/is_login', { answer: json({}, 401) })
+  const signedOut = Promise.all([auth.logout(), auth.logout()])
+  await auth.revalidateAsync()
+  release()
+  await signedOut
+  const [request] = platform.requests.to('POST /api/logout')
+  expect([request?.headers.cookie, request?.body.toString()]).toEqual(['session_id=stored-session', '{}'])
+  expect([auth.getSession(), auth.getSessionId(), isStored()]).toEqual([null, null, false])
+  expect(events.slice(1)).toEqual([['Logout', { userId: 'u1', reason: 'user_initiated' }]])
+
+  await auth.logout()
+  expect(events.at(-1)).toEqual(['Logout', { reason: 'user_initiated' }])
+  expect(platform.requests.to('POST /api/logout')).toHaveLength(1)
+})
+
+test('each login endpoint keeps a session of its own', async () => {
+  const { start, platform } = await openWorldWithSession()
+  const { auth, events } = start()
+  await auth.loadSession()
+  expect(await auth.switchLoginEndpoint('enterprise')).toEqual({
+    success: false,
+    error: 'already_logged_in',
+  })
+
+  const other = start({ APP_LOGIN_ENDPOINT: 'enterprise' })
+  expect(await other.auth.loadSession()).toBe(false)
+  expect(await other.auth.switchLoginEndpoint('enterprise')).toEqual({ success: true })
+  expect(await other.auth.switchLoginEndpoint('nowhere')).toEqual({
+    success: false,
+    error: 'unknown_endpoint',
+  })
+  expect(await other.auth.switchLoginEndpoint('default')).toEqual({ success: true })
+  expect(other.events).toEqual([['Login', stored, { restoredFromDisk: true }]])
+  expect(events).toHaveLength(1)
+  expect(platform.requests.all).toEqual([])
+})

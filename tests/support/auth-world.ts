@@ -1,0 +1,90 @@
+import type { Answer } from '#dev/platform-server/answers.ts'
+import type { PlatformServer } from '#dev/platform-server/server.ts'
+import { EnvProvider } from '#main/foundation/env-provider.ts'
+import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { getUserConfig } from '#main/foundation/user-config/store.ts'
+import type { AuthCallbackParams, AuthEvent } from '#main/session/auth-context.ts'
+import { AuthService } from '#main/session/auth-service.ts'
+import { appFacts } from '#platform/app-facts.ts'
+import { afterUse } from './after-use.ts'
+import { startPlatform } from './platform-server.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+type Event = { [Name in keyof AuthEvent]: readonly [Name, ...AuthEvent[Name]] }[keyof AuthEvent]
+
+const MARK = 'encrypted:'
+
+/** Stands in for the system's keychain, which tests of it start for real. */
+export const testKeychain = {
+  isAvailable: () => true,
+  encrypt: (text: string): Uint8Array => Buffer.from(MARK + Buffer.from(text).toString('base64')),
+  decrypt: (bytes: Uint8Array): string => {
+    const text = Buffer.from(bytes).toString()
+    if (!text.startsWith(MARK)) throw new Error('These bytes were not encrypted here')
+    return Buffer.from(text.slice(MARK.length), 'base64').toString()
+  },
+}
+
+/** What a link of the application carries to it. */
+export const callbackOf = (link: string): AuthCallbackParams => Object.fromEntries(new URL(link).searchParams)
+
+/** The sign-in of one user on one machine, with a web platform, a browser that follows pages and a message box. */
+export const openAuthWorld = async () => {
+  const userDataFolder = temporaryFolder()
+  appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
+  const platform: PlatformServer = await startPlatform()
+  const tracked: [name: string, properties?: Readonly<Record<string, unknown>>][] = []
+  setTracker({ track: (...event) => void tracked.push(event) })
+  afterUse(() => setTracker(undefined))
+
+  /** As after a start of the application. */
+  const start = (
+    variables: Readonly<Record<string, string>> = {},
+    { isPackaged = false, keychain = testKeychain } = {},
+  ) => {
+    const facts = { ...appFacts, userDataFolder, isPackaged }
+    const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts }
+    const pages: string[] = []
+    const questions: ((button: number) => void)[] = []
+    const auth = new AuthService({
+      environment: new EnvProvider(createLoginEndpoints(platform.port), launch),
+      keychain,
+      shell: { openAddress: async address => void pages.push(address) },
+      showMessageBox: () =>
+        new Promise(answer => questions.push(button => answer({ button, checked: false }))),
+      config: getUserConfig(),
+      launch,
+    })
+    const events: Event[] = []
+    auth.on('Login', (...payload) => events.push(['Login', ...payload]))
+    auth.on('Logout', (...payload) => events.push(['Logout', ...payload]))
+    auth.on('LoginStatus', (...payload) => events.push(['LoginStatus', ...payload]))
+    return {
+      auth,
+      pages,
+      questions,
+      events,
+      statuses: () => events.flatMap(([name, payload]) => (name === 'LoginStatus' ? [payload.key] : [])),
+    }
+  }
+
+  return { platform, userDataFolder, tracked, start }
+}
+
+/** What the first link of the page would bring to the application. */
+export const followPage = async (address: string): Promise<AuthCallbackParams> => {
+  const page = await (await fetch(address)).text()
+  const [, link = ''] = /href="([^"]+)"/.exec(page) ?? []
+  return callbackOf(link.replaceAll('&#38;', '&'))
+}
+
+/** An answer that begins at once and ends when it is released. */
+export const heldAnswer = (answer: Answer) => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  async function* body() {
+    await promise
+    yield String(answer.body ?? '')
+  }
+  return { answer: { ...answer, body: body() }, release: resolve }
+}
