@@ -36,6 +36,7 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'road',
+          globalSetup: './tests/support/build-interface.ts',
           include: ['tests/**/*.road.test.ts'],
           testTimeout: 60_000,
         },

@@ -2,14 +2,17 @@ import { afterAll, onTestFinished, TestRunner } from 'vitest'
 
 type Closing = () => unknown
 
-const atEndOfFile: Closing[] = []
+const openSinceStart: Closing[] = []
 
-afterAll(async () => {
-  for (const close of atEndOfFile.reverse()) await close()
-})
+/** Vitest does this after each file; a script that uses the same support does it at its end. */
+export const closeAll = async (): Promise<void> => {
+  for (const close of openSinceStart.splice(0).reverse()) await close()
+}
 
-/** Closes something after the test that opened it, or after the file's last test when a hook opened it. Newest first. */
+if (process.env.VITEST) afterAll(closeAll)
+
+/** Closes something after the test that opened it, or at the end when a hook opened it. Newest first. */
 export const afterUse = (close: Closing): void => {
   if (TestRunner.getCurrentTest()) onTestFinished(async () => void (await close()))
-  else atEndOfFile.push(close)
+  else openSinceStart.push(close)
 }

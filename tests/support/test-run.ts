@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
 import { type Certificates, createCertificates } from './certificates.ts'
 import { type ImapServer, startDovecot } from './dovecot.ts'
+import { FAILURES_FOLDER } from './failure-evidence.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -15,6 +16,7 @@ declare module 'vitest' {
 }
 
 export default async ({ provide }: TestProject): Promise<() => Promise<void>> => {
+  rmSync(FAILURES_FOLDER, { recursive: true, force: true })
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-run-'))
   const certificates = createCertificates(join(folder, 'certificates'))
   const { close, ...imapServer } = await startDovecot(folder, certificates)

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { startApp } from '#tests/support/start-app.ts'
+
+test('starts with its first page, loads it again after a crash, and quits', async () => {
+  const app = await startApp()
+  const heading = () => app.page().getByRole('heading', { name: 'Vedovud' })
+  await heading().waitFor()
+  const devtools = await app.page().context().newCDPSession(app.page())
+  const crashed = app.page().waitForEvent('crash')
+  devtools.send('Page.crash').catch(() => undefined)
+  await crashed
+  await app.process().reconnect()
+  await heading().waitFor()
+  expect(await app.page().getByText('Version').textContent()).toMatch(/\d+\.\d+\.\d+/)
+  await app.process().quit()
+  expect(await app.process().exitCode).toBe(0)
+})

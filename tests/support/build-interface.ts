@@ -1,0 +1,9 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+
+/** The application under test shows the interface as its sources are now. */
+export default (): void => {
+  execFileSync(process.execPath, [join(import.meta.dirname, '../../dev/tasks/build.mjs')], {
+    stdio: 'inherit',
+  })
+}

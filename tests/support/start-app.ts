@@ -1,0 +1,80 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { afterEach } from 'vitest'
+import type { PlatformServer } from '#dev/platform-server/server.ts'
+import type { SampleOptions } from '#dev/sample-data/sample-data.ts'
+import { afterUse } from './after-use.ts'
+import { keepEvidence } from './failure-evidence.ts'
+import { startPlatform } from './platform-server.ts'
+import { startPrivateBus } from './private-bus.ts'
+import { type RunningApp, runApp } from './running-app.ts'
+import { startSecretService } from './secret-service.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+export type TestApp = Readonly<{
+  /** The window that opened first. */
+  page(): Page
+  /** The process that runs now, or ran last: its windows, its output, and ways to end it. */
+  process(): RunningApp
+  /** Once more on the same data, after `quit` or `kill`. */
+  startAgain(): Promise<void>
+  platform: PlatformServer
+  userDataFolder: string
+}>
+
+type AppOptions = Readonly<{ sample?: SampleOptions; environment?: NodeJS.ProcessEnv }>
+
+const openApps = new Set<TestApp>()
+
+if (process.env.VITEST)
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== 'fail') return
+    for (const app of openApps) await keepEvidence(task.name, app)
+  })
+
+const createFolders = () => {
+  const folder = temporaryFolder()
+  const [userData, home, temporary] = [join(folder, 'data'), join(folder, 'home'), join(folder, 'tmp')]
+  for (const path of [userData, home, temporary]) mkdirSync(path)
+  return { userData, home, temporary }
+}
+
+/**
+ * Starts the real application with a fresh profile, a keychain and a web platform of its own. Everything ends with
+ * the test; a test that fails leaves pictures and logs in `build/failures/`.
+ */
+export const startApp = async ({ sample, environment }: AppOptions = {}): Promise<TestApp> => {
+  const folders = createFolders()
+  const platform = await startPlatform(sample)
+  const bus = await startPrivateBus()
+  await startSecretService(bus.address)
+  const run = () =>
+    runApp({
+      PATH: process.env.PATH,
+      HOME: folders.home,
+      TMPDIR: folders.temporary,
+      LANG: 'en_US.UTF-8',
+      DBUS_SESSION_BUS_ADDRESS: bus.address,
+      VEDOVUD_USER_DATA_DIR: folders.userData,
+      VEDOVUD_PLATFORM_PORT: String(platform.port),
+      ...environment,
+    })
+
+  let running = await run()
+  const app: TestApp = {
+    page: () => running.windows()[0] as Page,
+    process: () => running,
+    startAgain: async () => {
+      running = await run()
+    },
+    platform,
+    userDataFolder: folders.userData,
+  }
+  openApps.add(app)
+  afterUse(async () => {
+    openApps.delete(app)
+    await running.quit()
+  })
+  return app
+}
