@@ -3,15 +3,19 @@ import type { PlatformServer } from '#dev/platform-server/server.ts'
 import { EnvProvider } from '#main/foundation/env-provider.ts'
 import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { initMainI18n } from '#main/foundation/translations.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import type { AuthCallbackParams, AuthEvent } from '#main/session/auth-context.ts'
 import { AuthService } from '#main/session/auth-service.ts'
 import { appFacts } from '#platform/app-facts.ts'
+import type { MessageBoxOptions } from '#platform/message-box.ts'
 import { afterUse } from './after-use.ts'
 import { startPlatform } from './platform-server.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
 type Event = { [Name in keyof AuthEvent]: readonly [Name, ...AuthEvent[Name]] }[keyof AuthEvent]
+
+type Question = Readonly<{ options: MessageBoxOptions; answer: (button: number) => void }>
 
 const MARK = 'encrypted:'
 
@@ -35,6 +39,7 @@ export const openAuthWorld = async () => {
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
   const platform: PlatformServer = await startPlatform()
   const tracked: [name: string, properties?: Readonly<Record<string, unknown>>][] = []
+  initMainI18n('en-US')
   setTracker({ track: (...event) => void tracked.push(event) })
   afterUse(() => setTracker(undefined))
 
@@ -46,13 +51,15 @@ export const openAuthWorld = async () => {
     const facts = { ...appFacts, userDataFolder, isPackaged }
     const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts }
     const pages: string[] = []
-    const questions: ((button: number) => void)[] = []
+    const questions: Question[] = []
     const auth = new AuthService({
       environment: new EnvProvider(createLoginEndpoints(platform.port), launch),
       keychain,
       shell: { openAddress: async address => void pages.push(address) },
-      showMessageBox: () =>
-        new Promise(answer => questions.push(button => answer({ button, checked: false }))),
+      showMessageBox: options =>
+        new Promise(resolve => {
+          questions.push({ options, answer: button => resolve({ button, checked: false }) })
+        }),
       config: getUserConfig(),
       launch,
     })
