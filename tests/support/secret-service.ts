@@ -1,10 +1,16 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { sessionBus } from '@jellybrick/dbus-next'
+import { openMessageBus } from '#platform/message-bus.ts'
 import { afterUse } from './after-use.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 import { waitFor } from './wait-for.ts'
+
+const THE_BUS = {
+  destination: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+}
 
 /** A real keychain on a private message bus: unlocked and empty. It goes away with the test. */
 export const startSecretService = async (busAddress: string): Promise<ChildProcess> => {
@@ -25,10 +31,9 @@ export const startSecretService = async (busAddress: string): Promise<ChildProce
   afterUse(() => service.kill('SIGKILL'))
   service.stdin?.end('password')
 
-  const bus = sessionBus({ busAddress })
-  await waitFor('the secret service', () =>
-    bus.getProxyObject('org.freedesktop.secrets', '/org/freedesktop/secrets'),
-  )
-  bus.disconnect()
+  const bus = openMessageBus({ busAddress })
+  afterUse(() => bus.close())
+  const isThere = { ...THE_BUS, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] }
+  await waitFor('the secret service', async () => (await bus.call(isThere))[0])
   return service
 }
