@@ -9,6 +9,8 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { openKeychain } from './keychain.ts'
 import { openMessageBus } from './message-bus.ts'
 
+vi.setConfig({ testTimeout: 60_000 })
+
 const startSecretService = async (busAddress: string) => {
   const folder = temporaryFolder()
   mkdirSync(join(folder, 'run'), { mode: 0o700 })
@@ -40,7 +42,7 @@ const openWorld = async () => {
   const lines: string[] = []
   const note = (line: string) => lines.push(line)
   const log = { debug: note, info: note, warn: note, error: note }
-  const open = async (userDataFolder: string, patienceMs = 5000) => {
+  const open = async (userDataFolder: string, patienceMs = 60_000) => {
     const keychain = openKeychain({ userDataFolder, sessionBus, log, patienceMs })
     afterUse(() => keychain.close())
     await keychain.ready

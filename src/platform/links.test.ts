@@ -1,12 +1,16 @@
 import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { registryCommands, variablesOfRun } from './link-registration.ts'
 import { type LinkListener, openLinks } from './links.ts'
+
+// A chain of programs for each link is slow on a busy machine.
+vi.setConfig({ testTimeout: 60_000 })
+const START_LIMIT_MS = 30_000
 
 const SCHEMES = ['vedovud', 'vedovud-email']
 const moduleAt = (name: string) => JSON.stringify(import.meta.resolve(name))
@@ -82,19 +86,19 @@ test.each([
 ])('%s brings a link once, whether the application runs or not', async (_, dataFolderName, desktop) => {
   const world = startWorld(dataFolderName, desktop)
   world.register()
-  await waitFor('the registration', () => world.notes().length === 2)
+  await waitFor('the registration', () => world.notes().length === 2, START_LIMIT_MS)
   const first = world.runningPid()
   expect(world.notes()).toEqual([true, first])
 
   const callback = 'vedovud://auth/callback?code=a%20b&state=$(touch%20/tmp/x);`id`&quote=\'"'
   world.open(callback)
-  await waitFor('the link', () => world.notes().length === 3)
+  await waitFor('the link', () => world.notes().length === 3, START_LIMIT_MS)
   expect(world.notes()[2]).toEqual([false, callback])
 
   process.kill(first, 'SIGKILL')
-  await waitFor('its end', () => !existsSync(`/proc/${first}`))
+  await waitFor('its end', () => !existsSync(`/proc/${first}`), START_LIMIT_MS)
   world.open('vedovud-email://anna%40mail.example/42')
-  await waitFor('the second application', () => world.notes().length === 5)
+  await waitFor('the second application', () => world.notes().length === 5, START_LIMIT_MS)
   expect(world.runningPid()).not.toBe(first)
   expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
 })

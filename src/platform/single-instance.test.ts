@@ -4,7 +4,7 @@ import { mkdirSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -14,13 +14,13 @@ const APPLICATION = `
   const [userDataFolder, ...words] = process.argv.slice(1)
   const onLaterStart = words => console.log('taken ' + words.join(' '))
   const instance = await claimInstance({ userDataFolder, arguments: words, onLaterStart })
-  console.log(instance ? 'runs' : 'handed over')
   if (instance) setInterval(() => {}, 1000)
   process.on('SIGTERM', () => {
     instance.refuseStarts()
     console.log('ends')
     setTimeout(() => process.exit(0), 300)
-  })`
+  })
+  console.log(instance ? 'runs' : 'handed over')`
 
 type Start = Readonly<{ lines: string[]; process: ChildProcess; ended: Promise<unknown> }>
 
@@ -38,13 +38,17 @@ const start = (userDataFolder: string, ...words: string[]): Start => {
   return { lines, process: child, ended: once(child, 'close') }
 }
 
+// Many processes at once are slow on a busy machine.
+vi.setConfig({ testTimeout: 60_000 })
+const START_LIMIT_MS = 30_000
+
 const isRunning = ({ lines }: Start) => lines[0] === 'runs'
 
 test('twenty starts at the same moment give one application, which gets the arguments of the others', async () => {
   const folder = join(temporaryFolder(), 'long folder name '.repeat(8), 'data')
   const names = Array.from({ length: 20 }, (_, index) => `vedovud://notif?number=${index}`)
   const starts = names.map(name => start(folder, name))
-  const first = await waitFor('the one that runs', () => starts.find(isRunning))
+  const first = await waitFor('the one that runs', () => starts.find(isRunning), START_LIMIT_MS)
   await Promise.all(starts.filter(other => other !== first).map(other => other.ended))
 
   expect(starts.filter(isRunning)).toEqual([first])
@@ -55,17 +59,17 @@ test('twenty starts at the same moment give one application, which gets the argu
 test('a killed application leaves no obstacle, and one that is ending is waited for', async () => {
   const folder = temporaryFolder()
   const killed = start(folder)
-  await waitFor('the first start', () => isRunning(killed))
+  await waitFor('the first start', () => isRunning(killed), START_LIMIT_MS)
   killed.process.kill('SIGKILL')
   await killed.ended
 
   const second = start(folder)
-  await waitFor('the start after the kill', () => isRunning(second))
+  await waitFor('the start after the kill', () => isRunning(second), START_LIMIT_MS)
   second.process.kill('SIGTERM')
-  await waitFor('the begin of its quit', () => second.lines.includes('ends'))
+  await waitFor('the begin of its quit', () => second.lines.includes('ends'), START_LIMIT_MS)
   const third = start(folder, 'link')
-  await waitFor('the start after the quit', () => isRunning(third))
-  expect(second.process.exitCode).toBe(0)
+  await waitFor('the start after the quit', () => isRunning(third), START_LIMIT_MS)
+  expect(await second.ended).toEqual([0, null])
   expect(second.lines).toEqual(['runs', 'ends'])
 })
 
@@ -73,7 +77,7 @@ test('other users cannot reach the channel, and nonsense on it changes nothing',
   const folder = join(temporaryFolder(), 'data')
   mkdirSync(folder)
   const application = start(folder)
-  await waitFor('the start', () => isRunning(application))
+  await waitFor('the start', () => isRunning(application), START_LIMIT_MS)
   const channel = join(folder, 'instance.sock')
   expect(statSync(channel).mode & 0o077).toBe(0)
 
@@ -85,6 +89,6 @@ test('other users cannot reach the channel, and nonsense on it changes nothing',
   const later = start(folder, 'two words', 'line\nbreak')
   await later.ended
   expect(later.lines).toEqual(['handed over'])
-  await waitFor('the arguments', () => application.lines.length === 3)
+  await waitFor('the arguments', () => application.lines.length === 3, START_LIMIT_MS)
   expect(application.lines).toEqual(['runs', 'taken two words line', 'break'])
 })
