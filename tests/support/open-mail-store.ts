@@ -9,7 +9,8 @@ export const openStore = (now?: () => number) => {
   const logLines: string[] = []
   const note = (line: string) => void logLines.push(line)
   const log: Log = { debug: note, info: note, warn: note, error: note }
-  const mail = createMailStore({ baseDir: temporaryFolder(), log, emailsWritten: () => {} }, now)
+  const folder = temporaryFolder()
+  const mail = createMailStore({ baseDir: folder, log, emailsWritten: () => {} }, now)
   mail.open('ada')
   afterUse(() => mail.close())
   const store = mail.context
@@ -18,6 +19,7 @@ export const openStore = (now?: () => number) => {
     store.connection.prepare(sql).all(...values)
 
   return {
+    folder,
     mail,
     store,
     logLines,
