@@ -28,3 +28,50 @@ export type LoginStatusEvent = Readonly<{
 export const LOGIN_SUCCESS = '__LOGIN_SUCCESS__'
 
 export type LogoutReason = 'user_initiated' | 'session_invalid'
+
+export type MembershipTier = 'Plus' | 'Pro' | 'Team' | 'Enterprise'
+
+/** Features that the platform switches on for each user. Off until it has said so. */
+export type FeatureGate =
+  | 'isDogfood'
+  | 'referralEnabled'
+  | 'attendeeFreeBusyEnabled'
+  | 'calendarCollabViewEnabled'
+  | 'calendarCollabShareEnabled'
+  | 'schedulingCohostV2Enabled'
+  | 'snoozeGkEnabled'
+  | 'calendarP1Enabled'
+  | 'calendarForwardInPlaceEnabled'
+  | 'sendByDraftRevisionEnabled'
+
+/** The signed-in user with plans and features. */
+export type UserCenterInfo = Pick<PublicSession, 'email' | 'userName' | 'dorovId'> &
+  Readonly<Record<FeatureGate, boolean>> &
+  Readonly<{
+    /** The user's own plan comes before that of the organisation. Empty for a free user. */
+    membershipTiers: readonly MembershipTier[]
+    isPaidMember: boolean
+    /** Seconds since the epoch; only for a paid plan of the user's own. */
+    subscriptionEndTime?: number
+  }>
+
+/** What the user can spend, in whole credits. */
+export type CreditSummary = Readonly<{
+  /** "shared_pool" draws on what the whole organisation has; with "unavailable" there is nothing to spend. */
+  displayState: 'amount' | 'shared_pool' | 'unavailable'
+  displayAmount: number
+  accountCreditBalance: number
+  hasOrgQuota: boolean
+  orgAssignedAvailable: number
+  orgAssignedQuota: number
+  orgPoolAvailable: boolean
+  orgPoolExhausted: boolean
+}>
+
+/** The language in which the assistant writes. */
+export type AgentLanguageState = Readonly<{
+  agentLanguage: string
+  /** "default" when the user never chose one. */
+  source?: string
+  storedAgentLanguage?: string
+}>

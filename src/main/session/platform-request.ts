@@ -1,0 +1,17 @@
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import type { TokenProvider } from '#main/foundation/http/client-options.ts'
+
+export type PlatformAccess = Readonly<{ auth: TokenProvider; environment: Pick<EnvProvider, 'getURL'> }>
+
+/** Asks in the name of whoever is signed in. With a payload it is a POST. */
+export const askPlatform = async (
+  { auth, environment }: PlatformAccess,
+  path: string,
+  payload?: Readonly<Record<string, unknown>>,
+): Promise<VURaziClient> => {
+  const client = new VURaziClient({ withAuth: true }, auth)
+  const address = environment.getURL(path)
+  await (payload ? client.post(address, payload) : client.get(address))
+  return client
+}
