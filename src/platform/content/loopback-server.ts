@@ -45,6 +45,7 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', resolve)
   })
+  server.unref()
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
   return {

@@ -20,12 +20,14 @@ type TestPage = ServedPage & Readonly<{ calls: PageCalls; sent: unknown[]; load(
 const ignore = () => undefined
 const log = { debug: ignore, info: ignore, warn: ignore, error: ignore }
 
-/** Runs in the page. */
+/** Runs in the page. Its listener asks back, as listeners do, while further messages wait. */
 const keepHost = (given: PageHost) => {
   const page = globalThis as unknown as { host: PageHost; pushes: unknown[] }
   page.host = given
   page.pushes = []
-  given.listen((_channel, payload) => page.pushes.push(payload))
+  given.listen(async (_channel, payload) => {
+    page.pushes.push(await given.call('echo', [payload]))
+  })
 }
 
 let openPage: (name: string) => Promise<TestPage>

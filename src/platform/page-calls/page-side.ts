@@ -96,7 +96,8 @@ export const connectPage = (
     const places = wire.placesIn(packet)
     const stored = new Map(places.length > 0 ? await Promise.all(places.map(download)) : [])
     const message = wire.decode(packet, place => stored.get(place) as Uint8Array)
-    if (message.kind === 'push') return receivePush(message.channel, message.payload)
+    // Nobody waits for the listener: it may itself wait for an answer that comes behind.
+    if (message.kind === 'push') receivePush(message.channel, message.payload)
     if (message.kind !== 'answer' && message.kind !== 'failure') return
     const call = calls.get(message.id)
     calls.delete(message.id)
