@@ -112,8 +112,16 @@ export const BODY_AND_INTERNAL_FIELDS: ReadonlySet<string> = new Set([
   'receivedAt',
 ])
 
-/** What a read adds. A row that is read, changed and written back must not keep it. */
-const READ_ONLY_FIELDS: ReadonlySet<string> = new Set(['folders', 'listSortTs', 'folderReadMasked'])
+/**
+ * What a read adds, and a hint for one write. A row that is read, changed and written back must not keep them: the hint
+ * would hold its unread flag for good.
+ */
+const PASSING_FIELDS: ReadonlySet<string> = new Set([
+  'folders',
+  'listSortTs',
+  'folderReadMasked',
+  'unreadUntrusted',
+])
 
 /** An empty field takes the first of these that is not. */
 const OTHER_NAMES = {
@@ -189,7 +197,7 @@ const isExtra = ([field, value]: readonly [string, unknown]): boolean =>
   value !== undefined &&
   !EMAIL_COLUMN_FIELDS.has(field) &&
   !BODY_AND_INTERNAL_FIELDS.has(field) &&
-  !READ_ONLY_FIELDS.has(field)
+  !PASSING_FIELDS.has(field)
 
 const extrasOf = (email: IncomingEmail): IncomingEmail =>
   Object.fromEntries(Object.entries(email).filter(isExtra))

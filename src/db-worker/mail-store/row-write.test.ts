@@ -109,6 +109,7 @@ test('a message that the server repeats can be skipped, one with any news cannot
   const repeated = [
     {},
     { snippet: '' },
+    { unread: false, unreadUntrusted: true },
     { attachments: [{ id: '', filename: 'a.pdf', size: 9 }] },
     { unifiedCategory: 'fyi', hasAttachments: undefined, to: undefined },
   ]

@@ -143,6 +143,7 @@ const completedFrom = (
   return {
     ...email,
     ...(keepsSnippet && { snippet: stored.snippet }),
+    ...(email.unreadUntrusted === true && { unread: stored.unread === 1 }),
     ...('attachments' in email && {
       attachments: preserveEmptyAttachmentIds(email.attachments, stored.extras_json),
     }),

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { startDatabaseThread } from '#tests/support/database-thread.ts'
 import { type OpenedStore, openStore } from '#tests/support/open-mail-store.ts'
 
 let mail: OpenedStore['mail']
@@ -85,4 +86,22 @@ test('the position in the stream of news survives', () => {
   expect([mail.getLongPollCursor('mail'), mail.getLongPollCursor('other')]).toEqual([{ cursor: 'two' }, null])
   mail.deleteLongPollCursor('mail')
   expect(mail.getLongPollCursor('mail')).toBeNull()
+})
+
+test('what the thread answers reaches the main process whole', async () => {
+  const { store } = startDatabaseThread()
+  await store.open('ada')
+  await store.setAccounts([{ id: 'a', sendAs: [], senderName: null }])
+  await store.saveFolderCursor('a', 'INBOX', { hasMore: true })
+  await store.setPendingDraft('d', 'a', { subject: 'Hi' })
+  await store.setSnoozeEnabled(false)
+  expect(await store.getAccounts()).toMatchObject([{ id: 'a', sendAs: [], senderName: null }])
+  expect(await store.getAllFolderCursors()).toMatchObject([{ accountId: 'a', hasMore: true }])
+  expect(await store.getPendingDraft('d')).toMatchObject({ payload: { subject: 'Hi' } })
+  expect(await Promise.all([store.getAgentRecents(0, 5), store.searchContacts('x')])).toMatchObject([
+    { total: 0 },
+    [],
+  ])
+  expect(await store.deleteExpiredEmails('2026-01-01')).toEqual({ deleted: 0, more: false })
+  expect(await store.getDetailedStorageStats()).toMatchObject({ total: 0, accounts: [] })
 })
