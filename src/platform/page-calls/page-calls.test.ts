@@ -25,9 +25,10 @@ const keepHost = (given: PageHost) => {
   const page = globalThis as unknown as { host: PageHost; pushes: unknown[] }
   page.host = given
   page.pushes = []
-  given.listen(async (_channel, payload) => {
+  const askBack = async (_channel: string, payload: unknown) => {
     page.pushes.push(await given.call('echo', [payload]))
-  })
+  }
+  given.listen(askBack as (channel: string, payload: unknown) => void)
 }
 
 let openPage: (name: string) => Promise<TestPage>
