@@ -11,10 +11,10 @@ const STYLE = `
 `
 
 /** A page for the browser: a heading, a sentence, and links to click. */
-export const htmlPage = (title: string, text: string, links: readonly Link[] = [], status = 200): Answer => {
+export const htmlPage = (title: string, text: string, links: readonly Link[]): Answer => {
   const buttons = links.map(link => `<a href="${escapeHtml(link.address)}">${escapeHtml(link.text)}</a>`)
   return {
-    status,
+    status: 200,
     headers: { 'content-type': 'text/html; charset=utf-8' },
     body: `<!doctype html>
 <html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>

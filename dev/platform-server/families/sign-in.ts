@@ -28,7 +28,7 @@ const sendToProvider = (provider: string): Answer => {
 const exchange = ({ query }: ReceivedRequest, store: PlatformStore): Answer => {
   const secret = query.get('token') ?? query.get('code') ?? ''
   if (!store.of(signInGrants).redeem(secret, query.get('code_verifier')))
-    return htmlPage('Not accepted', `The request was refused: ${query}`, [], 401)
+    return { status: 401, headers: { 'content-type': 'text/plain' }, body: `Not accepted: ${query}` }
   const answer = json({ status: 0 })
   const cookie = `session_id=${store.of(sessions).open()}; Path=/; HttpOnly`
   return { ...answer, headers: { ...answer.headers, 'set-cookie': cookie } }
