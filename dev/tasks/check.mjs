@@ -9,6 +9,7 @@ const CHECKS = {
   'types of what they share': 'vue-tsc --project tsconfig.shared.json',
   'format and lint': 'biome ci --colors=off',
   'forgotten promises': 'oxlint --type-aware',
+  'forgotten promises in components': 'node dev/tasks/check-page-scripts.mjs',
   'import rules': 'depcruise src shared dev tests --config .dependency-cruiser.cjs',
   'dead code': 'knip',
 }
