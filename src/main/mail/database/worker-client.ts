@@ -186,26 +186,17 @@ export class DbWorkerClient {
 
   /** The exit that follows starts the next thread. */
   #handleError(error: Error): void {
-    this.#terminated = true
     this.#log.error(`[DbClient] worker error msg:${error.message}`)
-    this.#ready.reject(new Error(`db-worker crashed before ready msg:${error.message}`, { cause: error }))
-    this.#failPending(error)
+    this.#loseThread(error, `db-worker crashed before ready msg:${error.message}`)
   }
 
   #handleExit(code: number): void {
-    this.#terminated = true
-    this.#hasThread = false
     this.#log.info(`[DbClient] worker exited code:${code}`)
-    this.#ready.reject(new Error(`db-worker exited before ready code:${code}`))
-    this.#failPending(
-      new Error(
-        code === 0
-          ? 'db-worker exited cleanly with pending RPCs in-flight'
-          : `db-worker exited unexpectedly code:${code}`,
-      ),
-    )
-    // Whoever opens a file from now on waits for the next thread.
-    this.#ready = newReadyState()
+    const reason =
+      code === 0
+        ? 'db-worker exited cleanly with pending RPCs in-flight'
+        : `db-worker exited unexpectedly code:${code}`
+    this.#loseThread(new Error(reason), `db-worker exited before ready code:${code}`)
     if (this.#stopping) {
       this.#ready.reject(new Error(TERMINATED))
       this.#log.info(`[DbClient] worker stopped (graceful) code:${code}`)
@@ -213,6 +204,16 @@ export class DbWorkerClient {
     }
     this.#log.warn(`[DbClient] worker exited UNEXPECTEDLY code:${code}`)
     this.#restartLater()
+  }
+
+  /** Whoever opens a file from now on waits for the next thread. */
+  #loseThread(error: Error, reasonBeforeReady: string): void {
+    this.#terminated = true
+    if (!this.#hasThread) return
+    this.#hasThread = false
+    this.#ready.reject(new Error(reasonBeforeReady, { cause: error }))
+    this.#ready = newReadyState()
+    this.#failPending(error)
   }
 
   #failPending(error: Error): void {
