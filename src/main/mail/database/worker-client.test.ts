@@ -206,9 +206,9 @@ test('odd calls get their own answer, and the next one works', async () => {
 
 test('an awaited proxy is the proxy, and no message is sent', async () => {
   const { client, notes } = start()
-  expect(await notes).toBe(notes)
+  expect(await Promise.resolve(notes)).toBe(notes)
   const segments = createSegmentStoreProxy(client)
-  expect(await segments).toBe(segments)
+  expect(await Promise.resolve(segments)).toBe(segments)
   expect(`${JSON.stringify(segments)}`).toBe('{}')
   expect(client.pendingRpcCount).toBe(0)
 })
