@@ -121,3 +121,109 @@ export const UNREAD_DEBT_OP_TYPES: ReadonlySet<OpType> = new Set([
   'thread-archive',
   'thread-trash',
 ])
+
+const FOLDER_MOVES: readonly OpType[] = [
+  'archive',
+  'delete-soft',
+  'delete-permanent',
+  'move',
+  'mark-spam',
+  'not-spam',
+  'report-phishing',
+]
+
+/**
+ * Which waiting changes of the same message a new one replaces. Whatever puts a message into another folder replaces all
+ * that would do so. Changes that name no message stay side by side: folded, the reads of two folders would become one.
+ */
+export const MERGE_GROUPS: Readonly<Record<OpType, readonly OpType[]>> = {
+  'mark-read': ['mark-read'],
+  star: ['star'],
+  'draft-upsert': ['draft-upsert'],
+  archive: FOLDER_MOVES,
+  'delete-soft': FOLDER_MOVES,
+  'delete-permanent': FOLDER_MOVES,
+  move: FOLDER_MOVES,
+  'mark-spam': FOLDER_MOVES,
+  'not-spam': FOLDER_MOVES,
+  'report-phishing': FOLDER_MOVES,
+  'thread-move': [],
+  'thread-archive': [],
+  'thread-trash': [],
+  send: [],
+  'delete-server-draft': [],
+  'mark-folder-read': [],
+}
+
+type NewOp<Type extends OpType> = Readonly<{
+  accountId: string
+  /** Null for changes of a conversation or a folder, and for a message that was never saved as a draft. */
+  emailId: string | null
+  opType: Type
+  apply: OpApply[Type]
+  /** While the change waits, the message or conversation is hidden there. */
+  sourceFolder?: string
+  /** For changes of a whole conversation. */
+  threadId?: string
+  accountEmail?: string
+  provisional?: boolean
+  silentSuccess?: boolean
+  /** Makes this a step of an undo. Later steps wait until the earlier ones are done. */
+  undoOf?: Readonly<{ opId: string; createdAt: number; after?: boolean }>
+  initialAttemptCount?: number
+  /** Holds the change back until then, so that it can still be taken back. */
+  initialNextRetryAt?: number
+  /** What the server holds already. When the change wants just that, there is nothing to do. */
+  serverCurrent?: object
+}>
+
+/** A change that the user makes. */
+export type EnqueueInput = { [Type in OpType]: NewOp<Type> }[OpType]
+
+export type EnqueueResult = Readonly<{
+  /** Empty when there was nothing to do. */
+  opId: string
+  /** How many waiting changes it has replaced. */
+  mergedCount: number
+  cancelOut: boolean
+}>
+
+/** Messages, or a conversation, that an undo puts back into a folder of the cache. */
+export type UndoRestoreRequest = Readonly<{ accountId: string; folderId: string }> &
+  (Readonly<{ emailIds: readonly string[] }> | Readonly<{ threadId: string }>)
+
+/** By how much a message changes the unread count of a folder. */
+export type UnreadChange = Readonly<{ emailId: string; accountId: string; folderId: string; unread: number }>
+
+/** A removal that the user takes back. */
+export type UndoTarget = Readonly<{
+  opId: string
+  /** What brings the mail back once the server has moved it. Null when nothing can. */
+  reverses: readonly EnqueueInput[] | null
+  /** The removal has left the queue, but is known to have reached the server, or may have. */
+  reverseIfMissing: boolean
+  restore?: UndoRestoreRequest
+}>
+
+export type UndoOutcome = Readonly<{
+  opId: string
+  /** The removal as it was. */
+  row: QueuedOp | null
+}> &
+  (
+    | Readonly<{ outcome: 'discarded' | 'not_reversible' | 'missing' }>
+    | Readonly<{
+        outcome: 'reversed'
+        reverseOps: readonly Readonly<{ opId: string; emailId: string | null }>[]
+        restoreDelta: readonly UnreadChange[]
+      }>
+  )
+
+/** Whether an earlier attempt may have reached the server. Nobody knows for a payload that cannot be read. */
+export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): boolean => {
+  try {
+    return (JSON.parse(payloadJson) as OpPayload).maybeApplied === true
+  } catch {
+    return true
+  }
+}

@@ -14,12 +14,12 @@ type InitRequest = Extract<DbWorkerRequest, { kind: 'init' }>
 type CallRequest = Extract<DbWorkerRequest, { kind: 'call' }>
 type Operation = (...args: readonly unknown[]) => unknown
 
-export const serveThread = (table: StoreTable): void => {
+export const serveThread = <File extends FileStore>(table: StoreTable<File>): void => {
   if (!parentPort) throw new Error('The database worker was started outside a worker thread')
   serveStores(parentPort, table)
 }
 
-const serveStores = (port: MessagePort, table: StoreTable): void => {
+const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTable<File>): void => {
   const slots = new Map<string, object>()
   let file: FileStore | undefined
   let log: Log | undefined

@@ -1,7 +1,14 @@
 import { serveThread } from './dispatch.ts'
-import { createMailStore } from './mail-store/mail-store.ts'
+import { createMailStore, type MailStore } from './mail-store/mail-store.ts'
+import { createOpQueueStorage, type OpQueueStorage } from './op-queue/op-queue-storage.ts'
+
+const openOpQueue = (mail: MailStore): OpQueueStorage => {
+  const queue = createOpQueueStorage(mail.context)
+  mail.setOpQueueOverlay(queue)
+  return queue
+}
 
 serveThread({
   file: { name: 'sqlite', build: surroundings => createMailStore(surroundings) },
-  onConnection: [],
+  onConnection: [{ name: 'opqueue', build: openOpQueue }],
 })

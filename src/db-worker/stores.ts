@@ -1,6 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
 import type { MailStore } from './mail-store/mail-store.ts'
+import type { OpQueueStorage } from './op-queue/op-queue-storage.ts'
 
 /** The store that owns the user's file. All others are built on its connection. */
 export type FileStore = Readonly<{
@@ -20,13 +21,13 @@ export type StoreSurroundings = Readonly<{
 }>
 
 /** The first line opens the file; the others are built behind it, in this order. */
-export type StoreTable = Readonly<{
-  file: Readonly<{ name: string; build: (surroundings: StoreSurroundings) => FileStore }>
+export type StoreTable<File extends FileStore = FileStore> = Readonly<{
+  file: Readonly<{ name: string; build: (surroundings: StoreSurroundings) => File }>
   onConnection: readonly Readonly<{
     name: string
-    build: (file: FileStore, surroundings: StoreSurroundings) => object
+    build: (file: File, surroundings: StoreSurroundings) => object
   }>[]
 }>
 
 /** The stores by their names, for the types of the callers in the main process. */
-export type DbStores = Readonly<{ sqlite: MailStore }>
+export type DbStores = Readonly<{ sqlite: MailStore; opqueue: OpQueueStorage }>

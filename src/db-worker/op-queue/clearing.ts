@@ -1,0 +1,83 @@
+// What leaves the queue without having been sent, or after it has had its effect.
+
+import type { OpType } from '#shared/types/op-queue.ts'
+import type { StoreContext } from '../mail-store/store-context.ts'
+import { inTransaction } from '../transaction.ts'
+
+const ONE_DAY_MS = 24 * 60 * 60_000
+
+/** The user can still try these again, or drop them. */
+export const DEAD_ROW_HARD_CAP = 200
+
+export const clearing = (store: StoreContext) => {
+  const changed = (sql: string, ...values: readonly (string | number)[]): number =>
+    Number(store.statement(sql).run(...values).changes)
+
+  const quarantineQueuedForAccount = (accountId: string): number =>
+    inTransaction(
+      store.connection,
+      () =>
+        // A message that the user has written stays where he can find it.
+        changed(
+          `UPDATE op_queue SET status = 'dead', last_error = 'account_disconnected'
+          WHERE account_id = ? AND status = 'queued' AND op_type = 'send'`,
+          accountId,
+        ) + changed(`DELETE FROM op_queue WHERE account_id = ? AND status = 'queued'`, accountId),
+    )
+
+  return {
+    quarantineQueuedForAccount,
+
+    /** What is on its way, and what has failed, still has an outcome to show. */
+    quarantineAccountForDisconnect: (accountId: string): number =>
+      inTransaction(
+        store.connection,
+        () =>
+          quarantineQueuedForAccount(accountId) +
+          changed(`DELETE FROM op_queue WHERE account_id = ? AND status = 'confirmed'`, accountId),
+      ),
+
+    /** Whatever its status. Answers whether it was there. */
+    remove: (opId: string): boolean => changed('DELETE FROM op_queue WHERE id = ?', opId) === 1,
+
+    removeQueuedByOpType: (emailId: string, accountId: string, opType: OpType): number =>
+      changed(
+        `DELETE FROM op_queue WHERE account_id = ? AND email_id = ? AND op_type = ? AND status = 'queued'`,
+        accountId,
+        emailId,
+        opType,
+      ),
+
+    /**
+     * Changes on their way stay: their answer is still to come. When it is the server that has deleted the message, keep
+     * the sends. The queue holds the whole text, and the user is waiting for it to leave.
+     */
+    removeAllForEmail(
+      emailId: string,
+      accountId?: string,
+      { keepSends = false }: Readonly<{ keepSends?: boolean }> = {},
+    ): number {
+      const rest = `email_id = ? AND status <> 'running' ${keepSends ? `AND op_type <> 'send'` : ''}`
+      return accountId === undefined
+        ? changed(`DELETE FROM op_queue WHERE ${rest}`, emailId)
+        : changed(`DELETE FROM op_queue WHERE account_id = ? AND ${rest}`, accountId, emailId)
+    },
+
+    expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>
+      changed(
+        `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), 'timeout-no-network')
+        WHERE status = 'queued' AND created_at < ?`,
+        nowMs - ttlMs,
+      ),
+
+    evictExcessDead(cap = DEAD_ROW_HARD_CAP): number {
+      const count = changed(
+        `DELETE FROM op_queue WHERE rowid IN (
+          SELECT rowid FROM op_queue WHERE status = 'dead' ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
+        cap,
+      )
+      if (count > 0) store.log.warn(`[OpQueue] Dead-row cap evicted count:${count} cap:${cap}`)
+      return count
+    },
+  }
+}

@@ -1,0 +1,85 @@
+// Settles what was on its way when the process, or the database's thread, died. Most changes can be sent once more without
+// harm. A message cannot: it may have been delivered, and the user decides.
+
+import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { payloadValue } from '../mail-store/overlay-sql.ts'
+import type { StoreContext } from '../mail-store/store-context.ts'
+import { inTransaction } from '../transaction.ts'
+import { IN_ORDER_OF_WRITING, IS_RETIRED_SQL } from './queue-conditions.ts'
+import { selectOps } from './queued-ops.ts'
+
+/** With "skip", messages that are being sent stay as they are. */
+export type InterruptedSendMode = 'quarantine' | 'skip'
+
+export type Recovery = Readonly<{
+  total: number
+  byOpType: Readonly<Partial<Record<OpType, number>>>
+  /** Now among the failed ones. */
+  interruptedSends: readonly QueuedOp[]
+}>
+
+/** The later intent of the user that took the removal back is in the queue. */
+const DROP_REVERSED_SQL = `
+  DELETE FROM op_queue AS live
+  WHERE live.status = 'running' AND ${IS_RETIRED_SQL}
+    AND live.id IN (SELECT ${payloadValue('undoOf')} FROM op_queue live)`
+
+/** Its reverse has given way to something that the user did later. */
+const RENEW_RETIRED_SQL = `
+  UPDATE op_queue AS live
+  SET payload_json = json_remove(payload_json, '$.retired'), source_folder = json_extract(payload_json, '$.sourceFolder')
+  WHERE live.status = 'running' AND ${IS_RETIRED_SQL}`
+
+const QUEUE_AGAIN_SQL = `
+  UPDATE op_queue
+  SET status = 'queued', attempt_count = attempt_count + 1, next_retry_at = NULL,
+    last_error = ifnull(nullif(last_error, ''), 'recovered-from-crash')
+  WHERE status = 'running' AND op_type <> 'send'`
+
+const IS_GROUP_REPLY = `
+  CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.composeData.deliveryMode') END
+    IS 'outlook_group_reply'`
+
+const GIVE_SENDS_UP_SQL = `
+  UPDATE op_queue
+  SET status = 'dead', attempt_count = attempt_count + 1, next_retry_at = NULL,
+    (last_error, last_error_code) = (SELECT
+      iif(is_group_reply, 'Group reply outcome is unknown; check the conversation before retrying.',
+        'Delivery may have completed. Check Sent before trying again.'),
+      iif(is_group_reply, 'group_reply_outcome_unknown', 'send_outcome_unknown')
+      FROM (SELECT ${IS_GROUP_REPLY} AS is_group_reply))
+  WHERE status = 'running' AND op_type = 'send'`
+
+export const crashRecovery = (store: StoreContext) => {
+  const countRunning = (sendMode: InterruptedSendMode): ReadonlyMap<OpType, number> => {
+    const rows = store
+      .statement(`
+        SELECT op_type, count(*) AS count FROM op_queue
+        WHERE status = 'running' AND (op_type <> 'send' OR ? = 'quarantine') GROUP BY op_type`)
+      .all(sendMode)
+    return new Map(rows.map(({ op_type, count }) => [op_type as OpType, Number(count)]))
+  }
+
+  const settleRunning = (sendMode: InterruptedSendMode): readonly QueuedOp[] => {
+    for (const sql of [DROP_REVERSED_SQL, RENEW_RETIRED_SQL, QUEUE_AGAIN_SQL]) store.statement(sql).run()
+    if (sendMode === 'skip') return []
+    const interrupted = selectOps(store, `live.status = 'running' ${IN_ORDER_OF_WRITING}`)
+    store.statement(GIVE_SENDS_UP_SQL).run()
+    return interrupted
+  }
+
+  return {
+    recoverRunning(sendMode: InterruptedSendMode = 'quarantine'): Recovery {
+      const { counts, interruptedSends } = inTransaction(store.connection, () => {
+        const counts = countRunning(sendMode)
+        return { counts, interruptedSends: counts.size > 0 ? settleRunning(sendMode) : [] }
+      })
+      const total = counts.values().reduce((sum, count) => sum + count, 0)
+      if (total > 0) {
+        const byType = [...counts].map(([opType, count]) => `${opType}=${count}`).join(',')
+        store.log.info(`[OpQueue] Crash recovery rehydrated rows count:${total} by_op_type:${byType}`)
+      }
+      return { total, byOpType: Object.fromEntries(counts), interruptedSends }
+    },
+  }
+}

@@ -1,0 +1,177 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { EnqueueInput } from '#shared/types/op-queue.ts'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+
+let opened: OpenedQueue
+
+beforeEach(() => {
+  opened = openOpQueue()
+})
+
+const read = change('mark-read', { isRead: true })
+const archive = change('archive', {}, { sourceFolder: 'INBOX' })
+const spam = change('mark-spam', {}, { sourceFolder: 'WORK' })
+const ofConversation = { emailId: null, threadId: 't', sourceFolder: 'INBOX' }
+const inFolder = (folderId: string) =>
+  change('mark-folder-read', { folderId, watermarkDateTs: 1, clickedAt: 1 }, { emailId: null })
+const undo = (createdAt: number, after?: boolean) => ({ undoOf: { opId: 'removal', createdAt, after } })
+
+const later = (...inputs: readonly EnqueueInput[]) => {
+  for (const input of inputs) {
+    opened.clock.now += 1000
+    opened.queue.enqueue(input)
+  }
+}
+
+/** Type, status, folder, attempts, and seconds until the next one. */
+const waiting = () =>
+  opened.lines(`op_type, status, source_folder, attempt_count, (next_retry_at - 1000000000) / 1000`)
+
+const FOLDS: readonly (readonly [string, () => void, readonly string[]])[] = [
+  ['the newest move of a message counts', () => later(archive, spam), ['mark-spam queued WORK 0 -']],
+  [
+    'a spam report that is taken back never leaves',
+    () => later(change('report-phishing', {}, { sourceFolder: 'INBOX' }), change('not-spam', {})),
+    ['not-spam queued - 0 -'],
+  ],
+  [
+    'clicking again during a wait ends it no sooner',
+    () => {
+      later(archive)
+      for (const { id } of opened.queue.listOutbox()) {
+        opened.queue.reschedule(id, opened.clock.now, 1, 'busy')
+        opened.queue.reschedule(id, opened.clock.now + 29_000, 1, 'busy')
+      }
+      later(change('archive', {}, { sourceFolder: 'INBOX', initialNextRetryAt: opened.clock.now + 5000 }))
+    },
+    ['archive queued INBOX 2 30'],
+  ],
+  [
+    'what is on its way stays',
+    () => {
+      later(archive)
+      opened.queue.markRunningByIds(opened.queue.listOutbox().map(({ id }) => id))
+      later(spam)
+    },
+    ['archive running INBOX 0 -', 'mark-spam queued WORK 0 -'],
+  ],
+  [
+    'actions on a conversation follow one another',
+    () =>
+      later(
+        change('thread-archive', { threadId: 't' }, ofConversation),
+        change('thread-trash', { threadId: 't' }, ofConversation),
+      ),
+    ['thread-archive queued INBOX 0 -', 'thread-trash queued INBOX 0 -'],
+  ],
+  [
+    'two messages without a draft are two messages',
+    () =>
+      later(
+        change('send', { composeData: {} }, { emailId: null }),
+        change('send', { composeData: {} }, { emailId: null }),
+      ),
+    ['send queued - 0 -', 'send queued - 0 -'],
+  ],
+  [
+    'two folders are both marked as read',
+    () => later(inFolder('A'), inFolder('B')),
+    ['mark-folder-read queued - 0 -', 'mark-folder-read queued - 0 -'],
+  ],
+  [
+    'an undo leaves alone what the user did since, and replaces what was there before',
+    () =>
+      later(
+        spam,
+        change('not-spam', {}, undo(1_000_001_500)),
+        archive,
+        change('not-spam', {}, undo(1_000_002_500)),
+      ),
+    ['archive queued INBOX 0 -', 'not-spam queued - 0 -'],
+  ],
+  [
+    'other messages, accounts and kinds of change are not touched',
+    () =>
+      later(
+        read,
+        change('star', { isStarred: true }),
+        { ...read, accountId: 'b' },
+        { ...read, emailId: 'M' },
+        { ...read, emailId: '%' },
+        read,
+      ),
+    [
+      'star queued - 0 -',
+      'mark-read queued - 0 -',
+      'mark-read queued - 0 -',
+      'mark-read queued - 0 -',
+      'mark-read queued - 0 -',
+    ],
+  ],
+]
+
+test.each(FOLDS)('%s', (_, act, expected) => {
+  act()
+  expect(waiting()).toEqual(expected)
+})
+
+test('a folded change keeps what is known of earlier attempts, and wants only the new', () => {
+  const first = opened.queue.enqueue(
+    change('draft-upsert', { composeData: { subject: 'Old' } }, { provisional: true, silentSuccess: true }),
+  )
+  opened.queue.markRunning(first.opId)
+  opened.queue.reschedule(first.opId, null, 1, 'timeout', true)
+  const second = opened.queue.enqueue(
+    change('draft-upsert', { composeData: { subject: 'New' } }, { accountEmail: 'ada@post.example' }),
+  )
+  expect(second).toMatchObject({ mergedCount: 1, cancelOut: false })
+  expect(opened.queue.getById(first.opId)).toBeNull()
+  expect(opened.queue.getById(second.opId)).toEqual({
+    id: second.opId,
+    emailId: 'm',
+    accountId: 'a',
+    opType: 'draft-upsert',
+    payloadJson:
+      '{"apply":{"composeData":{"subject":"New"}},"accountEmail":"ada@post.example","provisional":true,"maybeApplied":true}',
+    status: 'queued',
+    attemptCount: 1,
+    lastError: 'timeout',
+    lastErrorCode: null,
+    createdAt: opened.clock.now,
+    nextRetryAt: null,
+  })
+})
+
+test('both steps of an undo are kept, even if the clock has been set back since the removal', () => {
+  const removedAt = opened.clock.now + 60_000
+  opened.queue.undoRemovals([
+    {
+      opId: 'removal',
+      reverseIfMissing: true,
+      reverses: [change('not-spam', {}, undo(removedAt)), change('archive', {}, undo(removedAt, true))],
+    },
+  ])
+  expect(opened.lines('op_type, payload_json')).toEqual([
+    'not-spam {"apply":{},"undoOf":"removal"}',
+    'archive {"apply":{},"undoOf":"removal","undoAfter":true}',
+  ])
+})
+
+test('what the server holds already cancels the waiting change', () => {
+  later(read)
+  const unread = change('mark-read', { isRead: false }, { serverCurrent: { isRead: false } })
+  expect(opened.queue.enqueue(unread)).toEqual({ opId: '', mergedCount: 1, cancelOut: true })
+  expect(waiting()).toEqual([])
+})
+
+test('a kind of change that does not exist writes nothing and replaces nothing', () => {
+  later(read)
+  for (const opType of ['paint', 'constructor']) {
+    expect(() => opened.queue.enqueue({ ...read, opType } as unknown as EnqueueInput)).toThrow(opType)
+  }
+  expect(() => opened.queue.enqueue({ ...read, accountId: undefined } as unknown as EnqueueInput)).toThrow()
+  expect(() =>
+    opened.queue.enqueue({ ...read, initialAttemptCount: {} } as unknown as EnqueueInput),
+  ).toThrow()
+  expect(waiting()).toEqual(['mark-read queued - 0 -'])
+})

@@ -1,0 +1,119 @@
+// Takes in what the user does. A change that repeats or overrides one that still waits takes its place, but not its
+// attempts and its waiting time: clicking again neither hurries a busy server nor begins anew.
+
+import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import {
+  type EnqueueInput,
+  type EnqueueResult,
+  MERGE_GROUPS,
+  type OpPayload,
+} from '#shared/types/op-queue.ts'
+import type { StoreContext } from '../mail-store/store-context.ts'
+import { storedRecord } from '../mail-store/stored-json.ts'
+import { inTransaction } from '../transaction.ts'
+
+type FoldedRow = Readonly<{
+  created_at: number
+  payload_json: string
+  attempt_count: number
+  next_retry_at: number | null
+  last_error: string | null
+}>
+
+export const enqueue = (store: StoreContext, input: EnqueueInput, now = store.now()): EnqueueResult => {
+  if (!Object.hasOwn(MERGE_GROUPS, input.opType)) {
+    throw new Error(`[OpQueue] unknown kind of change op_type:${input.opType}`)
+  }
+  return inTransaction(store.connection, () => {
+    if (standsAlone(store, input, now)) {
+      return { opId: insertOp(store, input, now, []), mergedCount: 0, cancelOut: false }
+    }
+    const folded = takeReplaced(store, input)
+    const cancelOut = input.serverCurrent !== undefined && isDeepStrictEqual(input.apply, input.serverCurrent)
+    const opId = cancelOut ? '' : insertOp(store, input, now, folded)
+    return { opId, mergedCount: folded.length, cancelOut }
+  })
+}
+
+export const enqueueing = (store: StoreContext) => ({
+  enqueue: (input: EnqueueInput): EnqueueResult => enqueue(store, input),
+})
+
+const IS_REPLACED = `account_id = :account AND email_id IS :email AND status = 'queued'
+  AND op_type IN (SELECT value FROM json_each(:types))`
+
+const replacedBy = ({ accountId, emailId, opType }: EnqueueInput) => ({
+  account: accountId,
+  email: emailId,
+  types: JSON.stringify(MERGE_GROUPS[opType]),
+})
+
+/** An undo must not swallow what the user has done with the message since, nor its own earlier steps. */
+const standsAlone = (store: StoreContext, input: EnqueueInput, now: number): boolean => {
+  if (MERGE_GROUPS[input.opType].length === 0) return true
+  if (!input.undoOf) return false
+  // The clock may have been set back since the removal.
+  const since = Math.min(input.undoOf.createdAt, now)
+  const later = store
+    .statement(`SELECT 1 FROM op_queue WHERE ${IS_REPLACED} AND created_at >= :since LIMIT 1`)
+    .get({ ...replacedBy(input), since })
+  return later !== undefined
+}
+
+/** Oldest first. */
+const takeReplaced = (store: StoreContext, input: EnqueueInput): readonly FoldedRow[] => {
+  const rows = store
+    .statement(`
+      DELETE FROM op_queue WHERE ${IS_REPLACED}
+      RETURNING created_at, payload_json, attempt_count, next_retry_at, last_error`)
+    .all(replacedBy(input)) as readonly unknown[] as readonly FoldedRow[]
+  return rows.toSorted((a, b) => a.created_at - b.created_at)
+}
+
+const insertOp = (
+  store: StoreContext,
+  input: EnqueueInput,
+  now: number,
+  folded: readonly FoldedRow[],
+): string => {
+  const id = randomUUID()
+  const waits = [input.initialNextRetryAt, ...folded.map(row => row.next_retry_at)].filter(
+    time => typeof time === 'number',
+  )
+  store
+    .statement(`
+      INSERT INTO op_queue (id, email_id, account_id, op_type, payload_json, attempt_count, last_error, created_at,
+        next_retry_at, source_folder, thread_id)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
+    .run(
+      id,
+      input.emailId,
+      input.accountId,
+      input.opType,
+      JSON.stringify(payloadOf(input, folded)),
+      Math.max(input.initialAttemptCount ?? 0, ...folded.map(row => row.attempt_count)),
+      folded.findLast(row => row.last_error)?.last_error ?? null,
+      now,
+      waits.length > 0 ? Math.max(...waits) : null,
+      input.sourceFolder ?? null,
+      // On the change of one message it would hide the whole conversation.
+      input.emailId === null ? (input.threadId ?? null) : null,
+    )
+  return id
+}
+
+const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload => {
+  const earlier = folded.map(row => storedRecord(row.payload_json))
+  const isMarked = (mark: keyof OpPayload) => earlier.some(payload => payload[mark] === true)
+  return {
+    apply: input.apply,
+    sourceFolder: input.sourceFolder,
+    accountEmail: input.accountEmail,
+    provisional: input.provisional || isMarked('provisional') || undefined,
+    undoOf: input.undoOf?.opId,
+    undoAfter: input.undoOf?.after || undefined,
+    silentSuccess: input.silentSuccess || undefined,
+    maybeApplied: isMarked('maybeApplied') || undefined,
+  }
+}

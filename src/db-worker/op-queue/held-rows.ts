@@ -1,0 +1,91 @@
+// Changes that wait although nothing has failed, so that the user can still take them back, and what a message on its
+// way learns about its draft.
+
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import type { StoreContext } from '../mail-store/store-context.ts'
+import { isRecord, storedValue } from '../mail-store/stored-json.ts'
+import { inTransaction } from '../transaction.ts'
+import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
+
+/** What saving the draft of a message brings to light. Null takes a value away. */
+export type SendRevision = Readonly<{
+  emailId?: string | null
+  originalMessageId?: string | null
+  draftId?: string | null
+  draftRevision?: string | null
+}>
+
+const REVISION_KEYS = ['emailId', 'originalMessageId', 'draftId', 'draftRevision'] as const
+
+type Payload = Readonly<Record<string, unknown>>
+
+/** Undefined when the payload holds no message. */
+const withComposeData = (payload: unknown, changes: Payload): Payload | undefined => {
+  if (!isRecord(payload) || !isRecord(payload.apply) || !isRecord(payload.apply.composeData)) return undefined
+  return {
+    ...payload,
+    apply: { ...payload.apply, composeData: { ...payload.apply.composeData, ...changes } },
+  }
+}
+
+export const heldRows = (store: StoreContext) => {
+  const release = (condition: string, nowMs: number): number => {
+    const { changes } = store
+      .statement(
+        `UPDATE op_queue SET next_retry_at = NULL WHERE status = 'queued' AND ${condition} AND next_retry_at > ?`,
+      )
+      .run(nowMs)
+    return Number(changes)
+  }
+
+  /** Undefined when there is no such send. */
+  const sendRow = (opId: string) =>
+    store.statement(`SELECT payload_json FROM op_queue WHERE id = ? AND op_type = 'send'`).get(opId)
+
+  return {
+    /** Also those that wait for another attempt: a message that the user has sent leaves before the application closes. */
+    releaseHeldSends: (nowMs = store.now()): number => release(`op_type = 'send'`, nowMs),
+
+    /** Not those that have failed: they would all run into the provider that has just refused them. */
+    releaseHeldRemovals: (nowMs = store.now()): number =>
+      release(
+        `op_type IN ('archive', 'delete-soft', 'thread-archive', 'thread-trash') AND attempt_count = 0`,
+        nowMs,
+      ),
+
+    /** The next attempt goes on with this draft, also after a restart. False when there is no message to change. */
+    stampSendRevision: (opId: string, patch: SendRevision): boolean =>
+      inTransaction(store.connection, () => {
+        const given = REVISION_KEYS.filter(key => key in patch)
+        const changes = Object.fromEntries(given.map(key => [key, patch[key] ?? undefined]))
+        const payload = withComposeData(storedValue(sendRow(opId)?.payload_json), changes)
+        if (!payload) return false
+        store
+          .statement('UPDATE op_queue SET payload_json = ? WHERE id = ?')
+          .run(JSON.stringify(payload), opId)
+        return true
+      }),
+
+    /** Gives a message that never was a draft the one that has been made for it. */
+    attachOpEmailId: (opId: string, emailId: string): boolean =>
+      inTransaction(store.connection, () => {
+        const row = sendRow(opId)
+        if (!row) return false
+        const stored = storedValue(row.payload_json)
+        const payload = withComposeData(stored, { emailId }) ?? (isRecord(stored) ? stored : { apply: {} })
+        store
+          .statement('UPDATE op_queue SET email_id = ?, payload_json = ? WHERE id = ?')
+          .run(emailId, JSON.stringify(payload), opId)
+        return true
+      }),
+
+    /** Null when it is too late. */
+    discardQueuedSend(opId: string): QueuedOp | null {
+      const row = store
+        .statement(`
+          DELETE FROM op_queue WHERE id = ? AND status = 'queued' AND op_type = 'send' RETURNING ${QUEUED_OP_COLUMNS}`)
+        .get(opId)
+      return (row as unknown as QueuedOp | undefined) ?? null
+    },
+  }
+}

@@ -1,0 +1,26 @@
+// Keeps every change of mail that the user makes until the server has it, and for a while longer. Nothing here talks to a
+// server.
+
+import { joinOperations } from '../mail-store/operations.ts'
+import { clearing } from './clearing.ts'
+import { crashRecovery } from './crash-recovery.ts'
+import { enqueueing } from './enqueue.ts'
+import { heldRows } from './held-rows.ts'
+import { overlayReads } from './overlay-reads.ts'
+import { picking } from './picking.ts'
+import { statusChanges } from './status-changes.ts'
+import { takeBack } from './take-back.ts'
+
+/** Works on the file that the mail store has open. */
+export const createOpQueueStorage = joinOperations({
+  clearing,
+  crashRecovery,
+  enqueueing,
+  heldRows,
+  overlayReads,
+  picking,
+  statusChanges,
+  takeBack,
+})
+
+export type OpQueueStorage = ReturnType<typeof createOpQueueStorage>

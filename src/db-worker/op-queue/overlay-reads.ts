@@ -1,0 +1,102 @@
+// What the waiting changes mean for messages that are being read, and what has to be known about messages before they are
+// changed.
+
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { _folderReadMaskedIds, type MetadataOverlay } from '../mail-store/overlay-rows.ts'
+import { folderReads, OVERLAY_ACTIVE_STATUSES } from '../mail-store/overlay-sql.ts'
+import type { StoreContext } from '../mail-store/store-context.ts'
+import { isRecord, storedValue } from '../mail-store/stored-json.ts'
+import { IN_ORDER_OF_WRITING } from './queue-conditions.ts'
+
+/** A folder that is being marked as read, up to the newest message that the user could see. */
+export type ActiveFolderRead = Readonly<{
+  folderId: string
+  watermarkDateTs: number
+  clickedAt: number | null
+}>
+
+const OVERLAY_SQL = `
+  SELECT live.email_id, live.op_type, live.payload_json FROM op_queue live
+  WHERE live.account_id = ? AND live.email_id IN (SELECT value FROM json_each(?))
+    AND live.op_type IN ('mark-read', 'star') AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+  ${IN_ORDER_OF_WRITING}`
+
+const IN_GROUP_FOLDER = `substr(held.folder_id, 1, ${GROUP_FOLDER_PREFIX.length}) = '${GROUP_FOLDER_PREFIX}'`
+
+const GROUP_OWNED_SQL = `
+  SELECT DISTINCT held.email_id FROM json_each(?) listed
+  CROSS JOIN email_folders held ON held.account_id = ? AND held.email_id = listed.value
+  WHERE ${IN_GROUP_FOLDER}`
+
+const GROUP_MEMBER_SQL = `
+  SELECT 1 FROM emails member
+  CROSS JOIN email_folders held ON held.account_id = ? AND held.email_id = member.id
+  WHERE member.thread_id = ? AND ${IN_GROUP_FOLDER} LIMIT 1`
+
+const FOLDER_READS_SQL = `
+  ${folderReads('live.payload_json', ':account')} ORDER BY live.created_at DESC, live.rowid DESC`
+
+export const overlayReads = (store: StoreContext) => {
+  const computeMetadataOverlayBatch = (
+    emailIds: readonly string[],
+    accountId: string,
+  ): ReadonlyMap<string, MetadataOverlay> => {
+    const overlays = new Map<string, MetadataOverlay>()
+    if (emailIds.length === 0) return overlays
+    for (const row of store.statement(OVERLAY_SQL).all(accountId, JSON.stringify(emailIds))) {
+      const emailId = String(row.email_id)
+      overlays.set(emailId, {
+        ...overlays.get(emailId),
+        ...overlayOf(row.op_type, applyOf(row.payload_json)),
+      })
+    }
+    return overlays
+  }
+
+  return {
+    computeMetadataOverlayBatch,
+
+    computeMetadataOverlay: (emailId: string, accountId: string): MetadataOverlay | null =>
+      computeMetadataOverlayBatch([emailId], accountId).get(emailId) ?? null,
+
+    /** Those that show as read only because their folder is being marked as read. Elsewhere they would be unread again. */
+    listFolderMaskedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] => [
+      ..._folderReadMaskedIds(store, accountId, emailIds),
+    ],
+
+    /** Posts of group mailboxes, wherever the user has found them. */
+    listGroupOwnedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] =>
+      store
+        .statement(GROUP_OWNED_SQL)
+        .all(JSON.stringify(emailIds), accountId)
+        .map(row => String(row.email_id)),
+
+    threadHasGroupMember: (accountId: string, threadId: string): boolean =>
+      threadId !== '' && store.statement(GROUP_MEMBER_SQL).get(accountId, threadId) !== undefined,
+
+    /** Newest first. */
+    listActiveFolderReadOps: (accountId: string): readonly ActiveFolderRead[] =>
+      store
+        .statement(FOLDER_READS_SQL)
+        .all({ account: accountId })
+        .flatMap(row => {
+          const { folderId, watermarkDateTs, clickedAt } = applyOf(row.payload_json) ?? {}
+          if (typeof folderId !== 'string' || typeof watermarkDateTs !== 'number') return []
+          return { folderId, watermarkDateTs, clickedAt: typeof clickedAt === 'number' ? clickedAt : null }
+        }),
+  }
+}
+
+/** Undefined for a payload that cannot be read. */
+const applyOf = (payloadJson: unknown): Readonly<Record<string, unknown>> | undefined => {
+  const payload = storedValue(payloadJson)
+  if (!isRecord(payload)) return undefined
+  return isRecord(payload.apply) ? payload.apply : {}
+}
+
+const overlayOf = (opType: unknown, apply?: Readonly<Record<string, unknown>>): MetadataOverlay => {
+  if (!apply) return {}
+  return opType === 'star'
+    ? { is_starred: apply.isStarred === true ? 1 : 0 }
+    : { unread: apply.isRead === true ? 0 : 1 }
+}

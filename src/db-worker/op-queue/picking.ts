@@ -1,0 +1,72 @@
+// What an account's worker does next, and when.
+
+import type { OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
+import type { StoreContext } from '../mail-store/store-context.ts'
+import {
+  CONFIRMED_TTL_SQL,
+  FOLDER_READ_RETENTION_SQL,
+  IN_ORDER_OF_WRITING,
+  UNDO_STEP_READY_SQL,
+} from './queue-conditions.ts'
+import { selectOps } from './queued-ops.ts'
+
+/** As many as the strictest provider takes in one call. */
+const WINDOW_SIZE = 20
+
+const IS_READY = `live.account_id = ? AND live.status = 'queued'
+  AND (live.next_retry_at IS NULL OR live.next_retry_at <= ?) AND ${UNDO_STEP_READY_SQL}`
+
+const NEXT_DEADLINE_SQL = `
+  SELECT min(due) AS due FROM (
+    SELECT ${CONFIRMED_TTL_SQL} AS due FROM op_queue live
+    WHERE live.account_id = :account AND live.status = 'confirmed' AND ${FOLDER_READ_RETENTION_SQL}
+    UNION ALL
+    SELECT live.next_retry_at FROM op_queue live WHERE live.account_id = :account AND live.status = 'queued')`
+
+const IS_OVER = `live.status = 'confirmed' AND ${CONFIRMED_TTL_SQL} <= ? AND ${FOLDER_READ_RETENTION_SQL}`
+const IN_ORDER_OF_CONFIRMATION = 'ORDER BY live.confirmed_at, live.created_at, live.rowid'
+
+export const picking = (store: StoreContext) => {
+  const pickReadyWindow = (accountId: string, limit = WINDOW_SIZE, now = store.now()): readonly QueuedOp[] =>
+    selectOps(store, `${IS_READY} ${IN_ORDER_OF_WRITING} LIMIT ?`, accountId, now, limit)
+
+  return {
+    pickReadyWindow,
+
+    pickNext: (accountId: string, now?: number): QueuedOp | null =>
+      pickReadyWindow(accountId, 1, now)[0] ?? null,
+
+    /** May lie in the past. Changes that are ready have none. */
+    nextDeadlineAt(accountId: string): number | null {
+      const due = store.statement(NEXT_DEADLINE_SQL).get({ account: accountId })?.due
+      return typeof due === 'number' ? due : null
+    },
+
+    /** Those that need not cover the cached mail any longer, in the order in which the server took them. */
+    findExpiredConfirmed(now = store.now(), accountId?: string): readonly QueuedOp[] {
+      return accountId === undefined
+        ? selectOps(store, `${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, now)
+        : selectOps(store, `live.account_id = ? AND ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, accountId, now)
+    },
+
+    getById: (opId: string): QueuedOp | null => selectOps(store, 'live.id = ?', opId)[0] ?? null,
+
+    /** In no particular order. */
+    getByIds: (ids: readonly string[]): readonly QueuedOp[] =>
+      selectOps(store, 'live.id IN (SELECT value FROM json_each(?))', JSON.stringify(ids)),
+
+    listOutbox: (accountId?: string): readonly QueuedOp[] =>
+      accountId === undefined
+        ? selectOps(store, `true ${IN_ORDER_OF_WRITING}`)
+        : selectOps(store, `live.account_id = ? ${IN_ORDER_OF_WRITING}`, accountId),
+
+    countByStatus(accountId?: string): Readonly<Record<OpStatus, number>> {
+      const countWhere = (condition: string) =>
+        store.statement(`SELECT status, count(*) AS count FROM op_queue WHERE ${condition} GROUP BY status`)
+      const rows =
+        accountId === undefined ? countWhere('true').all() : countWhere('account_id = ?').all(accountId)
+      const counts = Object.fromEntries(rows.map(({ status, count }) => [status, count]))
+      return { queued: 0, running: 0, confirmed: 0, dead: 0, ...counts }
+    },
+  }
+}

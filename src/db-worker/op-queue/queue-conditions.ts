@@ -1,0 +1,38 @@
+// Conditions that several statements on the queue share. The change is `live` in all of them.
+
+import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/overlay-sql.ts'
+
+/** Steps of one undo are written in the same millisecond. */
+export const IN_ORDER_OF_WRITING = 'ORDER BY live.created_at, live.rowid'
+
+/** For so long a confirmed change goes on covering the cached mail, because older answers may still arrive. */
+export const CONFIRMED_TTL_MS = 5 * 60_000
+
+/** The time at which that ends. A row of an earlier version lacks its beginning and is due at once. */
+export const CONFIRMED_TTL_SQL = `(ifnull(live.confirmed_at, 0) + ${CONFIRMED_TTL_MS})`
+
+/**
+ * Whether a confirmed change may go. While a whole folder is being marked as read, a message that the user has marked
+ * unread keeps its change: without it the folder's would show the message as read.
+ */
+export const FOLDER_READ_RETENTION_SQL = `NOT (
+  live.op_type = 'mark-read' AND ${payloadValue('apply.isRead')} IS NOT 1 AND EXISTS (
+    SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
+      AND ${folderReadMaskExpr('held.account_id', 'held.folder_id', 'held.date_ts')}))`
+
+/** Taken back by the user while it was on its way. */
+export const IS_RETIRED_SQL = `${payloadValue('retired')} IS NOT NULL`
+
+const WAITING_FIRST_STEPS = `
+  SELECT live.rowid AS step, live.account_id, ${payloadValue('undoOf')} AS removal FROM op_queue live
+  WHERE live.status IN (${OVERLAY_PENDING_STATUSES}) AND ${payloadValue('undoAfter')} IS NULL`
+
+/** Later steps of an undo wait for the earlier ones, also while those wait for their next attempt. */
+export const UNDO_STEP_READY_SQL = `(${payloadValue('undoAfter')} IS NULL OR NOT EXISTS (
+  SELECT 1 FROM (${WAITING_FIRST_STEPS}) earlier
+  WHERE earlier.account_id = live.account_id AND earlier.step < live.rowid
+    AND earlier.removal = ${payloadValue('undoOf')}))`
+
+/** The payload with a mark set. Text that is no JSON stays as it is. */
+export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>
+  `iif(json_valid(payload_json), json_set(payload_json, '$.${mark}', json('true')), payload_json)`
