@@ -38,8 +38,9 @@ export const handleCallback = async (
   callback: AuthCallbackParams,
 ): Promise<boolean> => {
   const { attempt, slots, environment } = context
-  const isExpected = isUnderWay(attempt) || loadVerifier(slots.attempt) !== undefined
-  if (!isAcceptable(context, callback, isExpected)) return false
+  const hasVerifier = (attempt.verifier ?? loadVerifier(slots.attempt)) !== undefined
+  const isExpected = isUnderWay(attempt) || hasVerifier
+  if (!isAcceptable(context, callback, { hasVerifier, isExpected })) return false
   const arrival: Arrival = {
     provider: wordOf(callback.provider) ?? attempt.provider ?? 'azure',
     attempt,
@@ -75,7 +76,11 @@ export const handleCallback = async (
 }
 
 /** Refuses before anything is sent or shown. */
-const isAcceptable = (context: AuthContext, callback: AuthCallbackParams, isExpected: boolean): boolean => {
+const isAcceptable = (
+  context: AuthContext,
+  callback: AuthCallbackParams,
+  { hasVerifier, isExpected }: Readonly<{ hasVerifier: boolean; isExpected: boolean }>,
+): boolean => {
   const { attempt, environment, slots, session } = context
   const { api_host: host, token, code, session_id: sessionId } = callback
   const ignore = (reason: string): false => {
@@ -96,7 +101,6 @@ const isAcceptable = (context: AuthContext, callback: AuthCallbackParams, isExpe
     })
     return ignore('it belongs to another platform host')
   }
-  const hasVerifier = attempt.verifier !== undefined || loadVerifier(slots.attempt) !== undefined
   if (!environment.loginEndpoint.isDefault && token && !code && !sessionId && !hasVerifier) {
     log.warn('[Auth] Dropping sso token callback reason:no_pending_sso_attempt')
     return false

@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { json } from '#dev/platform-server/answers.ts'
-import { followPage, heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
+import { sessions } from '#dev/platform-server/sessions.ts'
+import { followPage, heldAnswer, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 type Started = ReturnType<Awaited<ReturnType<typeof openAuthWorld>>['start']>
@@ -172,6 +173,33 @@ test.each<[what: string, end: (app: Started) => unknown, result: object]>([
   expect(typesOf(app.events)).not.toContain('Login')
   expect(platform.requests.to('GET /api/is_login')).toEqual([])
   expect(readdirSync(userDataFolder).filter(name => name.startsWith('session'))).toEqual([])
+})
+
+test('a browser that answers while the platform is slow to end the old session signs nobody in', async () => {
+  const { start, platform } = await openAuthWorld()
+  const app = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
+  await app.auth.loadSession()
+  const login = app.auth.startLoginViaSelect()
+  const callback = await followPage(await openedPage(app))
+  const { answer, release } = heldAnswer(json({}))
+  platform.faults.plan('POST /api/logout', { answer })
+  const signedOut = app.auth.logout()
+  expect(await app.auth.handleCallback(callback)).toBe(false)
+  expect(await login).toEqual(CANCELLED)
+  release()
+  await signedOut
+  expect(app.auth.isLoggedIn()).toBe(false)
+  expect(typesOf(app.events).filter(name => name !== 'LoginStatus')).toEqual(['Logout'])
+})
+
+test('without a keychain a session lives as long as the application', async () => {
+  const { start, userDataFolder } = await openAuthWorld()
+  const keychain = { ...testKeychain, isAvailable: () => false }
+  const app = start({}, { keychain })
+  void app.auth.startLoginViaSelect()
+  expect(await app.auth.handleCallback(await followPage(await openedPage(app)))).toBe(true)
+  expect(readdirSync(userDataFolder).filter(name => /^(session|login)/.test(name))).toEqual([])
+  expect(await start({}, { keychain }).auth.loadSession()).toBe(false)
 })
 
 test.each<[what: string, end: (app: Started) => unknown, pagesAfterwards: number]>([
