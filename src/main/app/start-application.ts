@@ -21,17 +21,18 @@ export const startApplication = async (): Promise<void> => {
     log,
   })
 
-  const { promise: end, resolve: endWith } = Promise.withResolvers<number>()
-  process.once('SIGTERM', () => endWith(0))
-  process.once('SIGINT', () => endWith(0))
+  const { promise: end, resolve: askToEnd } = Promise.withResolvers<void>()
+  process.once('SIGTERM', () => askToEnd())
+  process.once('SIGINT', () => askToEnd())
   runtime.onLost(reason => {
     log.error(`[App] The browser that draws the windows has ended reason:${reason}`)
-    endWith(1)
+    process.exitCode = 1
+    askToEnd()
   })
   const window = await openMainWindow(runtime, log)
-  window.on('closed', () => endWith(0))
+  window.on('closed', askToEnd)
 
-  const exitCode = await end
+  await end
   await runtime.close()
-  process.exit(exitCode)
+  process.exit()
 }
