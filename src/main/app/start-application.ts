@@ -19,6 +19,10 @@ export const startApplication = async (): Promise<void> => {
     schemes: {},
     calls: answerPageCalls({ app: appHandlers, window: windowHandlers }, log),
     log,
+  }).catch((error: Error) => {
+    // The machine lacks something, and the message says what: a stack would only hide it.
+    log.error(`[App] ${error.message}`)
+    process.exit(1)
   })
 
   const { promise: end, resolve: askToEnd } = Promise.withResolvers<void>()
