@@ -19,12 +19,17 @@ export const openPages = async (browser: Browser): Promise<Pages> => {
     if (take) take({ session: browser.session.attached(sessionId), targetId })
     else browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
   })
-  await browser.session.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  })
+  const filter = [{ type: 'page' }]
+  await Promise.all([
+    browser.session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    }),
+    // Without this no crash is reported.
+    browser.session.send('Target.setDiscoverTargets', { discover: true, filter }),
+  ])
 
   return {
     async open() {
