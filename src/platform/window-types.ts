@@ -51,6 +51,8 @@ export type PlatformWindow = Readonly<{
   getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): Promise<void>
   setTitle(title: string): Promise<void>
+  /** As the option of this name: `#rrggbb`. */
+  setBackgroundColor(color: string): Promise<void>
   reload(): Promise<void>
   /** Closes also when the page refuses. */
   close(): Promise<void>

@@ -85,6 +85,7 @@ export const openApplicationWindow = async (
       title = text
       return writeTitle()
     },
+    setBackgroundColor: color => attempt(paintBackground(page, color)),
     reload: () => attempt(load()),
     close: () => attempt(closeRequests.letLeave(close)),
     holdClose: closeRequests.hold,
