@@ -1,0 +1,71 @@
+import type { DeviceConfigService } from '#main/foundation/device-identity.ts'
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import { redactText } from '#main/foundation/http/redact-url.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { AuthService } from '#main/session/auth-service.ts'
+
+type RegistrationReason = 'app_start' | 'accounts_changed'
+
+type RegistrationCollaborators = Readonly<{
+  auth: Pick<AuthService, 'isLoggedIn' | 'getSessionId'>
+  environment: Pick<EnvProvider, 'getURL' | 'appVersion'>
+  device: Pick<DeviceConfigService, 'getDeviceId'>
+}>
+
+const log = getLogger('main')
+
+/** Tells the platform that this device runs the application for the signed-in user. Nobody has to wait for it. */
+export class DeviceRegistrationService {
+  readonly #collaborators: RegistrationCollaborators
+  #inFlight: Promise<void> | undefined
+
+  constructor(collaborators: RegistrationCollaborators) {
+    this.#collaborators = collaborators
+  }
+
+  /** Never rejects. What is asked for during a request shares its outcome. */
+  async register(reason: RegistrationReason): Promise<void> {
+    if (!this.#collaborators.auth.isLoggedIn()) {
+      log.info(`[DeviceRegistration] skipped reason:${reason} cause:not_logged_in`)
+      return
+    }
+    if (this.#inFlight) log.info(`[DeviceRegistration] coalesced reason:${reason}`)
+    this.#inFlight ??= this.#send(reason).finally(() => {
+      this.#inFlight = undefined
+    })
+    await this.#inFlight
+  }
+
+  async #send(reason: RegistrationReason): Promise<void> {
+    const { auth, environment, device } = this.#collaborators
+    const deviceId = device.getDeviceId()
+    const { appVersion } = environment
+    const start = performance.now()
+    const duration = () => Math.round(performance.now() - start)
+    log.info(`[DeviceRegistration] POST reason:${reason} device_id:${deviceId} app_version:${appVersion}`)
+    trackEvent('device_registration_started', { reason })
+    try {
+      const client = new VURaziClient({ withAuth: true }, auth)
+      await client.post(environment.getURL('/api/vu-zodar/devices/register'), {
+        device_id: deviceId,
+        firebase_token: '',
+        platform: process.platform,
+        app_version: appVersion,
+        app_type: 'vedovud',
+      })
+      const { ok, status } = client
+      const duration_ms = duration()
+      const outcome = `reason:${reason} status:${status} duration_ms:${duration_ms}`
+      if (ok) log.info(`[DeviceRegistration] POST succeeded ${outcome}`)
+      else log.warn(`[DeviceRegistration] POST non_ok ${outcome}`)
+      trackEvent(`device_registration_${ok ? 'succeeded' : 'failed'}`, { reason, status, duration_ms })
+    } catch (failure) {
+      const duration_ms = duration()
+      const error = redactText(failure instanceof Error ? failure.message : String(failure), 200)
+      log.warn(`[DeviceRegistration] POST failed reason:${reason} duration_ms:${duration_ms} error:${error}`)
+      trackEvent('device_registration_failed', { reason, duration_ms, error })
+    }
+  }
+}
