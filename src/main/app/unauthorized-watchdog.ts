@@ -1,0 +1,32 @@
+import type { UnauthorizedObserver } from '#main/foundation/http/observers.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { AuthService } from '#main/session/auth-service.ts'
+
+const COOLDOWN_MS = 60_000
+const log = getLogger('main')
+
+/**
+ * Has the session checked when the platform refuses a request. Refusals come in crowds, so one of them speaks for all
+ * that follow within a minute.
+ */
+export const createUnauthorizedWatchdog = (
+  auth: Pick<AuthService, 'isLoggedIn' | 'revalidateAsync'>,
+): UnauthorizedObserver => {
+  let lastCheckAt = Number.NEGATIVE_INFINITY
+  let isChecking = false
+  return (source = 'http_401') => {
+    const now = performance.now()
+    if (!auth.isLoggedIn() || isChecking || now - lastCheckAt < COOLDOWN_MS) return
+    lastCheckAt = now
+    isChecking = true
+    log.warn(`[SessionWatchdog] Session rejection source:${source} triggering revalidation`)
+    trackEvent('auth_session_recheck_triggered', { source })
+    auth
+      .revalidateAsync()
+      .catch((error: unknown) => log.warn('[SessionWatchdog] Revalidation threw', error))
+      .finally(() => {
+        isChecking = false
+      })
+  }
+}
