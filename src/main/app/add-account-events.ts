@@ -1,0 +1,73 @@
+// What the usage reports hear when an attempt to add a mailbox comes back from the browser.
+
+import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
+import { buildFeatureResult, funnelProviderOf } from '#shared/telemetry/features.ts'
+import { telemetryCode } from '#shared/telemetry/values.ts'
+
+type AddAccountReturn = Readonly<{
+  ok: boolean
+  cancelled?: boolean | undefined
+  errorCode?: string | undefined
+  provider?: string | undefined
+  source?: string | undefined
+  /** For an attempt that was given up before it came back. */
+  terminalAlreadyReported?: boolean | undefined
+  sovereignCloud?: string | undefined
+  mailProvider?: string | undefined
+}>
+
+/** Anything else is an "error". */
+const FUNNEL_REASONS: ReadonlyMap<string | undefined, string> = new Map([
+  ['timeout', 'timeout'],
+  ['cancelled', 'cancelled'],
+  ['access_denied', 'cancelled'],
+  ['admin_consent_required', 'permission'],
+  ['consent_required', 'permission'],
+  ['verifier_mismatch', 'auth'],
+  ['invalid_grant', 'auth'],
+  ['auth_failed', 'auth'],
+  ['network_error', 'offline'],
+  ['offline', 'offline'],
+])
+
+/** The one event that ends an attempt; null when it has ended before. */
+export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent | null => {
+  const { ok, cancelled = false } = back
+  const provider = codeOf(back.provider) ?? 'unknown'
+  const source = back.source || 'deeplink'
+  if (ok)
+    return back.terminalAlreadyReported
+      ? null
+      : { name: 'account_add_succeeded', properties: { provider, source } }
+  const reason = codeOf(back.errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
+  const sovereignCloud = codeOf(back.sovereignCloud)
+  const mailProvider = codeOf(back.mailProvider)
+  const properties = {
+    ...{ provider, reason, cancelled, source },
+    ...(sovereignCloud && { sovereign_cloud: sovereignCloud }),
+    ...(mailProvider && { mail_provider: mailProvider }),
+  }
+  return { name: 'account_add_failed', properties }
+}
+
+/** These words were in a link, which can say anything. */
+const codeOf = (word: string | undefined): string | undefined => telemetryCode(word || undefined)
+
+export const buildAddAccountFunnelResult = (
+  result: Readonly<{
+    ok: boolean
+    provider?: string | undefined
+    reason?: string | undefined
+    /** Before this mailbox came. */
+    knownAccountCount: number
+  }>,
+): TelemetryEvent => {
+  const { ok, provider, reason, knownAccountCount } = result
+  return buildFeatureResult({
+    feature: Math.floor(knownAccountCount) > 0 ? 'second_account_add' : 'mailbox_connect',
+    surface: 'settings',
+    accountProvider: funnelProviderOf(provider),
+    ok,
+    reason: FUNNEL_REASONS.get(reason) ?? 'error',
+  })
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { launchIncrementalOauth } from './incremental-oauth.ts'
+
+test('the browser opens with the user named, or not at all', async () => {
+  const lines: string[] = []
+  const opened: string[] = []
+  const launch = (getEncryptedDorovId: () => Promise<string>) =>
+    launchIncrementalOauth(
+      {
+        emailApi: { getEncryptedDorovId },
+        openExternal: async address => void opened.push(address),
+        logger: { info: line => void lines.push(line), warn: line => void lines.push(line) },
+      },
+      {
+        baseUrl: 'https://www.viriroro.example/api/oauth/google/incremental',
+        params: { scopes: 'gmail,calendar', encrypted_dorov_id: 'forged' },
+        ...{ logTag: '[Calendar]', action: 'connect', logContext: { platform: 'google', missing: 'none' } },
+      },
+    )
+  await launch(async () => 'to+ken')
+  await expect(launch(() => Promise.reject(new Error('offline')))).rejects.toThrow('offline')
+  expect(opened).toEqual([
+    'https://www.viriroro.example/api/oauth/google/incremental?scopes=gmail%2Ccalendar&encrypted_dorov_id=to%2Bken',
+  ])
+  expect(lines).toEqual([
+    '[Calendar] connect opening_browser token_attached:true platform:google missing:none',
+    '[Calendar] connect encrypted_dorov_id_fetch_failed token_attached:false reason:offline platform:google missing:none',
+  ])
+})

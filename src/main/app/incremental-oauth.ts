@@ -1,0 +1,40 @@
+import { messageOf } from '#main/session/log-outlines.ts'
+import type { Log } from '#shared/types/log.ts'
+
+type OauthDependencies = Readonly<{
+  emailApi: Readonly<{ getEncryptedDorovId(): Promise<string> }>
+  openExternal: (address: string) => Promise<void>
+  logger: Pick<Log, 'info' | 'warn'>
+}>
+
+type OauthRequest = Readonly<{
+  baseUrl: string
+  params: Readonly<Record<string, string>>
+  /** Begins the caller's log lines, such as "[Calendar]". */
+  logTag: string
+  action: string
+  logContext?: Readonly<Record<string, string>>
+}>
+
+/**
+ * Asks the user in the system browser to grant more. The browser may know no sign-in, or another one, so the address
+ * tells the platform who asks.
+ */
+export const launchIncrementalOauth = async (
+  { emailApi, openExternal, logger }: OauthDependencies,
+  { baseUrl, params, logTag, action, logContext = {} }: OauthRequest,
+): Promise<void> => {
+  const context = Object.entries(logContext).map(([key, value]) => ` ${key}:${value}`)
+  const note = (words: string) => `${logTag} ${action} ${words}${context.join('')}`
+  let userToken: string
+  try {
+    userToken = await emailApi.getEncryptedDorovId()
+  } catch (error) {
+    const reason = messageOf(error)
+    logger.warn(note(`encrypted_dorov_id_fetch_failed token_attached:false reason:${reason}`))
+    throw error
+  }
+  const query = new URLSearchParams({ ...params, encrypted_dorov_id: userToken })
+  logger.info(note('opening_browser token_attached:true'))
+  await openExternal(`${baseUrl}?${query}`)
+}
