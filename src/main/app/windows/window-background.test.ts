@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { syncWindowBackground } from './window-background.ts'
+
+test('windows follow the theme, and the system when the user leaves it to that', async () => {
+  const folder = temporaryFolder()
+  const config = createUserConfigStore(() => folder)
+  const colors: string[] = []
+  const window = { setBackgroundColor: async (color: string) => void colors.push(color) }
+  const paint = async (theme: 'light' | 'dark' | 'system', systemPrefersDark: boolean) => {
+    void config.setTheme(theme)
+    const displays = { prefersDark: async () => systemPrefersDark }
+    await syncWindowBackground([window, window], { config, displays })
+    return colors.splice(0)
+  }
+  expect(await paint('system', false)).toEqual(['#ffffff', '#ffffff'])
+  expect(await paint('system', true)).toEqual(['#1f1f1f', '#1f1f1f'])
+  expect(await paint('light', true)).toEqual(['#ffffff', '#ffffff'])
+  expect(await paint('dark', false)).toEqual(['#1f1f1f', '#1f1f1f'])
+})
