@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -6,6 +6,7 @@ import { chromium } from 'playwright'
 import { expect, test } from 'vitest'
 import { sessions } from '#dev/platform-server/sessions.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
+import { claimInstance } from '#platform/single-instance.ts'
 import { afterUse } from './support/after-use.ts'
 import { startPlatform } from './support/platform-server.ts'
 import { startPrivateBus } from './support/private-bus.ts'
@@ -15,6 +16,9 @@ import { waitFor } from './support/wait-for.ts'
 
 const APPLICATION = fileURLToPath(import.meta.resolve('./support/sign-in-application.ts'))
 const MARA = 'mara.ellison@mailmoor.example'
+
+/** The system starts a process for each link, which takes its time on a busy machine. */
+const until: typeof waitFor = (what, condition) => waitFor(what, condition, 30_000)
 
 const openDesktop = async () => {
   const folder = temporaryFolder()
@@ -28,6 +32,7 @@ const openDesktop = async () => {
   const desktop = {
     PATH: process.env.PATH,
     HOME: folder,
+    NODE_COMPILE_CACHE: join(folder, 'compiled'),
     XDG_DATA_HOME: join(folder, 'share'),
     XDG_CONFIG_HOME: join(folder, 'config'),
     BROWSER: join(folder, 'browser'),
@@ -51,22 +56,24 @@ const openDesktop = async () => {
   const start = async (variables = {}) => {
     const starts = eventsCalled('ready').length
     spawn(process.execPath, [APPLICATION], { env: { ...run, ...variables }, stdio: 'ignore' })
-    await waitFor('the application', () => eventsCalled('ready').length > starts)
+    await until('the application', () => eventsCalled('ready').length > starts)
   }
   const kill = async () => {
     const running = pid()
     process.kill(running, 'SIGKILL')
-    await waitFor('its end', () => !existsSync(`/proc/${running}`))
+    await until('its end', () => !existsSync(`/proc/${running}`))
   }
   afterUse(kill)
 
   return {
     ...{ platform, userDataFolder, events, eventsCalled, start, kill },
-    tell: (...words: string[]) => execFileSync(process.execPath, [APPLICATION, 'do', ...words], { env: run }),
+    /** As a later start of the application would. */
+    tell: (...words: string[]) =>
+      claimInstance({ userDataFolder, arguments: ['do', ...words], onLaterStart: () => undefined }),
     log: () => readFileSync(join(userDataFolder, 'logs/app.log'), 'utf8'),
     /** Opens what the application has sent to the browser, clicks, and gives the link behind it. */
     signInOnPage: async (name: string, count: number) => {
-      const address = await waitFor('the browser', () => linesOf(pagesFile)[count - 1])
+      const address = await until('the browser', () => linesOf(pagesFile)[count - 1])
       const page = await browser.newPage()
       await page.goto(address)
       const link = await page.getByRole('link', { name }).getAttribute('href')
@@ -87,23 +94,25 @@ const secretsOf = ({ requests }: Awaited<ReturnType<typeof startPlatform>>): Set
   return new Set(sent.filter(Boolean))
 }
 
-test('people sign in through the browser in three ways, and no secret stays readable', async () => {
+test('people sign in through the browser in three ways, and no secret stays readable', {
+  timeout: 120_000,
+}, async () => {
   const { platform, ...desktop } = await openDesktop()
-  const logins = (count: number) => waitFor('the login', () => desktop.eventsCalled('login').length === count)
+  const logins = (count: number) => until('the login', () => desktop.eventsCalled('login').length === count)
 
   await desktop.start()
-  desktop.tell('login', 'google')
+  await desktop.tell('login', 'google')
   const spent = await desktop.signInOnPage('Continue as Mara Ellison', 1)
   desktop.openLink(spent)
   await logins(1)
 
-  desktop.tell('logout')
-  await waitFor('the sign-out', () => desktop.eventsCalled('logout').length === 1)
-  desktop.tell('login', 'web_select')
+  await desktop.tell('logout')
+  await until('the sign-out', () => desktop.eventsCalled('logout').length === 1)
+  await desktop.tell('login', 'web_select')
   const link = await desktop.signInOnPage('Apple', 2)
   // The platform's refusal repeats the code, and goes into the log.
   desktop.openLink(spent)
-  await waitFor('the refusal', () => desktop.log().includes('Code exchange brought no session status:401'))
+  await until('the refusal', () => desktop.log().includes('Code exchange brought no session status:401'))
   await desktop.kill()
   desktop.openLink(link)
   await logins(2)
@@ -117,16 +126,16 @@ test('people sign in through the browser in three ways, and no secret stays read
   const forged = `vedovud://auth/callback?session_id=${platform.store.of(sessions).open()}`
   const ignored = () => desktop.log().split('Ignoring auth callback').length - 1
   desktop.openLink(forged)
-  await waitFor('the refusal', () => ignored() === 1)
+  await until('the refusal', () => ignored() === 1)
   await desktop.kill()
   desktop.openLink(forged)
-  await waitFor('the refusal', () => ignored() === 2)
+  await until('the refusal', () => ignored() === 2)
   expect(platform.requests.all).toHaveLength(asked)
   expect(desktop.eventsCalled('question')).toEqual([])
 
   await desktop.kill()
   await desktop.start({ APP_LOGIN_ENDPOINT: 'enterprise' })
-  desktop.tell('login', 'sso', MARA)
+  await desktop.tell('login', 'sso', MARA)
   desktop.openLink(await desktop.signInOnPage(MARA, 3))
   await logins(3)
   expect(desktop.eventsCalled('login')).toEqual(Array(3).fill(['login', MARA]))
