@@ -1,0 +1,60 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { startBrowser } from './start-browser.ts'
+
+process.env.VEDOVUD_HEADLESS = '1'
+
+const START = `
+  const { startBrowser } = await import(${JSON.stringify(join(import.meta.dirname, 'start-browser.ts'))})
+  const browser = await startBrowser(process.argv[1])
+  await browser.openWindow('data:text/html,<script>onbeforeunload = event => event.preventDefault()</script>')
+  console.log('open')`
+
+/** Those that still do something; the dead may wait for the system to take note. */
+const processesOf = (folder: string): readonly string[] =>
+  execFileSync('ps', ['-Aww', '-o', 'stat=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter(line => line.includes(folder) && line.includes('--type=') && !line.startsWith('Z'))
+
+const start = async (folder: string) => {
+  const browser = await startBrowser(folder)
+  afterUse(browser.close)
+  return browser
+}
+
+test('the browser dies with a killed main process, and a new one starts at once on the same folder', async () => {
+  const folder = temporaryFolder()
+  const main = spawn(process.execPath, ['--input-type=module', '--eval', START, folder], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await once(main.stdout, 'data')
+  expect(processesOf(folder)).not.toEqual([])
+  main.kill('SIGKILL')
+
+  const next = await start(folder)
+  await next.close()
+  await waitFor('the browsers to end', () => processesOf(folder).length === 0, 5000)
+})
+
+test('a lock that was left behind under another host name is no obstacle', async () => {
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'browser'))
+  symlinkSync('elsewhere-4711', join(folder, 'browser', 'SingletonLock'))
+  expect((await start(folder)).version).toMatch(/^\w+\/\d+/)
+})
+
+test('a browser that cannot start says why', async () => {
+  process.env.VEDOVUD_BROWSER = '/nowhere/chromium'
+  await expect(startBrowser(temporaryFolder())).rejects.toThrow(
+    'Install Chromium, or name one in VEDOVUD_BROWSER',
+  )
+  process.env.VEDOVUD_BROWSER = process.execPath
+  await expect(startBrowser(temporaryFolder())).rejects.toThrow(/did not start: .*bad option/)
+  delete process.env.VEDOVUD_BROWSER
+})
