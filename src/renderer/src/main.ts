@@ -1,5 +1,4 @@
-import './styles/tokens.css'
-import './styles/ground.css'
+import './styles/all.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import App from './app/app.vue'

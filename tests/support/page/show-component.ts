@@ -1,5 +1,4 @@
-import '#renderer/styles/tokens.css'
-import '#renderer/styles/ground.css'
+import '#renderer/styles/all.css'
 import { createPinia } from 'pinia'
 import { onTestFinished } from 'vitest'
 import { type Component, createApp } from 'vue'
