@@ -1,9 +1,20 @@
+import type { configTable } from '#shared/bridge/config.ts'
+import type { logTable } from '#shared/bridge/log.ts'
+import type { NamespaceApi } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 
-const NO_MAIN_PROCESS: Partial<VedovudBridge> = {}
+/** Asked for already. Each moves into the bridge's tables with its handlers. */
+type AwaitedNamespaces = Readonly<{
+  config: NamespaceApi<typeof configTable>
+  log: NamespaceApi<typeof logTable>
+}>
+
+type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
+
+const NO_MAIN_PROCESS: MainProcess = {}
 
 /**
  * The main process, as the interface reaches it: `bridge().window?.minimize()`. A namespace is missing where the main
  * process does not offer it, and all are where a page runs without a main process.
  */
-export const bridge = (): Partial<VedovudBridge> => Reflect.get(globalThis, BRIDGE_GLOBAL) ?? NO_MAIN_PROCESS
+export const bridge = (): MainProcess => Reflect.get(globalThis, BRIDGE_GLOBAL) ?? NO_MAIN_PROCESS
