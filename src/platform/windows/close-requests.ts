@@ -1,14 +1,16 @@
 // The browser closes a window without asking anybody but its page. So the page objects for the application; the
 // browser then asks the user in a dialog, and the application answers that at once.
 
+import type { Protocol } from 'devtools-protocol'
 import { PLATFORM_WORLD } from './frame-guard.ts'
 import type { Page } from './pages.ts'
 
-type Objecting = EventTarget & { objectToClose?: (event: Event) => void }
+type Objecting = EventTarget & { top: unknown; objectToClose?: (event: Event) => void }
 
 // Run in the page. Only types that both sides know may stand in them.
 const startObjecting = () => {
   const page = globalThis as unknown as Objecting
+  if (page.top !== page) return
   page.objectToClose ??= event => event.preventDefault()
   page.addEventListener('beforeunload', page.objectToClose)
 }
@@ -27,23 +29,27 @@ export const holdCloseRequests = (
   { session: page, targetId }: Page,
   requested: () => void,
 ): CloseRequests => {
+  let script: Promise<Protocol.Page.AddScriptToEvaluateOnNewDocumentResponse> | undefined
   let isHolding = false
   let mayLeave = false
   let wantsToNavigate = false
 
+  /** For this page and all that follow. */
   const tellPage = async (): Promise<void> => {
-    const world = { frameId: targetId, worldName: PLATFORM_WORLD }
-    const { executionContextId } = await page.send('Page.createIsolatedWorld', world)
-    await page.send('Runtime.evaluate', {
-      contextId: executionContextId,
-      expression: `(${isHolding ? startObjecting : stopObjecting})()`,
-      // The browser heeds the objection only of a page that the user has touched.
-      userGesture: true,
+    const earlier = script
+    script = page.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${isHolding ? startObjecting : stopObjecting})()`,
+      worldName: PLATFORM_WORLD,
+      runImmediately: true,
     })
+    await Promise.all([script, touchPage()])
+    if (earlier) await page.send('Page.removeScriptToEvaluateOnNewDocument', await earlier)
   }
+  /** The browser heeds the objection only of a page that the user has touched. */
+  const touchPage = () => page.send('Runtime.evaluate', { expression: '0', userGesture: true })
 
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (isHolding && frame.id === targetId) tellPage().catch(ignoreClosed)
+    if (isHolding && frame.id === targetId) touchPage().catch(ignoreClosed)
   })
   // A link or a script announces that it navigates before the dialog opens; the close button does not.
   page.on('Page.frameRequestedNavigation', ({ frameId }) => {

@@ -1,0 +1,177 @@
+import { beforeAll, expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { type Browser, startBrowser } from '../browser/start-browser.ts'
+import type { WindowEvents } from '../window-types.ts'
+import { openApplicationWindow } from './application-window.ts'
+import { openPages, type Pages } from './pages.ts'
+
+const ADDRESS = 'https://interface.test/'
+
+const PAGE = `<!doctype html><title>Page</title><a href="${ADDRESS}other">link</a>
+<div contenteditable>text</div>
+<iframe sandbox srcdoc="<p>A message"></iframe>
+<script>
+  const keys = []
+  addEventListener('keydown', event => {
+    const { key, defaultPrevented } = event
+    setTimeout(() => keys.push([key, defaultPrevented, event.defaultPrevented].join(' ')))
+  })
+</script>`
+
+let browser: Browser
+let pages: Pages
+
+beforeAll(async () => {
+  process.env.VEDOVUD_HEADLESS = '1'
+  browser = await startBrowser(temporaryFolder())
+  afterUse(browser.close)
+  pages = await openPages(browser)
+})
+
+const openWindow = async () => {
+  const page = await pages.open()
+  const window = await openApplicationWindow(
+    {
+      page: '/',
+      title: 'Mail',
+      size: { width: 800, height: 600 },
+      place: { x: 20, y: 30 },
+      pageScript: '',
+      startValues: () => ({}),
+    },
+    {
+      id: 1,
+      browser: browser.session,
+      page,
+      log: { ...console, debug: () => undefined },
+      async connect() {
+        page.session.on('Fetch.requestPaused', ({ requestId }) => {
+          const body = Buffer.from(PAGE).toString('base64')
+          void page.session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body })
+        })
+        await page.session.send('Fetch.enable', { patterns: [{ urlPattern: `${ADDRESS}*` }] })
+        return { nextAddress: () => ADDRESS, push: () => undefined }
+      },
+    },
+  )
+  const events: string[] = []
+  const names = ['loaded', 'crashed', 'closeRequested', 'closed', 'maximizeChanged', 'boundsChanged'] as const
+  for (const name of names) {
+    window.on(name, (...details: WindowEvents[typeof name]) =>
+      events.push([name, ...details.map(String)].join(' ')),
+    )
+  }
+  const hear = (event: string) =>
+    waitFor(`"${event}" among ${JSON.stringify(events)}`, () => {
+      const index = events.indexOf(event)
+      if (index === -1) return false
+      events.splice(0, index + 1)
+      return true
+    })
+  const run = async (expression: string): Promise<unknown> =>
+    (
+      await page.session.send('Runtime.evaluate', {
+        expression,
+        returnByValue: true,
+        awaitPromise: true,
+        userGesture: true,
+      })
+    ).result.value
+  await hear('loaded')
+  return { window, page, events, hear, run }
+}
+
+test('a window has its size, place and title, and comes back to them', async () => {
+  const { window, hear, run } = await openWindow()
+  const first = { x: 20, y: 30, width: 800, height: 600 }
+  expect([window.getBounds(), await run('document.title')]).toEqual([first, 'Mail'])
+
+  await window.maximize()
+  await hear('maximizeChanged true')
+  expect([window.isMaximized(), window.getNormalBounds()]).toEqual([true, first])
+  await window.setBounds({ width: 500 })
+  await hear('maximizeChanged false')
+  expect(window.getBounds()).toEqual({ ...first, width: 500 })
+  await window.close()
+})
+
+test('a held window reports the press of its close button, and no other way out of the page', async () => {
+  const { window, page, events, hear, run } = await openWindow()
+  // The page's objection reaches the browser a moment after the page knows of it, and no event tells.
+  const settle = () => run('new Promise(resolve => setTimeout(resolve, 200))')
+  window.holdClose(true)
+  await settle()
+  await page.session.send('Page.close')
+  await hear('closeRequested')
+
+  await window.reload()
+  await hear('loaded')
+  await settle()
+  const refused = new Promise(resolve => page.session.on('Page.javascriptDialogClosed', resolve))
+  await run('document.querySelector("a").click()')
+  await refused
+  await page.session.send('Page.close')
+  await hear('closeRequested')
+  expect([events, await run('location.href')]).toEqual([[], ADDRESS])
+
+  window.holdClose(false)
+  await settle()
+  await page.session.send('Page.close')
+  await hear('closed')
+  expect(window.isClosed()).toBe(true)
+  await Promise.all([window.focus(), window.reload(), window.close()])
+})
+
+test('a window closes although its page hangs and objects', async () => {
+  const { window, run } = await openWindow()
+  await run('onbeforeunload = event => event.preventDefault()')
+  run('for (;;);').catch(() => undefined)
+  await window.close()
+  expect(window.isClosed()).toBe(true)
+})
+
+test('a page whose process is gone loads again in its window', async () => {
+  const { window, page, events, hear, run } = await openWindow()
+  page.session.send('Page.crash').catch(() => undefined)
+  await waitFor('the crash', () => events.some(event => event.startsWith('crashed')))
+  await window.reload()
+  await hear('loaded')
+  expect(await run('document.title')).toBe('Mail')
+  await window.close()
+})
+
+test('the page sees every key first, and the browser acts on none of its own', async () => {
+  const { window, page, run } = await openWindow()
+  const press = async (key: string, modifiers: number) => {
+    const windowsVirtualKeyCode = key.length === 1 ? key.toUpperCase().charCodeAt(0) : 116
+    await page.session.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      key,
+      modifiers,
+      windowsVirtualKeyCode,
+    })
+  }
+  const control = 2
+  for (const key of ['n', 'w', 't', 'p', 'u', 'c']) await press(key, control)
+  await press('F5', 0)
+  await run('document.querySelector("div").focus()')
+  await press('u', control)
+  const keys = () => run('keys.length === 8 && keys')
+  expect(await waitFor('the keys', keys)).toEqual([
+    ...['n', 'w', 't', 'p', 'u'].map(key => `${key} false true`),
+    'c false false',
+    'F5 false true',
+    'u false false',
+  ])
+  await window.close()
+})
+
+test('a page that the application did not open is closed', async () => {
+  const { targetId } = await browser.session.send('Target.createTarget', { url: 'about:blank' })
+  await waitFor('the page to close', async () => {
+    const { targetInfos } = await browser.session.send('Target.getTargets')
+    return targetInfos.every(target => target.targetId !== targetId)
+  })
+})
