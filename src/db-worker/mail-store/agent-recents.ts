@@ -2,16 +2,12 @@
 
 import type { AgentRecent, AgentRecentsPage } from '#shared/types/agent-home.ts'
 import { inTransaction } from '../transaction.ts'
-import { parseDateMs } from './record-fields.ts'
+import { clamp, parseDateMs } from './record-fields.ts'
 import type { StoreContext } from './store-context.ts'
 
 const MAXIMUM_PAGE_SIZE = 200
 
 const IS_UNREAD = 'last_ended_at > last_viewed_at'
-
-/** The nearest whole number within the limits; the lower one for anything that is no number. */
-const clamp = (value: number, lowest: number, highest: number): number =>
-  Math.min(Math.max(Math.floor(value) || lowest, lowest), highest)
 
 export const agentRecents = (store: StoreContext) => ({
   /** Leaves alone what the user has seen. */

@@ -3,6 +3,7 @@
 // over the few messages that they touch.
 
 import { inTransaction } from '../transaction.ts'
+import { _syncFloor } from './folder-cursors.ts'
 import {
   bClassFolderOverlay,
   flaggedOverlayExpr,
@@ -33,9 +34,17 @@ type Transition = readonly [before: CounterRowState | null, after: CounterRowSta
 /** Account, then folder. */
 type FolderCounts = Map<string, Map<string, CounterBase>>
 
-type Counters = Readonly<{ bases: Readonly<Record<CounterKind, FolderCounts>>; pending: Transition[] }>
+type Counters = {
+  readonly bases: Readonly<Record<CounterKind, FolderCounts>>
+  readonly pending: Transition[]
+  isInTransaction: boolean
+}
 
-const createCounters = (): Counters => ({ bases: { unread: new Map(), drafts: new Map() }, pending: [] })
+const createCounters = (): Counters => ({
+  bases: { unread: new Map(), drafts: new Map() },
+  pending: [],
+  isInTransaction: false,
+})
 
 const countersOf = (store: StoreContext): Counters => store.memory(createCounters)
 
@@ -84,21 +93,14 @@ const countBy = (
   values: Values & Readonly<{ watermark?: number }>,
 ): number => Number(store.statement(sql).get(values)?.count)
 
-const SYNC_FLOOR_SQL = `
-  SELECT synced_oldest_date_ts AS floor FROM folder_cursors WHERE account_id = :account AND folder_id = :folder`
-
-const UNREAD_FLOOR_SQL = `
-  SELECT min(floor) AS floor FROM (${SYNC_FLOOR_SQL} UNION ALL ${SYNC_FLOOR_SQL.replace('folder_cursors', 'unread_folder_cursors')})`
-
-const FLOOR_SQL = { unread: UNREAD_FLOOR_SQL, drafts: SYNC_FLOOR_SQL } as const
-
-const valuesFor = (store: StoreContext, kind: CounterKind, account: string, folder: string): Values => {
-  const floor = store.statement(FLOOR_SQL[kind]).get({ account, folder })?.floor
-  return { account, folder, floor: typeof floor === 'number' ? floor : null }
-}
-
 export const _unreadFloor = (store: StoreContext, accountId: string, folderId: string): number | null =>
-  valuesFor(store, 'unread', accountId, folderId).floor
+  _syncFloor(store, accountId, folderId, 'unread')
+
+const valuesFor = (store: StoreContext, kind: CounterKind, account: string, folder: string): Values => ({
+  account,
+  folder,
+  floor: _syncFloor(store, account, folder, kind === 'unread' ? 'unread' : 'all'),
+})
 
 const remember = (
   store: StoreContext,
@@ -123,6 +125,10 @@ const baseCount = (store: StoreContext, kind: CounterKind, values: Values): numb
   remember(store, kind, values, count)
   return count
 }
+
+/** The cached rows down to the floor of the unread list, whatever waits. */
+export const _storedUnreadCount = (store: StoreContext, accountId: string, folderId: string): number =>
+  baseCount(store, 'unread', valuesFor(store, 'unread', accountId, folderId))
 
 export const folderCounters = (store: StoreContext) => ({
   countUnreadInFolder(accountId: string, folderId: string): number {
@@ -218,16 +224,27 @@ export const _deferCounterTransition = (
   countersOf(store).pending.push([before, after])
 }
 
-/** A transaction whose deferred transitions count once it is written, and not at all when it fails. */
+/**
+ * A transaction whose deferred transitions count once it is written, and not at all when it fails. Inside another one
+ * they wait for the end of that.
+ */
 export const inCountedTransaction = <Result>(store: StoreContext, work: () => Result): Result => {
-  const { pending } = countersOf(store)
-  pending.length = 0
+  const counters = countersOf(store)
+  const { pending, isInTransaction } = counters
+  const earlier = isInTransaction ? pending.length : 0
+  pending.length = earlier
+  counters.isInTransaction = true
   try {
     const result = inTransaction(store.connection, work)
+    if (isInTransaction) return result
     for (const [before, after] of pending) _bumpCounterRowTransition(store, before, after)
-    return result
-  } finally {
     pending.length = 0
+    return result
+  } catch (error) {
+    pending.length = earlier
+    throw error
+  } finally {
+    counters.isInTransaction = isInTransaction
   }
 }
 

@@ -131,3 +131,27 @@ export const folderCursors = (store: StoreContext) => {
     clearAllFlaggedFolderCursorsForAccount: flagged.clearAccount,
   }
 }
+
+const FLOOR_SQL =
+  'SELECT synced_oldest_date_ts AS floor FROM folder_cursors WHERE account_id = :account AND folder_id = :folder'
+
+/** A view shows rows down to where either list reaches. */
+const viewFloorSql = (table: Table): string =>
+  `SELECT min(floor) AS floor FROM (${FLOOR_SQL} UNION ALL ${FLOOR_SQL.replace('folder_cursors', table)})`
+
+const FLOORS = {
+  all: FLOOR_SQL,
+  unread: viewFloorSql('unread_folder_cursors'),
+  flagged: viewFloorSql('flagged_folder_cursors'),
+} as const
+
+/** How far down a list of the folder is complete, in epoch milliseconds. Null shows all that is cached. */
+export const _syncFloor = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+  view: keyof typeof FLOORS = 'all',
+): number | null => {
+  const floor = store.statement(FLOORS[view]).get({ account: accountId, folder: folderId })?.floor
+  return typeof floor === 'number' ? floor : null
+}

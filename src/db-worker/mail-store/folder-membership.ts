@@ -1,8 +1,80 @@
 // Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
 
+import type { EmailRow } from '#shared/types/email.ts'
+import { _deferCounterTransition, _readCounterRowState, inCountedTransaction } from './folder-counters.ts'
 import { RESTORE_PIN_SQL } from './overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from './record-fields.ts'
 import type { StoreContext } from './store-context.ts'
+
+export const folderMembership = (store: StoreContext) => ({
+  /** When the newest message of the folder was sent, in epoch milliseconds. Null for an empty folder. */
+  getFolderMaxDateTs(accountId: string, folderId: string): number | null {
+    const newest = store
+      .statement('SELECT max(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?')
+      .get(accountId || null, folderId || null)?.date_ts
+    return typeof newest === 'number' ? newest : null
+  },
+
+  /** The folders of this account. Messages that lie in none of them are missing. */
+  getFoldersForEmails: (
+    accountId: string,
+    emailIds: readonly string[],
+  ): ReadonlyMap<string, readonly string[]> => _foldersOf(store, accountId, emailIds),
+
+  /** Takes the message out of all other folders of this account. */
+  setEmailFolders(emailId: string, accountId: string, folders: readonly string[]): void {
+    if (!emailId) return
+    const places = _withRestorePins(store, emailId, accountId, folders)
+    const date = store.statement('SELECT date FROM emails WHERE id = ?').get(emailId)?.date
+    const dateIso = typeof date === 'string' ? date : new Date(store.now()).toISOString()
+    inCountedTransaction(store, () => {
+      const before = _readCounterRowState(store, emailId)
+      _writeFolderMembership(store, emailId, accountId, places, dateIso)
+      _deferCounterTransition(store, before, _readCounterRowState(store, emailId))
+    })
+  },
+})
+
+export const _foldersOf = (
+  store: StoreContext,
+  accountId: string,
+  emailIds: readonly string[],
+): ReadonlyMap<string, readonly string[]> => {
+  const folders = new Map<string, string[]>()
+  if (emailIds.length === 0) return folders
+  const rows = store
+    .statement(`
+      SELECT email_id, folder_id FROM email_folders
+      WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?))`)
+    .all(accountId, JSON.stringify(emailIds))
+  for (const { email_id, folder_id } of rows) {
+    const known = folders.get(String(email_id))
+    if (known) known.push(String(folder_id))
+    else folders.set(String(email_id), [String(folder_id)])
+  }
+  return folders
+}
+
+/** Each message is read under its own account: two accounts may share it and have it in different folders. */
+export const _attachFoldersForRows = (
+  store: StoreContext,
+  emails: readonly EmailRow[],
+): readonly EmailRow[] => {
+  const foldersOf = new Map(
+    [...Map.groupBy(emails, ({ accountId }) => accountId)].map(([accountId, ofAccount]) => [
+      accountId,
+      _foldersOf(
+        store,
+        accountId,
+        ofAccount.map(({ id }) => id),
+      ),
+    ]),
+  )
+  return emails.map(email => {
+    const folders = foldersOf.get(email.accountId)?.get(email.id)
+    return folders ? { ...email, folders } : email
+  })
+}
 
 /** Makes the folders exactly these. Runs inside the caller's transaction. */
 export const _writeFolderMembership = (

@@ -43,6 +43,12 @@ export const _ftsReplaceRow = (
     .run(row.rowid, emailId, ...texts.map(text => segmentFtsText(text ?? '')))
 }
 
+/** Writes the entry anew from all that is stored. */
+export const _reindexEmail = (
+  store: StoreContext,
+  { id, subject, snippet, from_addr }: Pick<EmailTableRow, 'id' | 'subject' | 'snippet' | 'from_addr'>,
+): void => _ftsReplaceRow(store, id, subject, snippet, from_addr, storedBody(store, id))
+
 type WrittenBody = Readonly<{ html: string | null; text: string | null }>
 
 /**
@@ -122,9 +128,7 @@ const REBUILD_BATCH_MS = 10
 const REBUILD_DELAY_MS = 10
 const REBUILD_RETRY_DELAY_MS = 1_000
 
-type RowToIndex = Readonly<
-  Pick<EmailTableRow, 'id' | 'subject' | 'snippet' | 'from_addr'> & { rowid: number }
->
+type RowToIndex = Parameters<typeof _reindexEmail>[1] & Readonly<{ rowid: number }>
 
 /** Answers whether there may be more. Calls of the user wait behind this, so it stops early. */
 const rebuildBatch = (store: StoreContext): boolean => {
@@ -139,9 +143,9 @@ const rebuildBatch = (store: StoreContext): boolean => {
     store.connection.exec('DROP TABLE email_fts_legacy; DROP TABLE email_fts_rebuild')
     return false
   }
-  for (const { rowid, id, subject, snippet, from_addr } of rows) {
-    _ftsReplaceRow(store, id, subject, snippet, from_addr, storedBody(store, id))
-    store.statement('UPDATE email_fts_rebuild SET last_rowid = ?').run(rowid)
+  for (const row of rows) {
+    _reindexEmail(store, row)
+    store.statement('UPDATE email_fts_rebuild SET last_rowid = ?').run(row.rowid)
     if (performance.now() >= deadline) break
   }
   return true

@@ -5,8 +5,12 @@
 import { accounts } from './accounts.ts'
 import { agentRecents } from './agent-recents.ts'
 import { contacts } from './contacts.ts'
+import { emailWrites } from './email-writes.ts'
 import { folderCounters } from './folder-counters.ts'
 import { folderCursors } from './folder-cursors.ts'
+import { folderMembership } from './folder-membership.ts'
+import { folderPages } from './folder-pages.ts'
+import { keyRenames } from './key-renames.ts'
 import { overlayRows } from './overlay-rows.ts'
 import { pendingDrafts } from './pending-drafts.ts'
 import { retention } from './retention.ts'
@@ -42,8 +46,12 @@ export const createOperations = joinOperations({
   accounts,
   agentRecents,
   contacts,
+  emailWrites,
   folderCounters,
   folderCursors,
+  folderMembership,
+  folderPages,
+  keyRenames,
   overlayRows,
   pendingDrafts,
   retention,

@@ -92,3 +92,6 @@ export const pendingDrafts = (store: StoreContext) => ({
     return Number(changes)
   },
 })
+
+export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
+  store.statement('SELECT 1 FROM draft_pending WHERE email_id = ?').get(emailId) !== undefined

@@ -56,6 +56,10 @@ export const calculateExpiryIso = (email: IncomingEmail, nowMs: number): string 
 /** 0 for a text that is no date. */
 export const parseDateMs = (iso: string | null | undefined): number => Date.parse(iso ?? '') || 0
 
+/** The nearest whole number within the limits; the lower one for anything that is no number. */
+export const clamp = (value: number, lowest: number, highest: number): number =>
+  Math.min(Math.max(Math.floor(value) || lowest, lowest), highest)
+
 type EmailItem = Readonly<{ email: IncomingEmail; folders: readonly string[] }>
 
 /** A list of messages may hold bare records, or records with their folders. */

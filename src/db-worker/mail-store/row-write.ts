@@ -95,6 +95,8 @@ const bodyOf = (email: IncomingEmail): Body | null => {
   return html || text ? { html, text } : null
 }
 
+export const _emailCarriesBody = (email: IncomingEmail): boolean => bodyOf(email) !== null
+
 /** Empty text says as little as a missing value. */
 const filledText = (value: unknown): string | null => columnText(value) || null
 

@@ -1,0 +1,25 @@
+import { textOf } from '#shared/outside-values.ts'
+
+/** The marks that mail programs of different languages put before the subject of an answer or a forwarded message. */
+const MARKS = [
+  // English, also in most other languages.
+  ...['re', 'fw', 'fwd'],
+  // German.
+  ...['aw', 'antw', 'antwort', 'wg'],
+  // French and Spanish.
+  ...['ref', 'réf', 'tr', 'res', 'rv', 'env'],
+  // Swedish, Norwegian, Danish, Finnish.
+  ...['sv', 'vs', 'vb', 'vl', 'vd'],
+  // Chinese.
+  ...['回复', '回覆', '答复', '答覆', '转发', '轉寄', '转寄', '轉發'],
+]
+
+/** Any number of them, each perhaps with a counter, as in "Re[2]: AW (3):". */
+const LEADING_MARKS = new RegExp(
+  `^(?:(?:${MARKS.join('|')})\\s?(?:\\[\\d+\\]|\\(\\d+\\))?\\s?[:：]\\s*)+`,
+  'iu',
+)
+
+/** What a message and all its answers have in common. Empty for an empty subject. */
+export const baseSubject = (subject: unknown): string =>
+  textOf(subject).trim().replace(LEADING_MARKS, '').replace(/\s+/g, ' ').toLowerCase()

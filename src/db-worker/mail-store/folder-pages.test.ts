@@ -1,0 +1,206 @@
+import { expect, test } from 'vitest'
+import { queuedChange } from '#tests/support/open-mail-store.ts'
+import { openOpQueue } from '#tests/support/open-op-queue.ts'
+import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
+import type { PageOptions } from './folder-pages.ts'
+
+const FOLDERS = ['INBOX', 'Work'] as const
+const ACCOUNTS = ['a', 'b'] as const
+const THREADS = ['t1', 't2', 't3', 't4', null] as const
+
+const openMailbox = () => {
+  const opened = openOpQueue()
+  opened.mail.setOpQueueOverlay(opened.queue)
+  return opened
+}
+
+type Message = Readonly<{
+  id: string
+  thread: string | null
+  unread: boolean
+  starred: boolean
+  attachments: boolean | null
+  category: string | null
+  unified: string | null
+  hasWord: boolean
+  isSending: boolean
+  places: readonly Readonly<{ account: string; folder: string; dateTs: number }>[]
+}>
+
+type Change = Readonly<{
+  type: string
+  account: string
+  email: string | null
+  thread: string | null
+  source: string | null
+  apply: Readonly<{ isRead?: boolean; isStarred?: boolean; folderId?: string; watermarkDateTs?: number }>
+  isLive: boolean
+}>
+
+const randomMessage = (random: SeededRandom, id: string): Message => ({
+  id,
+  thread: random.pick(THREADS),
+  unread: random.chance(),
+  starred: random.chance(0.3),
+  attachments: random.pick([true, false, null]),
+  category: random.pick(['news', 'social', null]),
+  unified: random.pick(['fyi', null]),
+  hasWord: random.chance(),
+  isSending: random.chance(0.1),
+  places: ACCOUNTS.flatMap(account =>
+    FOLDERS.filter(() => random.chance(0.7)).map(folder => ({ account, folder, dateTs: random.below(20) })),
+  ),
+})
+
+const randomChange = (random: SeededRandom, messages: readonly Message[]): Change => {
+  const type = random.pick(['mark-read', 'star', 'archive', 'thread-archive', 'mark-folder-read'])
+  const account = random.pick(ACCOUNTS)
+  const takesOut = type.endsWith('archive')
+  return {
+    type,
+    account,
+    email: /^(mark-read|star|archive)$/.test(type) ? random.pick(messages).id : null,
+    thread: type === 'thread-archive' ? random.pick(THREADS.slice(0, 4)) : null,
+    source: takesOut ? random.pick(FOLDERS) : null,
+    apply: {
+      isRead: random.chance(),
+      isStarred: random.chance(),
+      folderId: random.pick(FOLDERS),
+      watermarkDateTs: random.below(20),
+    },
+    isLive: random.chance(0.8),
+  }
+}
+
+/** What each folder shows, as plainly as it can be said. */
+const expectedIds = (
+  messages: readonly Message[],
+  changes: readonly Change[],
+  place: Readonly<{ account: string; folder: string; floor: number | null }>,
+  view: PageOptions,
+): readonly string[] => {
+  const live = changes.filter(({ isLive, account }) => isLive && account === place.account)
+  const newest = (type: string, id: string) =>
+    live.findLast(change => change.type === type && change.email === id)
+  const isSticky = ({ id, thread }: Message) =>
+    view.stickyEmailIds?.includes(id) || (thread !== null && view.stickyThreadIds?.includes(thread))
+  const showsUnread = (message: Message, dateTs: number): boolean => {
+    const own = newest('mark-read', message.id)
+    if (own) return !own.apply.isRead
+    const isMasked = live.some(
+      ({ type, apply }) =>
+        type === 'mark-folder-read' &&
+        apply.folderId === place.folder &&
+        dateTs <= (apply.watermarkDateTs ?? 0),
+    )
+    return message.unread && !isMasked
+  }
+  const isOnlyUnread =
+    view.filterUnread &&
+    !view.filterFlagged &&
+    !view.categoryRaw &&
+    !view.searchTerm &&
+    view.filterAttachments === undefined
+  const isInCategory = ({ category, unified }: Message): boolean => {
+    if (!view.categoryRaw) return true
+    if (!view.categoryUnified) return category === view.categoryRaw
+    return unified === view.categoryRaw || (unified === null && category === 'news')
+  }
+  return messages
+    .flatMap(message =>
+      message.places
+        .filter(({ account, folder }) => account === place.account && folder === place.folder)
+        .map(({ dateTs }) => ({ message, dateTs })),
+    )
+    .filter(
+      ({ message, dateTs }) =>
+        (view.searchTerm || place.floor === null || dateTs >= place.floor) &&
+        !live.some(
+          ({ source, email, thread }) =>
+            source === place.folder &&
+            (email === message.id || (thread !== null && thread === message.thread)),
+        ) &&
+        (isOnlyUnread || !message.isSending) &&
+        isInCategory(message) &&
+        (!view.searchTerm || message.hasWord) &&
+        (view.filterAttachments === undefined || view.filterAttachments === (message.attachments === true)) &&
+        (!view.filterUnread || isSticky(message) || showsUnread(message, dateTs)) &&
+        (!view.filterFlagged ||
+          isSticky(message) ||
+          (newest('star', message.id)?.apply.isStarred ?? message.starred)),
+    )
+    .toSorted((one, other) => other.dateTs - one.dateTs || (one.message.id < other.message.id ? -1 : 1))
+    .map(({ message }) => message.id)
+}
+
+/** Every combination of the filters. */
+const VIEWS: readonly PageOptions[] = [
+  {},
+  { categoryRaw: 'news' },
+  { categoryRaw: 'fyi', categoryUnified: true, categoryFallbackRaws: ['news'] },
+]
+  .flatMap(view => [view, { ...view, filterUnread: true }])
+  .flatMap(view => [view, { ...view, filterFlagged: true }])
+  .flatMap(view => [view, { ...view, filterAttachments: true }, { ...view, filterAttachments: false }])
+  .flatMap(view => [view, { ...view, searchTerm: 'lighthouse' }])
+
+test.each([1, 2, 3])('every view lists, page by page, what its total promises (%i)', seed => {
+  const random = seededRandom(seed)
+  const { mail, insert, store } = openMailbox()
+  const messages = Array.from({ length: 60 }, (_, n) => randomMessage(random, `m${n}`))
+  const changes = Array.from({ length: random.pick([0, 25]) }, () => randomChange(random, messages))
+  for (const message of messages) {
+    mail.setEmail(
+      {
+        id: message.id,
+        accountId: 'a',
+        threadId: message.thread,
+        subject: message.hasWord ? 'The lighthouse' : 'Other',
+        unread: message.unread,
+        isStarred: message.starred,
+        hasAttachments: message.attachments,
+        providerCategory: message.category,
+        unifiedCategory: message.unified,
+      },
+      null,
+    )
+    for (const { account, folder, dateTs } of message.places) {
+      insert('email_folders', {
+        email_id: message.id,
+        account_id: account,
+        folder_id: folder,
+        date_ts: dateTs,
+      })
+    }
+    if (message.isSending) {
+      store.statement(`UPDATE emails SET draft_state = 'sending' WHERE id = ?`).run(message.id)
+    }
+  }
+  for (const { type, account, email, thread, source, apply, isLive } of changes) {
+    const place = { account_id: account, email_id: email, thread_id: thread, source_folder: source }
+    insert('op_queue', queuedChange(type, apply, { ...place, status: isLive ? 'running' : 'dead' }))
+  }
+  const place = {
+    account: random.pick(ACCOUNTS),
+    folder: random.pick(FOLDERS),
+    floor: random.pick([null, 5]),
+  }
+  mail.saveFolderCursor(place.account, place.folder, { syncedOldestDateTs: place.floor })
+  for (const plain of VIEWS) {
+    const sticky = { stickyEmailIds: ['m1', 'm2'], stickyThreadIds: ['t1'] }
+    for (const view of [plain, { ...plain, ...sticky }]) {
+      const listed: string[] = []
+      for (let hasMore = true; hasMore; ) {
+        const page = mail.getEmailsForFolder(place.account, place.folder, {
+          ...view,
+          offset: listed.length,
+          limit: 7,
+        })
+        listed.push(...page.emails.map(({ id }) => id))
+        hasMore = page.hasMore
+        expect([view, page.total]).toEqual([view, expectedIds(messages, changes, place, view).length])
+      }
+      expect([view, listed]).toEqual([view, expectedIds(messages, changes, place, view)])
+    }
+  }
+})

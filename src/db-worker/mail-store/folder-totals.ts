@@ -1,0 +1,94 @@
+// How many messages a folder's list has. To ask the queue about every one of them would take long, so the cached rows are
+// counted, and only the few that may show otherwise are looked at one by one.
+
+import { _storedUnreadCount, _unreadFloor } from './folder-counters.ts'
+import {
+  type CategoryView,
+  type Condition,
+  isOnlyUnread,
+  type ListedFolder,
+  type ListView,
+  listConditions,
+  placeConditions,
+  storedWhereOf,
+  valuesOf,
+  whereOf,
+} from './list-statements.ts'
+import { overlayAffectedIdsSubquery } from './overlay-sql.ts'
+import { FOLDER_READ_WATERMARK_SQL } from './query-conditions.ts'
+import type { StoreContext } from './store-context.ts'
+
+/** Down to the floor, if there is one. */
+export const _countFolderTotal = (
+  store: StoreContext,
+  folder: ListedFolder,
+  floor: number | null,
+  view: ListView & CategoryView = {},
+): number => {
+  const place = placeConditions(folder, floor)
+  const shown = listConditions(view)
+  const readUpTo = view.filterUnread === true ? readUpToOf(store, folder) : null
+  const stored = [
+    ...listConditions({ ...view, stickyEmailIds: null, stickyThreadIds: null }),
+    ...(readUpTo === null ? [] : [{ sql: '', stored: 'ef.date_ts > :readUpTo', values: { readUpTo } }]),
+  ]
+  const correction = store
+    .statement(`
+      WITH affected (email_id) AS (${affectedIds(view, valuesOf(shown))})
+      SELECT coalesce(sum(((${whereOf(shown)}) IS TRUE) - ((${storedWhereOf(stored)}) IS TRUE)), 0) AS count
+      FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id
+      CROSS JOIN emails e ON e.id = ef.email_id
+      WHERE ${whereOf(place)}`)
+    .get(valuesOf([...place, ...shown, ...stored]))
+  const isRemembered =
+    isOnlyUnread(view) &&
+    readUpTo === null &&
+    floor === _unreadFloor(store, folder.accountId, folder.folderId)
+  const count = isRemembered
+    ? _storedUnreadCount(store, folder.accountId, folder.folderId)
+    : countStored(store, place, stored)
+  return count + Number(correction?.count)
+}
+
+/** How far down the whole folder is being marked as read. */
+const readUpToOf = (store: StoreContext, { accountId, folderId }: ListedFolder): number | null => {
+  const watermark = store
+    .statement(FOLDER_READ_WATERMARK_SQL)
+    .get({ account: accountId, folder: folderId })?.watermark
+  return typeof watermark === 'number' ? watermark : null
+}
+
+/** Those with a waiting change, those on their way, and those that the list keeps. */
+const affectedIds = (
+  view: ListView,
+  { stickyEmails, stickyThreads }: ReturnType<typeof valuesOf>,
+): string => {
+  const opTypes = [
+    ...(view.filterUnread === true ? [`'mark-read'`] : []),
+    ...(view.filterFlagged === true ? [`'star'`] : []),
+  ]
+  return [
+    overlayAffectedIdsSubquery(opTypes.join(', ')),
+    `SELECT id FROM emails INDEXED BY idx_emails_sending WHERE draft_state = 'sending'`,
+    ...(stickyEmails ? ['SELECT value FROM json_each(:stickyEmails)'] : []),
+    ...(stickyThreads
+      ? ['SELECT id FROM emails WHERE thread_id IN (SELECT value FROM json_each(:stickyThreads))']
+      : []),
+  ].join(' UNION ')
+}
+
+const countStored = (
+  store: StoreContext,
+  place: readonly Condition[],
+  stored: readonly Condition[],
+): number => {
+  const where = storedWhereOf(stored)
+  const messages = where === 'true' ? '' : 'CROSS JOIN emails e ON e.id = ef.email_id'
+  return Number(
+    store
+      .statement(
+        `SELECT count(*) AS count FROM email_folders ef ${messages} WHERE ${whereOf(place)} AND ${where}`,
+      )
+      .get(valuesOf([...place, ...stored]))?.count,
+  )
+}
