@@ -24,8 +24,10 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
     }),
     createContent(options),
   ])
-  void browser.ended.then(reason => {
-    if (!isClosing) events.emit('lost', reason)
+  // Asked at once, before the windows report that they are closed: the application may answer that with its end.
+  const isLost = browser.session.ended.then(() => !isClosing)
+  void browser.ended.then(async reason => {
+    if (await isLost) events.emit('lost', reason)
   })
   const [pages] = await Promise.all([openPages(browser), content.start(browser.session)])
 

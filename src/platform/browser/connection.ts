@@ -88,10 +88,11 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
 
       end() {
         conversations.delete(sessionId)
+        // Before its pages: whoever hears of their end can then tell that the browser itself is gone.
+        ended.resolve()
         for (const child of children) conversations.get(child)?.end()
         for (const { method, reject } of calls.values()) reject(gone(method))
         calls.clear()
-        ended.resolve()
       },
     }
     conversations.set(sessionId, conversation)
