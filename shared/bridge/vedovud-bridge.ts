@@ -1,3 +1,4 @@
+import type { AttachmentPreviewInit, EmailDetailInit } from '#shared/types/window-start.ts'
 import type { BridgeNamespaces } from './tables.ts'
 
 /** What a page knows before its first script runs. The main process gives it anew for every load. */
@@ -6,10 +7,19 @@ export type StartValues = Readonly<{
   platform: string
   /** Whether the system draws title and buttons round the window; the interface draws its own where it does not. */
   hasSystemFrame: boolean
+  /** Only for a window that previews attachments. */
+  attachmentPreviewInit: AttachmentPreviewInit | null
+  /** Only for a window that shows one e-mail. */
+  emailDetailInit: EmailDetailInit | null
 }>
 
 /** The one object through which the interface reaches the main process. */
-export type VedovudBridge = BridgeNamespaces & StartValues
+export type VedovudBridge = BridgeNamespaces & StartValues & Readonly<{ app: QuitDraftFlush }>
+
+type QuitDraftFlush = Readonly<{
+  /** Has the function run before the application ends, which then waits for it. Answers how to take it back. */
+  registerQuitDraftFlush(flush: () => unknown): () => void
+}>
 
 /** Its name on the global scope of a page. */
 export const BRIDGE_GLOBAL = 'vedovudBridge'

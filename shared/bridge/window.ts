@@ -1,10 +1,19 @@
 import { event, operation, plainOperation } from './table.ts'
 
-/** The window that calls: its size and its life. */
+/** On the screen, in pixels. */
+export type PointerPosition = Readonly<{ x: number; y: number }>
+
+/** The window that calls: its size, its place and its life. */
 export const windowTable = {
   minimize: operation<[], true>(),
   toggleMaximize: operation<[], true>(),
   close: operation<[], true>(),
   isMaximized: plainOperation<[], boolean>(),
   onMaximizeChanged: event<boolean>(),
+  /** Does what the system does on its own title bar. */
+  titlebarDoubleClick: operation<[], true>(),
+  /** Where the button went down. The window then follows the pointer. */
+  titlebarDragStart: operation<[pointer: PointerPosition], true>(),
+  titlebarDragMove: operation<[pointer: PointerPosition], true>(),
+  titlebarDragEnd: operation<[], true>(),
 } as const

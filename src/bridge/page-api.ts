@@ -1,27 +1,17 @@
 import type { PageHost } from '#shared/bridge/page-host.ts'
+import { type PageRequests, sendMessage } from '#shared/bridge/page-messages.ts'
 import { channelOf } from '#shared/bridge/table.ts'
 import { bridgeTables } from '#shared/bridge/tables.ts'
 import type { StartValues, VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { copyArgument } from './copy-argument.ts'
+import { createQuitDrafts } from './quit-drafts.ts'
+import { readStartData } from './start-data.ts'
 
 type Listener = (payload: unknown) => void
 
 /** Builds the page's side of every namespace from the tables. */
 export const createPageApi = (host: PageHost): VedovudBridge => {
   const subscriptions = new Map<string, Set<Readonly<{ listener: Listener }>>>()
-
-  host.listen((channel, payload) => {
-    for (const { listener } of [...(subscriptions.get(channel) ?? [])]) {
-      try {
-        listener(payload)
-      } catch (error) {
-        // The page's own error handling sees it, and the next listener still gets its push.
-        queueMicrotask(() => {
-          throw error
-        })
-      }
-    }
-  })
 
   const invoke =
     (channel: string) =>
@@ -37,6 +27,28 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     }
   }
 
+  // Two questions of the main process that the interface never hears.
+  const answer = <Name extends keyof PageRequests>(
+    name: Name,
+    listener: (payload: PageRequests[Name]) => unknown,
+  ) => subscribe(name)(listener as Listener)
+  const quitDrafts = createQuitDrafts(requestId => sendMessage(host, 'appQuitDraftFlushDone', requestId))
+  answer('appQuitDraftFlushRequest', quitDrafts.flush)
+  answer('perfPing', sequence => sendMessage(host, 'perfPong', sequence))
+
+  host.listen((channel, payload) => {
+    for (const { listener } of [...(subscriptions.get(channel) ?? [])]) {
+      try {
+        listener(payload)
+      } catch (error) {
+        // The page's own error handling sees it, and the next listener still gets its push.
+        queueMicrotask(() => {
+          throw error
+        })
+      }
+    }
+  })
+
   const namespaces = Object.entries(bridgeTables).map(([namespace, table]) => {
     const members = Object.entries(table).map(([name, { kind }]) => {
       const channel = channelOf(namespace, name)
@@ -44,6 +56,13 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     })
     return [namespace, Object.freeze(Object.fromEntries(members))]
   })
+  const api = Object.fromEntries(namespaces)
   const { platform, hasSystemFrame } = host.startValues as StartValues
-  return Object.freeze({ ...Object.fromEntries(namespaces), platform, hasSystemFrame })
+  return Object.freeze({
+    ...api,
+    app: Object.freeze({ ...api.app, registerQuitDraftFlush: quitDrafts.register }),
+    platform,
+    hasSystemFrame,
+    ...readStartData(host.startValues),
+  })
 }

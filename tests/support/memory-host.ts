@@ -6,13 +6,14 @@ type MemoryHost = Readonly<{ host: PageHost; push: (channel: string, payload: un
 export const createMemoryHost = (
   call: PageHost['call'],
   startValues: PageHost['startValues'] = {},
+  send: PageHost['send'] = () => {},
 ): MemoryHost => {
   let receive: (channel: string, payload: unknown) => void = () => {}
   return {
     host: {
       startValues,
       call: async (channel, args) => structuredClone(await call(channel, structuredClone(args))),
-      send() {},
+      send: (channel, args) => send(channel, structuredClone(args)),
       listen(listener) {
         receive = listener
       },

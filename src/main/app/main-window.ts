@@ -15,6 +15,8 @@ export const openMainWindow = async (runtime: WindowRuntime, log: Log): Promise<
     startValues: (): StartValues => ({
       platform: process.platform,
       hasSystemFrame: runtime.hasSystemFrame,
+      attachmentPreviewInit: null,
+      emailDetailInit: null,
     }),
   })
   window.on('maximizeChanged', maximized => {

@@ -2,9 +2,7 @@ import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
 import { appFacts } from '#platform/app-facts.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
-import { appHandlers } from './bridge/app-handlers.ts'
-import { answerPageCalls } from './bridge/registrar.ts'
-import { windowHandlers } from './bridge/window-handlers.ts'
+import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { buildFolder } from './build-folder.ts'
 import { contentSecurityPolicy } from './content-policy.ts'
 import { openMainWindow } from './main-window.ts'
@@ -17,7 +15,7 @@ export const startApplication = async (): Promise<void> => {
     interfaceFolder: join(buildFolder, 'interface'),
     contentSecurityPolicy,
     schemes: {},
-    calls: answerPageCalls({ app: appHandlers, window: windowHandlers }, log),
+    calls: registerIpcHandlers(),
     log,
   }).catch((error: Error) => {
     // The machine lacks something, and the message says what: a stack would only hide it.

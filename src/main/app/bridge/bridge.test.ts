@@ -1,20 +1,36 @@
 import { expect, test } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
+import { quitDraftFlush } from '#main/foundation/quit-draft-flush.ts'
+import { drainBoundaryStats } from '#main/support/boundary-stats.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
+import { crashHandlers } from './crash-handlers.ts'
+import { pageReceivers } from './page-receivers.ts'
 import { pushEvent } from './push-event.ts'
 import { answerPageCalls, type BridgeHandlers, type HandlersOf } from './registrar.ts'
 import { windowHandlers } from './window-handlers.ts'
 
+const silentLog = { debug() {}, info() {}, warn() {}, error() {} }
+let lastId = 0
+
 /** A window with its page, joined to these handlers. */
-const openPage = (handlers: Partial<BridgeHandlers> = {}, maximize = async (): Promise<void> => {}) => {
-  const calls = answerPageCalls(
-    { app: { getVersion: () => '1.0.0' }, window: windowHandlers, ...handlers },
-    console,
-  )
+const openPage = (
+  handlers: Partial<BridgeHandlers> = {},
+  maximize = async (): Promise<void> => {},
+  startValues = {},
+) => {
+  const answered = { app: { getVersion: () => '1.0.0' }, crash: crashHandlers, window: windowHandlers }
+  const sent: unknown[] = []
+  const receivers = { ...pageReceivers, perfPong: (_window: unknown, ...args: unknown[]) => sent.push(args) }
+  const calls = answerPageCalls({ ...answered, ...handlers }, receivers, silentLog)
   let isMaximized = false
-  const { host, push } = createMemoryHost(async (channel, args) => calls.call(window, channel, args))
+  const { host, push } = createMemoryHost(
+    async (channel, args) => calls.call(window, channel, args),
+    startValues,
+    (channel, args) => calls.send(window, channel, args),
+  )
   const window = {
+    id: ++lastId,
     push,
     isMaximized: () => isMaximized,
     maximize: async () => {
@@ -25,7 +41,7 @@ const openPage = (handlers: Partial<BridgeHandlers> = {}, maximize = async (): P
       isMaximized = false
     },
   } as Partial<PlatformWindow> as PlatformWindow
-  return { window, api: createPageApi(host) }
+  return { window, sent, api: createPageApi(host) }
 }
 
 test('a call acts on the window that makes it', async () => {
@@ -56,6 +72,70 @@ test('a failure that a handler expects comes in the envelope, any other rejects 
   const [version, isMaximized] = await Promise.allSettled([api.app.getVersion(), api.window.isMaximized()])
   expect(version).toMatchObject({ status: 'rejected', reason: { message: 'no version' } })
   expect(isMaximized).toEqual({ status: 'fulfilled', value: false })
+})
+
+test('every call is measured, one that fails without a size', async () => {
+  let getVersion = () => 'x'.repeat(10_000)
+  const { api } = openPage({ app: { getVersion: () => getVersion() } })
+  drainBoundaryStats()
+  await api.app.getVersion()
+  expect(drainBoundaryStats()).toMatchObject({ ipc_calls: 1, ipc_max_kb: 20 })
+  getVersion = () => {
+    throw new Error('no version')
+  }
+  await expect(api.app.getVersion()).rejects.toThrow('no version')
+  expect(drainBoundaryStats()).toMatchObject({ ipc_calls: 1, ipc_max_kb: 0 })
+})
+
+test('before the end every window stores what is being typed, and one failure keeps nobody from the answer', async () => {
+  const pages = [openPage(), openPage()]
+  const stored: string[] = []
+  const { registerQuitDraftFlush } = (pages[0] as (typeof pages)[0]).api.app
+  registerQuitDraftFlush(async () => {
+    await new Promise(resolve => setTimeout(resolve, 20))
+    stored.push('a letter')
+  })
+  registerQuitDraftFlush(() => Promise.reject(new Error('the disk is full')))
+  registerQuitDraftFlush(() => {
+    throw new Error('no editor')
+  })
+  registerQuitDraftFlush(() => stored.push('of a closed editor'))()
+  const flush = (budgetMs: number) =>
+    quitDraftFlush.flush(
+      {
+        getTargets: () => pages.map(({ window: { id, push } }) => ({ id, send: push })),
+        drainMain: async () => ({ pending: 0, timedOut: false }),
+        log: silentLog,
+      },
+      'test',
+      budgetMs,
+    )
+  for (const odd of ['text', { requestId: 7 }, undefined]) {
+    pages[0]?.window.push('appQuitDraftFlushRequest', odd)
+  }
+  expect(await flush(5_000)).toMatchObject({ windows: 2, acked: 2, rendererTimedOut: false })
+  expect(stored).toEqual(['a letter'])
+})
+
+test('a page answers each ping with its number', () => {
+  const { window, sent } = openPage()
+  window.push('perfPing', 7)
+  expect(sent).toEqual([[7]])
+})
+
+test('a reader window knows its e-mail, or that nobody named one', () => {
+  const mail = { accountId: 'gmail-a', emailId: '1' }
+  const cases: [given: unknown, init: unknown][] = [
+    [
+      { ...mail, threadId: '', folderId: 'inbox' },
+      { ...mail, threadId: null, folderId: 'inbox' },
+    ],
+    [{ accountId: 'gmail-a', threadId: 't' }, null],
+    [undefined, null],
+  ]
+  for (const [emailDetailInit, init] of cases) {
+    expect(openPage({}, undefined, { emailDetailInit }).api.emailDetailInit).toEqual(init)
+  }
 })
 
 test('every subscription gets every push until it is removed', () => {

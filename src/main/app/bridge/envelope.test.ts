@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { answer, fail } from './envelope.ts'
+import { emailBrainNotReadyFailure, promotionFail, referralFail } from './service-failures.ts'
+
+const offline = new VURaziError('NetworkError', 'Network error', {
+  code: 'ECONNRESET',
+  url: 'https://x/?t=1',
+})
+const refused = new VURaziError('HttpStatusError', 'HTTP 503', { code: 'HTTP_503', status: 503 })
 
 test('a success always carries data', async () => {
   expect(await answer(() => {})).toEqual({ success: true, data: true })
@@ -7,14 +15,39 @@ test('a success always carries data', async () => {
   expect(await answer(() => '')).toEqual({ success: true, data: '' })
 })
 
-test('whatever is thrown becomes a message, and nothing else of it crosses', () => {
-  const cases: [thrown: unknown, message: string][] = [
-    [Object.assign(new Error('invalid_args'), { code: 'E1', secret: 'x' }), 'invalid_args'],
-    ['cancelled', 'cancelled'],
-    [undefined, 'undefined'],
-    [Object.create(null), 'unknown error'],
+test('whatever is thrown becomes a message with the fields of its class, and nothing else of it crosses', () => {
+  const unavailable = (message: string, code: string, status = 0) => ({
+    ...{ message, code, status, retryable: true },
+  })
+  const referral = { action: 'retry', retry_after_ms: null, details: null }
+  const cases: [build: typeof fail, thrown: unknown, error: Record<string, unknown>][] = [
+    [
+      fail,
+      Object.assign(new Error('invalid_args'), { code: 'E1', secret: 'x' }),
+      { message: 'invalid_args' },
+    ],
+    [fail, 'cancelled', { message: 'cancelled' }],
+    [fail, undefined, { message: 'undefined' }],
+    [fail, Object.create(null), { message: 'unknown error' }],
+    [fail, refused, { message: 'HTTP 503', code: 'HTTP_503', status: 503 }],
+    [fail, offline, { message: 'Network error', code: 'ECONNRESET' }],
+    [referralFail, offline, { ...unavailable('Network error', 'ECONNRESET'), ...referral }],
+    [referralFail, 'odd', { ...unavailable('odd', 'referral_unavailable'), ...referral }],
+    [promotionFail, refused, unavailable('HTTP 503', 'HTTP_503', 503)],
+    [promotionFail, new Error('odd'), unavailable('odd', 'promotion_unavailable')],
   ]
-  for (const [thrown, message] of cases) {
-    expect(fail(thrown)).toStrictEqual({ success: false, error: { message } })
+  for (const [build, thrown, error] of cases) {
+    expect(build(thrown)).toStrictEqual({ success: false, error })
+  }
+})
+
+test('only an assistant that has not learned enough has a failure of its own', () => {
+  const code = 'email_brain_agent_not_ready'
+  expect(emailBrainNotReadyFailure(Object.assign(new Error('not yet'), { code }))).toEqual({
+    success: false,
+    error: { message: 'not yet', code },
+  })
+  for (const thrown of [{ code: 7 }, { code: 'other' }, code, null, new Error(code)]) {
+    expect(emailBrainNotReadyFailure(thrown)).toBeUndefined()
   }
 })

@@ -1,4 +1,5 @@
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { fieldsOf } from './error-fields.ts'
 
 /** `data` is never absent: work without a result answers true, and "nothing there" is null. */
 type Data<Result> = Result extends void ? true : Result
@@ -9,10 +10,7 @@ export const ok = <Result>(result: Result): IpcResult<Data<Result>> => ({
 })
 
 /** Turns whatever was thrown into the failure that a window may see. Never throws itself. */
-export const fail = (thrown: unknown): IpcResult<never> => ({
-  success: false,
-  error: { message: messageOf(thrown) },
-})
+export const fail = (thrown: unknown): IpcResult<never> => failure(thrown, fieldsOf(thrown))
 
 /** Does the work of a handler and puts its result, or its failure, into the envelope. */
 export const answer = async <Result>(work: () => Result): Promise<IpcResult<Data<Awaited<Result>>>> => {
@@ -22,6 +20,14 @@ export const answer = async <Result>(work: () => Result): Promise<IpcResult<Data
     return fail(error)
   }
 }
+
+export const failure = (
+  thrown: unknown,
+  fields: Readonly<Record<string, unknown>>,
+): Extract<IpcResult<never>, { success: false }> => ({
+  success: false,
+  error: { message: messageOf(thrown), ...fields },
+})
 
 const messageOf = (thrown: unknown): string => {
   try {

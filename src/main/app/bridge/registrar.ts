@@ -1,7 +1,9 @@
 // Joins the calls of the pages to their handlers. A namespace's handlers are a file beside this one, typed with
 // `satisfies HandlersOf<'window'>`; a large namespace is several files with `satisfies Partial<HandlersOf<'mail'>>`.
 
+import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-stats.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
+import type { PageMessages } from '#shared/bridge/page-messages.ts'
 import { type AnswerOf, type ArgumentsOf, channelOf, type OperationName } from '#shared/bridge/table.ts'
 import type { BridgeTables } from '#shared/bridge/tables.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -12,6 +14,8 @@ type Handler<Operation> = (
   ...args: ArgumentsOf<Operation>
 ) => AnswerOf<Operation> | Promise<AnswerOf<Operation>>
 
+type Listener = (window: PlatformWindow, ...args: unknown[]) => unknown
+
 export type HandlersOf<Namespace extends keyof BridgeTables> = {
   readonly [Name in OperationName<BridgeTables[Namespace]>]: Handler<BridgeTables[Namespace][Name]>
 }
@@ -19,21 +23,43 @@ export type HandlersOf<Namespace extends keyof BridgeTables> = {
 /** One handler for every operation of every namespace. */
 export type BridgeHandlers = { readonly [Namespace in keyof BridgeTables]: HandlersOf<Namespace> }
 
-export const answerPageCalls = (handlers: BridgeHandlers, log: Log): PageCallHandler => {
-  const handlersByChannel = new Map<string, (window: PlatformWindow, ...args: unknown[]) => unknown>()
+/** What pages say without waiting for an answer. A message that nobody needs has no receiver. */
+export type MessageReceivers = Readonly<Partial<Record<keyof PageMessages, Listener>>>
+
+export const answerPageCalls = (
+  handlers: BridgeHandlers,
+  receivers: MessageReceivers,
+  log: Log,
+): PageCallHandler => {
+  const listeners = new Map<string, Listener>()
+  const handle = (channel: string, listener: Listener) => listeners.set(channel, timed(channel, listener))
+
   for (const [namespace, operations] of Object.entries(handlers)) {
-    for (const [name, handler] of Object.entries(operations)) {
-      handlersByChannel.set(channelOf(namespace, name), handler)
-    }
+    for (const [name, handler] of Object.entries(operations)) handle(channelOf(namespace, name), handler)
   }
+  log.info(`[Bridge] Handlers registered count_handlers:${listeners.size}`)
+
+  const receiverOf = new Map(Object.entries(receivers))
   return {
     call(window, channel, args) {
-      const handler = handlersByChannel.get(channel)
-      if (!handler) throw new Error(`No handler for ${channel}`)
-      return handler(window, ...args)
+      const listener = listeners.get(channel)
+      if (!listener) throw new Error(`No handler for ${channel}`)
+      return listener(window, ...args)
     },
-    send(_window, channel) {
-      log.warn(`[Bridge] No receiver for message channel:${channel}`)
-    },
+    send: (window, channel, args) => void receiverOf.get(channel)?.(window, ...args),
   }
 }
+
+const timed =
+  (channel: string, listener: Listener): Listener =>
+  async (...args) => {
+    const start = performance.now()
+    let payloadBytes = 0
+    try {
+      const answer = await listener(...args)
+      payloadBytes = estimatePayloadBytes(answer)
+      return answer
+    } finally {
+      recordBoundary('ipc', channel, performance.now() - start, payloadBytes)
+    }
+  }

@@ -1,9 +1,19 @@
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { requestClose } from '../windows/close-rules.ts'
+import { endDrag, moveDrag, startDrag } from '../windows/title-bar-drag.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 
+const toggleMaximize = (window: PlatformWindow) =>
+  answer(() => (window.isMaximized() ? window.restore() : window.maximize()))
+
 export const windowHandlers = {
   minimize: window => answer(() => window.minimize()),
-  toggleMaximize: window => answer(() => (window.isMaximized() ? window.restore() : window.maximize())),
-  close: window => answer(() => window.close()),
+  toggleMaximize,
+  close: window => answer(() => requestClose(window)),
   isMaximized: window => window.isMaximized(),
+  titlebarDoubleClick: toggleMaximize,
+  titlebarDragStart: (window, pointer) => answer(() => startDrag(window, pointer)),
+  titlebarDragMove: (window, pointer) => answer(() => moveDrag(window, pointer)),
+  titlebarDragEnd: window => answer(() => endDrag(window)),
 } satisfies HandlersOf<'window'>

@@ -1,0 +1,26 @@
+// What the main process and the bridge script of a page tell each other by themselves. The interface takes no part.
+
+import type { PageHost } from './page-host.ts'
+
+/** Pushed to a page, with this payload. */
+export type PageRequests = Readonly<{
+  /** Numbered in rising order. */
+  perfPing: number
+  appQuitDraftFlushRequest: Readonly<{ requestId: string }>
+}>
+
+/** Sent by a page, one way. */
+export type PageMessages = Readonly<{
+  /** With the number of the ping. */
+  perfPong: [sequence: number]
+  /** Everything that was being typed is stored, or has failed to be. */
+  appQuitDraftFlushDone: [requestId: string]
+  /** At the start of each page and at every change. */
+  perfPageVisibility: [isVisible: boolean]
+}>
+
+export const sendMessage = <Name extends keyof PageMessages>(
+  host: Pick<PageHost, 'send'>,
+  name: Name,
+  ...args: PageMessages[Name]
+): void => host.send(name, args)

@@ -1,0 +1,31 @@
+// What a window is told to show when it opens.
+
+export type AttachmentPreviewInit = Readonly<{
+  /** Whose message holds the attachments; in the composer, the sending account. */
+  accountId: string
+  /** The server's id of the message; may be empty for one that is still being written. */
+  messageId: string
+  attachments: readonly PreviewedAttachment[]
+  /** The one that shows first. */
+  initialIndex: number
+}>
+
+export type PreviewedAttachment = Readonly<{
+  id: string
+  filename: string
+  mimeType: string
+  /** In bytes; 0 when unknown. */
+  size: number
+  /** The stored copy to read in place of the provider's attachment. */
+  storageUrl?: string | null
+  /** The message that this entry belongs to, when it is another one. */
+  messageId?: string | null
+}>
+
+export type EmailDetailInit = Readonly<{
+  accountId: string
+  emailId: string
+  threadId: string | null
+  /** The window closes when the message leaves this folder. */
+  folderId: string | null
+}>

@@ -1,0 +1,24 @@
+// What a window learns of an error besides its message: one line for each class, with the fields that cross. All else
+// stays in the main process.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+
+type ErrorClass<Kind extends Error> = abstract new (...args: never[]) => Kind
+type CrossingFields = (error: unknown) => Readonly<Record<string, unknown>> | undefined
+
+const crossing =
+  <Kind extends Error>(kind: ErrorClass<Kind>, ...names: readonly (keyof Kind & string)[]): CrossingFields =>
+  error =>
+    error instanceof kind
+      ? Object.fromEntries(names.map(name => [name, error[name]]).filter(([, value]) => value !== undefined))
+      : undefined
+
+const CROSSING_FIELDS: readonly CrossingFields[] = [crossing(VURaziError, 'code', 'status')]
+
+export const fieldsOf = (error: unknown): Readonly<Record<string, unknown>> => {
+  for (const read of CROSSING_FIELDS) {
+    const fields = read(error)
+    if (fields) return fields
+  }
+  return {}
+}

@@ -1,0 +1,8 @@
+import { quitDraftFlush } from '#main/foundation/quit-draft-flush.ts'
+import { notePageVisibility } from '../windows/page-visibility.ts'
+import type { MessageReceivers } from './registrar.ts'
+
+export const pageReceivers: MessageReceivers = {
+  appQuitDraftFlushDone: (window, requestId) => quitDraftFlush.ack(window.id, requestId),
+  perfPageVisibility: (window, isVisible) => notePageVisibility(window, isVisible === true),
+}

@@ -1,0 +1,58 @@
+import { EventEmitter } from 'node:events'
+import type { PlatformWindow, Rectangle, WindowEvents } from '#platform/window-types.ts'
+
+type TestWindow = Readonly<{
+  window: PlatformWindow
+  /** What it was told to do, in order. */
+  told: string[]
+  emit<Name extends keyof WindowEvents>(name: Name, ...details: WindowEvents[Name]): void
+}>
+
+let lastId = 0
+
+/** A window without a screen. The test plays its user and its page. */
+export const createTestWindow = (): TestWindow => {
+  const events = new EventEmitter()
+  const told: string[] = []
+  let bounds: Rectangle = { x: 100, y: 50, width: 1280, height: 800 }
+  let isMaximized = false
+  let isClosed = false
+  const emit: TestWindow['emit'] = (name, ...details) => void events.emit(name, ...details)
+  const action = (name: string) => async () => void told.push(name)
+  const setMaximized = (value: boolean) => async () => {
+    isMaximized = value
+    emit('maximizeChanged', value)
+  }
+  const window: PlatformWindow = {
+    id: ++lastId,
+    isClosed: () => isClosed,
+    show: action('show'),
+    focus: action('focus'),
+    minimize: action('minimize'),
+    maximize: setMaximized(true),
+    restore: setMaximized(false),
+    isMaximized: () => isMaximized,
+    getBounds: () => (isMaximized ? { x: 0, y: 0, width: 1920, height: 1040 } : bounds),
+    getNormalBounds: () => bounds,
+    async setBounds(change) {
+      bounds = { ...bounds, ...change }
+      emit('boundsChanged', bounds)
+    },
+    setTitle: action('title'),
+    setBackgroundColor: action('background'),
+    reload: action('reload'),
+    async close() {
+      if (isClosed) return
+      told.push('close')
+      isClosed = true
+      emit('closed')
+    },
+    holdClose: hold => void told.push(hold ? 'hold close' : 'let close'),
+    push: () => undefined,
+    on(name, listener) {
+      events.on(name, listener as never)
+      return () => void events.off(name, listener as never)
+    },
+  }
+  return { window, told, emit }
+}
