@@ -1,0 +1,22 @@
+import { h, render } from 'vue'
+import ConfirmDialog from '../components/confirm-dialog.vue'
+import { i18n } from './i18n.ts'
+
+/** Puts a question over the whole window, for code that needs a yes before it goes on. */
+export const askUser = (question: string): Promise<boolean> =>
+  new Promise(resolve => {
+    const place = document.createElement('div')
+    const answerWith = (answer: boolean) => () => {
+      render(null, place)
+      resolve(answer)
+    }
+    const dialog = h(ConfirmDialog, {
+      title: question,
+      confirmLabel: i18n.global.t('common.ok'),
+      cancelLabel: i18n.global.t('common.cancel'),
+      overlay: 'fixed',
+      onConfirm: answerWith(true),
+      onCancel: answerWith(false),
+    })
+    render(dialog, place)
+  })

@@ -1,0 +1,18 @@
+// While something takes over the keyboard, such as a dialog or the recorder of a new shortcut, no shortcut runs.
+
+import { computed, ref } from 'vue'
+
+const suspensions = ref(0)
+
+export const areShortcutsSuspended = computed(() => suspensions.value > 0)
+
+/** Answers how to end the suspension. Shortcuts run again when everyone has ended theirs. */
+export const acquireShortcutSuspension = (): (() => void) => {
+  let isHeld = true
+  suspensions.value += 1
+  return () => {
+    if (!isHeld) return
+    isHeld = false
+    suspensions.value -= 1
+  }
+}

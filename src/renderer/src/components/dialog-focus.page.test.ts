@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref, type VNode, withDirectives } from 'vue'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { vDialogFocus } from './dialog-focus.ts'
+
+type Options = Parameters<NonNullable<typeof vDialogFocus.mounted>>[1]['value']
+
+const showDialog = (content: () => VNode[], { options = {} as Options, isModal = true } = {}) => {
+  const isOpen = ref(true)
+  const before = document.body.appendChild(document.createElement('button'))
+  before.focus()
+  showComponent(() => [
+    isOpen.value &&
+      withDirectives(
+        h('div', { role: 'dialog', 'aria-modal': isModal, 'aria-label': 'Dialog', tabindex: -1 }, content()),
+        [[vDialogFocus, options]],
+      ),
+    h('button', 'After'),
+  ])
+  return { before, isOpen, dialog: page.getByRole('dialog', { name: 'Dialog', exact: true }) }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a dialog with nothing to focus keeps the focus itself', async () => {
+  const { dialog } = showDialog(() => [
+    h('button', { disabled: true }, 'Disabled'),
+    h('section', { hidden: true }, [h('button', 'Hidden')]),
+  ])
+  for (const shift of [false, true]) {
+    await expect.element(dialog).toHaveFocus()
+    await userEvent.tab({ shift })
+  }
+  await expect.element(dialog).toHaveFocus()
+})
+
+test('Tab leaves a dialog that is not modal', async () => {
+  showDialog(() => [h('button', 'Inside')], { isModal: false })
+  await expect.element(button('Inside')).toHaveFocus()
+  await userEvent.tab()
+  await expect.element(button('After')).toHaveFocus()
+})
+
+test('Escape in a dialog within a dialog reaches the inner one only', async () => {
+  const closed: string[] = []
+  const inner = () =>
+    withDirectives(h('div', { role: 'dialog', 'aria-modal': true, tabindex: -1 }, [h('button', 'Inner')]), [
+      [vDialogFocus, { onEscape: () => closed.push('inner') }],
+    ])
+  showDialog(() => [h('button', 'Outer'), inner()], { options: { onEscape: () => closed.push('outer') } })
+  await expect.element(button('Outer')).toHaveFocus()
+  button('Inner').element().focus()
+  await userEvent.keyboard('{Escape}')
+  button('Outer').element().focus()
+  await userEvent.keyboard('{Escape}')
+  expect(closed).toEqual(['inner', 'outer'])
+})
+
+test('the focus goes back to the chosen element while it can take it, else to the earlier one', async () => {
+  for (const canReturn of [true, false]) {
+    const returnFocus = document.body.appendChild(document.createElement('button'))
+    const { before, isOpen, dialog } = showDialog(() => [h('button', 'Inside')], { options: { returnFocus } })
+    await expect.element(button('Inside')).toHaveFocus()
+    returnFocus.disabled = !canReturn
+    isOpen.value = false
+    await expect.element(dialog).not.toBeInTheDocument()
+    expect(document.activeElement).toBe(canReturn ? returnFocus : before)
+    returnFocus.remove()
+    before.remove()
+  }
+})

@@ -1,0 +1,102 @@
+import type { ObjectDirective } from 'vue'
+import { belongsToInputMethod } from '../app/keymap/input-method.ts'
+import { acquireShortcutSuspension } from '../app/keymap/suspension.ts'
+
+type DialogFocus = Readonly<{
+  /** Selects the element inside the dialog that gets the focus first. */
+  initialFocus?: string
+  onEscape?: () => void
+  /** Gets the focus when the dialog goes; otherwise the element that had it before. */
+  returnFocus?: HTMLElement | null
+}>
+
+const MODAL = ':is([role="dialog"], [role="alertdialog"])[aria-modal="true"]'
+
+const FOCUSABLE = [
+  'a[href]',
+  ':is(button, input, select, textarea):not(:disabled)',
+  '[contenteditable]:not([contenteditable="false"])',
+  '[tabindex]',
+]
+  .map(selector => `${selector}:not([tabindex="-1"])`)
+  .join()
+
+const endings = new WeakMap<HTMLElement, () => void>()
+
+/**
+ * For the root element of a dialog: takes the focus, keeps Tab inside while the dialog is modal, hands over Escape, and
+ * gives the focus back. The element carries its role, `aria-modal` and `tabindex="-1"`.
+ */
+export const vDialogFocus: ObjectDirective<HTMLElement, DialogFocus | undefined> = {
+  mounted(dialog, { value = {} }) {
+    endings.set(dialog, holdFocus(dialog, value))
+  },
+  unmounted(dialog) {
+    endings.get(dialog)?.()
+    endings.delete(dialog)
+  },
+}
+
+const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
+  const { initialFocus, onEscape, returnFocus } = options
+  const focusedBefore = document.activeElement
+  // Otherwise the same Escape would run the shortcut that closes what lies below the dialog.
+  const endSuspension = onEscape && acquireShortcutSuspension()
+
+  const onKeydown = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || belongsToInputMethod(event) || isOfInnerDialog(dialog, event.target)) return
+    if (event.key === 'Escape' && onEscape) {
+      event.preventDefault()
+      event.stopPropagation()
+      onEscape()
+    }
+    if (event.key === 'Tab' && dialog.matches(MODAL)) keepTabInside(dialog, event)
+  }
+  dialog.addEventListener('keydown', onKeydown)
+  // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
+  const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
+  const keepFocus = (event: MouseEvent) => {
+    if (event.target === surroundings) event.preventDefault()
+  }
+  surroundings?.addEventListener('mousedown', keepFocus)
+
+  // Once everything that belongs to the dialog is in place.
+  queueMicrotask(() => {
+    if (!dialog.isConnected) return
+    const preferred = initialFocus ? dialog.querySelector<HTMLElement>(initialFocus) : null
+    const first = preferred ?? focusableIn(dialog)[0] ?? dialog
+    first.focus()
+  })
+
+  return () => {
+    dialog.removeEventListener('keydown', onKeydown)
+    surroundings?.removeEventListener('mousedown', keepFocus)
+    endSuspension?.()
+    queueMicrotask(() => {
+      const next = returnFocus && canTakeFocus(returnFocus) ? returnFocus : focusedBefore
+      if (next instanceof HTMLElement && next.isConnected) next.focus()
+    })
+  }
+}
+
+const isOfInnerDialog = (dialog: HTMLElement, target: EventTarget | null): boolean => {
+  const nearest = target instanceof Element ? target.closest(MODAL) : null
+  return nearest !== null && nearest !== dialog && dialog.contains(nearest)
+}
+
+const keepTabInside = (dialog: HTMLElement, event: KeyboardEvent): void => {
+  const focusable = focusableIn(dialog)
+  const [from, to] = event.shiftKey ? [focusable[0], focusable.at(-1)] : [focusable.at(-1), focusable[0]]
+  const focused = document.activeElement
+  const isOnTheWay = focused !== from && focused !== dialog && dialog.contains(focused)
+  if (to && isOnTheWay) return
+  event.preventDefault()
+  ;(to ?? dialog).focus()
+}
+
+const focusableIn = (dialog: HTMLElement): readonly HTMLElement[] =>
+  [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isDrawn)
+
+const isDrawn = (element: HTMLElement): boolean => element.checkVisibility({ visibilityProperty: true })
+
+const canTakeFocus = (element: HTMLElement): boolean => !element.matches(':disabled') && isDrawn(element)

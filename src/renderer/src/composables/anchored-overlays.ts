@@ -1,0 +1,40 @@
+// Menus, popovers, pickers, cards and fields for a name that open beside a control. One press of Escape closes the one
+// that opened last, and nothing else in the window hears of it.
+
+import { onScopeDispose, watch } from 'vue'
+import { belongsToInputMethod } from '../app/keymap/input-method.ts'
+
+export type AnchoredOverlay = Readonly<{ close: () => void }>
+
+const openOverlays: AnchoredOverlay[] = []
+
+/** Whether an overlay is open in this window, other than the asker's own. */
+export const isAnchoredOverlayOpen = (own?: AnchoredOverlay): boolean =>
+  openOverlays.some(overlay => overlay !== own)
+
+/** Called by whoever shows the overlay. */
+export const useAnchoredOverlay = (isOpen: () => boolean, close: () => void): AnchoredOverlay => {
+  const overlay: AnchoredOverlay = { close }
+  watch(isOpen, opens => (opens ? add(overlay) : remove(overlay)), { immediate: true, flush: 'sync' })
+  onScopeDispose(() => remove(overlay))
+  return overlay
+}
+
+const add = (overlay: AnchoredOverlay): void => {
+  if (openOverlays.length === 0) window.addEventListener('keydown', closeLast, { capture: true })
+  openOverlays.push(overlay)
+}
+
+const remove = (overlay: AnchoredOverlay): void => {
+  const index = openOverlays.indexOf(overlay)
+  if (index === -1) return
+  openOverlays.splice(index, 1)
+  if (openOverlays.length === 0) window.removeEventListener('keydown', closeLast, { capture: true })
+}
+
+const closeLast = (event: KeyboardEvent): void => {
+  if (event.key !== 'Escape' || event.defaultPrevented || belongsToInputMethod(event)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  openOverlays.at(-1)?.close()
+}
