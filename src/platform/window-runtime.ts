@@ -2,25 +2,31 @@ import { EventEmitter } from 'node:events'
 import { startBrowser } from './browser/start-browser.ts'
 import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
 import { createContent } from './content/attach-content.ts'
+import { openDisplays } from './displays.ts'
+import { createMessageBox } from './message-box.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
+import { openWebSession } from './web-session.ts'
 import type { PlatformWindow, WindowRuntime, WindowRuntimeOptions } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
-import { openPages } from './windows/pages.ts'
+import { openPages, type Page } from './windows/pages.ts'
 
 type RuntimeEvents = { lost: [reason: string]; processEnded: [end: ChildProcessEnd] }
 
 /** Starts what draws the windows. No window is open yet. */
 export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<WindowRuntime> => {
-  const { userDataFolder, calls, log } = options
+  const { userDataFolder, spellCheckerLanguages, calls, log } = options
   const events = new EventEmitter<RuntimeEvents>()
-  const windows = new Map<number, PlatformWindow>()
+  const windows = new Map<PlatformWindow, Page>()
   let lastId = 0
   let isClosing = false
 
   const [browser, content] = await Promise.all([
-    startBrowser(userDataFolder, line => {
-      const end = readProcessEnd(line)
-      if (end) events.emit('processEnded', end)
+    startBrowser(userDataFolder, {
+      ...(spellCheckerLanguages && { spellCheckerLanguages }),
+      hear: line => {
+        const end = readProcessEnd(line)
+        if (end) events.emit('processEnded', end)
+      },
     }),
     createContent(options),
   ])
@@ -41,6 +47,9 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
   return {
     hasSystemFrame: true,
     browserVersion: browser.version,
+    webSession: openWebSession({ browser: browser.session }),
+    displays: sessionBus => openDisplays({ browser: browser.session, sessionBus }),
+    showMessageBox: createMessageBox(parent => (parent && windows.get(parent)) ?? [...windows.values()][0]),
     async openWindow(windowOptions) {
       const page = await pages.open()
       const window = await openApplicationWindow(windowOptions, {
@@ -66,11 +75,11 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
           }
         },
       })
-      windows.set(window.id, window)
-      window.on('closed', () => windows.delete(window.id))
+      windows.set(window, page)
+      window.on('closed', () => windows.delete(window))
       return window
     },
-    windows: () => [...windows.values()],
+    windows: () => [...windows.keys()],
     onLost: listen('lost'),
     onProcessEnded: listen('processEnded'),
     async close() {

@@ -3,6 +3,10 @@
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ChildProcessEnd } from './child-processes.ts'
+import type { Displays } from './displays.ts'
+import type { ShowMessageBox } from './message-box.ts'
+import type { MessageBus } from './message-bus.ts'
+import type { WebSession } from './web-session.ts'
 
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 
@@ -95,6 +99,8 @@ export type WindowRuntimeOptions = Readonly<{
   contentSecurityPolicy: string
   schemes: Readonly<Record<string, ContentHandler>>
   calls: PageCallHandler
+  /** Codes such as "en-GB" or "de". Left out, those of the last start. */
+  spellCheckerLanguages?: readonly string[]
   log: Log
 }>
 
@@ -102,6 +108,9 @@ export type WindowRuntime = Readonly<{
   /** Whether the system draws a frame with title and buttons round each window. */
   hasSystemFrame: boolean
   browserVersion: string
+  webSession: WebSession
+  displays(sessionBus: MessageBus): Displays
+  showMessageBox: ShowMessageBox
   openWindow(options: WindowOptions): Promise<PlatformWindow>
   windows(): readonly PlatformWindow[]
   /** The browser ended without having been asked to. */

@@ -1,4 +1,4 @@
-import { access, mkdir, readlink, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, readlink, rename, rm, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 
@@ -14,13 +14,34 @@ const PREFERENCES = {
 }
 
 /** The browser's own folder, ready for a start. What the user changes later, such as a window's place, stays. */
-export const prepareProfile = async (userDataFolder: string): Promise<string> => {
+export const prepareProfile = async (
+  userDataFolder: string,
+  spellCheckerLanguages?: readonly string[],
+): Promise<string> => {
   const profile = join(userDataFolder, 'browser')
-  const preferences = join(profile, 'Default', 'Preferences')
   await mkdir(join(profile, 'Default'), { recursive: true })
-  if (!(await exists(preferences))) await writeFile(preferences, JSON.stringify(PREFERENCES))
   await removeForeignLock(profile)
+  await writePreferences(join(profile, 'Default', 'Preferences'), spellCheckerLanguages)
   return profile
+}
+
+/** The browser reads them when it starts, and only then. */
+const writePreferences = async (file: string, languages: readonly string[] | undefined): Promise<void> => {
+  const preferences = parsePreferences(await readFile(file, 'utf8').catch(() => ''))
+  if (languages) preferences.spellcheck = { ...preferences.spellcheck, dictionaries: languages }
+  await writeFile(`${file}.new`, JSON.stringify(preferences))
+  await rename(`${file}.new`, file)
+}
+
+type Preferences = Record<string, unknown> & { spellcheck?: object }
+
+/** The first start finds none, and a damaged file the browser would replace too. */
+const parsePreferences = (text: string): Preferences => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return { ...PREFERENCES }
+  }
 }
 
 /**
@@ -34,9 +55,3 @@ const removeForeignLock = async (profile: string): Promise<void> => {
     await rm(join(profile, name), { force: true })
   }
 }
-
-const exists = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  )

@@ -38,13 +38,17 @@ const PROFILE_IN_USE_CODES = [0, 21]
 
 const START_LIMIT_MS = 30_000
 
-/**
- * Starts the browser without a window. It lives until `close`, also while no window is open. `hear` gets each line
- * that it prints.
- */
+export type BrowserOptions = Readonly<{
+  /** Gets each line that the browser prints. */
+  hear?: (line: string) => void
+  /** Left out, it keeps those of its last start. */
+  spellCheckerLanguages?: readonly string[]
+}>
+
+/** Starts the browser without a window. It lives until `close`, also while no window is open. */
 export const startBrowser = async (
   userDataFolder: string,
-  hear?: (line: string) => void,
+  { hear, spellCheckerLanguages }: BrowserOptions = {},
 ): Promise<Browser> => {
   const program = findBrowser()
   if (!program) {
@@ -55,7 +59,7 @@ export const startBrowser = async (
   const isHeadless = Boolean(process.env.VEDOVUD_HEADLESS)
   const debugPort = process.env.VEDOVUD_DEBUG_PORT
   const flags = [
-    `--user-data-dir=${await prepareProfile(userDataFolder)}`,
+    `--user-data-dir=${await prepareProfile(userDataFolder, spellCheckerLanguages)}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
     // The browser refuses its sandbox to root, and the second flag keeps it from complaining in every window.

@@ -14,7 +14,8 @@ export const openPages = async (browser: Browser): Promise<Pages> => {
   const expected = new Map<string, (page: Page) => void>()
   let lastNumber = 0
 
-  browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url } }) => {
+  browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
+    if (type !== 'page') return
     const take = expected.get(url)
     if (take) take({ session: browser.session.attached(sessionId), targetId })
     else browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
