@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { setImmediate } from 'node:timers/promises'
 import { INTERFACE_ORIGIN } from '../content/answer-page-request.ts'
 import { writeChunk } from '../content/send-answer.ts'
 
@@ -10,6 +11,9 @@ export type LongMessages = Readonly<{
 }>
 
 const CHUNK_BYTES = 256 * 1024
+
+/** Between two chunks everything else has its turn: a page reads and writes as fast as the main process does. */
+const nextTurn = setImmediate
 
 export const createLongMessages = (): LongMessages => {
   const toPage = new Map<number, Uint8Array>()
@@ -37,9 +41,9 @@ export const createLongMessages = (): LongMessages => {
       toPage.delete(place)
       if (!bytes) return void response.writeHead(404).end()
       response.writeHead(200, { 'Content-Length': bytes.length })
-      // In one piece it would hold up the main process for as long as the page takes to read it.
       for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
         await writeChunk(response, bytes.subarray(start, start + CHUNK_BYTES))
+        await nextTurn()
       }
       response.end()
     },
@@ -47,11 +51,12 @@ export const createLongMessages = (): LongMessages => {
 }
 
 const readBody = async (request: IncomingMessage): Promise<Uint8Array> => {
-  const body = new Uint8Array(Number(request.headers['content-length']))
+  const body = Buffer.allocUnsafeSlow(Number(request.headers['content-length']))
   let length = 0
   for await (const chunk of request as AsyncIterable<Uint8Array>) {
     body.set(chunk, length)
     length += chunk.length
+    await nextTurn()
   }
   return body
 }
