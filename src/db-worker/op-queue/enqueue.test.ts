@@ -90,6 +90,14 @@ const FOLDS: readonly (readonly [string, () => void, readonly string[]])[] = [
     ['archive queued INBOX 0 -', 'not-spam queued - 0 -'],
   ],
   [
+    'a draft that has no id yet is saved once',
+    () => {
+      const save = change('draft-upsert', { composeData: {} }, { emailId: null })
+      later(save, save)
+    },
+    ['draft-upsert queued - 0 -'],
+  ],
+  [
     'other messages, accounts and kinds of change are not touched',
     () =>
       later(

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { OpType } from '#shared/types/op-queue.ts'
+import { queuedChange } from '#tests/support/open-mail-store.ts'
+import { type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+
+let opened: OpenedQueue
+
+beforeEach(() => {
+  opened = openOpQueue()
+})
+
+const add = (id: string, opType: OpType, more: Parameters<typeof queuedChange>[2] = {}) =>
+  opened.insert('op_queue', queuedChange(opType, {}, { id, ...more }))
+
+test('before the application closes, what was only held back may leave, and every message', () => {
+  const { queue, clock } = opened
+  const held = { next_retry_at: clock.now + 1 }
+  add('send', 'send', held)
+  add('failed send', 'send', { ...held, attempt_count: 2 })
+  add('running send', 'send', { ...held, status: 'running' })
+  for (const opType of ['archive', 'delete-soft', 'thread-archive', 'thread-trash'] as const) {
+    add(opType, opType, held)
+    add(`failed ${opType}`, opType, { ...held, attempt_count: 1 })
+  }
+  add('move', 'move', held)
+  expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([2, 4])
+  expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([0, 0])
+  expect(opened.values('SELECT id FROM op_queue WHERE next_retry_at IS NULL')).toEqual([
+    'send',
+    'failed send',
+    'archive',
+    'delete-soft',
+    'thread-archive',
+    'thread-trash',
+  ])
+})
+
+test('a message on its way remembers its draft, and forgets a revision that the server has refused', () => {
+  const { queue } = opened
+  const composeData = { subject: 'Hello', draftId: 'd1', draftRevision: 'r1' }
+  const message = () => JSON.parse(queue.getById('1')?.payloadJson ?? '').apply.composeData
+  add('1', 'send', {
+    payload_json: JSON.stringify({ apply: { composeData }, accountEmail: 'ada@post.example' }),
+  })
+  expect(
+    queue.stampSendRevision('1', { emailId: 'm2', draftRevision: null, originalMessageId: undefined }),
+  ).toBe(true)
+  expect(message()).toEqual({ subject: 'Hello', draftId: 'd1', emailId: 'm2' })
+  expect(queue.attachOpEmailId('1', 'm3')).toBe(true)
+  expect(message()).toEqual({ subject: 'Hello', draftId: 'd1', emailId: 'm3' })
+  expect(queue.getById('1')?.emailId).toBe('m3')
+})
+
+test('only a message can be given a draft', () => {
+  const { queue } = opened
+  add('draft', 'draft-upsert', { payload_json: '{"apply":{"composeData":{}}}' })
+  add('empty', 'send')
+  add('damaged', 'send', { payload_json: '{"apply":' })
+  const ids = ['draft', 'gone', 'empty', 'damaged']
+  expect(ids.map(id => queue.stampSendRevision(id, { draftId: 'd' }))).toEqual([false, false, false, false])
+  expect(ids.map(id => queue.attachOpEmailId(id, 'm'))).toEqual([false, false, true, true])
+  expect(opened.lines('id, email_id, payload_json')).toEqual([
+    'draft - {"apply":{"composeData":{}}}',
+    'empty m {"apply":{}}',
+    'damaged m {"apply":{}}',
+  ])
+})
+
+test('a message can be called back until it is on its way', () => {
+  const { queue } = opened
+  add('1', 'send', { next_retry_at: opened.clock.now + 1 })
+  add('2', 'send', { status: 'running' })
+  add('3', 'star')
+  expect(queue.discardQueuedSend('1')).toMatchObject({ id: '1', opType: 'send', payloadJson: '{"apply":{}}' })
+  expect(['1', '2', '3'].map(id => queue.discardQueuedSend(id))).toEqual([null, null, null])
+  expect(opened.lines('id')).toEqual(['2', '3'])
+})

@@ -1,0 +1,220 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { OpType } from '#shared/types/op-queue.ts'
+import { queuedChange } from '#tests/support/open-mail-store.ts'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { createOpQueueStorage } from './op-queue-storage.ts'
+import { CONFIRMED_TTL_MS } from './queue-conditions.ts'
+
+let opened: OpenedQueue
+
+beforeEach(() => {
+  opened = openOpQueue()
+})
+
+const add = (opType: OpType, apply: object, more: Parameters<typeof queuedChange>[2] = {}) =>
+  opened.insert('op_queue', queuedChange(opType, apply, { email_id: 'm', created_at: 5, ...more }))
+
+const picked = () => opened.queue.pickReadyWindow('a').map(({ id }) => id)
+
+test('picks the oldest that are ready, and no more than one call to a provider takes', () => {
+  add('star', {}, { id: 'too early', created_at: 1, next_retry_at: opened.clock.now + 1 })
+  add('star', {}, { id: 'just ready', created_at: 2, next_retry_at: opened.clock.now })
+  add('star', {}, { id: 'other account', account_id: 'b', created_at: 1 })
+  for (const status of ['running', 'confirmed', 'dead']) add('star', {}, { status, created_at: 1 })
+  for (let n = 0; n < 20; n++) add('star', {}, { id: `${n}` })
+  expect(picked()).toEqual(['just ready', ...Array.from({ length: 19 }, (_, n) => `${n}`)])
+  expect(opened.queue.pickNext('a')?.id).toBe('just ready')
+  expect(opened.queue.pickNext('a', 0)?.id).toBe('0')
+  expect(opened.queue.pickNext('c')).toBeNull()
+})
+
+test('the second step of an undo waits until the first is done, whatever becomes of it', () => {
+  const undoOf = { opId: 'removal', createdAt: 0 }
+  const steps = (accountId: string) => ({
+    opId: 'gone',
+    reverseIfMissing: true,
+    reverses: [
+      change('not-spam', {}, { accountId, undoOf }),
+      change('archive', {}, { accountId, undoOf: { ...undoOf, after: true } }),
+    ],
+  })
+  const [others, ids] = opened.queue
+    .undoRemovals([steps('b'), steps('a')])
+    .map(outcome => (outcome.outcome === 'reversed' ? outcome.reverseOps.map(({ opId }) => opId) : []))
+  const [first = '', second = ''] = ids ?? []
+  expect(new Set(opened.values('SELECT created_at FROM op_queue')).size).toBe(1)
+  expect(picked()).toEqual([first])
+  opened.queue.markRunning(first)
+  expect(picked()).toEqual([])
+  opened.queue.reschedule(first, opened.clock.now + 1, 1, 'busy')
+  expect(picked()).toEqual([])
+  const settle = {
+    confirmed: () => opened.queue.markConfirmed(first),
+    dead: () => opened.queue.markDead(first, 'refused'),
+    gone: () => opened.queue.remove(first),
+  }
+  for (const finish of Object.values(settle)) {
+    opened.store.connection.exec(
+      `SAVEPOINT before; UPDATE op_queue SET status = 'running' WHERE id = '${first}'`,
+    )
+    finish()
+    expect(picked()).toEqual([second])
+    opened.store.connection.exec('ROLLBACK TO before; RELEASE before')
+  }
+  expect(opened.queue.pickReadyWindow('b').map(({ id }) => id)).toEqual(others?.slice(0, 1))
+})
+
+test('the next deadline is that of a wait or of a cover, and may have passed', () => {
+  const deadline = () => opened.queue.nextDeadlineAt('a')
+  add('star', {})
+  add('star', {}, { status: 'dead', next_retry_at: 1 })
+  add('star', {}, { account_id: 'b', next_retry_at: 1 })
+  expect(deadline()).toBeNull()
+  add('star', {}, { next_retry_at: 2_000_000_000 })
+  expect(deadline()).toBe(2_000_000_000)
+  add('star', {}, { status: 'confirmed', confirmed_at: opened.clock.now })
+  expect(deadline()).toBe(opened.clock.now + CONFIRMED_TTL_MS)
+  add('star', {}, { status: 'confirmed' })
+  expect(deadline()).toBeLessThan(opened.clock.now)
+})
+
+/** The same row of numbers in each run. */
+const createDice = () => {
+  let seed = 1
+  return (sides: number): number => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % sides
+  }
+}
+
+test('over any queue, the worker is woken for a confirmed change exactly when that may go', () => {
+  const dice = createDice()
+  const { connection } = opened.store
+  const { now } = opened.clock
+  for (const id of ['m0', 'm1', 'm2']) opened.insert('emails', { id, account_id: 'a' })
+  let kept = 0
+  for (let round = 0; round < 1000; round++) {
+    connection.exec('BEGIN')
+    const places = ['m0', 'm1', 'm2'].flatMap(email => {
+      const place = { email, folder: `F${dice(2)}`, date: dice(4) }
+      opened.insert('email_folders', {
+        email_id: email,
+        account_id: 'a',
+        folder_id: place.folder,
+        date_ts: place.date,
+      })
+      return place
+    })
+    const statuses = ['queued', 'running', 'confirmed', 'dead']
+    const folderReads = Array.from({ length: dice(3) }, () => {
+      const read = {
+        account: dice(4) ? 'a' : 'b',
+        folder: `F${dice(2)}`,
+        upTo: dice(4),
+        status: statuses[dice(4)] ?? '',
+      }
+      add(
+        'mark-folder-read',
+        { folderId: read.folder, watermarkDateTs: read.upTo },
+        {
+          email_id: null,
+          account_id: read.account,
+          status: read.status,
+          confirmed_at: now,
+        },
+      )
+      return read
+    })
+    const expected = Array.from({ length: 1 + dice(3) }, (_, n) => {
+      const [email, isRead, age] = [`m${dice(3)}`, dice(3) === 0, dice(2)]
+      add(
+        'mark-read',
+        { isRead },
+        {
+          id: `${n}`,
+          email_id: email,
+          status: 'confirmed',
+          confirmed_at: now - CONFIRMED_TTL_MS + age,
+        },
+      )
+      const isCovered = folderReads.some(
+        read =>
+          read.account === 'a' &&
+          read.status !== 'dead' &&
+          places.some(
+            place => place.email === email && place.folder === read.folder && place.date <= read.upTo,
+          ),
+      )
+      if (age === 0 && !isRead && isCovered) kept++
+      return age === 0 && (isRead || !isCovered) ? [`${n}`] : []
+    }).flat()
+    const found = opened.queue.findExpiredConfirmed(now, 'a').map(({ id }) => id)
+    expect(found).toEqual(expected)
+    expect(opened.queue.findExpiredConfirmed(now)).toHaveLength(found.length)
+    expect((opened.queue.nextDeadlineAt('a') ?? Number.POSITIVE_INFINITY) <= now).toBe(found.length > 0)
+    connection.exec('ROLLBACK')
+  }
+  expect(kept).toBeGreaterThan(100)
+})
+
+test('a damaged payload stops nothing: its change is picked, settled and removed like any other', () => {
+  for (const [index, status] of ['queued', 'running', 'confirmed', 'dead'].entries()) {
+    for (const opType of ['mark-read', 'star', 'archive', 'send', 'mark-folder-read'] as const) {
+      add(
+        opType,
+        {},
+        { id: `${opType} ${status}`, status, payload_json: ['{"apply":', '', 'null', '[1'][index] ?? '' },
+      )
+    }
+  }
+  const { queue } = opened
+  expect(picked()).toHaveLength(5)
+  expect(queue.nextDeadlineAt('a')).toBe(CONFIRMED_TTL_MS)
+  expect(queue.findExpiredConfirmed()).toHaveLength(5)
+  expect(queue.listActiveFolderReadOps('a')).toEqual([])
+  expect(queue.computeMetadataOverlay('m', 'a')).toEqual({})
+  expect(queue.releaseHeldSends() + queue.releaseHeldRemovals()).toBe(0)
+  expect(queue.rescheduleByIds(queue.markRunningByIds(picked()), null, 1, 'timeout', true)).toBe(5)
+  expect(queue.recoverRunning()).toMatchObject({ total: 5, interruptedSends: [{ id: 'send running' }] })
+  const [reversed] = queue.undoRemovals([
+    { opId: 'archive queued', reverseIfMissing: false, reverses: [change('not-spam', {}, { emailId: 'n' })] },
+  ])
+  expect(reversed?.outcome).toBe('reversed')
+  expect(queue.enqueue(change('star', { isStarred: true })).mergedCount).toBe(2)
+  for (const { id } of queue.listOutbox()) expect(queue.remove(id)).toBe(true)
+})
+
+test('finds its rows by an index, however much mail and however many changes there are', () => {
+  const statements: string[] = []
+  const noted = Object.create(opened.store, {
+    statement: {
+      value: (sql: string) => {
+        statements.push(sql)
+        return opened.store.statement(sql)
+      },
+    },
+  })
+  const queue = createOpQueueStorage(noted)
+  const page = Array.from({ length: 50 }, (_, n) => `m${n}`)
+  queue.computeMetadataOverlayBatch(page, 'a')
+  expect(statements).toHaveLength(1)
+  add('mark-folder-read', { folderId: 'INBOX', watermarkDateTs: 1 }, { email_id: null })
+  queue.pickReadyWindow('a')
+  queue.nextDeadlineAt('a')
+  queue.findExpiredConfirmed(0, 'a')
+  queue.listFolderMaskedEmailIds('a', page)
+  queue.listGroupOwnedEmailIds('a', page)
+  queue.threadHasGroupMember('a', 't')
+  queue.listActiveFolderReadOps('a')
+  queue.countByStatus('a')
+  queue.enqueue(change('archive', {}))
+  queue.markRunningByIds(page)
+  queue.removeAllForEmail('m', 'a')
+  const steps = statements.flatMap(sql =>
+    opened.rows(`EXPLAIN QUERY PLAN ${sql}`).map(({ detail }) => String(detail)),
+  )
+  expect(steps.filter(step => /^SCAN (live|op_queue|held|member|e\b)/.test(step))).toEqual([])
+  expect(
+    steps.filter(step => /^SEARCH (live|op_queue) .*USING .*INDEX idx_opq/.test(step)).length,
+  ).toBeGreaterThan(10)
+})
