@@ -29,3 +29,26 @@ export type EmailDetailInit = Readonly<{
   /** The window closes when the message leaves this folder. */
   folderId: string | null
 }>
+
+/** A command for the interface of the main window. */
+export type InboxAction =
+  | Readonly<{ kind: 'openSettings' }>
+  | Readonly<{ kind: 'openBookingSettings'; tab?: 'cohost'; eventTypeId?: string }>
+  /** Both may be empty. */
+  | Readonly<{ kind: 'reconnectAccount'; email: string; platform: string }>
+  | Readonly<{
+      kind: 'openCalendarEvent'
+      eventId: string
+      calendarProvider?: string
+      notificationType?: string
+      occurredAt?: string
+    }>
+  | Readonly<{ kind: 'openEmail'; emailId: string; accountId?: string; folderId?: string }>
+  | Readonly<{ kind: 'openInbox'; accountId?: string }>
+  | Readonly<{
+      kind: 'replyToEmail'
+      mode: 'reply' | 'replyAll' | 'forward'
+      emailId: string
+      accountId: string
+    }>
+  | Readonly<{ kind: 'composeTo'; address: string }>
