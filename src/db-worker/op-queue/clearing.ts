@@ -17,7 +17,7 @@ export const clearing = (store: StoreContext) => {
     inTransaction(
       store.connection,
       () =>
-        // A message that the user has written stays where he can find it.
+        // What the user has written must not vanish with the account.
         changed(
           `UPDATE op_queue SET status = 'dead', last_error = 'account_disconnected'
           WHERE account_id = ? AND status = 'queued' AND op_type = 'send'`,

@@ -63,8 +63,9 @@ test.each(UNDONE)('takes back a removal that is %s', (_, row, more, outcome, lef
 
 test('a removal on its way can be taken back once', () => {
   remove('1', { status: 'running' })
-  const [first, second] = opened.queue.undoRemovals([target('1'), target('1')])
-  expect([first?.outcome, second?.outcome]).toEqual(['reversed', 'missing'])
+  const targets = [target('1'), target('1'), target('1', { reverseIfMissing: true })]
+  const outcomes = opened.queue.undoRemovals(targets).map(({ outcome }) => outcome)
+  expect(outcomes).toEqual(['reversed', 'missing', 'reversed'])
   expect(opened.values('SELECT payload_json FROM op_queue WHERE id = ?', '1')).toEqual([
     '{"apply":{},"retired":true}',
   ])

@@ -53,7 +53,7 @@ const takeBackOne = (store: StoreContext, target: UndoTarget, now: number): Undo
 
   // The worker still waits for the answer of what is running, and settles the row by its mark.
   if (row?.status === 'running') retireOp(store, opId)
-  else removeOp(store, opId)
+  else if (row) removeOp(store, opId)
   const reverseOps = reverses
     .map(reverse => ({ opId: enqueue(store, reverse, now).opId, emailId: reverse.emailId }))
     .filter(written => written.opId !== '')
