@@ -25,6 +25,7 @@ export type RunningApp = Readonly<{
 const ENTRY = join(import.meta.dirname, '../../src/main/main.ts')
 const START_LIMIT_MS = 20_000
 const QUIT_LIMIT_MS = 10_000
+const RELOAD_LIMIT_MS = 500
 
 /** Starts the application without a visible window and waits for its first page. */
 export const runApp = async (environment: NodeJS.ProcessEnv): Promise<RunningApp> => {
@@ -68,11 +69,16 @@ export const runApp = async (environment: NodeJS.ProcessEnv): Promise<RunningApp
     (browser?.contexts() ?? [])
       .flatMap(context => context.pages())
       .filter(page => !page.url().startsWith('data:'))
-  const connect = async () => {
+  const connect = async (windowLimitMs = START_LIMIT_MS) => {
     await browser?.close()
     const isThere = () => chromium.connectOverCDP(browserAddress)
     browser = await waitFor("the application's browser", isThere, START_LIMIT_MS)
-    await waitFor('the first window', () => windows().length > 0, START_LIMIT_MS)
+    await waitFor('the first window', () => windows().length > 0, windowLimitMs)
+  }
+  const reconnect = async () => {
+    // A connection never sees the pages that had crashed when it was made.
+    const connectAnew = () => connect(RELOAD_LIMIT_MS).then(() => true)
+    await waitFor('the page to be back', connectAnew, START_LIMIT_MS)
   }
   const endedEarly = exitCode.then(code => {
     throw new Error(`The application ended at its start with code ${code}:\n${output}`)
@@ -83,5 +89,5 @@ export const runApp = async (environment: NodeJS.ProcessEnv): Promise<RunningApp
     await kill()
     throw error
   }
-  return { windows, reconnect: connect, output: () => output, exitCode, quit, kill }
+  return { windows, reconnect, output: () => output, exitCode, quit, kill }
 }

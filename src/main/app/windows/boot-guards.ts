@@ -1,0 +1,71 @@
+// The browser shows a window at once, but its page may never come. Then the window still comes forward, and the page
+// gets one more try.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { BootTelemetry } from '../boot-telemetry.ts'
+import { isPageVisible } from './page-visibility.ts'
+
+const FALLBACK_SHOW_DELAY_MS = 3_000
+const LOAD_WATCHDOG_TIMEOUT_MS = 15_000
+const LOAD_WATCHDOG_MAX_RELOADS = 1
+
+type BootOptions = Readonly<{
+  /** False while the application is to start unseen. */
+  shouldShowOnBoot?: () => boolean
+}>
+
+export const installBootVisibilityGuards = (
+  window: PlatformWindow,
+  { shouldShowOnBoot = () => true }: BootOptions = {},
+): void => {
+  const log = getLogger('main')
+  const start = performance.now()
+  const waitedMs = () => Math.round(performance.now() - start)
+  let wasShown = false
+  let reloads = 0
+
+  const showForBoot = (): boolean => {
+    if (wasShown || window.isClosed() || !shouldShowOnBoot()) return false
+    wasShown = true
+    void window.show()
+    return true
+  }
+
+  const fallback = setTimeout(() => {
+    if (!showForBoot()) return
+    log.warn(`[BootGuard] Fallback show fired — ready-to-show missing waited_ms:${waitedMs()}`)
+    BootTelemetry.fallbackShow(waitedMs())
+  }, FALLBACK_SHOW_DELAY_MS)
+
+  const checkLoad = () => {
+    if (reloads === LOAD_WATCHDOG_MAX_RELOADS) {
+      log.error(
+        `[BootGuard] Load watchdog exhausted — boot navigation still not finished waited_ms:${waitedMs()} reloads:${reloads}`,
+      )
+      BootTelemetry.loadWatchdogExhausted(waitedMs())
+      return
+    }
+    reloads += 1
+    log.warn(
+      `[BootGuard] Load watchdog fired — did-finish-load missing, reloading waited_ms:${waitedMs()} attempt:${reloads}`,
+    )
+    BootTelemetry.loadWatchdogReload(waitedMs(), reloads)
+    void window.reload()
+    watchdog = setTimeout(checkLoad, LOAD_WATCHDOG_TIMEOUT_MS)
+  }
+  let watchdog = setTimeout(checkLoad, LOAD_WATCHDOG_TIMEOUT_MS)
+
+  const stop = () => {
+    clearTimeout(fallback)
+    clearTimeout(watchdog)
+    for (const stopListening of listeners) stopListening()
+  }
+  const listeners = [
+    window.on('loaded', () => {
+      stop()
+      if (!showForBoot() && wasShown && !isPageVisible(window)) void window.show()
+    }),
+    window.on('closed', stop),
+  ]
+}

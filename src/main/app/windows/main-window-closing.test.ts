@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { createTestWindow } from '#tests/support/test-window.ts'
+import { requestClose, setCloseRule } from './close-rules.ts'
+import { mainWindowCloseRule } from './main-window-closing.ts'
+
+const openWindow = (platform: NodeJS.Platform, isEnding = false) => {
+  const { window, told, emit } = createTestWindow()
+  const drafts = Promise.withResolvers<void>()
+  const flushDrafts = () => {
+    told.push('flush')
+    return drafts.promise
+  }
+  setCloseRule(window, mainWindowCloseRule(window, { isEnding: () => isEnding, flushDrafts, platform }))
+  expect(told.splice(0)).toEqual(['hold close'])
+  return { window, told, emit, drafts }
+}
+
+test('a window closes after its drafts are stored, however often it is asked', async () => {
+  for (const { window, told, emit, drafts } of [openWindow('linux'), openWindow('win32', true)]) {
+    emit('closeRequested')
+    const asked = requestClose(window)
+    expect(told).toEqual(['flush'])
+    drafts.resolve()
+    await asked
+    expect(told).toEqual(['flush', 'close'])
+  }
+})
+
+test('where the application lives on, its window only goes out of sight', async () => {
+  const tracked: unknown[] = []
+  setTracker({ track: (...event) => void tracked.push(event) })
+  afterUse(() => setTracker(undefined))
+  for (const platform of ['win32', 'darwin'] as const) {
+    const { window, told } = openWindow(platform)
+    await requestClose(window)
+    expect(told).toEqual(['minimize'])
+  }
+  expect(tracked).toEqual(['win', 'mac'].map(platform => ['app_hide_to_tray', { platform }]))
+})

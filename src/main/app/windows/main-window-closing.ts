@@ -1,0 +1,34 @@
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+
+export type ClosingServices = Readonly<{
+  /** The application quits, the system ends the session, or an update is being installed. */
+  isEnding: () => boolean
+  /** Stores what is being typed. The window waits for it before it closes. */
+  flushDrafts: () => Promise<unknown>
+  platform?: NodeJS.Platform
+}>
+
+/** Where applications live on without a window it only goes out of sight; elsewhere it closes. */
+export const mainWindowCloseRule = (
+  window: PlatformWindow,
+  { isEnding, flushDrafts, platform = process.platform }: ClosingServices,
+) => {
+  const livesOn = platform === 'win32' || platform === 'darwin'
+  let closing: Promise<void> | undefined
+
+  const close = async () => {
+    await flushDrafts()
+    await window.close()
+    closing = undefined
+  }
+  return async (): Promise<void> => {
+    if (livesOn && !isEnding()) {
+      await window.minimize()
+      trackEvent('app_hide_to_tray', { platform: platform === 'win32' ? 'win' : 'mac' })
+      return
+    }
+    closing ??= close()
+    await closing
+  }
+}

@@ -1,0 +1,54 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { envProvider } from '#main/foundation/env-provider.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { Displays } from '#platform/displays.ts'
+import type { PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
+import type { StartValues } from '#shared/bridge/vedovud-bridge.ts'
+import { pushEvent } from '../bridge/push-event.ts'
+import { buildFolder } from '../build-folder.ts'
+import { installBootVisibilityGuards } from './boot-guards.ts'
+import { setCloseRule } from './close-rules.ts'
+import { installRendererCrashRecovery } from './crash-recovery.ts'
+import { type ClosingServices, mainWindowCloseRule } from './main-window-closing.ts'
+import { windowBackground } from './window-background.ts'
+import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
+
+export type MainWindowServices = Readonly<{
+  runtime: Pick<WindowRuntime, 'openWindow' | 'hasSystemFrame'>
+  displays: Pick<Displays, 'isOnScreen' | 'prefersDark'>
+  config: Pick<UserConfigStore, 'getWindowBounds' | 'setWindowBounds' | 'getTheme' | 'getAccent'>
+}> &
+  ClosingServices
+
+export const openMainWindow = async (services: MainWindowServices): Promise<PlatformWindow> => {
+  const { runtime, displays, config } = services
+  const [options, backgroundColor, pageScript] = await Promise.all([
+    loadWindowOptions(config.getWindowBounds(), displays),
+    windowBackground(services),
+    readFile(join(buildFolder, 'bridge/window-bridge.js'), 'utf8'),
+  ])
+  const window = await runtime.openWindow({
+    ...options,
+    page: '/index.html',
+    title: envProvider.appName,
+    backgroundColor,
+    pageScript,
+    startValues: (): StartValues => ({
+      platform: process.platform,
+      hasSystemFrame: runtime.hasSystemFrame,
+      attachmentPreviewInit: null,
+      emailDetailInit: null,
+    }),
+  })
+  attachWindowStateTracker(window, config.setWindowBounds)
+  setCloseRule(window, mainWindowCloseRule(window, services))
+  window.on('maximizeChanged', maximized => pushEvent([window], 'window', 'onMaximizeChanged', maximized))
+  window.on('loadFailed', reason =>
+    getLogger('main').error(`[MainWindow] The interface did not load reason:${reason}`),
+  )
+  installBootVisibilityGuards(window)
+  installRendererCrashRecovery(window)
+  return window
+}

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WindowBounds } from '#shared/types/user-config.ts'
+import { createTestWindow } from '#tests/support/test-window.ts'
+import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+test('the window opens where it last stood, as far as it can be used there', async () => {
+  const displays = { isOnScreen: async ({ x }: { x: number }) => x < 2000 }
+  const size = { width: 1280, height: 800 }
+  const least = { width: 1200, height: 800 }
+  const cases: [saved: WindowBounds | null, options: unknown][] = [
+    [null, { size }],
+    [
+      { ...size, x: 7, y: 9, maximized: true },
+      { size, place: { x: 7, y: 9 }, maximized: true },
+    ],
+    [
+      { width: 1300.4, height: 5 },
+      { size: { width: 1300, height: 800 }, maximized: false },
+    ],
+    [
+      { width: 1, height: 1, x: 5000, y: 9 },
+      { size: least, maximized: false },
+    ],
+    [
+      { ...size, x: 7 },
+      { size, maximized: false },
+    ],
+    [{ width: 1e12, height: 800, x: 7, y: 9 }, { size }],
+  ]
+  for (const [saved, options] of cases) {
+    expect(await loadWindowOptions(saved, displays)).toStrictEqual(options)
+  }
+})
+
+test('its place is stored when it has come to rest, and before it closes', async () => {
+  const { window, emit } = createTestWindow()
+  const saved: WindowBounds[] = []
+  attachWindowStateTracker(window, bounds => saved.push(bounds))
+  await window.setBounds({ x: 1 })
+  vi.advanceTimersByTime(299)
+  await window.setBounds({ x: 2 })
+  vi.advanceTimersByTime(299)
+  expect(saved).toEqual([])
+  vi.advanceTimersByTime(1)
+  const rest = { x: 2, y: 50, width: 1280, height: 800 }
+  expect(saved.splice(0)).toEqual([{ ...rest, maximized: false }])
+
+  await window.maximize()
+  emit('closeRequested')
+  expect(saved.splice(0)).toEqual([{ ...rest, maximized: true }])
+  await window.restore()
+  await window.close()
+  vi.runAllTimers()
+  expect(saved).toEqual([{ ...rest, maximized: false }])
+})
