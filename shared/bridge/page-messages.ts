@@ -1,12 +1,15 @@
 // What the main process and the bridge script of a page tell each other by themselves. The interface takes no part.
 
 import type { PageHost } from './page-host.ts'
+import type { ReadyValues } from './tables.ts'
 
 /** Pushed to a page, with this payload. */
 export type PageRequests = Readonly<{
   /** Numbered in rising order. */
   perfPing: number
   appQuitDraftFlushRequest: Readonly<{ requestId: string }>
+  /** All of them, when one has changed. */
+  readyValues: ReadyValues
 }>
 
 /** Sent by a page, one way. */

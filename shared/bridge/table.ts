@@ -6,6 +6,7 @@ import type { IpcResult } from '#shared/types/ipc-result.ts'
 declare const argumentsOf: unique symbol
 declare const answerOf: unique symbol
 declare const payloadOf: unique symbol
+declare const readyValueOf: unique symbol
 
 export type Operation<Arguments extends readonly unknown[], Answer> = Readonly<{
   kind: 'operation'
@@ -15,8 +16,10 @@ export type Operation<Arguments extends readonly unknown[], Answer> = Readonly<{
 
 export type BridgeEvent<Payload> = Readonly<{ kind: 'event'; [payloadOf]?: Payload }>
 
+export type ReadyValue<Value> = Readonly<{ kind: 'readyValue'; [readyValueOf]?: Value }>
+
 export type NamespaceTable = Readonly<
-  Record<string, Operation<readonly unknown[], unknown> | BridgeEvent<unknown>>
+  Record<string, Operation<readonly unknown[], unknown> | BridgeEvent<unknown> | ReadyValue<unknown>>
 >
 
 /** An operation that answers an envelope: `success` with `data`, or `error`. The usual kind. */
@@ -38,24 +41,34 @@ export const plainOperation = <Arguments extends readonly unknown[], Answer>(): 
 /** A push to the windows. Its name begins with "on". */
 export const event = <Payload = undefined>(): BridgeEvent<Payload> => ({ kind: 'event' })
 
+/** What a page reads without waiting: it comes with the page, and again whenever it has changed. */
+export const readyValue = <Value>(): ReadyValue<Value> => ({ kind: 'readyValue' })
+
 /** What a window sees of a namespace: calls that answer a promise, and subscriptions that return their remover. */
 export type NamespaceApi<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends Operation<infer Arguments, infer Answer>
     ? (...args: Arguments) => Promise<Answer>
     : Table[Name] extends BridgeEvent<infer Payload>
       ? (listener: (payload: Payload) => void) => () => void
-      : never
+      : Table[Name] extends ReadyValue<infer Value>
+        ? () => Value
+        : never
 }
 
 export type OperationName<Table> = {
   [Name in keyof Table]: Table[Name] extends Operation<infer _Arguments, infer _Answer> ? Name : never
 }[keyof Table]
 
-export type EventName<Table> = Exclude<keyof Table, OperationName<Table>>
+export type ReadyValueName<Table> = {
+  [Name in keyof Table]: Table[Name] extends ReadyValue<infer _Value> ? Name : never
+}[keyof Table]
+
+export type EventName<Table> = Exclude<keyof Table, OperationName<Table> | ReadyValueName<Table>>
 
 export type ArgumentsOf<Entry> = Entry extends Operation<infer Arguments, unknown> ? Arguments : never
 export type AnswerOf<Entry> = Entry extends Operation<readonly unknown[], infer Answer> ? Answer : never
 export type PayloadOf<Entry> = Entry extends BridgeEvent<infer Payload> ? Payload : never
+export type ValueOf<Entry> = Entry extends ReadyValue<infer Value> ? Value : never
 
 /** `('mail', 'listWindowRead')` is `mailListWindowRead`; `('mail', 'onEmailsUpdated')` is `mailEmailsUpdated`. */
 export const channelOf = (namespace: string, name: string): string => {

@@ -1,15 +1,48 @@
 import { appTable } from './app.ts'
+import { authTable } from './auth.ts'
+import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
-import type { NamespaceApi } from './table.ts'
+import { inboxTable } from './inbox.ts'
+import { keymapTable } from './keymap.ts'
+import { localeTable } from './locale.ts'
+import { logTable } from './log.ts'
+import { mailTable } from './mail.ts'
+import { nativeAgentTable } from './native-agent.ts'
+import { perfTable } from './perf.ts'
+import { shellTable } from './shell.ts'
+import type { NamespaceApi, ReadyValueName, ValueOf } from './table.ts'
+import { trackingTable } from './tracking.ts'
+import { userCenterTable } from './user-center.ts'
 import { windowTable } from './window.ts'
 
 /** Every namespace of the bridge. A new one is a file beside this and a line here. */
 export const bridgeTables = {
   app: appTable,
+  auth: authTable,
+  config: configTable,
   crash: crashTable,
+  inbox: inboxTable,
+  keymap: keymapTable,
+  locale: localeTable,
+  log: logTable,
+  mail: mailTable,
+  nativeAgent: nativeAgentTable,
+  perf: perfTable,
+  shell: shellTable,
+  tracking: trackingTable,
+  userCenter: userCenterTable,
   window: windowTable,
 } as const
 
 export type BridgeTables = typeof bridgeTables
 
 export type BridgeNamespaces = { readonly [Name in keyof BridgeTables]: NamespaceApi<BridgeTables[Name]> }
+
+/** Each value that pages read without waiting, by namespace and name. */
+export type ReadyValues = {
+  readonly [Namespace in keyof BridgeTables as [ReadyValueName<BridgeTables[Namespace]>] extends [never]
+    ? never
+    : Namespace]: {
+    readonly [Name in ReadyValueName<BridgeTables[Namespace]>]: ValueOf<BridgeTables[Namespace][Name]>
+  }
+}

@@ -1,5 +1,5 @@
 import type { AttachmentPreviewInit, EmailDetailInit } from '#shared/types/window-start.ts'
-import type { BridgeNamespaces } from './tables.ts'
+import type { BridgeNamespaces, ReadyValues } from './tables.ts'
 
 /** What a page knows before its first script runs. The main process gives it anew for every load. */
 export type StartValues = Readonly<{
@@ -7,6 +7,7 @@ export type StartValues = Readonly<{
   platform: string
   /** Whether the system draws title and buttons round the window; the interface draws its own where it does not. */
   hasSystemFrame: boolean
+  readyValues?: ReadyValues
   /** Only for a window that previews attachments. */
   attachmentPreviewInit: AttachmentPreviewInit | null
   /** Only for a window that shows one e-mail. */
@@ -14,7 +15,9 @@ export type StartValues = Readonly<{
 }>
 
 /** The one object through which the interface reaches the main process. */
-export type VedovudBridge = BridgeNamespaces & StartValues & Readonly<{ app: QuitDraftFlush }>
+export type VedovudBridge = BridgeNamespaces &
+  Omit<StartValues, 'readyValues'> &
+  Readonly<{ app: QuitDraftFlush }>
 
 type QuitDraftFlush = Readonly<{
   /** Has the function run before the application ends, which then waits for it. Answers how to take it back. */

@@ -18,6 +18,21 @@ export type SignInProvider = (typeof SIGN_IN_PROVIDERS)[number]
 export type LoginRequest = Readonly<{ provider?: SignInProvider; email?: string }>
 export type LoginResult = Readonly<{ success: boolean; error?: string; cancelled?: true }>
 
+/** "select" offers the platform's page to pick from, "legacy" a door for each provider, "sso" that of a company only. */
+export type LoginEntryMode = 'select' | 'sso' | 'legacy'
+
+/** A platform to sign in to, as the user reads it. */
+export type LoginEndpointDescription = Readonly<{
+  id: string
+  name: string
+  nameKey?: string
+  nameKeyWin?: string
+  isDefault: boolean
+}>
+export type LoginEndpointSwitch = Readonly<
+  { success: true } | { success: false; error: 'already_logged_in' | 'unknown_endpoint' }
+>
+
 /** One step of a sign-in: a key of the interface's texts, or `LOGIN_SUCCESS`. */
 export type LoginStatusEvent = Readonly<{
   key: string

@@ -27,7 +27,7 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     }
   }
 
-  // Two questions of the main process that the interface never hears.
+  // What the main process says to this side alone: the interface never hears it.
   const answer = <Name extends keyof PageRequests>(
     name: Name,
     listener: (payload: PageRequests[Name]) => unknown,
@@ -35,6 +35,12 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
   const quitDrafts = createQuitDrafts(requestId => sendMessage(host, 'appQuitDraftFlushDone', requestId))
   answer('appQuitDraftFlushRequest', quitDrafts.flush)
   answer('perfPing', sequence => sendMessage(host, 'perfPong', sequence))
+
+  const { platform, hasSystemFrame, readyValues } = host.startValues as StartValues
+  let latestValues: Readonly<Record<string, Readonly<Record<string, unknown>>>> = readyValues ?? {}
+  answer('readyValues', values => {
+    latestValues = values
+  })
 
   host.listen((channel, payload) => {
     for (const { listener } of [...(subscriptions.get(channel) ?? [])]) {
@@ -51,13 +57,13 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
 
   const namespaces = Object.entries(bridgeTables).map(([namespace, table]) => {
     const members = Object.entries(table).map(([name, { kind }]) => {
+      if (kind === 'readyValue') return [name, () => latestValues[namespace]?.[name]]
       const channel = channelOf(namespace, name)
       return [name, kind === 'event' ? subscribe(channel) : invoke(channel)]
     })
     return [namespace, Object.freeze(Object.fromEntries(members))]
   })
   const api = Object.fromEntries(namespaces)
-  const { platform, hasSystemFrame } = host.startValues as StartValues
   return Object.freeze({
     ...api,
     app: Object.freeze({ ...api.app, registerQuitDraftFlush: quitDrafts.register }),

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { type AppFacts, appFacts } from '#platform/app-facts.ts'
+import type { LoginEndpointDescription } from '#shared/types/session.ts'
 import { getLogger } from './logger.ts'
 import {
   DEFAULT_LOGIN_ENDPOINT_ID,
@@ -19,14 +20,6 @@ import { type ReleaseChannel, releaseChannelOf } from './release-channel.ts'
 
 /** Production, development, or a platform server on this machine: the place in `ENV_NAMES`. */
 export type EnvironmentType = 0 | 1 | 2
-
-export type LoginEndpointDescription = Readonly<{
-  id: string
-  name: string
-  nameKey?: string
-  nameKeyWin?: string
-  isDefault: boolean
-}>
 
 export type Launch = Readonly<{ variables: Readonly<Record<string, string | undefined>>; facts: AppFacts }>
 

@@ -1,5 +1,11 @@
 import { EventEmitter } from 'node:events'
-import type { LoginRequest, LoginResult, SignInProvider } from '#shared/types/session.ts'
+import type {
+  LoginEndpointSwitch,
+  LoginEntryMode,
+  LoginRequest,
+  LoginResult,
+  SignInProvider,
+} from '#shared/types/session.ts'
 import type {
   AuthCallbackParams,
   AuthCollaborators,
@@ -8,7 +14,7 @@ import type {
   Session,
 } from './auth-context.ts'
 import { isProviderEnabled, startLogin, startLoginViaSelect, startLoginWithSso } from './browser-sign-in.ts'
-import { type EndpointSwitch, openSlots, switchEndpoint } from './endpoint-switch.ts'
+import { openSlots, switchEndpoint } from './endpoint-switch.ts'
 import { revalidateSession } from './session-check.ts'
 import { restoreSession } from './session-restore.ts'
 import { cancelLogin, noAttemptYet } from './sign-in-attempt.ts'
@@ -59,7 +65,7 @@ export class AuthService extends EventEmitter<AuthEvent> {
     })
     return context.signOut
   }
-  async switchLoginEndpoint(endpointId: string): Promise<EndpointSwitch> {
+  async switchLoginEndpoint(endpointId: string): Promise<LoginEndpointSwitch> {
     return switchEndpoint(this.#context, endpointId)
   }
 
@@ -67,7 +73,7 @@ export class AuthService extends EventEmitter<AuthEvent> {
     return isProviderEnabled(this.#context, provider)
   }
   /** "sso" where only companies sign in, "select" for the platform's page to pick from. */
-  async getLoginEntryMode(): Promise<'select' | 'sso' | 'legacy'> {
+  async getLoginEntryMode(): Promise<LoginEntryMode> {
     return this.isProviderEnabled('sso') ? 'sso' : resolveLoginEntryMode(this.#context)
   }
   /** In the way that serves what the sign-in screen asks for. */

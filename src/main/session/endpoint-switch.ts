@@ -4,14 +4,11 @@ import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
 import { sessionFileForEndpoint } from '#main/foundation/login-endpoints.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { LoginEndpointSwitch } from '#shared/types/session.ts'
 import type { AuthCollaborators, AuthContext, AuthSlots } from './auth-context.ts'
 import { KeychainStorage } from './encrypted-file.ts'
 import { cancelLogin } from './sign-in-attempt.ts'
 import { loadStoredSession } from './stored-session.ts'
-
-export type EndpointSwitch = Readonly<
-  { success: true } | { success: false; error: 'already_logged_in' | 'unknown_endpoint' }
->
 
 const log = getLogger('main')
 
@@ -25,7 +22,7 @@ export const openSlots = ({ environment, keychain }: AuthCollaborators): AuthSlo
 }
 
 /** Only while signed out. Whoever was signed in over there when the application ended is signed in again. */
-export const switchEndpoint = (context: AuthContext, endpointId: string): EndpointSwitch => {
+export const switchEndpoint = (context: AuthContext, endpointId: string): LoginEndpointSwitch => {
   const { environment } = context
   if (endpointId === environment.loginEndpointId) return { success: true }
   if (context.session) {

@@ -1,13 +1,46 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler } from '#platform/window-types.ts'
 import { appHandlers } from './app-handlers.ts'
+import { type AuthServices, authHandlers } from './auth-handlers.ts'
+import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
+import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
+import { keymapHandlers } from './keymap-handlers.ts'
+import { localeHandlers } from './locale-handlers.ts'
+import { logHandlers } from './log-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
+import { perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls } from './registrar.ts'
+import { type ShellServices, shellHandlers } from './shell-handlers.ts'
+import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
+import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
 import { windowHandlers } from './window-handlers.ts'
 
+export type BridgeServices = AuthServices &
+  ConfigServices &
+  InboxServices &
+  ShellServices &
+  TrackingServices &
+  UserCenterServices
+
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
-export const registerIpcHandlers = (): PageCallHandler => {
-  const handlers = { app: appHandlers, crash: crashHandlers, window: windowHandlers }
+export const registerIpcHandlers = (services?: BridgeServices): PageCallHandler => {
+  const handlers = {
+    app: appHandlers,
+    crash: crashHandlers,
+    log: logHandlers,
+    perf: perfHandlers,
+    window: windowHandlers,
+    ...(services && {
+      auth: authHandlers(services),
+      config: configHandlers(services),
+      inbox: inboxHandlers(services),
+      keymap: keymapHandlers(services),
+      locale: localeHandlers(services),
+      shell: shellHandlers(services),
+      tracking: trackingHandlers(services),
+      userCenter: userCenterHandlers(services),
+    }),
+  }
   return answerPageCalls(handlers, pageReceivers, getLogger('main'))
 }

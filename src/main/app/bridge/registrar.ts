@@ -27,7 +27,7 @@ export type BridgeHandlers = { readonly [Namespace in keyof BridgeTables]: Handl
 export type MessageReceivers = Readonly<Partial<Record<keyof PageMessages, Listener>>>
 
 export const answerPageCalls = (
-  handlers: BridgeHandlers,
+  handlers: Partial<BridgeHandlers>,
   receivers: MessageReceivers,
   log: Log,
 ): PageCallHandler => {

@@ -1,0 +1,38 @@
+import { describeLoginEndpoint, type EnvProvider } from '#main/foundation/env-provider.ts'
+import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
+import type { AuthService } from '#main/session/auth-service.ts'
+import { parseLoginRequest } from '#main/session/sign-in-requests.ts'
+import { answer } from './envelope.ts'
+import type { HandlersOf } from './registrar.ts'
+import { toPublicSession } from './session-view.ts'
+
+export type AuthServices = Readonly<{
+  auth: AuthService
+  environment: Pick<EnvProvider, 'loginEndpoint' | 'loginEndpointId'>
+  /** Settles when the start of the application knows who is signed in. */
+  sessionRestored: () => Promise<void>
+}>
+
+export const authHandlers = ({ auth, environment, sessionRestored }: AuthServices) =>
+  ({
+    getSession: async () => {
+      // The first window asks before that: an early null would send a signed-in user to the login screen.
+      await sessionRestored()
+      const session = auth.getSession()
+      return session && toPublicSession(session)
+    },
+    getLoginEndpoints: () =>
+      answer(() => ({
+        endpoints: LOGIN_ENDPOINTS.map(({ id }) => describeLoginEndpoint(id)),
+        currentId: environment.loginEndpointId,
+      })),
+    getLoginEndpoint: () => environment.loginEndpoint,
+    getLoginEntryMode: () => answer(() => auth.getLoginEntryMode()),
+    setLoginEndpoint: (_window, endpointId) => auth.switchLoginEndpoint(endpointId),
+    login: async (_window, request) => {
+      const wanted = parseLoginRequest(request)
+      return wanted ? auth.login(wanted) : { success: false, error: 'invalid_args' }
+    },
+    cancelLogin: () => answer(() => auth.cancelLogin()),
+    logout: () => answer(() => auth.logout()),
+  }) satisfies HandlersOf<'auth'>

@@ -1,0 +1,112 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { UserInfoService } from '#main/session/user-profile.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'
+import { settleConfigWrite } from './config-writes.ts'
+import { isAiWriteV2Enabled, isDogfoodUser } from './gates.ts'
+import { storeLocale } from './locale-handlers.ts'
+import type { HandlersOf } from './registrar.ts'
+
+export type ConfigServices = Readonly<{
+  config: UserConfigStore
+  userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
+  windows: () => readonly PlatformWindow[]
+  /** Gives every open window the colour of the chosen theme. */
+  syncWindowBackground: () => Promise<void>
+}>
+
+export const configHandlers = (services: ConfigServices) => {
+  const { config, userInfo, syncWindowBackground } = services
+
+  const writer =
+    <Arguments extends readonly unknown[]>(
+      field: keyof UserConfig,
+      write: (...args: Arguments) => Promise<ConfigWriteOutcome>,
+    ) =>
+    (_window: PlatformWindow, ...args: Arguments) =>
+      settleConfigWrite(field, write(...args))
+
+  const colorWriter =
+    <Value>(field: 'theme' | 'accent', write: (value: Value) => Promise<ConfigWriteOutcome>) =>
+    async (_window: PlatformWindow, value: Value) => {
+      const isStored = await settleConfigWrite(field, write(value))
+      syncWindowBackground().catch(error =>
+        getLogger('main').warn('[Config] window background not changed', error),
+      )
+      return isStored
+    }
+
+  /** A feature that internal users can switch for themselves. */
+  const internalGate = (isSwitchedOn: () => boolean) => async () =>
+    isSwitchedOn() && (await isDogfoodUser(userInfo))
+
+  return {
+    setLocale: (_window, locale) => storeLocale(services, locale),
+    getTheme: config.getTheme,
+    setTheme: colorWriter('theme', config.setTheme),
+    getAccent: config.getAccent,
+    setAccent: colorWriter('accent', config.setAccent),
+
+    getAutoLoadRemoteImages: config.getAutoLoadRemoteImages,
+    setAutoLoadRemoteImages: writer('autoLoadRemoteImages', config.setAutoLoadRemoteImages),
+    getConversationViewEnabled: config.getConversationViewEnabled,
+    setConversationViewEnabled: writer('conversationViewEnabled', config.setConversationViewEnabled),
+    getHasNewMail: config.getHasNewMail,
+    getShowFolderChips: config.getShowFolderChips,
+    setShowFolderChips: writer('showFolderChips', config.setShowFolderChips),
+    getSnoozeEffective: isSnoozeEnabled,
+    getUndoSendDelaySeconds: config.getUndoSendDelaySeconds,
+    setUndoSendDelaySeconds: writer('undoSendDelaySeconds', config.setUndoSendDelaySeconds),
+
+    getSidebarGmailFoldersExpanded: config.getSidebarGmailFoldersExpanded,
+    setSidebarGmailFoldersExpanded: writer(
+      'sidebarGmailFoldersExpanded',
+      config.setSidebarGmailFoldersExpanded,
+    ),
+    getSidebarOutlookFoldersExpanded: config.getSidebarOutlookFoldersExpanded,
+    setSidebarOutlookFoldersExpanded: writer(
+      'sidebarOutlookFoldersExpanded',
+      config.setSidebarOutlookFoldersExpanded,
+    ),
+    getSidebarFolderOrder: config.getSidebarFolderOrder,
+    setSidebarFolderOrder: writer('sidebarFolderOrder', config.setSidebarFolderOrder),
+
+    getCalendarSidebarOrder: config.getCalendarSidebarOrder,
+    setCalendarSidebarOrder: writer('calendarSidebarOrder', config.setCalendarSidebarOrder),
+    getCalendarGuestPermissionDefaults: config.getCalendarGuestPermissionDefaults,
+    setCalendarGuestPermissionDefaults: writer(
+      'calendarGuestPermissionDefaults',
+      config.setCalendarGuestPermissionDefaults,
+    ),
+    getCalendarDezarudGroupChatEnabled: config.getCalendarDezarudGroupChatEnabled,
+    setCalendarDezarudGroupChatEnabled: writer(
+      'calendarDezarudGroupChatEnabled',
+      config.setCalendarDezarudGroupChatEnabled,
+    ),
+    getCalendarDezarudGroupChatEffective: internalGate(config.getCalendarDezarudGroupChatEnabled),
+
+    getAiWriteAgenticEnabled: config.getAiWriteAgenticEnabled,
+    getAiWriteAutoOpenOnReply: config.getAiWriteAutoOpenOnReply,
+    setAiWriteAutoOpenOnReply: writer('aiWriteAutoOpenOnReply', config.setAiWriteAutoOpenOnReply),
+    getAiWriteSpaceOptoutRetired: config.getAiWriteSpaceOptoutRetired,
+    getAiWriteSpaceTrigger: config.getAiWriteSpaceTrigger,
+    setAiWriteSpaceTrigger: writer('aiWriteSpaceTrigger', config.setAiWriteSpaceTrigger),
+    getAiWriteV2Enabled: config.getAiWriteV2Enabled,
+    setAiWriteV2Enabled: writer('aiWriteV2Enabled', config.setAiWriteV2Enabled),
+    getAiWriteV2Effective: isAiWriteV2Enabled,
+
+    getShowOneClickTidy: config.getShowOneClickTidy,
+    setShowOneClickTidy: writer('showOneClickTidy', config.setShowOneClickTidy),
+    getShowOneClickTidyEffective: internalGate(config.getShowOneClickTidy),
+    getShowZaraClassification: config.getShowZaraClassification,
+    setShowZaraClassification: writer('showZaraClassification', config.setShowZaraClassification),
+    getShowZaraSemanticSearch: config.getShowZaraSemanticSearch,
+    setShowZaraSemanticSearch: writer('showZaraSemanticSearch', config.setShowZaraSemanticSearch),
+    getShowZaraSemanticSearchEffective: internalGate(config.getShowZaraSemanticSearch),
+
+    getDogfoodPrefs: config.getDogfoodPrefs,
+    setDogfoodPref: writer('dogfoodPrefs', config.setDogfoodPref),
+  } satisfies HandlersOf<'config'>
+}

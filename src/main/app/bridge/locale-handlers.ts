@@ -1,0 +1,33 @@
+import { setMainLocale } from '#main/foundation/translations.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { settleConfigWrite } from './config-writes.ts'
+import { answer } from './envelope.ts'
+import { renewReadyValues } from './ready-values.ts'
+import type { HandlersOf } from './registrar.ts'
+
+export type LocaleServices = Readonly<{
+  config: Pick<UserConfigStore, 'getLocale' | 'setLocale' | 'getKeybindings'>
+  windows: () => readonly PlatformWindow[]
+}>
+
+/** Answers whether the user's choice is stored; only then does the main process speak it too. */
+export const storeLocale = async (services: LocaleServices, locale: string): Promise<boolean> => {
+  const isStored = await settleConfigWrite('locale', services.config.setLocale(locale))
+  if (isStored) speak(services, locale)
+  return isStored
+}
+
+const speak = (services: LocaleServices, locale: string): void => {
+  setMainLocale(locale)
+  renewReadyValues(services)
+}
+
+export const localeHandlers = (services: LocaleServices) =>
+  ({
+    change: (_window, locale, { persist }) =>
+      answer(async () => {
+        if (!persist) return speak(services, locale)
+        if (!(await storeLocale(services, locale))) throw new Error('not_stored')
+      }),
+  }) satisfies HandlersOf<'locale'>

@@ -1,0 +1,22 @@
+// What pages read without waiting goes along with each page, and again to every open one when it has changed.
+
+import { getMainLocale } from '#main/foundation/translations.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import { appFacts } from '#platform/app-facts.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { ReadyValues } from '#shared/bridge/tables.ts'
+
+type ReadySources = Readonly<{ config: Pick<UserConfigStore, 'getLocale' | 'getKeybindings'> }>
+
+/** For the start values of a window. */
+export const readReadyValues = ({ config }: ReadySources): ReadyValues => ({
+  keymap: { getAll: config.getKeybindings() },
+  locale: { get: config.getLocale() ?? getMainLocale(), getSystemRegion: appFacts.systemLocale.region },
+})
+
+export const renewReadyValues = (
+  sources: ReadySources & Readonly<{ windows: () => readonly PlatformWindow[] }>,
+): void => {
+  const values = readReadyValues(sources)
+  for (const window of sources.windows()) window.push('readyValues', values)
+}
