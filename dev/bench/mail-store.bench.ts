@@ -3,17 +3,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import { _upsertContactsInTx } from '#db-worker/mail-store/contacts.ts'
 import { inCountedTransaction } from '#db-worker/mail-store/folder-counters.ts'
 import { createMailStore } from '#db-worker/mail-store/mail-store.ts'
 import { _canSkipEmailWrite, _putEmail, storedEmailRow } from '#db-worker/mail-store/row-write.ts'
-import { SCHEMA_SQL } from '#db-worker/mail-store/schema.ts'
 import { inTransaction } from '#db-worker/transaction.ts'
-
-const MESSAGES = 100_000
-const IN_ONE_TRANSACTION = 100
-const EXPIRES = '2026-06-01T00:00:00.000Z'
+import { ACCOUNTS, bareWriter, EXPIRES, MESSAGES, messageOf, PAGE } from './sample-mail.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vedovud-bench-'))
 
@@ -31,67 +27,20 @@ const report = (what: string, ms: number, besideMs?: number): void => {
 
 const sum = (times: readonly number[]): number => times.reduce((total, ms) => total + ms, 0)
 
-const words = Array.from({ length: 20_000 }, (_, n) => (n * 7_919 + 104_729).toString(36))
-/** About 1 KB, another one for each message. */
-const textOf = (n: number): string =>
-  Array.from({ length: 180 }, (_, index) => words[(n * 31 + index * index * 17) % words.length]).join(' ')
-
-const messageOf = (n: number) => ({
-  id: `m${n}`,
-  accountId: 'gmail-a',
-  threadId: `t${n >> 1}`,
-  subject: `${words[n % words.length]} ${n}`,
-  snippet: 'A few words',
-  from: `Person ${n % 500} <person${n % 500}@post.example>`,
-  to: ['Ada <ada@post.example>'],
-  date: new Date(Date.UTC(2026, 0, 1) - n * 60_000).toISOString(),
-  unread: n % 10 === 0,
-  expiresAt: EXPIRES,
-})
-
 const inBatches = (connection: DatabaseSync, write: (n: number) => void): void => {
-  for (let first = 0; first < MESSAGES; first += IN_ONE_TRANSACTION) {
+  for (let first = 0; first < MESSAGES; first += PAGE) {
     inTransaction(connection, () => {
-      for (let n = first; n < first + IN_ONE_TRANSACTION; n++) write(n)
+      for (let n = first; n < first + PAGE; n++) write(n)
     })
   }
 }
 
 const writeBare = (): number => {
-  const connection = new DatabaseSync(join(folder, 'bare.db'))
-  connection.exec(
-    `PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536; ${SCHEMA_SQL}`,
-  )
-  const email = connection.prepare(`
-    INSERT INTO emails (rowid, id, account_id, thread_id, subject, snippet, from_addr, date, unread, has_full_body, expires_at, extras_json)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?)`)
-  const body = connection.prepare('INSERT INTO email_bodies VALUES (?, NULL, ?, ?)')
-  const place = connection.prepare('INSERT INTO email_folders VALUES (?, ?, ?, ?)')
-  const entry = connection.prepare(`
-    INSERT INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients) VALUES (?, ?, ?, ?, ?, ?, ?)`)
-  const ms = timed(() =>
-    inBatches(connection, n => {
-      const { id, accountId, threadId, subject, snippet, from, to, date, unread, expiresAt } = messageOf(n)
-      const text = textOf(n)
-      email.run(
-        n + 1,
-        id,
-        accountId,
-        threadId,
-        subject,
-        snippet,
-        from,
-        date,
-        unread ? 1 : 0,
-        expiresAt,
-        JSON.stringify({ to }),
-      )
-      body.run(id, text, date)
-      place.run(id, accountId, 'INBOX', Date.parse(date))
-      entry.run(n + 1, id, subject, snippet, from, text, to.join(' '))
-    }),
-  )
-  connection.close()
+  const bare = bareWriter(join(folder, 'bare.db'))
+  const ms = timed(() => {
+    for (let first = 0; first < MESSAGES; first += PAGE) bare.writePage(first)
+  })
+  bare.close()
   return ms
 }
 
@@ -103,31 +52,35 @@ try {
   const store = mail.context
 
   const writeMs = timed(() =>
-    inBatches(store.connection, n => _putEmail(store, { ...messageOf(n), textBody: textOf(n) }, ['INBOX'])),
+    inBatches(store.connection, n => {
+      const { email, folders, text } = messageOf(n)
+      _putEmail(store, { ...email, textBody: text }, folders)
+    }),
   )
   report(`${MESSAGES} messages written`, writeMs, writeBare())
 
   let skipped = 0
   const skipMs = timed(() => {
     for (let n = 0; n < MESSAGES; n++) {
-      const row = storedEmailRow(store, `m${n}`)
-      if (row && _canSkipEmailWrite(store, messageOf(n), ['INBOX'], {}, row)) skipped++
+      const { email, folders } = messageOf(n)
+      const row = storedEmailRow(store, email.id)
+      if (row && _canSkipEmailWrite(store, email, folders, {}, row)) skipped++
     }
   })
   report(`${skipped} of them recognised as known`, skipMs)
 
   report(
     'first badge',
-    timed(() => mail.countUnreadInFolder('gmail-a', 'INBOX')),
+    timed(() => mail.countUnreadInFolder(ACCOUNTS[0], 'INBOX')),
   )
   report(
     'next badge',
-    timed(() => mail.countUnreadInFolder('gmail-a', 'INBOX')),
+    timed(() => mail.countUnreadInFolder(ACCOUNTS[0], 'INBOX')),
   )
-  inCountedTransaction(store, () => _putEmail(store, { ...messageOf(0), unread: false }, ['INBOX']))
+  inCountedTransaction(store, () => _putEmail(store, { ...messageOf(0).email, unread: false }, ['INBOX']))
   report(
     'badge after a write',
-    timed(() => mail.countUnreadInFolder('gmail-a', 'INBOX')),
+    timed(() => mail.countUnreadInFolder(ACCOUNTS[0], 'INBOX')),
   )
 
   inTransaction(store.connection, () => {

@@ -73,7 +73,7 @@ export const emailWrites = (store: StoreContext) => {
     setEmails(items: readonly (IncomingEmail | WithFolders)[], options: ExtrasMode = {}): readonly string[] {
       if (listOf(items).length === 0) return []
       const start = performance.now()
-      const counts = { attempted: 0, written: 0, new: 0, adopted: 0, dirty: 0, unchanged: 0 }
+      const counts = { attempted: 0, written: 0, adopted: 0, dirty: 0, unchanged: 0 }
       const accounts = new Set<string>()
       const newIds: string[] = []
       inWriteTransaction(store, followUps => {
@@ -98,9 +98,8 @@ export const emailWrites = (store: StoreContext) => {
             continue
           }
           store.log.debug(`[OfflineCache] setEmails ${describe(store, id, email, places, stored)}`)
-          write(store, id, joined, places, stored, options, followUps)
+          if (write(store, id, joined, places, stored, options, followUps)) newIds.push(id)
           counts.written++
-          if (!stored && !joined.adoptedId) newIds.push(id)
         }
       })
       const named = [...accounts].slice(0, 4).join(',') || '-'
@@ -159,6 +158,7 @@ const joinConversation = (
   return { email: relinked, adoptedId }
 }
 
+/** Answers whether the message is new to this device. */
 const write = (
   store: StoreContext,
   id: string,
@@ -167,12 +167,13 @@ const write = (
   stored: EmailTableRow | undefined,
   { extrasMode }: ExtrasMode,
   { contacts }: FollowUps,
-): void => {
+): boolean => {
   const existingRow = adoptedId ? storedEmailRow(store, id) : stored
-  _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
-  if (existingRow) return
+  const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
+  if (!isWritten || existingRow) return false
   const record = normaliseEmail(email)
   addContactsFromRecord(contacts, record, parseDateMs(record.date))
+  return true
 }
 
 const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): void => {

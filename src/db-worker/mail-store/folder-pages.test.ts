@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { openOpQueue } from '#tests/support/open-op-queue.ts'
 import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
-import type { PageOptions } from './folder-pages.ts'
+import { folderPages, type PageOptions } from './folder-pages.ts'
 
 const FOLDERS = ['INBOX', 'Work'] as const
 const ACCOUNTS = ['a', 'b'] as const
@@ -203,4 +203,98 @@ test.each([1, 2, 3])('every view lists, page by page, what its total promises (%
       expect([view, listed]).toEqual([view, expectedIds(messages, changes, place, view)])
     }
   }
+})
+
+const put = (mail: ReturnType<typeof openMailbox>['mail'], id: string, day: number, more: object = {}) =>
+  mail.setEmail(
+    { id, accountId: 'a', unread: true, date: new Date(Date.UTC(2026, 0, day)).toISOString(), ...more },
+    ['INBOX'],
+  )
+
+test('of new messages, only those still unread in the folder are worth a notification', () => {
+  const { mail, insert, store } = openMailbox()
+  for (const day of [1, 2, 3, 4, 5, 6, 7, 8]) put(mail, `m${day}`, day)
+  put(mail, 'read', 9, { unread: false })
+  put(mail, 'draft', 9, { isDraft: true })
+  insert('op_queue', queuedChange('archive', {}, { email_id: 'm3', source_folder: 'INBOX' }))
+  insert('op_queue', queuedChange('mark-read', { isRead: true }, { email_id: 'm4' }))
+  store.connection.exec(`UPDATE emails SET draft_state = 'sending' WHERE id = 'm5'`)
+  const asked = ['m1', 'm2', 'm3', 'm4', 'm5', 'm7', 'm2', 'read', 'draft', 'gone']
+  const since = Date.UTC(2026, 0, 2)
+  expect(mail.getUnreadFolderAnchorIds('a', 'INBOX', asked, since)).toEqual(['m7', 'm2'])
+  expect(mail.getUnreadFolderAnchorIds('b', 'INBOX', asked, since)).toEqual([])
+})
+
+test('a page comes sorted out of the index, and says in which folders each message lies', () => {
+  const { mail, store } = openMailbox()
+  put(mail, 'm1', 1)
+  put(mail, 'm2', 2)
+  mail.setEmailFolders('m1', 'b', ['Other'])
+  const statements: string[] = []
+  const watched = Object.create(store, {
+    statement: { value: (sql: string) => statements.push(sql) && store.statement(sql) },
+  })
+  const page = folderPages(watched).getEmailsForFolder('a', 'INBOX', { limit: 1 })
+  expect(page).toMatchObject({
+    total: 2,
+    hasMore: true,
+    emails: [{ id: 'm2', folderId: 'INBOX', folders: ['INBOX'] }],
+  })
+  const plan = store.connection
+    .prepare(`EXPLAIN QUERY PLAN ${statements.find(sql => sql.includes('ORDER BY'))}`)
+    .all()
+    .map(({ detail }) => `${detail}`)
+  expect(plan[0]).toContain('USING COVERING INDEX idx_ef_list')
+  expect(plan.filter(detail => detail.includes('TEMP B-TREE'))).toEqual([])
+})
+
+test('whatever is asked for, a page comes back', () => {
+  const { mail, logLines } = openMailbox()
+  put(mail, 'm1', 1, { subject: 'a or b near' })
+  const terms = ['"', '*', 'a OR', 'NEAR(', '-', 'subject:', "'", '\0', 'a AND NOT', '^b', '{']
+  for (const searchTerm of terms) {
+    expect([searchTerm, mail.getEmailsForFolder('a', 'INBOX', { searchTerm }).hasMore]).toEqual([
+      searchTerm,
+      false,
+    ])
+  }
+  const many = Array.from({ length: 10_000 }, (_, n) => `x${n}`)
+  const sticky = { stickyEmailIds: many, stickyThreadIds: ['m1', ...many] }
+  expect(
+    mail.getEmailsForFolder('a', 'INBOX', { filterFlagged: true, filterUnread: true, ...sticky }).total,
+  ).toBe(0)
+  expect(logLines.slice(-2)).toEqual([
+    '[OfflineCache] sticky ids clamped kind:email received:10000 cap:200',
+    '[OfflineCache] sticky ids clamped kind:thread received:10001 cap:200',
+  ])
+  const odd: readonly object[] = [
+    { offset: -1, limit: Number.NaN },
+    { offset: 1.5, limit: 2.5 },
+    { sinceTs: Number.NaN },
+    { stickyEmailIds: 'm1', filterUnread: true },
+    { categoryRaw: 7 },
+    { searchTerm: {} },
+  ]
+  for (const options of odd)
+    expect([options, mail.getEmailsForFolder('a', 'INBOX', options).total < 2]).toEqual([options, true])
+  expect(mail.getEmail('')).toBeNull()
+  expect([mail.countEmails(), mail.countEmails({ accountId: 'b' })]).toEqual([1, 0])
+})
+
+test('messages are found by what is stored about them, in whatever folder', () => {
+  const { mail, insert } = openMailbox()
+  put(mail, 'm1', 1)
+  put(mail, 'm2', 2, { unread: false, textBody: 'Oil' })
+  put(mail, 'm3', 3)
+  insert('op_queue', queuedChange('mark-read', { isRead: true }, { email_id: 'm3' }))
+  const found = (query: Parameters<typeof mail.queryEmails>[0]) =>
+    mail.queryEmails(query).map(({ id, unread }) => [id, unread])
+  expect(found({ accountId: 'a', unread: true })).toEqual([
+    ['m3', false],
+    ['m1', true],
+  ])
+  expect(found({ hasFullBody: true })).toEqual([['m2', false]])
+  const day = new Date(Date.UTC(2026, 0, 2)).toISOString()
+  expect(found({ dateRange: { start: day }, limit: 1, offset: 1 })).toEqual([['m2', false]])
+  expect(found({ dateRange: { end: day }, accountId: 'b' })).toEqual([])
 })

@@ -127,9 +127,6 @@ const valuesWhenKnown = (email: NormalisedEmail) => ({
 export const storedEmailRow = (store: StoreContext, emailId: string): EmailTableRow | undefined =>
   store.statement('SELECT * FROM emails WHERE id = ?').get(emailId) as EmailTableRow | undefined
 
-/** By which a writer tells a new message from a known one. */
-export const EMAIL_EXISTS_SQL = 'SELECT 1 FROM emails WHERE id = ?'
-
 const isImapAccount = (accountId: string): boolean => accountId.startsWith('imap-')
 
 /** What the stored row knows and the record does not. */
@@ -154,14 +151,14 @@ const completedFrom = (
 
 /**
  * Writes one message. The folders become all that this account has of it; null or an empty list leaves them alone. Runs
- * inside the caller's transaction, which `inCountedTransaction` makes.
+ * inside the caller's transaction, which `inCountedTransaction` makes. Answers whether the record could be written.
  */
 export const _putEmail = (
   store: StoreContext,
   raw: IncomingEmail,
   syncFolders: readonly string[] | null,
   { extrasMode = 'preserve', existingRow }: WriteOptions = {},
-): void => {
+): boolean => {
   const received = normaliseEmail(raw)
   const id = filledText(received.id)
   const accountId = filledText(received.accountId)
@@ -169,7 +166,7 @@ export const _putEmail = (
     store.log.warn(
       `[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${JSON.stringify(received.accountId)}`,
     )
-    return
+    return false
   }
   const folders = syncFolders?.length ? _withRestorePins(store, id, accountId, syncFolders) : null
   const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
@@ -209,6 +206,7 @@ export const _putEmail = (
       .run(id, body.html, body.text, now)
   }
   _refreshEmailFts(store, { ...email, id }, stored, body)
+  return true
 }
 
 const membershipsAfter = (

@@ -52,7 +52,8 @@ export const ftsRecipients = (extrasJson: string | null | undefined): string => 
 
 /** All words have to occur, in any order. The last one may still be growing. */
 export const escapeFtsQuery = (query: string): string => {
-  const words = query.replaceAll('"', ' ').split(/\s+/).filter(Boolean)
+  // A quotation mark would end the phrase around the word, and the index reads no further than a NUL.
+  const words = query.replaceAll('"', ' ').replaceAll('\0', ' ').split(/\s+/).filter(Boolean)
   if (words.length === 0) return '""'
   const phrases = words.map(word => `"${segmentFtsText(word).trim().replace(/\s+/g, ' ')}"`)
   const isGrowing = (words.at(-1)?.length ?? 0) >= 2
