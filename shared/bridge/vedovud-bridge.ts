@@ -7,7 +7,7 @@ export type StartValues = Readonly<{
   platform: string
   /** Whether the system draws title and buttons round the window; the interface draws its own where it does not. */
   hasSystemFrame: boolean
-  readyValues?: ReadyValues
+  readyValues: ReadyValues
   /** Only for a window that previews attachments. */
   attachmentPreviewInit: AttachmentPreviewInit | null
   /** Only for a window that shows one e-mail. */

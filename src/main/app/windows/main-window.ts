@@ -7,6 +7,7 @@ import type { Displays } from '#platform/displays.ts'
 import type { PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
 import type { StartValues } from '#shared/bridge/vedovud-bridge.ts'
 import { pushEvent } from '../bridge/push-event.ts'
+import { readReadyValues } from '../bridge/ready-values.ts'
 import { buildFolder } from '../build-folder.ts'
 import { installBootVisibilityGuards } from './boot-guards.ts'
 import { setCloseRule } from './close-rules.ts'
@@ -18,7 +19,10 @@ import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
 export type MainWindowServices = Readonly<{
   runtime: Pick<WindowRuntime, 'openWindow' | 'hasSystemFrame'>
   displays: Pick<Displays, 'isOnScreen' | 'prefersDark'>
-  config: Pick<UserConfigStore, 'getWindowBounds' | 'setWindowBounds' | 'getTheme' | 'getAccent'>
+  config: Pick<
+    UserConfigStore,
+    'getWindowBounds' | 'setWindowBounds' | 'getTheme' | 'getAccent' | 'getLocale' | 'getKeybindings'
+  >
 }> &
   ClosingServices
 
@@ -38,6 +42,7 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
     startValues: (): StartValues => ({
       platform: process.platform,
       hasSystemFrame: runtime.hasSystemFrame,
+      readyValues: readReadyValues({ config }),
       attachmentPreviewInit: null,
       emailDetailInit: null,
     }),
