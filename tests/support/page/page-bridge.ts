@@ -4,10 +4,13 @@ import {
   type ArgumentsOf,
   channelOf,
   type EventName,
+  type NamespaceTable,
   type OperationName,
   type PayloadOf,
+  type ReadyValueName,
+  type ValueOf,
 } from '#shared/bridge/table.ts'
-import type { BridgeTables } from '#shared/bridge/tables.ts'
+import { type BridgeTables, bridgeTables } from '#shared/bridge/tables.ts'
 import { BRIDGE_GLOBAL, type StartValues } from '#shared/bridge/vedovud-bridge.ts'
 import { createMemoryHost } from '../memory-host.ts'
 
@@ -15,6 +18,8 @@ type Answers<Table> = {
   readonly [Name in OperationName<Table>]?: (
     ...args: ArgumentsOf<Table[Name]>
   ) => AnswerOf<Table[Name]> | Promise<AnswerOf<Table[Name]>>
+} & {
+  readonly [Name in ReadyValueName<Table>]?: () => ValueOf<Table[Name]>
 }
 
 type MainProcess = { readonly [Namespace in keyof BridgeTables]?: Answers<BridgeTables[Namespace]> }
@@ -31,8 +36,14 @@ export const openPageBridge = (
   startValues: Partial<StartValues> = {},
 ): { push: Push } => {
   const answers = new Map<string, (...args: never[]) => unknown>()
+  const readyValues: Record<string, Record<string, unknown>> = {}
   for (const [namespace, operations] of Object.entries(mainProcess)) {
-    for (const [name, answer] of Object.entries(operations)) answers.set(channelOf(namespace, name), answer)
+    const table: NamespaceTable = bridgeTables[namespace as keyof BridgeTables]
+    for (const [name, answer] of Object.entries(operations)) {
+      if (table[name]?.kind === 'readyValue')
+        readyValues[namespace] = { ...readyValues[namespace], [name]: answer() }
+      else answers.set(channelOf(namespace, name), answer)
+    }
   }
   const { host, push } = createMemoryHost(
     async (channel, args) => {
@@ -40,7 +51,7 @@ export const openPageBridge = (
       if (!answer) throw new Error(`This test does not answer ${channel}`)
       return answer(...(args as never[]))
     },
-    { platform: 'linux', hasSystemFrame: true, ...startValues },
+    { platform: 'linux', hasSystemFrame: true, readyValues, ...startValues },
   )
   Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: createPageApi(host), configurable: true })
   return { push: (namespace, name, payload) => push(channelOf(namespace, name), payload) }

@@ -1,15 +1,11 @@
-import type { configTable } from '#shared/bridge/config.ts'
-import type { logTable } from '#shared/bridge/log.ts'
+import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 
-/** Asked for already. Each moves into the bridge's tables with its handlers. */
-type AwaitedNamespaces = Readonly<{
-  config: NamespaceApi<typeof configTable>
-  log: NamespaceApi<typeof logTable>
-}>
+/** Asked for already. It moves into the bridge's tables with its handlers. */
+type AwaitedNamespaces = Readonly<{ mail: NamespaceApi<typeof mailTable> }>
 
-type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
+export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
 
 const NO_MAIN_PROCESS: MainProcess = {}
 

@@ -1,10 +1,83 @@
-import { createI18n } from 'vue-i18n'
-import enUS from '#locales/en-US/common.json'
+// The language of the interface: where it comes from, how it changes, and what follows it.
 
-/** A text that the chosen language lacks shows in English. */
-export const i18n = createI18n({
-  legacy: false,
-  locale: 'en-US',
-  fallbackLocale: 'en-US',
-  messages: { 'en-US': enUS },
-})
+import {
+  DEFAULT_LOCALE,
+  type Locale,
+  localeDir,
+  resolveDisplayLocale,
+  SUPPORTED_LOCALES,
+} from '#shared/locales/registry.ts'
+import { bridge } from './bridge.ts'
+import { resolveCjkPref } from './cjk-fonts.ts'
+import { ensureMessages, i18n } from './messages.ts'
+import { writePreference } from './write-preference.ts'
+
+export { i18n } from './messages.ts'
+
+let lastSwitch = 0
+
+export const uiLocale = (): string => i18n.global.locale.value
+export const isRTL = (): boolean => localeDir(uiLocale()) === 'rtl'
+
+/** Turns a distance on the screen into one along the reading direction. */
+export const inlineDirFactor = (): 1 | -1 => (isRTL() ? -1 : 1)
+
+/** Before the first paint: takes the user's language, else the nearest one to that of the system. */
+export const initI18n = async (): Promise<void> => {
+  const { display, exact } = resolveDisplayLocale(bridge().locale?.get())
+  const isAvailable = await ensureMessages(display)
+  const locale = isAvailable ? display : DEFAULT_LOCALE
+  // Nobody has chosen this language, so the main process speaks it too but does not store it.
+  if (!exact || !isAvailable) {
+    bridge()
+      .locale?.change(locale, { persist: false })
+      .catch(() => {})
+  }
+  show(locale)
+}
+
+/** Answers whether the interface now speaks the language. The last of several switches wins. */
+export const setLocale = async (code: string): Promise<boolean> => {
+  const locale = SUPPORTED_LOCALES.find(supported => supported === code)
+  if (!locale) return false
+  const ownSwitch = ++lastSwitch
+  if (!(await ensureMessages(locale)) || ownSwitch !== lastSwitch) return false
+  const isStored = await writePreference('locale', () => bridge().config?.setLocale(locale))
+  if (!isStored || ownSwitch !== lastSwitch) return false
+  show(locale)
+  return true
+}
+
+const show = (locale: Locale): void => {
+  i18n.global.locale.value = locale
+  const root = document.documentElement
+  root.lang = locale
+  root.dir = localeDir(locale)
+  const cjk = resolveCjkPref(locale, navigator.languages)
+  if (cjk) root.dataset.cjk = cjk
+  else delete root.dataset.cjk
+}
+
+const dateFormats = new Map<string, Intl.DateTimeFormat>()
+const numberFormats = new Map<string, Intl.NumberFormat>()
+
+const cached = <Format>(
+  formats: Map<string, Format>,
+  args: readonly [string, object],
+  create: () => Format,
+): Format => {
+  const key = JSON.stringify(args)
+  const format = formats.get(key) ?? create()
+  formats.set(key, format)
+  return format
+}
+
+/** Made once for equal arguments: making one takes far longer than using it. */
+export const getDateTimeFormat = (
+  locale: string,
+  options: Intl.DateTimeFormatOptions = {},
+): Intl.DateTimeFormat =>
+  cached(dateFormats, [locale, options], () => new Intl.DateTimeFormat(locale, options))
+
+export const getNumberFormat = (locale: string, options: Intl.NumberFormatOptions = {}): Intl.NumberFormat =>
+  cached(numberFormats, [locale, options], () => new Intl.NumberFormat(locale, options))

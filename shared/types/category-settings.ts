@@ -1,0 +1,2 @@
+/** The category tabs of the inbox. The mail server keeps the setting for all clients of the user. */
+export type UnifiedCategorySettings = Readonly<{ enabled: boolean; categories: readonly string[] }>

@@ -1,0 +1,24 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { ref } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { regionOf, resolveDateLocale, useDateFormat } from './date-locale.ts'
+
+test('a region comes only from a tag that names a country', () => {
+  const tags = ['zh-Hant-TW', 'en-us', 'en_GB', 'de-DE-u-co-phonebk', 'es-419', 'de', 'GB', '', null]
+  expect(tags.map(regionOf)).toEqual(['TW', 'US', null, 'DE', null, null, null, null, null])
+})
+
+test('dates follow the first region that the system tells', () => {
+  expect(resolveDateLocale('auto', 'ja-JP', ['es-419', 'en-GB', 'en-US'])).toBe('ja-GB')
+  expect(resolveDateLocale('auto', 'pt-BR', ['pt'])).toBe('pt-BR')
+  expect(resolveDateLocale('MDY', 'de-DE', ['de-DE'])).toBe('en-US')
+})
+
+test('every screen follows a choice at once, and still knows what "auto" would give', () => {
+  openPageBridge({ locale: { getSystemRegion: () => 'en-DE' } })
+  const [list, settings] = [useDateFormat(ref('en-US')), useDateFormat(ref('fr-FR'))]
+  onTestFinished(() => settings.setDateFormat('auto'))
+  expect([list.dateLocale.value, settings.dateLocale.value]).toEqual(['en-DE', 'fr-DE'])
+  settings.setDateFormat('YMD')
+  expect([list.dateLocale.value, list.autoDateLocale.value]).toEqual(['ja-JP', 'en-DE'])
+})

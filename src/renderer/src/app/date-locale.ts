@@ -1,0 +1,76 @@
+// In which order dates are written: as the user has chosen, else as usual in the region of the system.
+
+import { type ComputedRef, computed, type DeepReadonly, type Ref, readonly, ref } from 'vue'
+import { bridge } from './bridge.ts'
+
+/** Each stands for the order of its locale: day first, month first, year first. */
+const EXPLICIT_LOCALE = { DMY: 'en-GB', MDY: 'en-US', YMD: 'ja-JP' } as const
+
+export type DateFormatPreference = 'auto' | keyof typeof EXPLICIT_LOCALE
+
+const STORAGE_KEY = 'vedovud.dateFormat'
+
+const isExplicit = (value: unknown): value is keyof typeof EXPLICIT_LOCALE =>
+  typeof value === 'string' && Object.hasOwn(EXPLICIT_LOCALE, value)
+
+const readStored = (): DateFormatPreference => {
+  const stored = localStorage.getItem(STORAGE_KEY)
+  return isExplicit(stored) ? stored : 'auto'
+}
+
+const dateFormat = ref(readStored())
+
+const setDateFormat = (preference: DateFormatPreference): void => {
+  dateFormat.value = preference
+  localStorage.setItem(STORAGE_KEY, preference)
+}
+
+/** "TW" for "zh-Hant-TW"; null for a tag without a country, such as "es-419". */
+export const regionOf = (tag: string | null | undefined): string | null => {
+  if (!tag) return null
+  const region = parsedRegionOf(tag)
+  if (region && /^[A-Z]{2}$/.test(region)) return region
+  const subtag = tag.split('-').find((part, index) => index > 0 && /^[A-Za-z]{2}$/.test(part))
+  return subtag?.toUpperCase() ?? null
+}
+
+const parsedRegionOf = (tag: string): string | undefined => {
+  try {
+    return new Intl.Locale(tag).region
+  } catch {
+    return undefined
+  }
+}
+
+/** The system's own setting first, then its languages: these also tell a region. */
+export const systemRegions = (): readonly string[] => {
+  const region = bridge().locale?.getSystemRegion()
+  return region ? [region, ...navigator.languages] : navigator.languages
+}
+
+export const resolveDateLocale = (
+  preference: DateFormatPreference,
+  interfaceLocale: string,
+  regionHints: readonly string[],
+): string => {
+  if (preference !== 'auto') return EXPLICIT_LOCALE[preference]
+  const region = regionHints.map(regionOf).find(found => found !== null)
+  const language = interfaceLocale.split('-', 1).join('').toLowerCase() || 'en'
+  return region ? `${language}-${region}` : interfaceLocale
+}
+
+type DateFormat = Readonly<{
+  dateFormat: DeepReadonly<Ref<DateFormatPreference>>
+  setDateFormat: (preference: DateFormatPreference) => void
+  /** Dates are written with it. */
+  dateLocale: ComputedRef<string>
+  /** What "auto" gives, also while something else is chosen. */
+  autoDateLocale: ComputedRef<string>
+}>
+
+export const useDateFormat = (interfaceLocale: Readonly<Ref<string>>): DateFormat => ({
+  dateFormat: readonly(dateFormat),
+  setDateFormat,
+  dateLocale: computed(() => resolveDateLocale(dateFormat.value, interfaceLocale.value, systemRegions())),
+  autoDateLocale: computed(() => resolveDateLocale('auto', interfaceLocale.value, systemRegions())),
+})

@@ -1,0 +1,52 @@
+// Features that internal users can switch for themselves. All are off until the stored choices are known.
+
+import { shallowRef } from 'vue'
+import {
+  DOGFOOD_PREF_KEYS,
+  type DogfoodPrefKey,
+  type DogfoodPrefs,
+  resolveDogfoodPref,
+} from '#shared/config/preference-keys.ts'
+import { bridge } from './bridge.ts'
+import { writePreference } from './write-preference.ts'
+
+const prefs = shallowRef<DogfoodPrefs>({})
+let loading: Promise<void> | undefined
+
+export const readDogfoodPref = (key: DogfoodPrefKey): boolean => prefs.value[key] === true
+
+/** Loads once for the life of the window. */
+export const loadDogfoodPrefs = (): Promise<void> => {
+  loading ??= load()
+  return loading
+}
+
+export const setDogfoodPref = async (key: DogfoodPrefKey, value: boolean): Promise<boolean> => {
+  const isStored = await writePreference('dogfoodPrefs', () => bridge().config?.setDogfoodPref(key, value))
+  if (isStored) prefs.value = { ...prefs.value, [key]: value }
+  return isStored
+}
+
+const load = async (): Promise<void> => {
+  const former = readFormerPrefs()
+  const stored =
+    (await bridge()
+      .config?.getDogfoodPrefs()
+      .catch(() => undefined)) ?? {}
+  const known = { ...former, ...stored, ...prefs.value }
+  prefs.value = Object.fromEntries(DOGFOOD_PREF_KEYS.map(key => [key, resolveDogfoodPref(known, key)]))
+
+  const moving = DOGFOOD_PREF_KEYS.filter(key => key in former && !(key in stored))
+  // One that fails is tried again at the next start.
+  await Promise.allSettled(moving.map(key => bridge().config?.setDogfoodPref(key, known[key] === true)))
+}
+
+/** Earlier versions kept the choices in the window's own storage. */
+const readFormerPrefs = (): DogfoodPrefs => {
+  const entries = DOGFOOD_PREF_KEYS.map(key => [key, localStorage.getItem(key)] as const)
+  return Object.fromEntries(
+    entries
+      .filter(([, text]) => text === 'true' || text === 'false')
+      .map(([key, text]) => [key, text === 'true']),
+  )
+}

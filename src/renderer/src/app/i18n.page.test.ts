@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { getDateTimeFormat, i18n, initI18n, inlineDirFactor, setLocale, uiLocale } from './i18n.ts'
+import { dismissAllToasts, useAppToast } from './toasts.ts'
+
+const root = document.documentElement
+const title = () => i18n.global.t('main.foreignSignIn.signIn')
+const { toasts } = useAppToast()
+
+const startWith = async (stored: string | null) => {
+  const changes: unknown[][] = []
+  openPageBridge({
+    locale: {
+      get: () => stored,
+      change(...args) {
+        changes.push(args)
+        return { success: true, data: true }
+      },
+    },
+  })
+  await initI18n()
+  return changes
+}
+
+beforeEach(async () => {
+  await startWith('en-US')
+  dismissAllToasts()
+})
+
+test('the window starts in the stored language, else tells the main process the nearest one', async () => {
+  expect(await startWith('ar-EG')).toEqual([])
+  expect([root.lang, root.dir, inlineDirFactor(), title()]).toEqual(['ar-EG', 'rtl', -1, 'تسجيل الدخول'])
+  expect(await startWith('fr-CA')).toEqual([['fr-FR', { persist: false }]])
+  expect([root.lang, root.dir, uiLocale()]).toEqual(['fr-FR', 'ltr', 'fr-FR'])
+  expect(await startWith(null)).toEqual([['en-US', { persist: false }]])
+  expect(title()).toBe('Sign in')
+})
+
+test('a text that a language lacks shows in English', async () => {
+  await startWith('de-DE')
+  expect(i18n.global.t('common.appName')).toBe('Vedovud')
+})
+
+test('a language changes when it is stored; otherwise it stays and the user is told once', async () => {
+  const answers = [true, false]
+  openPageBridge({ config: { setLocale: () => answers.shift() ?? false } })
+  expect([await setLocale('he-IL'), root.dir]).toEqual([true, 'rtl'])
+  expect([await setLocale('de-DE'), await setLocale('de-DE'), root.lang]).toEqual([false, false, 'he-IL'])
+  expect(toasts.value.map(toast => toast.tone)).toEqual(['error', 'error'])
+  expect([await setLocale('en'), await setLocale('sv-SE')]).toEqual([false, false])
+  expect(toasts.value).toHaveLength(2)
+})
+
+test('the last of several switches wins, also when the first is stored late', async () => {
+  const storeFirst = Promise.withResolvers<boolean>()
+  const writes = [storeFirst.promise, Promise.resolve(true)]
+  openPageBridge({ config: { setLocale: () => writes.shift() ?? Promise.resolve(false) } })
+  const first = setLocale('ja-JP')
+  await expect.poll(() => writes.length).toBe(1)
+  expect(await setLocale('ko-KR')).toBe(true)
+  storeFirst.resolve(true)
+  expect([await first, root.lang, root.dataset.cjk]).toEqual([false, 'ko-KR', 'ko'])
+})
+
+test('a formatter is made once for equal arguments', () => {
+  const options = { hour: 'numeric', timeZone: 'Asia/Tokyo' } as const
+  expect(getDateTimeFormat('de-DE', options)).toBe(getDateTimeFormat('de-DE', { ...options }))
+  expect(getDateTimeFormat('de-DE', options)).not.toBe(getDateTimeFormat('fr-FR', options))
+})

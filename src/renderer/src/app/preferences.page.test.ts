@@ -1,0 +1,190 @@
+import { beforeEach, expect, test } from 'vitest'
+import { configTable } from '#shared/bridge/config.ts'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { bridge, type MainProcess } from './bridge.ts'
+import { readDogfoodPref, setDogfoodPref } from './dogfood-preferences.ts'
+import * as setters from './preference-setters.ts'
+import {
+  appPreferences,
+  initAppPreferences,
+  readAccountPreferences,
+  refreshCalendarSidebarOrder,
+  refreshSidebarFolderOrder,
+} from './preferences.ts'
+import { setAccent, setTheme, themeState } from './theme.ts'
+import { dismissAllToasts, useAppToast } from './toasts.ts'
+
+type Config = NonNullable<Parameters<typeof openPageBridge>[0]['config']>
+
+/** Answers every write, and the reads that the test gives. */
+const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess['mail']> = {}) => {
+  const writes: unknown[][] = []
+  const names = Object.keys(configTable).filter(name => name.startsWith('set'))
+  const answerOf =
+    (name: string) =>
+    (...args: unknown[]) => {
+      writes.push([name, ...args])
+      return isWritable
+    }
+  const { push } = openPageBridge({
+    config: { ...Object.fromEntries(names.map(name => [name, answerOf(name)])), ...reads },
+  })
+  Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: { ...bridge(), mail }, configurable: true })
+  return { writes, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
+}
+
+const scope = 'google:ada@example.com'
+const { toasts } = useAppToast()
+
+beforeEach(dismissAllToasts)
+
+test('each stored value arrives by itself: one that fails, hangs or makes no sense holds up no other', async () => {
+  localStorage.setItem('vedovud-send-check-enabled', 'false')
+  localStorage.setItem('vedovud-mail-templates-enabled', 'false')
+  const { writes } = openConfig(
+    {
+      getAutoLoadRemoteImages: () => Promise.reject(new Error('gone')),
+      getAiWriteV2Effective: () => new Promise(() => {}),
+      getUndoSendDelaySeconds: () => 7 as never,
+      getSidebarFolderOrder: () => null as never,
+      getShowFolderChips: () => false,
+      getSnoozeEffective: () => true,
+      getDogfoodPrefs: () => ({ 'vedovud-mail-templates-enabled': true }),
+    },
+    true,
+    { getUnifiedCategorySettings: () => Promise.reject(new Error('offline')) },
+  )
+  void initAppPreferences()
+  expect([readDogfoodPref('vedovud-dezarud-agent-enabled'), appPreferences.snoozeEffective]).toEqual([
+    false,
+    false,
+  ])
+  await expect
+    .poll(() => [appPreferences.unifiedCategoriesLoaded, appPreferences.snoozeEffective])
+    .toEqual([true, true])
+  expect(appPreferences).toMatchObject({
+    autoLoadRemoteImages: false,
+    aiWriteV2Effective: false,
+    undoSendDelaySeconds: 0,
+    sidebarFolderOrder: {},
+    showFolderChips: false,
+  })
+  await expect.poll(() => writes).toEqual([['setDogfoodPref', 'vedovud-send-check-enabled', false]])
+  const features = [
+    'vedovud-send-check-enabled',
+    'vedovud-mail-templates-enabled',
+    'vedovud-dezarud-agent-enabled',
+  ]
+  expect(features.map(key => readDogfoodPref(key as never))).toEqual([false, true, true])
+})
+
+test('after a sign-out every gate is closed, and late answers for the former user open none', async () => {
+  const formerAnswer = Promise.withResolvers<boolean>()
+  const formerCategories = Promise.withResolvers<never>()
+  const { signOut } = openConfig(
+    { getShowOneClickTidyEffective: () => true, getSnoozeEffective: () => formerAnswer.promise },
+    true,
+    { getUnifiedCategorySettings: () => formerCategories.promise },
+  )
+  void initAppPreferences()
+  await expect.poll(() => appPreferences.showOneClickTidyEffective).toBe(true)
+  signOut()
+  expect(appPreferences.showOneClickTidyEffective).toBe(false)
+
+  openConfig({ getAiWriteV2Effective: () => true }, true, {
+    getUnifiedCategorySettings: async () => ({ success: true, data: { enabled: false, categories: [] } }),
+  })
+  await readAccountPreferences()
+  formerAnswer.resolve(true)
+  formerCategories.resolve({ success: true, data: { enabled: true, categories: [] } } as never)
+  await new Promise(resolve => setTimeout(resolve))
+  expect(appPreferences).toMatchObject({
+    aiWriteV2Effective: true,
+    showOneClickTidyEffective: false,
+    snoozeEffective: false,
+    unifiedCategoriesEnabled: false,
+  })
+})
+
+const everySetter: readonly (() => Promise<boolean>)[] = [
+  () => setters.setAutoLoadRemoteImages(true),
+  () => setters.setAiWriteAutoOpenOnReply(false),
+  () => setters.setUndoSendDelaySeconds(20),
+  () => setters.setSidebarGmailFoldersExpanded(true),
+  () => setters.setSidebarOutlookFoldersExpanded(false),
+  () => setters.setConversationViewEnabled(false),
+  () => setters.setShowZaraClassification(true),
+  () => setters.setShowFolderChips(true),
+  () => setters.setAiWriteV2Enabled(false),
+  () => setters.setCalendarDezarudGroupChatEnabled(true),
+  () => setters.setShowOneClickTidy(true),
+  () => setters.setShowZaraSemanticSearch(true),
+  () => setters.setAiWriteSpaceTrigger(true, { retireOptout: false }),
+  () => setters.setSidebarFolderOrder('gmail-ada', 'root', ['b', 'a']),
+  () => setters.setCalendarSidebarOrder('accounts', ['2', '1']),
+  () => setters.setCalendarGuestPermissionDefaults(scope, { guestsCanModify: true }),
+  () => setDogfoodPref('vedovud-send-check-enabled', true),
+  () => setTheme('dark'),
+  () => setAccent('teal'),
+]
+
+test('while the configuration cannot be written, every setter says so once and changes nothing', async () => {
+  openConfig({}, false)
+  const before = JSON.stringify([appPreferences, themeState])
+  for (const set of everySetter) {
+    dismissAllToasts()
+    expect([await set(), toasts.value.length], String(set)).toEqual([false, 1])
+  }
+  expect(JSON.stringify([appPreferences, themeState])).toBe(before)
+  expect(readDogfoodPref('vedovud-send-check-enabled')).toBe(false)
+})
+
+test('what is stored shows at once, with what the main process makes of it', async () => {
+  const { writes } = openConfig({
+    getShowOneClickTidyEffective: () => true,
+    getAiWriteV2Effective: () => Promise.reject(new Error('gone')),
+  })
+  for (const set of everySetter) expect(await set(), String(set)).toBe(true)
+  expect(appPreferences).toMatchObject({
+    autoLoadRemoteImages: true,
+    undoSendDelaySeconds: 20,
+    conversationViewEnabled: false,
+    aiWriteV2Effective: false,
+    showOneClickTidyEffective: true,
+    aiWriteSpaceOptoutRetired: false,
+    sidebarFolderOrder: { 'gmail-ada': { root: ['b', 'a'] } },
+    calendarSidebarOrder: { accounts: ['2', '1'] },
+    calendarGuestPermissionDefaults: { [scope]: { guestsCanModify: true } },
+  })
+  expect([themeState.preference, themeState.accent, toasts.value]).toEqual(['dark', 'teal', []])
+
+  await setters.setAiWriteSpaceTrigger(true)
+  expect(appPreferences.aiWriteSpaceOptoutRetired).toBe(true)
+  await setters.setCalendarGuestPermissionDefaults(scope, { guestsCanModify: false })
+  expect(appPreferences.calendarGuestPermissionDefaults).toEqual({})
+  expect(writes.at(-1)).toEqual(['setCalendarGuestPermissionDefaults', scope, null])
+  expect(await setters.setCalendarGuestPermissionDefaults('', null)).toBe(false)
+})
+
+test('the order of the sidebars is read again on demand', async () => {
+  openConfig({ getSidebarFolderOrder: () => ({}), getCalendarSidebarOrder: () => ({ accounts: ['1'] }) })
+  await Promise.all([refreshSidebarFolderOrder(), refreshCalendarSidebarOrder()])
+  expect([appPreferences.sidebarFolderOrder, appPreferences.calendarSidebarOrder]).toEqual([
+    {},
+    { accounts: ['1'] },
+  ])
+})
+
+test('the category tabs follow what the mail server has taken over', async () => {
+  const answers = [true, false].map(success => ({ success, data: { enabled: true, categories: [] } }))
+  openConfig({}, true, { updateUnifiedCategorySettings: async () => answers.shift() as never })
+  expect([await setters.setUnifiedCategoriesEnabled(true), appPreferences.unifiedCategoriesEnabled]).toEqual([
+    true,
+    true,
+  ])
+  expect([await setters.setUnifiedCategoriesEnabled(false), appPreferences.unifiedCategoriesEnabled]).toEqual(
+    [false, true],
+  )
+  expect(toasts.value).toEqual([])
+})

@@ -1,0 +1,22 @@
+import type { GivenProperties } from '#shared/telemetry/build-event.ts'
+import {
+  buildFeatureResult,
+  buildFeatureStep,
+  type FeatureKey,
+  type FeatureUse,
+} from '#shared/telemetry/features.ts'
+import { sending } from './send-event.ts'
+
+type Use = Omit<FeatureUse, 'feature'>
+type Result = Use & Readonly<{ dims?: GivenProperties }>
+type Failure = Result & Readonly<{ reason?: 'error' | 'cancelled' | 'timeout' }>
+
+/** How far users come with a feature: they see it, start it, and it works or not. */
+export const featureFunnel = {
+  view: sending((feature: FeatureKey, use: Use) => buildFeatureStep({ ...use, feature }, 'view')),
+  start: sending((feature: FeatureKey, use: Use) => buildFeatureStep({ ...use, feature }, 'start')),
+  ok: sending((feature: FeatureKey, result: Result) => buildFeatureResult({ ...result, feature, ok: true })),
+  fail: sending((feature: FeatureKey, failure: Failure) =>
+    buildFeatureResult({ ...failure, feature, ok: false }),
+  ),
+} as const

@@ -1,0 +1,62 @@
+// Light or dark, and the accent. The style tokens follow the attributes that are set here.
+
+import { shallowReactive, watch } from 'vue'
+import { type AccentId, DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
+import type { ThemeChoice } from '#shared/types/user-config.ts'
+import { bridge } from './bridge.ts'
+import { writePreference } from './write-preference.ts'
+
+export const THEME_VALUES: readonly ThemeChoice[] = ['light', 'dark', 'system']
+
+type ThemeState = { preference: ThemeChoice; accent: AccentId }
+
+const state = shallowReactive<ThemeState>({ preference: 'system', accent: DEFAULT_ACCENT })
+
+/** Changed by `setTheme` and `setAccent` alone. */
+export const themeState: Readonly<ThemeState> = state
+
+const isTheme = (value: unknown): value is ThemeChoice => THEME_VALUES.some(theme => theme === value)
+
+/** Takes over what is stored, and from then on shows every change. */
+export const initTheme = async (): Promise<void> => {
+  watch(state, show, { immediate: true, flush: 'sync' })
+  const [theme, accent] = await Promise.allSettled([
+    bridge().config?.getTheme(),
+    bridge().config?.getAccent(),
+  ])
+  if (theme.status === 'fulfilled' && isTheme(theme.value)) state.preference = theme.value
+  if (accent.status === 'fulfilled' && isAccentId(accent.value)) state.accent = accent.value
+}
+
+/** Answers whether the theme is stored, and so in force. */
+export const setTheme = async (theme: ThemeChoice): Promise<boolean> => {
+  if (!isTheme(theme)) return false
+  const isStored = await writePreference('theme', () => bridge().config?.setTheme(theme))
+  if (isStored) state.preference = theme
+  return isStored
+}
+
+export const setAccent = async (accent: AccentId): Promise<boolean> => {
+  if (!isAccentId(accent)) return false
+  const isStored = await writePreference('accent', () => bridge().config?.setAccent(accent))
+  if (isStored) state.accent = accent
+  return isStored
+}
+
+/** Whether the window is drawn dark at this moment, by choice or with the system. */
+export const isAppThemeDark = (): boolean => {
+  const { theme } = document.documentElement.dataset
+  return theme ? theme === 'dark' : matchMedia('(prefers-color-scheme: dark)').matches
+}
+
+const show = ({ preference, accent }: ThemeState): void => {
+  setRootAttribute('theme', preference, 'system')
+  setRootAttribute('accent', accent, DEFAULT_ACCENT)
+}
+
+/** Without the attribute the tokens take the usual value. */
+const setRootAttribute = (name: string, value: string, usual: string): void => {
+  const { dataset } = document.documentElement
+  if (value === usual) delete dataset[name]
+  else dataset[name] = value
+}

@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import ToastHost from '../components/toast-host.vue'
+import { dismissAllToasts, dismissToast, showToast, updateToast, useAppToast } from './toasts.ts'
+
+const { toasts } = useAppToast()
+const texts = () => toasts.value.map(toast => toast.text).join(' ')
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+})
+afterEach(() => {
+  dismissAllToasts()
+  vi.useRealTimers()
+})
+
+test('each tone has its time, and a new one counts from the moment it is given', () => {
+  showToast({ text: 'info' })
+  showToast({ text: 'warn', tone: 'warn' })
+  showToast({ text: 'error', tone: 'error' })
+  const kept = showToast({ text: 'kept', duration: 0 })
+  vi.advanceTimersByTime(3999)
+  expect(texts()).toBe('kept error warn info')
+  vi.advanceTimersByTime(2001)
+  expect(texts()).toBe('kept error')
+  updateToast(kept, { duration: 4000 })
+  vi.advanceTimersByTime(3999)
+  expect(texts()).toBe('kept error')
+  vi.advanceTimersByTime(1)
+  expect(texts()).toBe('error')
+})
+
+test('the fifth toast pushes out the first', () => {
+  for (const text of ['1', '2', '3', '4', '5']) showToast({ text, duration: 1000 })
+  expect(texts()).toBe('5 4 3 2')
+  expect(vi.getTimerCount()).toBe(4)
+})
+
+test('a countdown ticks without a line in the log, and a toast that is gone stays gone', () => {
+  const lines: string[] = []
+  openPageBridge({
+    log: {
+      forward({ tag, message }) {
+        lines.push(`${tag} ${message}`)
+        return { success: true, data: true }
+      },
+    },
+  })
+  const id = showToast({ text: 'Sent', countdown: '8 s', logKey: 'mail.sent' })
+  updateToast(id, { countdown: '7 s' })
+  expect(toasts.value[0]?.countdown).toBe('7 s')
+  updateToast(id, { countdown: '', text: 'On its way', tone: 'success' })
+  dismissToast(id)
+  updateToast(id, { text: 'Too late' })
+  expect(toasts.value).toEqual([])
+  expect(lines).toEqual([
+    `[Toast] [Toast] show id:${id} tone:info key:mail.sent duration:4000`,
+    `[Toast] [Toast] update id:${id} tone:success key:-`,
+  ])
+})
+
+test('an action runs once and closes its toast, also when it fails', async () => {
+  vi.useRealTimers()
+  const failures: unknown[] = []
+  const onRejection = (event: PromiseRejectionEvent) => {
+    event.preventDefault()
+    failures.push(event.reason)
+  }
+  window.addEventListener('unhandledrejection', onRejection)
+  showComponent(ToastHost)
+  const undo = vi.fn(() => {
+    throw new Error('No way back')
+  })
+  showToast({ text: 'Archived', duration: 0, hideClose: true, action: { label: 'Undo', onClick: undo } })
+  await expect.element(page.getByRole('button', { name: 'Dismiss' })).toBeVisible()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
+  await expect.poll(() => failures).toEqual([new Error('No way back')])
+  expect(undo).toHaveBeenCalledOnce()
+  window.removeEventListener('unhandledrejection', onRejection)
+
+  const action = { label: 'Show', onClick() {} }
+  showToast({ text: 'Choose', duration: 0, hideClose: true, secondaryAction: action })
+  await expect.element(page.getByRole('button', { name: 'Show' })).toBeVisible()
+  expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
+})
