@@ -12,7 +12,9 @@ const CHECKS = {
   'forgotten promises in components': 'node dev/tasks/check-page-scripts.mjs',
   'import rules': 'depcruise src shared dev tests --config .dependency-cruiser.cjs',
   'dead code': 'knip',
+  texts: 'node dev/tasks/check-texts.ts',
 }
+const TELLS_ALWAYS = 'texts'
 
 const check = async ([name, line]) => {
   const startedAt = Date.now()
@@ -26,7 +28,7 @@ const check = async ([name, line]) => {
   const failed = (await exitCode) !== 0
   const seconds = ((Date.now() - startedAt) / 1000).toFixed(1)
   console.log(`${failed ? '✗' : '✓'} ${name} (${seconds} s)`)
-  if (failed) console.log(output)
+  if (failed || name === TELLS_ALWAYS) console.log(output.trimEnd())
   return failed
 }
 

@@ -38,7 +38,7 @@ const load = async (): Promise<void> => {
 
   const moving = DOGFOOD_PREF_KEYS.filter(key => key in former && !(key in stored))
   // One that fails is tried again at the next start.
-  await Promise.allSettled(moving.map(key => bridge().config?.setDogfoodPref(key, known[key] === true)))
+  await Promise.allSettled(moving.map(async key => bridge().config?.setDogfoodPref(key, known[key] === true)))
 }
 
 /** Earlier versions kept the choices in the window's own storage. */
