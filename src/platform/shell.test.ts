@@ -56,6 +56,9 @@ test.each([
   '/etc/passwd',
   '--help',
   ' \nfile:///etc/passwd',
+  '\\\\server\\share\\run.exe',
+  'https://viriroro.example/\r\n--new-window',
+  `https://viriroro.example/${'x'.repeat(1_000_000)}`,
   `data:text/html,${'x'.repeat(1_000_000)}`,
 ])('refuses to open %.40s, with one short line in the log', async address => {
   const { lines, shell, opened } = openWorld()

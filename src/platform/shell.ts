@@ -9,7 +9,7 @@ import type { MessageBus } from './message-bus.ts'
 
 /** Each settles when the other program has taken over, and rejects when it cannot. */
 export type Shell = Readonly<{
-  /** In the user's browser, or a `mailto:` address in the mail program. */
+  /** In the user's browser, or in the program for mail or meetings that the address names. */
   openAddress(address: string): Promise<void>
   /** With the program that the system has for it. */
   openFile(path: string): Promise<void>
@@ -21,7 +21,11 @@ export type ShellOptions = Readonly<{ sessionBus: MessageBus; log: Log; platform
 
 type Command = readonly [program: string, words: readonly string[], options?: SpawnOptions]
 
-const SAFE_PROTOCOLS = ['http:', 'https:', 'mailto:']
+const SAFE_PROTOCOLS = ['http:', 'https:', 'mailto:', 'msteams:']
+/** No system takes a longer command line. */
+const MAX_ADDRESS_LENGTH = 32_000
+/** The parser would leave out line breaks, and what opens would not be what the user has read. */
+const CONTROL_CHARACTER = /\p{Cc}/u
 /** Some systems wait with the answer until the other program ends. */
 const HAND_OVER_MS = 2000
 
@@ -29,7 +33,8 @@ export const createShell = ({ sessionBus, log, platform = process.platform }: Sh
   const open = (target: string) => handOver(openCommand(target, platform))
   return {
     openAddress: async address => {
-      const url = URL.parse(address)
+      const isOneWord = address.length <= MAX_ADDRESS_LENGTH && !CONTROL_CHARACTER.test(address)
+      const url = isOneWord ? URL.parse(address) : null
       if (!url || !SAFE_PROTOCOLS.includes(url.protocol)) {
         log.warn(
           `[Shell] Refused to open an address protocol:${url?.protocol ?? '-'} length:${address.length}`,

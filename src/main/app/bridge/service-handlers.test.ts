@@ -1,0 +1,141 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { createPageApi } from '#bridge/page-api.ts'
+import { envProvider } from '#main/foundation/env-provider.ts'
+import { getMainLocale } from '#main/foundation/translations.ts'
+import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
+import { describePageStats } from '#main/support/page-stats.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { followPage, openAuthWorld } from '#tests/support/auth-world.ts'
+import { createMemoryHost } from '#tests/support/memory-host.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { pushAuthEvents } from './auth-events.ts'
+import { readReadyValues } from './ready-values.ts'
+import { registerIpcHandlers } from './register-handlers.ts'
+
+/** The services behind the bridge, and as many pages as the test opens. */
+const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
+  const { auth, pages } = (await openAuthWorld()).start()
+  const folder = temporaryFolder()
+  const config = createUserConfigStore(() => folder)
+  const windows: PlatformWindow[] = []
+  const restored = Promise.withResolvers<void>()
+  const user = { isDogfood: true } as UserCenterInfo
+  const opened: string[] = []
+  const { loginEndpoint, loginEndpointId, httpDomain } = envProvider
+  const environment = { loginEndpoint, loginEndpointId, httpDomain, isMac, isWindows: false }
+  const services = {
+    ...{ auth, config, environment, windows: () => windows, sessionRestored: () => restored.promise },
+    userInfo: {
+      getUserCenterInfo: async () => user,
+      refresh: async () => user,
+      getCreditSummary: async () => null,
+    },
+    tracking: { track: () => {}, markAppActive: () => {} },
+    shell: {
+      openAddress: async (address: string) => {
+        if (address.startsWith('msteams:') && !hasMeetingProgram) throw new Error('no such program')
+        opened.push(address)
+      },
+    },
+    syncWindowBackground: async () => {},
+    onInboxReady: () => {},
+  }
+  const calls = registerIpcHandlers(services)
+  pushAuthEvents({ auth, environment: envProvider, windows: () => windows })
+
+  const openPage = () => {
+    const { host, push } = createMemoryHost(async (channel, args) => calls.call(window, channel, args), {
+      readyValues: readReadyValues(services),
+    })
+    const window = { push } as Partial<PlatformWindow> as PlatformWindow
+    windows.push(window)
+    return createPageApi(host)
+  }
+  return { folder, auth, pages, opened, finishRestore: restored.resolve, openPage }
+}
+
+test('a sign-in and its end reach every window, and the id of the session reaches none', async () => {
+  const { auth, pages, openPage, finishRestore } = await openWorld()
+  const [first, second] = [openPage(), openPage()]
+  const heard: unknown[] = []
+  second.auth.onLoginStatus(({ key }) => heard.push(key))
+  second.auth.onLoggedOut(({ reason }) => heard.push(reason))
+
+  const early = first.auth.getSession()
+  const signIn = first.auth.login({ provider: 'google' })
+  const callback = await followPage(await waitFor('the browser to open', () => pages[0]))
+  await auth.handleCallback(callback)
+  expect(await signIn).toEqual({ success: true })
+  finishRestore()
+  const session = await early
+  expect(session).toMatchObject({ email: 'mara.ellison@mailmoor.example' })
+  expect(session).not.toHaveProperty('sessionId')
+
+  expect(await first.auth.setLoginEndpoint('enterprise')).toEqual({
+    success: false,
+    error: 'already_logged_in',
+  })
+  expect(await first.auth.logout()).toEqual({ success: true, data: true })
+  expect(await second.auth.getSession()).toBeNull()
+  expect(heard.slice(-2)).toEqual(['__LOGIN_SUCCESS__', 'user_initiated'])
+})
+
+test('a choice of language or keys reaches each open page, and the next one starts with it', async () => {
+  const { folder, openPage } = await openWorld()
+  const [first, second] = [openPage(), openPage()]
+  const heard: unknown[] = []
+  second.keymap.onChanged(keys => heard.push([keys, second.keymap.getAll()]))
+  expect([first.locale.get(), first.keymap.getAll()]).toEqual(['en-US', {}])
+
+  expect(await first.config.setLocale('de-DE')).toBe(true)
+  expect(await first.keymap.setOne('mail.archive', ['g', 'e'])).toBe(true)
+  const keys = { 'mail.archive': ['g', 'e'] }
+  expect(heard).toEqual([[keys, keys]])
+  for (const page of [first, second, openPage()])
+    expect([page.locale.get(), page.keymap.getAll()]).toEqual(['de-DE', keys])
+  expect(getMainLocale()).toBe('de-DE')
+
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'a file in place of the folder')
+  expect(await first.keymap.resetAll()).toBe(false)
+  expect(await first.config.setLocale('fr-FR')).toBe(false)
+  expect([second.locale.get(), second.keymap.getAll(), heard.length]).toEqual(['de-DE', keys, 1])
+  expect(getMainLocale()).toBe('de-DE')
+})
+
+test('a gated feature needs the switch and an internal user', async () => {
+  const { config } = (await openWorld()).openPage()
+  expect(await config.getShowOneClickTidyEffective()).toBe(true)
+  await config.setShowOneClickTidy(false)
+  expect(await config.getShowOneClickTidyEffective()).toBe(false)
+})
+
+test('pages of the platform open in the browser, meetings in their program where there is one', async () => {
+  const { opened, openPage } = await openWorld()
+  const { userCenter } = openPage()
+  expect(await userCenter.openMembership('invitee')).toBe(true)
+  await userCenter.openAccountSettings()
+  const account = `${envProvider.httpDomain}/account`
+  expect(opened).toEqual([`${account}/upgrade?campaign=invitee`, account])
+
+  const meeting = 'https://teams.microsoft.com/l/meetup-join/19%3ameeting/0?context=x'
+  for (const [system, address] of [
+    [{ isMac: true }, 'msteams:/l/meetup-join/19%3ameeting/0?context=x'],
+    [{ isMac: true, hasMeetingProgram: false }, meeting],
+    [{ isMac: false }, meeting],
+  ] as const) {
+    const world = await openWorld(system)
+    await world.openPage().shell.openExternal(meeting)
+    expect(world.opened).toEqual([address])
+  }
+})
+
+test('the last figures of the pages stand in the heartbeat', async () => {
+  const { perf } = (await openWorld()).openPage()
+  const frames = { longFrames: 3, longFrameTotalMs: 400, longFrameMaxMs: 250 }
+  await perf.reportStats({ ...frames, heapUsedMb: 90, listRows: 50, threadCacheEntries: -1 })
+  expect(describePageStats()).toMatchObject({ renderer_heap_mb: 90, renderer_long_frame_max_ms: 250 })
+})
