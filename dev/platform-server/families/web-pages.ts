@@ -1,0 +1,14 @@
+import { htmlPage } from '../pages.ts'
+import { route } from '../routes.ts'
+
+/** Pages that the application opens in the browser. Nobody does anything there but look. */
+const PAGES = {
+  'GET /account': ['Your account', 'Here you manage your sign-in and what your mailboxes allow.'],
+  'GET /account/upgrade': ['Upgrade', 'Here you choose a plan.'],
+  'GET /terms': ['Terms of service', 'What you and we agree on.'],
+  'GET /privacy': ['Privacy', 'What we know about you, and why.'],
+} as const
+
+export default Object.entries(PAGES).map(([endpoint, [title, text]]) =>
+  route(endpoint as keyof typeof PAGES, () => htmlPage(title, text, [])),
+)
