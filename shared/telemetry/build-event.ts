@@ -6,7 +6,7 @@ export type TelemetryEvent = Readonly<{
   properties: Readonly<Record<string, TelemetryValue>>
 }>
 
-type GivenProperties = Readonly<Record<string, TelemetryValue | undefined>>
+export type GivenProperties = Readonly<Record<string, TelemetryValue | undefined>>
 
 const TELEMETRY_EVENT_VERSION = 1
 
@@ -24,3 +24,9 @@ export const buildEvent = (
     properties: { domain, event_version: TELEMETRY_EVENT_VERSION, ...Object.fromEntries(stated) },
   }
 }
+
+/** The builder of all events of one domain. */
+export const eventsOf =
+  (domain: string) =>
+  (name: string, properties?: GivenProperties): TelemetryEvent =>
+    buildEvent(domain, name, properties)

@@ -3,6 +3,7 @@ import {
   buildAccountAddSucceededDims,
   buildFeatureResult,
   FEATURES,
+  featureProviderOf,
   funnelProviderOf,
   shouldCloseAddAccountFunnel,
 } from './features.ts'
@@ -51,6 +52,7 @@ test('the growth that a new mailbox means', () => {
 })
 
 test('providers and the end of the funnel', () => {
+  expect(['imap', '', null].map(featureProviderOf)).toEqual(['imap', undefined, undefined])
   expect(['google', 'imap', 'yahoo', '', null].map(funnelProviderOf)).toEqual([
     'gmail',
     'imap',

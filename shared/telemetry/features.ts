@@ -52,7 +52,7 @@ export const FEATURES = Object.fromEntries(
   ]),
 ) as Readonly<Record<FeatureKey, Feature>>
 
-type FeatureUse = Readonly<{
+export type FeatureUse = Readonly<{
   feature: FeatureKey
   /** Where in the application the feature was used. */
   surface: string
@@ -68,6 +68,11 @@ const stepProperties = ({ feature, surface, accountProvider }: FeatureUse, step:
   surface,
   account_provider: accountProvider,
 })
+
+export const buildFeatureStep = (input: FeatureUse, step: 'view' | 'start'): TelemetryEvent => {
+  const feature = FEATURES[input.feature]
+  return buildEvent(feature.domain, feature[step], stepProperties(input, step))
+}
 
 export const buildFeatureResult = (
   input: FeatureUse & Readonly<{ dims?: Dimensions; ok: boolean; reason?: string }>,
@@ -90,6 +95,9 @@ export const buildAccountAddSucceededDims = (input: {
   const added = input.mergedIntoExisting ? 0 : 1
   return { is_first_account: known === 0 && added === 1, account_count: known + added }
 }
+
+/** The provider of an account, as the steps of a feature name it. */
+export const featureProviderOf = (kind: string | null | undefined): string | undefined => kind || undefined
 
 export const funnelProviderOf = (
   provider: string | null | undefined,

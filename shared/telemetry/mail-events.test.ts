@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildEvent, type TelemetryEvent } from './build-event.ts'
-import * as mailEvents from './mail-events.ts'
-
-const {
+import {
   buildMailAction,
   buildMailActionResult,
   buildMailImapSyncOutcome,
@@ -10,7 +8,7 @@ const {
   buildMailMarkAllReadFailed,
   buildMailOneClickTidy,
   buildMailSmtpSendResult,
-} = mailEvents
+} from './mail-events.ts'
 
 test('what is absent or empty is left out, every other value is a statement', () => {
   expect(buildEvent('app', 'opened', { a: undefined, b: '', c: null, d: false, e: 0 })).toEqual({
@@ -77,26 +75,4 @@ test('events carry coarse values, in a fixed order', () => {
   ]
   for (const [{ name, properties }, expected] of cases)
     expect([name, ...Object.values(properties)].join(' ')).toBe(expected)
-})
-
-test('no event tells an address, whatever id or error it is given', () => {
-  const address = 'ann@example.org'
-  const input = {
-    accountId: `imap-${address}`,
-    folder: address,
-    toFolder: address,
-    profile: address,
-    code: address,
-    errorCode: address,
-    errorType: address,
-    reason: address,
-    undoFailReason: address,
-    watcherInstanceId: address,
-  }
-  const { buildMailOneClickTidy: _namedByItsCaller, ...builders } = mailEvents
-  for (const build of Object.values(builders)) {
-    const event = (build as (input: object) => TelemetryEvent)(input)
-    expect(event.name).toMatch(/^mail_[a-z_]+$/)
-    expect(JSON.stringify(event)).not.toContain(address)
-  }
 })

@@ -1,9 +1,19 @@
-// The usage events about mail, one builder each. They only copy and coarsen what they are given.
+// The usage events about mail that the main process sends, one builder each. They only copy and coarsen what they are
+// given. What the screens of the interface tell stands in `mail-screen-events.ts`.
 
-import { buildEvent, type TelemetryEvent, type TelemetryValue } from './build-event.ts'
-import { bucketCount, folderTypeOf, imapTelemetryProfile, shortHash, telemetryCode } from './values.ts'
+import { eventsOf, type GivenProperties, type TelemetryEvent } from './build-event.ts'
+import {
+  bucketCount,
+  folderTypeOf,
+  givenCode,
+  imapTelemetryProfile,
+  rounded,
+  roundedFromZero,
+  shortHash,
+  telemetryCode,
+} from './values.ts'
 
-const MAIL_DOMAIN = 'mail'
+const mailEvent = eventsOf('mail')
 
 /** The provider of everything that this device does over IMAP and SMTP itself. */
 const NATIVE_MAIL_PROVIDER = 'imap'
@@ -15,17 +25,6 @@ type Scope = 'single' | 'batch' | 'thread'
 /** What became of a sync or a send, as the classes of failures have it. */
 type TransportStatus =
   'ok' | 'auth_failed' | 'timeout' | 'network' | 'paused' | 'server_error' | 'rejected' | 'unknown'
-
-const mailEvent = (
-  name: string,
-  properties: Readonly<Record<string, TelemetryValue | undefined>>,
-): TelemetryEvent => buildEvent(MAIL_DOMAIN, name, properties)
-
-const rounded = (value: number | undefined): number | undefined =>
-  value === undefined ? undefined : Math.round(value)
-
-const roundedFromZero = (value: number | null | undefined): number | undefined =>
-  typeof value === 'number' ? Math.max(0, Math.round(value)) : undefined
 
 // What the user does
 
@@ -56,7 +55,7 @@ export const buildMailAction = (input: {
     merged: input.merged === undefined ? undefined : input.merged > 0,
     offline: input.offline,
     undo_path: input.undoPath,
-    undo_fail_reason: telemetryCode(input.undoFailReason || undefined),
+    undo_fail_reason: givenCode(input.undoFailReason),
     account_id_hash: shortHash(input.accountId),
   })
 
@@ -77,7 +76,7 @@ export const buildMailActionResult = (input: {
     duration_ms: rounded(input.durationMs),
     api_duration_ms: rounded(input.apiDurationMs),
     attempt_count: input.attemptCount,
-    error_type: telemetryCode(input.errorType || undefined),
+    error_type: givenCode(input.errorType),
     success_count: input.successCount,
     fail_count: input.failCount,
     account_id_hash: shortHash(input.accountId),
@@ -98,10 +97,8 @@ export const buildMailGroupOpRefused = (input: {
   })
 
 /** The tidy service names its events itself. */
-export const buildMailOneClickTidy = (
-  name: string,
-  properties: Readonly<Record<string, TelemetryValue | undefined>>,
-): TelemetryEvent => mailEvent(name, properties)
+export const buildMailOneClickTidy = (name: string, properties: GivenProperties): TelemetryEvent =>
+  mailEvent(name, properties)
 
 // Marking a whole folder read: the request, its answer, and the end of the mask that lies over the folder meanwhile
 
@@ -132,7 +129,7 @@ export const buildMailMarkAllReadFailed = (
   return mailEvent('mail_mark_all_read_failed', {
     ...folder,
     duration_ms: input.durationMs,
-    error_type: telemetryCode(input.errorType || undefined),
+    error_type: givenCode(input.errorType),
     account_id_hash,
     scope: input.scope ?? 'folder',
   })

@@ -18,6 +18,12 @@ const BUCKETS = [
 
 export const bucketCount = (count: number): string => BUCKETS.find(([most]) => count <= most)?.[1] ?? '501+'
 
+export const rounded = (value: number | undefined): number | undefined =>
+  value === undefined ? undefined : Math.round(value)
+
+export const roundedFromZero = (value: number | null | undefined): number | undefined =>
+  typeof value === 'number' ? Math.max(0, Math.round(value)) : undefined
+
 /** Tells events of one account or message from those of another, and nothing else about it. */
 export const shortHash = (id: string | null | undefined): string | undefined =>
   id ? digestOf(id).toHex().slice(0, 12) : undefined
@@ -36,6 +42,10 @@ export const telemetryCode = (code: string | null | undefined): string | undefin
   if (code === undefined || code === null) return undefined
   return typeof code === 'string' && /^[\w.-]{1,64}$/.test(code) ? code : 'unknown'
 }
+
+/** For codes that may be missing: an empty one is not worth a word. */
+export const givenCode = (code: string | null | undefined): string | undefined =>
+  telemetryCode(code || undefined)
 
 export const imapTelemetryProfile = (profile: unknown): ImapProfile | 'unknown' =>
   isImapSmtpProfileToken(profile) ? profile : 'unknown'

@@ -1,0 +1,59 @@
+// What every calendar screen and the main process agree on.
+
+const isOneOf =
+  (sources: readonly string[]) =>
+  (source: string): boolean =>
+    sources.includes(source)
+
+/** Only these know colours of single events and proposals of other times. */
+export const isOAuthCalendarSource = isOneOf(['google', 'outlook'])
+
+export const isCalendarWriteSource = isOneOf(['google', 'outlook', 'caldav'])
+
+/** These show also for an account that has no calendars of its own. */
+export const isSubscribedCalendarSource = isOneOf(['caldav', 'ics'])
+
+/** "#" and six digits, nothing shorter and no transparency. */
+export const isValidHexColor = (text: string): boolean => /^#[\da-f]{6}$/i.test(text)
+
+/** Before the beginning of an event. */
+export const REMINDER_MINUTE_OPTIONS = [0, 5, 10, 15, 30, 60, 120, 1440] as const
+export const REMINDER_MENU_OPTIONS = [5, 15, 60, 1440] as const
+
+/** The ids are Google's own. */
+export const GOOGLE_EVENT_COLORS = [
+  { id: '1', name: 'Lavender', color: '#7986cb' },
+  { id: '2', name: 'Sage', color: '#33b679' },
+  { id: '3', name: 'Grape', color: '#8e24aa' },
+  { id: '4', name: 'Flamingo', color: '#e67c73' },
+  { id: '5', name: 'Banana', color: '#f6bf26' },
+  { id: '6', name: 'Tangerine', color: '#f4511e' },
+  { id: '7', name: 'Peacock', color: '#039be5' },
+  { id: '8', name: 'Graphite', color: '#616161' },
+  { id: '9', name: 'Blueberry', color: '#3f51b5' },
+  { id: '10', name: 'Basil', color: '#0b8043' },
+  { id: '11', name: 'Tomato', color: '#d50000' },
+] as const
+
+/** The same colours in the order of the rainbow. */
+export const CALENDAR_COLOR_PRESETS = [
+  '#d50000',
+  '#e67c73',
+  '#f4511e',
+  '#f6bf26',
+  '#33b679',
+  '#0b8043',
+  '#039be5',
+  '#3f51b5',
+  '#7986cb',
+  '#8e24aa',
+  '#616161',
+] as const
+
+/** "auto" leaves the choice to the booking page, "none" means a meeting without video. */
+export const SCHEDULING_VIDEO_PROVIDER_IDS = ['auto', 'teams', 'meet', 'zoom', 'none'] as const
+
+/** These may need a connection in the account settings first. */
+export const CONNECTABLE_SCHEDULING_VIDEO_PROVIDERS = ['teams', 'meet', 'zoom'] as const
+
+export const EVENT_ATTACHMENT_MAX_BYTES = 25 * 1024 * 1024
