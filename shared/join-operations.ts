@@ -1,0 +1,27 @@
+// A large service is one object whose operations lie in files by subject. Each file exports one function that makes
+// its operations from what the service gives to all of them.
+
+type OperationFile = (context: never) => object
+
+type Together<Parts> = (Parts extends object ? (part: Parts) => void : never) extends (
+  whole: infer Whole,
+) => void
+  ? Whole
+  : never
+
+type OperationsOf<Files extends Readonly<Record<string, OperationFile>>> = Together<
+  ReturnType<Files[keyof Files]>
+>
+
+type NamedTwice<Files extends Readonly<Record<string, OperationFile>>> = {
+  [Name in keyof Files]: keyof ReturnType<Files[Name]> & keyof OperationsOf<Omit<Files, Name>>
+}[keyof Files]
+
+/** Two operations of one name fail the type check. */
+export const joinOperations =
+  <Files extends Readonly<Record<string, OperationFile>>>(
+    files: Files &
+      ([NamedTwice<Files>] extends [never] ? unknown : Readonly<{ namedTwice: NamedTwice<Files> }>),
+  ) =>
+  (context: Parameters<Files[keyof Files]>[0]): OperationsOf<Files> =>
+    Object.assign({}, ...Object.values(files).map(file => file(context as never)))

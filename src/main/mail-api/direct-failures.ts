@@ -1,0 +1,35 @@
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { MailPoolError, NativeMailError } from '#main/mail/direct/native-mail-error.ts'
+import { MailApiError } from './mail-api-error.ts'
+
+type Verdict = Partial<Pick<MailApiError, 'httpStatus' | 'retryAfterMs' | 'retryable'>>
+
+/** What callers need beside the code to treat a failure on this device like one of the platform. */
+const VERDICTS: Readonly<Record<string, Verdict>> = {
+  send_outcome_unknown: { retryable: false },
+  provider_rejected: { retryable: false },
+  invalid_request: { retryable: false },
+  not_found: { retryable: false },
+  mailbox_busy: { httpStatus: 429, retryAfterMs: 5000, retryable: true },
+  history_expired: { httpStatus: 409 },
+  needs_reauth: { httpStatus: 401, retryable: false },
+}
+
+/** Runs a call of the direct way to IMAP and SMTP servers. It fails with the errors that the platform's way has. */
+export const _nativeCall = async <Result>(operation: () => Promise<Result>): Promise<Result> => {
+  try {
+    return await operation()
+  } catch (error) {
+    throw asMailApiFailure(error)
+  }
+}
+
+const asMailApiFailure = (cause: unknown): MailApiError | VURaziError => {
+  if (cause instanceof MailApiError) return cause
+  const isOwn = cause instanceof NativeMailError || cause instanceof MailPoolError
+  if (isOwn && cause.code === 'ENETDOWN')
+    return new VURaziError('NetworkOffline', cause.message, { code: cause.code, cause })
+  const code = isOwn ? cause.code : 'provider_unavailable'
+  const message = cause instanceof Error ? cause.message : 'Native mail operation failed'
+  return new MailApiError({ message, cause, code, ...VERDICTS[code] })
+}

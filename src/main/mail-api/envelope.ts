@@ -1,0 +1,90 @@
+// An answer is a record that holds the payload, or one whose "status" tells that the request failed. The HTTP client
+// answers on every HTTP status, so each request reads its answer through one of these functions.
+
+import type { VURaziClient } from '#main/foundation/http/client.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { cutText } from '#shared/text/cut.ts'
+import {
+  MailApiError,
+  parseUnresolvedRecipients,
+  readProviderErrorFields,
+  secondsAsMs,
+} from './mail-api-error.ts'
+import { isSetupToken } from './setup-token.ts'
+import { recordOf, type WireRecord, wireBoolean, wireText, wordOf } from './wire/read-fields.ts'
+
+/** A client whose one request has ended. */
+export type FinishedRequest = Pick<
+  VURaziClient,
+  'status' | 'ok' | 'data' | 'retryAfterMs' | 'edgeNotDelivered'
+>
+
+const LONGEST_PROVIDER_MESSAGE = 300
+
+const log = getLogger('main')
+
+const firstText = (...values: readonly unknown[]): string | undefined =>
+  values.find(value => typeof value === 'string')
+
+/** The record of a success. Says nothing about the HTTP status: that is for whoever reads it. */
+export const _unwrap = (data: unknown, action: string): WireRecord => {
+  if (typeof data !== 'object' || data === null) {
+    log.warn(`[MailApi] ${action} unexpected_response_shape type:${data === null ? 'null' : typeof data}`)
+    throw new MailApiError({ message: `${action}: server returned non-object` })
+  }
+  const envelope = data as WireRecord
+  if (!('status' in envelope) || envelope.status === 0) return envelope
+  const { status, error, error_code: errorCode, attempted_from_address: attemptedFrom } = envelope
+  throw new MailApiError({
+    ...readProviderErrorFields(envelope),
+    message: wireText(envelope.message) || `${action} failed`,
+    status: typeof status === 'number' ? status : -1,
+    code: firstText(error, errorCode, status),
+    recommendedClientAction: firstText(envelope.recommended_client_action),
+    fromIdentitySource: wordOf(['alias', 'group', 'shared', 'unknown'], envelope.from_identity_source),
+    groupKind: wordOf(['unified', 'other'], envelope.group_kind),
+    attemptedFromAddress: attemptedFrom === null ? null : firstText(attemptedFrom),
+    retryable: wireBoolean(envelope.retryable),
+    unresolvedRecipients: parseUnresolvedRecipients(envelope.unresolved_recipients),
+  })
+}
+
+/** For every request that does not read the HTTP status itself: a failure without an envelope is none the less one. */
+export const _unwrapAnswer = (client: FinishedRequest, action: string): WireRecord => {
+  const envelope = _unwrap(client.data, action)
+  if (client.ok) return envelope
+  const { status } = client
+  const message = `${action}: HTTP ${status}`
+  // As an HTTP status these two would tell callers that the mail itself is gone, not the way to it.
+  if (status === 404 || status === 410) throw new MailApiError({ message, code: `http_${status}` })
+  throw new VURaziError('HttpStatusError', message, { code: `HTTP_${status}`, status })
+}
+
+/** For the requests that connect a mailbox over IMAP and SMTP, whose errors have a form of their own. */
+export const _unwrapImapSmtp = (client: FinishedRequest, action: string): WireRecord => {
+  const { status: httpStatus, data, retryAfterMs } = client
+  if (httpStatus < 400) return _unwrap(data, action)
+  const body = recordOf(data)
+  const detail = isRecord(body.detail) ? body.detail : body
+  const { reason, message, code } = detail
+  throw new MailApiError({
+    message: firstText(message) ?? `${action} HTTP ${httpStatus}`,
+    httpStatus,
+    code: firstText(code) ?? `http_${httpStatus}`,
+    retryable: wireBoolean(detail.retryable),
+    recommendedClientAction: firstText(detail.action),
+    retryAfterMs: retryAfterMs ?? advisedWaitMs(detail),
+    reason: isSetupToken(reason) ? reason : undefined,
+    server: wordOf(['imap', 'smtp'], detail.server),
+    providerMessage: cutText(wireText(detail.provider_message).trim(), LONGEST_PROVIDER_MESSAGE) || undefined,
+    loginAttempted: wireBoolean(detail.login_attempted),
+  })
+}
+
+/** A wait that lies in the past is over. */
+export const advisedWaitMs = (body: WireRecord): number | undefined => {
+  const ms = secondsAsMs(body.retry_after_seconds)
+  return ms === undefined ? undefined : Math.max(0, ms)
+}

@@ -1,0 +1,115 @@
+// Accounts whose requests cannot succeed until the user or an administrator acts. They are blocked for every request,
+// after three refusals in a row or at once when the server has no such account any more.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { isAccountGoneResponse } from '#main/mail/direct/account-gone.ts'
+import {
+  type AuthBlockReason,
+  getAuthBlockReason,
+  isAccountAuthBlocked,
+  registerAuthFailure,
+  registerTerminalAuthFailure,
+} from '#main/mail/direct/auth-failure-gate.ts'
+import type { FinishedRequest } from '../envelope.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { filledText, recordOf } from '../wire/read-fields.ts'
+import { toldHandler } from './told-handler.ts'
+
+type AccountId = string | undefined
+
+/** A missing right for calendar or contacts is none of them: the mail of such an account works. */
+const TERMINAL_403_ERROR_CODES = ['account_not_connected', 'tenant_resource_disabled'] as const
+
+const log = getLogger('main')
+
+const blockStatus = (reason: AuthBlockReason): number => (reason === 'needs_reauth' ? 401 : 403)
+
+export const accountGates = () => {
+  const needsReauth = toldHandler<[accountId: string, reason: string]>('onNeedsReauth')
+
+  const strike = (accountId: AccountId, reason: AuthBlockReason, told: string, words: string): void => {
+    if (registerAuthFailure(accountId, reason)) {
+      log.warn(`[MailApi] ${words} account_id:${accountId} threshold reached, pausing sync`)
+      if (accountId) needsReauth.tell(accountId, told)
+    } else log.warn(`[MailApi] ${words} account_id:${accountId} strike recorded, awaiting threshold`)
+  }
+
+  /** Before the request. */
+  const _assertNotAuthBlocked = (accountId: AccountId, action: string): void => {
+    if (!isAccountAuthBlocked(accountId)) return
+    const reason = getAuthBlockReason(accountId) ?? 'needs_reauth'
+    log.warn(`[MailApi] ${action} short_circuited account_id:${accountId} reason:${reason}`)
+    throw new MailApiError({
+      message: `${action}: account ${reason} — awaiting user action`,
+      code: reason,
+      httpStatus: blockStatus(reason),
+      retryable: false,
+    })
+  }
+
+  /** Also for the direct way to a mailbox, when the server has no login for it any more. */
+  const _onAccountRemoved = (accountId: AccountId, action: string): void => {
+    const isNews = registerTerminalAuthFailure(accountId, 'account_removed')
+    log.warn(
+      `[MailApi] ${action} account_removed account_id:${accountId} armed:${isNews ? 'yes' : 'already'} polling paused`,
+    )
+    if (isNews && accountId) needsReauth.tell(accountId, 'account_removed')
+  }
+
+  const _assertAccountNotGone = (client: FinishedRequest, accountId: AccountId, action: string): void => {
+    if (!isAccountGoneResponse(client.status, client.data)) return
+    _onAccountRemoved(accountId, action)
+    throw new MailApiError({
+      message: `${action}: account no longer exists`,
+      code: 'account_removed',
+      httpStatus: blockStatus('account_removed'),
+      retryable: false,
+    })
+  }
+
+  /** A 401 that does not name the mailbox is about the user's own sign-in, and passes. */
+  const _assertNotNeedsReauth = (client: FinishedRequest, accountId: AccountId, action: string): void => {
+    const body = recordOf(client.data)
+    if (client.status !== 401 || (body.needs_reauth !== true && body.status !== 'needs_reauth')) return
+    strike(
+      accountId,
+      'needs_reauth',
+      filledText(body.message) ?? 'needs_reauth',
+      `${action} needs_reauth status:401`,
+    )
+    throw new MailApiError({
+      message: `${action}: account needs re-authorization`,
+      code: 'needs_reauth',
+      httpStatus: 401,
+    })
+  }
+
+  const _assertNotAccountTerminal = (client: FinishedRequest, accountId: AccountId, action: string): void => {
+    const body = recordOf(client.data)
+    const code = TERMINAL_403_ERROR_CODES.find(known => [body.error_code, body.bucket].includes(known))
+    if (client.status !== 403 || !code) return
+    strike(accountId, code, code, `${action} ${code} status:403`)
+    throw new MailApiError({
+      message: `${action}: ${filledText(body.message) ?? code}`,
+      code,
+      httpStatus: 403,
+      retryable: false,
+      recommendedClientAction: filledText(body.recommended_client_action),
+    })
+  }
+
+  const _assertAccountAuthHealthy = (client: FinishedRequest, accountId: AccountId, action: string): void => {
+    _assertAccountNotGone(client, accountId, action)
+    _assertNotNeedsReauth(client, accountId, action)
+    _assertNotAccountTerminal(client, accountId, action)
+  }
+
+  return {
+    _assertNotAuthBlocked,
+    _assertAccountAuthHealthy,
+    _onAccountRemoved,
+    /** For the direct way to a mailbox, which counts its refused logins itself. */
+    _onNeedsReauth: (accountId: string): void => needsReauth.tell(accountId, 'needs_reauth'),
+    setNeedsReauthHandler: needsReauth.install,
+  }
+}

@@ -1,0 +1,58 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import type { FinishedRequest } from '../envelope.ts'
+import { getFolderIdRejectionCode, registerFolderIdRejection } from '../folder-id-gate.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { recordOf } from '../wire/read-fields.ts'
+import { toldHandler } from './told-handler.ts'
+
+type FolderId = string | undefined
+
+/** The server's words for a folder that is none of the account. */
+const TERMINAL_FOLDER_ID_CODES = ['invalid_folder_id', 'foreign_folder_id', 'folder_not_in_account'] as const
+
+const log = getLogger('main')
+
+const rejectedError = (action: string, code: string): MailApiError =>
+  new MailApiError({
+    message: `${action}: folder_id rejected for this account (${code})`,
+    code,
+    httpStatus: 400,
+    retryable: false,
+  })
+
+export const folderGates = () => {
+  const rejected = toldHandler<[accountId: string, folderId: string, code: string]>('onFolderIdRejected')
+  return {
+    /** Before the request, with the id that is really sent. */
+    _assertFolderIdNotRejected(accountId: string, folderId: FolderId, action: string): void {
+      const code = getFolderIdRejectionCode(accountId, folderId)
+      if (code === undefined) return
+      log.warn(
+        `[MailApi] ${action} short_circuited account_id:${accountId} folder_id:${folderId} reason:folder_id_rejected code:${code}`,
+      )
+      throw rejectedError(action, code)
+    },
+
+    /** Only this folder is held back; the others of the account go on. */
+    _assertFolderIdAccepted(
+      client: FinishedRequest,
+      accountId: string,
+      folderId: FolderId,
+      action: string,
+    ): void {
+      if (client.status !== 400 || !folderId) return
+      const { error_code: errorCode, bucket, status, error } = recordOf(client.data)
+      const code = TERMINAL_FOLDER_ID_CODES.find(known => [errorCode, bucket, status, error].includes(known))
+      if (!code) return
+      if (registerFolderIdRejection(accountId, folderId, code)) {
+        log.warn(
+          `[MailApi] ${action} folder_id_rejected status:400 account_id:${accountId} folder_id:${folderId} code:${code} gating pair, refreshing folders`,
+        )
+        rejected.tell(accountId, folderId, code)
+      }
+      throw rejectedError(action, code)
+    },
+
+    setFolderIdRejectedHandler: rejected.install,
+  }
+}

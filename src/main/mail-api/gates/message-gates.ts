@@ -1,0 +1,84 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { MailTelemetry } from '#main/mail/mail-telemetry.ts'
+import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
+import type { FinishedRequest } from '../envelope.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import {
+  type GateObservation,
+  isMessageGone,
+  isSuppressionReportable,
+  markMessageGone,
+  recordSuppressedRead,
+} from '../message-gone-gate.ts'
+import { recordOf } from '../wire/read-fields.ts'
+
+/** What a read is about. A group's posts may be missing for one user and still be there for the group. */
+export type ReadTarget = Readonly<{
+  accountId?: string | undefined
+  emailId: string
+  groupId?: string | undefined
+  folderId?: string | undefined
+}>
+
+const MESSAGE_GONE_CODE = 'email_not_found'
+const LOGGED_ID_LENGTH = 20
+
+const log = getLogger('main')
+
+const isGroupRead = ({ groupId, folderId }: ReadTarget): boolean =>
+  Boolean(groupId) || isGroupFolderId(folderId)
+
+const shownTarget = ({ accountId, emailId }: ReadTarget): string =>
+  `account_id:${accountId} email_id:${emailId.slice(-LOGGED_ID_LENGTH)}`
+
+const isMessageGoneEnvelope = (body: unknown): boolean => {
+  const { status, error_code: errorCode } = recordOf(body)
+  return [status, errorCode].includes(MESSAGE_GONE_CODE)
+}
+
+/** For every read that is refused because its message is gone. Only some of them are reported. */
+const _noteSuppressedGoneRead = (target: ReadTarget, source: string): void => {
+  const suppressedCount = recordSuppressedRead(target.accountId, target.emailId)
+  if (!isSuppressionReportable(suppressedCount)) return
+  log.warn(
+    `[MailApi] message_gone_suppressed source:${source} ${shownTarget(target)} suppressed:${suppressedCount}`,
+  )
+  const platform = providerKindFromAccountId(target.accountId)
+  MailTelemetry.messageGoneSuppressed({ platform, source, suppressedCount })
+}
+
+/** Before the request. The error is the server's own for such a message: callers remove the row. */
+const _assertMessageNotGone = (target: ReadTarget, source: string): void => {
+  if (isGroupRead(target) || !isMessageGone(target.accountId, target.emailId)) return
+  _noteSuppressedGoneRead(target, source)
+  throw new MailApiError({
+    message: `${source}: email no longer exists (cached terminal 404)`,
+    code: MESSAGE_GONE_CODE,
+  })
+}
+
+/** Remembers a message that the provider no longer has. The envelope then fails the read. */
+const _armMessageGoneGate = (
+  target: ReadTarget,
+  client: FinishedRequest,
+  source: string,
+  observation: GateObservation,
+): void => {
+  const { accountId, emailId } = target
+  if (client.status !== 404 || !accountId || isGroupRead(target)) return
+  if (!isMessageGoneEnvelope(client.data)) {
+    log.warn(
+      `[MailApi] ${source} 404 without an email_not_found envelope — not gating ${shownTarget(target)}`,
+    )
+    return
+  }
+  // IMAP ids change with each move, so one that is missing says little about the message.
+  if (isImapAccountId(accountId) || emailId.startsWith(IMAP_MESSAGE_REF_PREFIX)) return
+  if (!markMessageGone(accountId, emailId, observation)) return
+  log.warn(`[MailApi] message_gone_blacklisted source:${source} ${shownTarget(target)}`)
+  MailTelemetry.messageGoneBlacklisted({ platform: providerKindFromAccountId(accountId), source })
+}
+
+export const messageGates = { _assertMessageNotGone, _noteSuppressedGoneRead, _armMessageGoneGate }

@@ -1,0 +1,112 @@
+import { isRecord } from '#shared/outside-values.ts'
+import {
+  filledText,
+  finiteNumber,
+  firstOf,
+  recordOf,
+  type WireRecord,
+  wireBoolean,
+  wireList,
+} from './wire/read-fields.ts'
+
+/** A recipient that the server could not turn into an address. */
+export type UnresolvedRecipient = Readonly<{
+  /** As the user typed it. */
+  value: string
+  /** Addresses that the server suggests instead. */
+  candidates?: readonly string[]
+}>
+
+type OwnFields = Omit<MailApiError, keyof Error>
+type Given = Readonly<{ message: string; cause?: unknown }> & {
+  readonly [Name in keyof OwnFields]?: OwnFields[Name] | undefined
+}
+
+/** The one error of every request for mail. Fields that say nothing are absent. */
+export class MailApiError extends Error {
+  override readonly name = 'MailApiError'
+  /** That of the server's envelope; -1 for whatever this application finds out itself. */
+  declare readonly status: number
+  declare readonly code?: string
+  /** With 404 or 410 callers take the mail or the cursor as gone. */
+  declare readonly httpStatus?: number
+  declare readonly retryAfterMs?: number
+  /** Only of an expired cursor: no full sync before `retryAfterMs` has passed. */
+  declare readonly resyncStorm?: boolean
+  declare readonly recommendedClientAction?: string
+  declare readonly fromIdentitySource?: 'alias' | 'group' | 'shared' | 'unknown'
+  declare readonly groupKind?: 'unified' | 'other'
+  declare readonly attemptedFromAddress?: string | null
+  /** False: the same request can never succeed. */
+  declare readonly retryable?: boolean
+  declare readonly unresolvedRecipients?: readonly UnresolvedRecipient[]
+  /** The cause within `code`. */
+  declare readonly reason?: string
+  declare readonly server?: 'imap' | 'smtp'
+  /** What the mail provider itself said. */
+  declare readonly providerMessage?: string
+  /** False: the provider never saw the password. */
+  declare readonly loginAttempted?: boolean
+  /** The server's own word for what happened, where `code` only tells how the request ended. */
+  declare readonly errorCode?: string
+  declare readonly provider?: string
+  /** The send never began, so it can be repeated under its id without a second delivery. */
+  declare readonly retryWithSameKey?: true
+  /** The gateway answered, and no server behind it has seen the request. */
+  declare readonly edgeNotDelivered?: true
+
+  constructor({ message, cause, ...fields }: Given) {
+    super(message, cause === undefined ? undefined : { cause })
+    const given = Object.entries(fields).filter(([, value]) => value !== undefined)
+    Object.assign(this, { status: -1 }, Object.fromEntries(given))
+  }
+}
+
+type ProviderErrorFields = Readonly<
+  Pick<MailApiError, 'errorCode' | 'retryable' | 'reason' | 'provider' | 'retryAfterMs' | 'retryWithSameKey'>
+>
+
+/** What an error body tells about the mail provider, beside the code. A back-off of the answer's header wins. */
+export const readProviderErrorFields = (
+  body: unknown,
+  headerRetryAfterMs?: number | null,
+): ProviderErrorFields => {
+  const top = recordOf(body)
+  const detail = recordOf(top.detail)
+  const read = (key: string): unknown => (key in top ? top[key] : detail[key])
+  const fields = {
+    errorCode: filledText(read('error_code')),
+    retryable: wireBoolean(read('retryable')),
+    reason: filledText(read('reason')),
+    provider: filledText(read('provider')),
+    retryAfterMs: notNegative(headerRetryAfterMs) ?? notNegative(secondsAsMs(read('retry_after_seconds'))),
+    retryWithSameKey: read('retry_with_same_key') === true || undefined,
+  }
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
+
+export const secondsAsMs = (seconds: unknown): number | undefined => {
+  const known = finiteNumber(seconds)
+  return known === undefined ? undefined : Math.round(known * 1000)
+}
+
+const notNegative = (ms: number | null | undefined): number | undefined =>
+  typeof ms === 'number' && ms >= 0 ? ms : undefined
+
+/** Absent when the server names none. */
+export const parseUnresolvedRecipients = (value: unknown): readonly UnresolvedRecipient[] | undefined => {
+  const recipients = wireList(value).flatMap(entry => {
+    if (typeof entry === 'string') return named(entry)
+    return isRecord(entry) ? named(firstOf(entry, 'value', 'recipient', 'token', 'name'), entry) : []
+  })
+  return recipients.length > 0 ? recipients : undefined
+}
+
+const named = (name: unknown, { candidates }: WireRecord = {}): readonly UnresolvedRecipient[] => {
+  const value = typeof name === 'string' ? name.trim() : ''
+  if (!value) return []
+  const suggested = wireList(candidates).filter(
+    (candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '',
+  )
+  return [{ value, ...(suggested.length > 0 && { candidates: suggested }) }]
+}

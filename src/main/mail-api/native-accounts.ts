@@ -1,0 +1,45 @@
+import type { MailApi } from './mail-api.ts'
+import { MailApiError } from './mail-api-error.ts'
+
+/** The IMAP mailboxes that this device serves itself, as the owner of the user's mailbox drives them. */
+export const nativeAccounts = ({ direct, gates }: MailApi) => ({
+  /** When the mailbox of a user opens. */
+  startNativeMail: direct.start,
+  /** At sign-out. */
+  logoutNativeMail: direct.logout,
+
+  usesNativeMail: (accountId: string): boolean =>
+    direct.runtime()?.activeAccountIds().includes(accountId) ?? false,
+
+  suspendNativeAccount(accountId: string): void {
+    direct.runtime()?.suspend(accountId)
+  },
+  async forgetNativeAccount(accountId: string): Promise<void> {
+    await direct.runtime()?.forget(accountId)
+  },
+  /** True when the account had been removed on this device. */
+  reviveNativeAccount: (accountId: string): boolean => direct.runtime()?.revive(accountId) ?? false,
+
+  /**
+   * Those of the messages that the folder of an IMAP mailbox no longer holds. The caller deletes them, so it fails
+   * when nobody can look.
+   */
+  async confirmAbsentFromFolder(
+    accountId: string,
+    folderId: string,
+    emailIds: readonly string[],
+  ): Promise<readonly string[]> {
+    const action = 'confirmAbsentFromFolder'
+    const served = await direct._direct(accountId, action, imap => imap.absentFrom(folderId, emailIds))
+    if (served) return served.value
+    throw new MailApiError({
+      message: `${action}: the mailbox is not served from this device`,
+      code: 'provider_unavailable',
+    })
+  },
+
+  _onNeedsReauth: gates._onNeedsReauth,
+  _onAccountRemoved: gates._onAccountRemoved,
+  setNeedsReauthHandler: gates.setNeedsReauthHandler,
+  setFolderIdRejectedHandler: gates.setFolderIdRejectedHandler,
+})

@@ -1,0 +1,16 @@
+// Checks around each request: before it, to spare one that cannot succeed, and between its answer and the envelope,
+// to give certain answers a code on which callers act.
+
+import { accountGates } from './gates/account-gates.ts'
+import { answerGates } from './gates/answer-gates.ts'
+import { folderGates } from './gates/folder-gates.ts'
+import { messageGates } from './gates/message-gates.ts'
+
+export const createRequestGates = () => ({
+  ...accountGates(),
+  ...answerGates,
+  ...folderGates(),
+  ...messageGates,
+})
+
+export type RequestGates = ReturnType<typeof createRequestGates>

@@ -1,0 +1,86 @@
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import type {
+  CallOptions,
+  ClientOptions,
+  QueryParameters,
+  TokenProvider,
+} from '#main/foundation/http/client-options.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import type { Payload } from '#main/foundation/http/payload.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { PlatformAccess } from '#main/session/platform-request.ts'
+import { MailApiError } from './mail-api-error.ts'
+
+type RequestOptions = Pick<
+  ClientOptions,
+  'timeout' | 'maxRetries' | 'retryDelay' | 'retryTimeouts' | 'responseType' | 'headers'
+>
+
+/** `auth` replaces the session of whoever is signed in at the moment of sending. */
+type VerbOptions = RequestOptions & CallOptions & Readonly<{ auth?: TokenProvider }>
+
+type Verb = (client: VURaziClient, signal: CallOptions) => Promise<void>
+
+const LOGGED_MESSAGE_LENGTH = 120
+
+const log = getLogger('main')
+
+/** Runs one request and names its failure. An answer is no failure, whatever its status. */
+export const _send = async (request: () => Promise<void>, action: string): Promise<void> => {
+  try {
+    await request()
+  } catch (error) {
+    if (error instanceof Error && error.name === 'AbortError') throw error
+    if (error instanceof VURaziError) {
+      const { code, status, message } = error
+      const words = `code:${code} status:${status ?? '-'} message:${message.slice(0, LOGGED_MESSAGE_LENGTH)}`
+      log.warn(`[MailApi] ${action} http_failed ${words}`)
+      throw error
+    }
+    log.error(`[MailApi] ${action} unexpected_error`, error)
+    const message = error instanceof Error ? error.message : String(error)
+    throw new MailApiError({ message, code: 'NetworkError', cause: error })
+  }
+}
+
+/**
+ * Sends the requests for mail, in the name of whoever is signed in. Each has a client of its own and gives it back:
+ * the status and the body are then for the gates and the envelope to read.
+ */
+export const createTransport = ({ auth, environment }: PlatformAccess) => {
+  const urlOf = (path: string): string => environment.getURL(path)
+
+  const _newClient = (options: RequestOptions = {}, tokenProvider: TokenProvider = auth): VURaziClient =>
+    new VURaziClient({ ...options, withAuth: true, withStandardHeaders: true }, tokenProvider)
+
+  const run = async (
+    action: string,
+    { signal, auth: givenAuth, ...options }: VerbOptions,
+    verb: Verb,
+  ): Promise<VURaziClient> => {
+    const client = _newClient(options, givenAuth)
+    await _send(() => verb(client, { signal }), action)
+    return client
+  }
+
+  return {
+    urlOf,
+    _newClient,
+    get: (action: string, path: string, query?: QueryParameters, options: VerbOptions = {}) =>
+      run(action, options, (client, call) => client.get(urlOf(path), query, call)),
+    post: (action: string, path: string, body?: Payload, options: VerbOptions = {}) =>
+      run(action, options, (client, call) => client.post(urlOf(path), body, undefined, call)),
+    put: (action: string, path: string, body?: Payload, options: VerbOptions = {}) =>
+      run(action, options, (client, call) => client.put(urlOf(path), body, undefined, call)),
+    patch: (action: string, path: string, body?: Payload, options: VerbOptions = {}) =>
+      run(action, options, (client, call) => client.patch(urlOf(path), body, undefined, call)),
+    delete: (
+      action: string,
+      path: string,
+      query?: QueryParameters,
+      options: Omit<VerbOptions, 'signal'> = {},
+    ) => run(action, options, client => client.delete(urlOf(path), query)),
+  }
+}
+
+export type Transport = ReturnType<typeof createTransport>

@@ -1,0 +1,35 @@
+// How the platform's JSON is read. A value of another kind than expected counts as not sent, and nothing here throws.
+
+import { isRecord } from '#shared/outside-values.ts'
+
+export type WireRecord = Readonly<Record<string, unknown>>
+
+export const recordOf = (value: unknown): WireRecord => (isRecord(value) ? value : {})
+
+export const wireList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+
+/** The value of the first key that holds one. Newer servers send snake_case, so those names come first. */
+export const firstOf = (record: WireRecord, ...keys: readonly string[]): unknown =>
+  keys.map(key => record[key]).find(value => value !== undefined && value !== null)
+
+export const wireText = (value: unknown, fallback = ''): string =>
+  typeof value === 'string' ? value : fallback
+
+/** Absent for an empty text too. */
+export const filledText = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : undefined
+
+export const wireNumber = (value: unknown): number => finiteNumber(value) ?? 0
+
+export const finiteNumber = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+
+export const wireBoolean = (value: unknown): boolean | undefined =>
+  typeof value === 'boolean' ? value : undefined
+
+/** Null where the server says nothing. */
+export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+
+/** The value itself when it is one of some fixed words. */
+export const wordOf = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
+  words.find(word => word === value)
