@@ -3,5 +3,5 @@ import { buildFolder } from './app/build-folder.ts'
 
 // Only what is imported after this call is kept compiled for the next start.
 enableCompileCache(`${buildFolder}/compile-cache`)
-const { startApplication } = await import('./app/start-application.ts')
-await startApplication()
+const { boot } = await import('./app/boot.ts')
+await boot()

@@ -46,7 +46,7 @@ export const openLifecycle = ({ log, systemBus }: LifecycleOptions): Lifecycle =
         log.error('[Lifecycle] A step of the quit failed, the next one follows', error)
       }
     }
-    process.exit(0)
+    process.exit()
   }
 
   const lifecycle: Lifecycle = {

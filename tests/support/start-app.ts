@@ -56,6 +56,7 @@ export const startApp = async ({ sample, environment }: AppOptions = {}): Promis
       TMPDIR: folders.temporary,
       LANG: 'en_US.UTF-8',
       DBUS_SESSION_BUS_ADDRESS: bus.address,
+      APP_ENV: 'localhost',
       VEDOVUD_USER_DATA_DIR: folders.userData,
       VEDOVUD_PLATFORM_PORT: String(platform.port),
       ...environment,

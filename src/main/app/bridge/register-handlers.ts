@@ -24,23 +24,21 @@ export type BridgeServices = AuthServices &
   UserCenterServices
 
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
-export const registerIpcHandlers = (services?: BridgeServices): PageCallHandler => {
+export const registerIpcHandlers = (services: BridgeServices): PageCallHandler => {
   const handlers = {
     app: appHandlers,
+    auth: authHandlers(services),
+    config: configHandlers(services),
     crash: crashHandlers,
+    inbox: inboxHandlers(services),
+    keymap: keymapHandlers(services),
+    locale: localeHandlers(services),
     log: logHandlers,
     perf: perfHandlers,
+    shell: shellHandlers(services),
+    tracking: trackingHandlers(services),
+    userCenter: userCenterHandlers(services),
     window: windowHandlers,
-    ...(services && {
-      auth: authHandlers(services),
-      config: configHandlers(services),
-      inbox: inboxHandlers(services),
-      keymap: keymapHandlers(services),
-      locale: localeHandlers(services),
-      shell: shellHandlers(services),
-      tracking: trackingHandlers(services),
-      userCenter: userCenterHandlers(services),
-    }),
   }
   return answerPageCalls(handlers, pageReceivers, getLogger('main'))
 }

@@ -1,0 +1,31 @@
+import { openProcessMeter, type ProcessUse } from '#platform/child-processes.ts'
+
+const megabytes = (bytes: number): number => Math.round(bytes / 2 ** 20)
+
+/** What the application uses: memory in megabytes, processors in percent of one core. */
+export const createHeartbeatSnapshot =
+  (readUse = openProcessMeter()) =>
+  (): Readonly<Record<string, number>> => {
+    const { rss, heapUsed, heapTotal, external, arrayBuffers } = process.memoryUsage()
+    const processes = readUse()
+    const ofType = (type: ProcessUse['type']) => processes.filter(use => use.type === type)
+    const memoryOf = (type: ProcessUse['type']) =>
+      ofType(type).reduce((sum, { memoryBytes }) => sum + megabytes(memoryBytes), 0)
+    const processorOf = (type: ProcessUse['type']) =>
+      Math.round(ofType(type).reduce((sum, { processorPercent }) => sum + processorPercent, 0))
+    const [renderer, gpu, utility] = [memoryOf('renderer'), memoryOf('gpu'), memoryOf('utility')]
+    return {
+      main_rss_mb: megabytes(rss),
+      main_heap_used_mb: megabytes(heapUsed),
+      main_heap_total_mb: megabytes(heapTotal),
+      main_external_mb: megabytes(external),
+      main_array_buffers_mb: megabytes(arrayBuffers),
+      renderer_rss_mb: renderer,
+      renderer_count: ofType('renderer').length,
+      gpu_rss_mb: gpu,
+      utility_rss_mb: utility,
+      total_rss_mb: megabytes(rss) + renderer + gpu + utility,
+      cpu_main_pct: processorOf('main'),
+      cpu_renderer_pct: processorOf('renderer'),
+    }
+  }

@@ -1,0 +1,67 @@
+// Commands for the interface of the main window. They wait while it cannot follow them: during the start, after a
+// sign-out, while its page loads anew.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { InboxAction } from '#shared/types/window-start.ts'
+import { pushEvent } from './bridge/push-event.ts'
+
+type InboxCollaborators = Readonly<{
+  mainWindow: () => PlatformWindow | undefined
+  followLink: (link: string) => void
+}>
+
+const log = getLogger('main')
+
+export class InboxActions {
+  readonly #collaborators: InboxCollaborators
+  #isListening = false
+  #waiting: readonly InboxAction[] = []
+  #startLink: string | undefined
+
+  constructor(collaborators: InboxCollaborators) {
+    this.#collaborators = collaborators
+  }
+
+  dispatch(action: InboxAction): void {
+    this.#waiting = [...this.#waiting, action]
+    this.#deliver()
+  }
+
+  /** Keeps the link that started the application until its interface can follow it. */
+  holdStartLink(link: string): void {
+    log.info('[App] Cold-start deep link buffered')
+    this.#startLink = link
+    if (this.#isListening) this.#followStartLink()
+  }
+
+  /** The interface listens from now on. */
+  resume(): void {
+    this.#isListening = true
+    const count = this.#waiting.length
+    if (this.#deliver() && count > 0) log.info(`[App] Flushed pending inbox actions count:${count}`)
+    this.#followStartLink()
+  }
+
+  /** Until the interface says that it listens again. */
+  pause(): void {
+    this.#isListening = false
+  }
+
+  #deliver(): boolean {
+    const window = this.#collaborators.mainWindow()
+    if (!this.#isListening || !window || window.isClosed()) return false
+    const actions = this.#waiting
+    this.#waiting = []
+    for (const action of actions) pushEvent([window], 'inbox', 'onAction', action)
+    return true
+  }
+
+  #followStartLink(): void {
+    const link = this.#startLink
+    if (!link) return
+    this.#startLink = undefined
+    log.info('[App] Flushing cold-start deep link')
+    this.#collaborators.followLink(link)
+  }
+}

@@ -1,0 +1,66 @@
+// Two lines of the log that tell who has started the application: a reader sees why it runs although nobody clicked.
+
+import { execFileSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { getLogger } from '#main/foundation/logger.ts'
+import { redactLink } from '#main/session/application-links.ts'
+import { messageOf } from '#main/session/log-outlines.ts'
+import type { AppFacts } from '#platform/app-facts.ts'
+
+const log = getLogger('main')
+
+export const logLaunchFacts = (facts: Pick<AppFacts, 'arguments' | 'homeFolder'>): void => {
+  try {
+    log.info(provenanceOf(facts.arguments))
+  } catch (error) {
+    log.warn(`[Boot] Launch provenance probe failed reason:${messageOf(error)}`)
+  }
+  try {
+    const plists = launchPlists(facts.homeFolder).join(',') || 'none'
+    const service = process.env.XPC_SERVICE_NAME ?? '-'
+    log.info(
+      `[Boot] Launch environment openAtLogin:- wasOpenedAtLogin:- xpc_service:${service} launchd_plists:${plists}`,
+    )
+  } catch (error) {
+    log.warn(`[Boot] Launch environment probe failed reason:${messageOf(error)}`)
+  }
+}
+
+/** An argument can be a link that signs somebody in. */
+const provenanceOf = (words: readonly string[]): string => {
+  const parent = process.platform === 'darwin' ? `parent:${parentCommand()} ` : ''
+  const argv = words.map(redactLink).join(' ') || '-'
+  return `[Boot] Launch provenance pid:${process.pid} ppid:${process.ppid} ${parent}argv:${argv}`
+}
+
+const parentCommand = (): string => {
+  try {
+    const words = ['-p', String(process.ppid), '-o', 'comm=']
+    return execFileSync('ps', words, { timeout: 1000, encoding: 'utf8' }).trim() || '?'
+  } catch {
+    return '?'
+  }
+}
+
+const launchPlists = (homeFolder: string): readonly string[] => {
+  if (process.platform !== 'darwin') return []
+  const folders = [
+    join(homeFolder, 'Library/LaunchAgents'),
+    '/Library/LaunchAgents',
+    '/Library/LaunchDaemons',
+  ]
+  return folders.flatMap(folder =>
+    namesIn(folder)
+      .filter(name => /viriroro\.mail|vedovud/i.test(name))
+      .map(name => join(folder, name)),
+  )
+}
+
+const namesIn = (folder: string): readonly string[] => {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}

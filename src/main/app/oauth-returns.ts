@@ -1,0 +1,130 @@
+// An attempt to add or reconnect a mailbox comes back from the browser: by a link that binds the mailbox, by the status
+// that is asked for when that link never comes, or by the link of an older page. All of them end here.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { messageOf } from '#main/session/log-outlines.ts'
+import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
+import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
+import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import { buildAddAccountFunnelResult, decideAddAccountTerminal } from './add-account-events.ts'
+import type { DeviceRegistrationService } from './device-registration.ts'
+import type { SendToAllWindows } from './window-pushes.ts'
+
+type BoundAccounts = Readonly<{ platform: string; accounts: readonly string[] }>
+
+/** What only the attempt itself knows of its end. */
+type AttemptEnd = Readonly<{
+  attemptId?: number
+  source?: 'deeplink' | 'poll'
+  bound?: BoundAccounts
+  /** The attempt was given up, and reported, before it came back. */
+  terminalAlreadyReported?: boolean
+  funnelAlreadyClosed?: boolean
+}>
+
+export type SettledReturn = OauthReturn & AttemptEnd & Readonly<{ leg: 'legacy' | 'bind' }>
+
+type BindOutcome = Omit<OauthReturn, 'provider' | 'flow' | 'retryAllowed'> &
+  AttemptEnd &
+  Readonly<{ provider: 'gmail' | 'outlook' | null; retryAllowed?: boolean; stale?: boolean }>
+
+type BindAnswer = Readonly<Partial<Record<'bindCode' | 'error' | 'provider' | 'clientRef', string>>>
+
+/** The attempts, as whoever opened the browser for them keeps them. */
+export type AddAccountAttempts = Readonly<{
+  completeBindFlow(answer: BindAnswer): Promise<BindOutcome>
+  /** Answers whether the attempt still ran. */
+  settleAddAccountAttempt(attemptId: number | undefined): boolean
+  wasAddAccountFunnelClosed(attemptId: number | undefined): boolean
+  getAccountCount(): number
+  registerBoundAccountsAndRefresh(bound: BoundAccounts | undefined, reason: 'oauth-bind'): Promise<unknown>
+}>
+
+type ReturnCollaborators = Readonly<{
+  send: SendToAllWindows
+  deviceRegistration: Pick<DeviceRegistrationService, 'register'>
+  /** Absent while no mailbox can be added here. */
+  attempts?: AddAccountAttempts
+}>
+
+const log = getLogger('main')
+
+export class OauthReturns {
+  readonly #collaborators: ReturnCollaborators
+
+  constructor(collaborators: ReturnCollaborators) {
+    this.#collaborators = collaborators
+  }
+
+  /** Takes the link that binds the mailbox. Never rejects. */
+  async completeBind(answer: BindAnswer): Promise<void> {
+    const { attempts } = this.#collaborators
+    try {
+      if (!attempts) throw new Error('No attempt to add a mailbox')
+      this.land(await attempts.completeBindFlow(answer))
+    } catch (error) {
+      log.warn(`[App] oauthBind settle failed reason:${messageOf(error)}`)
+    }
+  }
+
+  /** An outcome may belong to an attempt that another one has replaced. */
+  land({ stale, provider, retryAllowed, ...outcome }: BindOutcome): void {
+    if (stale) {
+      log.info(`[App] oauthBind stale return ignored attempt:${outcome.attemptId ?? 'unknown'}`)
+      return
+    }
+    this.settle({
+      ...{ ...outcome, flow: 'mail_bind', leg: 'bind' },
+      ...(provider && { provider }),
+      ...(retryAllowed === false && { retryAllowed }),
+    })
+  }
+
+  settle(back: SettledReturn): void {
+    const { send, deviceRegistration, attempts } = this.#collaborators
+    send('mail', 'onOauthReturn', forWindows(back))
+    if (attempts && back.flow === 'mail_bind') endAttempt(back, attempts)
+    send('mail', 'onAccountsChanged', undefined)
+    send('nativeAgent', 'onConnectorsChanged', undefined)
+    void deviceRegistration.register('accounts_changed')
+  }
+}
+
+const forWindows = (back: SettledReturn): OauthReturn => {
+  const { attemptId, source, bound, terminalAlreadyReported, funnelAlreadyClosed, leg, ...known } = back
+  return known
+}
+
+const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => {
+  const { ok, cancelled, provider, errorCode, attemptId, leg } = back
+  const terminal = decideAddAccountTerminal(back)
+  const wasLive = attempts.settleAddAccountAttempt(attemptId)
+  const funnelAlreadyClosed =
+    back.funnelAlreadyClosed === true || attempts.wasAddAccountFunnelClosed(attemptId)
+  const knownAccountCount = attempts.getAccountCount()
+  if (wasLive) trackEvent('account_add_callback_received', { provider: provider ?? 'unknown', leg, ok })
+  if (!ok) {
+    const reason = errorCode || (cancelled ? 'cancelled' : 'unknown')
+    log.warn(
+      `[App] addAccount oauth_failed provider:${provider ?? 'unknown'} reason:${reason} cancelled:${cancelled}`,
+    )
+  }
+  if (terminal) {
+    const mergedIntoExisting = Boolean(back.mergedInto)
+    const growth = ok ? buildAccountAddSucceededDims({ knownAccountCount, mergedIntoExisting }) : {}
+    track({ name: terminal.name, properties: { ...terminal.properties, ...growth } })
+  }
+  if (shouldCloseAddAccountFunnel({ terminal, funnelAlreadyClosed })) {
+    const reason = terminal?.properties.reason
+    track(
+      buildAddAccountFunnelResult({
+        ...{ ok, provider, knownAccountCount },
+        reason: typeof reason === 'string' ? reason : undefined,
+      }),
+    )
+  }
+  if (ok) void attempts.registerBoundAccountsAndRefresh(back.bound, 'oauth-bind').catch(() => undefined)
+}
+
+const track = ({ name, properties }: TelemetryEvent): void => trackEvent(name, properties)

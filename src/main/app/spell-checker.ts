@@ -1,0 +1,35 @@
+import { getLogger } from '#main/foundation/logger.ts'
+
+/** Used beside the user's own: people everywhere write some English. */
+const ALWAYS_INCLUDED = 'en-US'
+
+/** Of the languages that the interface speaks. The others have no dictionary, or need none. */
+const DICTIONARIES = ['de', 'en-US', 'es', 'fr', 'he', 'hi', 'id', 'it', 'ko', 'nl', 'pl', 'pt-BR', 'ru']
+
+/** The dictionary of the locale first. The browser takes them when it starts, so a change counts from the next start. */
+export const resolveSpellCheckerLanguages = (
+  locale: string | null,
+  available: readonly string[] = DICTIONARIES,
+): readonly string[] => {
+  const candidates = locale ? [locale, locale.split('-', 1).join('')] : []
+  const own = candidates.find(code => available.includes(code))
+  const languages = new Set(
+    [own, ALWAYS_INCLUDED].filter(code => code !== undefined && available.includes(code)),
+  )
+  return [...languages] as string[]
+}
+
+/** Nothing leaves the browser with those of its last start. macOS has a spell checker of its own. */
+export const spellCheckerLanguages = (locale: string | null): readonly string[] | undefined => {
+  if (process.platform === 'darwin') return undefined
+  const log = getLogger('main')
+  const languages = resolveSpellCheckerLanguages(locale)
+  if (languages.length === 0) {
+    log.info(
+      `[SpellChecker] spellchecker: no dictionary available for locale=${locale}, leaving current list`,
+    )
+    return undefined
+  }
+  log.info(`[SpellChecker] spellchecker: locale=${locale} languages=${languages.join(',')}`)
+  return languages
+}

@@ -1,0 +1,14 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
+import { trustSystemAuthorities } from '#platform/certificates.ts'
+
+/** Companies install an authority of their own on their machines. Without it no request would pass their gateway. */
+export const installSystemCATrust = (): void => {
+  const outcome = trustSystemAuthorities()
+  const { result, baseCount, systemCount, mergedCount, durationMs, reason } = outcome
+  const counts = `base:${baseCount} system:${systemCount} merged:${mergedCount}`
+  const line = `[Boot] Trust store result:${result} ${counts} elapsed_ms:${durationMs}${reason ? ` reason:${reason.slice(0, 160)}` : ''}`
+  const isExpected = result === 'merged' || result === 'no_system_certs'
+  getLogger('main')[isExpected ? 'info' : 'warn'](line)
+  TransportTelemetry.systemCaMerged(outcome)
+}

@@ -1,0 +1,105 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { Lifecycle } from '#platform/lifecycle.ts'
+import type { ShowMessageBox } from '#platform/message-box.ts'
+import type { MessageBus } from '#platform/message-bus.ts'
+import type { WebSession } from '#platform/web-session.ts'
+import type { PageCallHandler, PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
+import { flushDraftsForQuit } from '../quit.ts'
+import { openMainWindow } from './main-window.ts'
+import { openRuntime } from './open-runtime.ts'
+import { syncWindowBackground } from './window-background.ts'
+
+type WindowNeeds = Readonly<{
+  calls: PageCallHandler
+  config: UserConfigStore
+  sessionBus: MessageBus
+  lifecycle: Lifecycle
+  /** The interface of the main window is gone or begins anew. */
+  mainPageGone: () => void
+}>
+
+const log = getLogger('main')
+
+/** The windows of the application, and what draws them. */
+export class AppWindows {
+  readonly #needs: WindowNeeds
+  readonly #opening: Promise<WindowRuntime>
+  #runtime: WindowRuntime | undefined
+  #main: PlatformWindow | undefined
+  #mainOpening: Promise<void> | undefined
+  #isEnding = false
+
+  constructor(needs: WindowNeeds) {
+    this.#needs = needs
+    const { calls, lifecycle, config } = needs
+    this.#opening = openRuntime({ calls, lifecycle, locale: config.getLocale() })
+    void this.#opening.then(runtime => {
+      this.#runtime = runtime
+    })
+  }
+
+  all(): readonly PlatformWindow[] {
+    return this.#runtime?.windows() ?? []
+  }
+  main(): PlatformWindow | undefined {
+    return this.#main
+  }
+  async webSession(): Promise<WebSession> {
+    return (await this.#opening).webSession
+  }
+  readonly showMessageBox: ShowMessageBox = async (options, parent) =>
+    (await this.#opening).showMessageBox(options, parent)
+
+  /** Settles when the main window is there. It is opened only once. */
+  openMain(): Promise<void> {
+    this.#mainOpening ??= this.#openMain()
+    return this.#mainOpening
+  }
+
+  /** Brings the main window to the front. */
+  showMain(): void {
+    if (this.#isEnding) return
+    this.openMain().then(
+      () => this.#main?.show(),
+      (error: unknown) => log.error('[App] The main window did not open', error),
+    )
+  }
+
+  /** After each change of the theme. */
+  async syncBackground(): Promise<void> {
+    const { config, sessionBus } = this.#needs
+    const displays = (await this.#opening).displays(sessionBus)
+    await syncWindowBackground(this.all(), { config, displays })
+  }
+
+  /** From now on a window that is asked to close does so. */
+  prepareEnd(): void {
+    this.#isEnding = true
+  }
+  /** Lets them disappear. Nobody waits for a page that hangs. */
+  closeAll(): void {
+    for (const window of this.all()) void window.close()
+  }
+  async end(): Promise<void> {
+    await (await this.#opening).close()
+  }
+
+  async #openMain(): Promise<void> {
+    const { config, sessionBus, lifecycle, mainPageGone } = this.#needs
+    const runtime = await this.#opening
+    const window = await openMainWindow({
+      ...{ runtime, config, displays: runtime.displays(sessionBus) },
+      isEnding: () => this.#isEnding,
+      flushDrafts: () => flushDraftsForQuit(() => this.all(), 'before_quit'),
+    })
+    window.on('crashed', mainPageGone)
+    window.on('closed', () => {
+      mainPageGone()
+      this.#main = undefined
+      // Only the main window can bring the application back to its user.
+      void lifecycle.quit()
+    })
+    this.#main = window
+  }
+}

@@ -1,0 +1,49 @@
+import { join } from 'node:path'
+import { getLogger } from '#main/foundation/logger.ts'
+import { appFacts } from '#platform/app-facts.ts'
+import type { Lifecycle } from '#platform/lifecycle.ts'
+import { openWindowRuntime } from '#platform/window-runtime.ts'
+import type { PageCallHandler, WindowRuntime } from '#platform/window-types.ts'
+import { buildFolder } from '../build-folder.ts'
+import { contentSecurityPolicy } from '../content-policy.ts'
+import { fetchRemotePicture } from '../remote-pictures.ts'
+import { grantSessionPermissions } from '../session-permissions.ts'
+import { spellCheckerLanguages } from '../spell-checker.ts'
+
+type RuntimeNeeds = Readonly<{
+  calls: PageCallHandler
+  locale: string | null
+  lifecycle: Pick<Lifecycle, 'report' | 'quit'>
+}>
+
+const log = getLogger('main')
+
+/** Ready for the first window. Without it there is no application, so a machine that lacks something ends the start. */
+export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): Promise<WindowRuntime> => {
+  const languages = spellCheckerLanguages(locale)
+  const runtime = await openWindowRuntime({
+    userDataFolder: appFacts.userDataFolder,
+    interfaceFolder: join(buildFolder, 'interface'),
+    contentSecurityPolicy,
+    schemes: {},
+    calls,
+    ...(languages && { spellCheckerLanguages: languages }),
+    log,
+  }).catch((error: Error) => {
+    // The message says what is missing: a stack would only hide it.
+    log.error(`[App] ${error.message}`)
+    process.exit(1)
+  })
+  appFacts.noteBrowserVersion(runtime.browserVersion)
+  runtime.onProcessEnded(end => lifecycle.report('childProcessEnded', end))
+  runtime.onLost(reason => {
+    log.error(`[App] The browser that draws the windows has ended reason:${reason}`)
+    process.exitCode = 1
+    void lifecycle.quit()
+  })
+  await Promise.all([
+    grantSessionPermissions(runtime.webSession),
+    runtime.webSession.replaceForbiddenPictures(fetchRemotePicture),
+  ])
+  return runtime
+}
