@@ -1,0 +1,92 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { startApp, type TestApp } from '#tests/support/start-app.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+declare const localStorage: { getItem(key: string): string | null; setItem(key: string, value: string): void }
+declare const outerWidth: number
+declare const outerHeight: number
+declare const screenX: number
+declare const screenY: number
+
+const heading = (page: Page) => page.getByRole('heading', { name: 'Vedovud' })
+
+const crashPage = async (app: TestApp) => {
+  const page = app.page()
+  const devtools = await page.context().newCDPSession(page)
+  const crashed = page.waitForEvent('crash')
+  devtools.send('Page.crash').catch(() => undefined)
+  await crashed
+  await app.process().reconnect()
+  await heading(app.page()).waitFor()
+}
+
+test('a page that crashes comes back and learns of it once', async () => {
+  const app = await startApp()
+  await heading(app.page()).waitFor()
+  const readNotice = () => app.page().evaluate(() => vedovudBridge.crash.consumePendingNotice())
+  expect(await readNotice()).toBeNull()
+  for (const crashCount of [1, 2]) {
+    await crashPage(app)
+    expect(await readNotice()).toMatchObject({ reason: expect.any(String), crashCount })
+    expect(await readNotice()).toBeNull()
+  }
+})
+
+test('what is being typed when the window closes is there after the next start', async () => {
+  const app = await startApp()
+  const pressCloseButton = async () => {
+    // Otherwise Playwright answers for the user that the page may go.
+    app.page().on('dialog', () => undefined)
+    await app.page().close({ runBeforeUnload: true })
+  }
+  const closings = [
+    pressCloseButton,
+    () => app.page().evaluate(() => void vedovudBridge.window.close()),
+    () => app.process().quit(),
+  ]
+  for (const [number, close] of closings.entries()) {
+    await heading(app.page()).waitFor()
+    await app.page().evaluate(text => {
+      vedovudBridge.app.registerQuitDraftFlush(async () => {
+        await new Promise(resolve => setTimeout(resolve, 100))
+        localStorage.setItem('draft', text)
+      })
+    }, `draft ${number}`)
+    await close()
+    expect(await app.process().exitCode).toBe(0)
+    await app.startAgain()
+    expect(await app.page().evaluate(() => localStorage.getItem('draft'))).toBe(`draft ${number}`)
+  }
+})
+
+test('the window opens where it last stood, also when it was maximised', async () => {
+  const app = await startApp()
+  const place = () => app.page().evaluate(() => [screenX, screenY, outerWidth, outerHeight].join())
+  const isMaximized = () => app.page().evaluate(() => vedovudBridge.window.isMaximized())
+  await heading(app.page()).waitFor()
+  const devtools = await app.page().context().newCDPSession(app.page())
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  const bounds = { left: 40, top: 30, width: 1250, height: 820 }
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds })
+  const saved = () => readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')
+  await waitFor('the new place on the disk', () => saved().includes('1250'))
+  await app.process().kill()
+
+  await app.startAgain()
+  await heading(app.page()).waitFor()
+  expect([await place(), await isMaximized()]).toEqual(['40,30,1250,820', false])
+  await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
+  await app.process().quit()
+
+  await app.startAgain()
+  await heading(app.page()).waitFor()
+  expect(await isMaximized()).toBe(true)
+  await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
+  await waitFor('the window to be as before', async () => (await place()) === '40,30,1250,820')
+})
