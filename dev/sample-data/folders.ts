@@ -83,5 +83,36 @@ const outlookFolders = (random: Random): FolderPlan => {
   }
 }
 
+const IMAP_FOLDERS = {
+  inbox: ['INBOX', 'inbox'],
+  archive: ['Archive', 'archive'],
+  sent: ['Sent', 'sentitems'],
+  drafts: ['Drafts', 'drafts'],
+  spam: ['Junk', 'junkemail'],
+  trash: ['Trash', 'deleteditems'],
+} as const
+
+/** An IMAP folder is known by its path. */
+const imapFolders = (random: Random): FolderPlan => {
+  const own = OWN_FOLDERS.map(([name, parentId]) => ({
+    id: parentId ? `${parentId}/${name}` : name.replaceAll('/', '-'),
+    name,
+    wellKnownName: null,
+    parentId,
+  }))
+  const system = Object.values(IMAP_FOLDERS).map(([id, wellKnownName]) => ({
+    id,
+    name: id,
+    wellKnownName,
+    parentId: null,
+  }))
+  return {
+    folders: [...system, ...own],
+    placeIn: place => [place === 'filed' ? random.pick(own).id : IMAP_FOLDERS[place][0]],
+  }
+}
+
+const PLANS = { gmail: gmailFolders, outlook: outlookFolders, imap: imapFolders } as const
+
 export const foldersOf = (platform: SampleMailbox['platform'], random: Random): FolderPlan =>
-  platform === 'gmail' ? gmailFolders(random) : outlookFolders(random)
+  PLANS[platform](random)

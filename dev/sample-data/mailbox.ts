@@ -1,4 +1,5 @@
 import { foldersOf, type Place } from './folders.ts'
+import { idMaker } from './ids.ts'
 import { ODD_SUBJECTS } from './odd-subjects.ts'
 import type { Random } from './random.ts'
 import type { SampleContact, SampleMailbox, SampleMessage } from './records.ts'
@@ -15,12 +16,12 @@ const LONGEST_THREAD = 120
 const SNIPPET_LENGTH = 160
 const FRESH_MS = 2 * 24 * 3_600_000
 
-const CATEGORIES: Readonly<Record<SampleMailbox['platform'], Readonly<Record<ThreadKind, string>>>> = {
+export const CATEGORIES: Readonly<Record<SampleMailbox['platform'], Readonly<Record<ThreadKind, string>>>> = {
   gmail: {
     conversation: 'primary',
     invitation: 'primary',
-    newsletter: 'promotions',
-    receipt: 'updates',
+    newsletter: 'promotion',
+    receipt: 'update',
     notice: 'social',
   },
   outlook: {
@@ -30,7 +31,11 @@ const CATEGORIES: Readonly<Record<SampleMailbox['platform'], Readonly<Record<Thr
     receipt: 'focused',
     notice: 'other',
   },
+  imap: { conversation: '', invitation: '', newsletter: '', receipt: '', notice: '' },
 }
+
+export const snippetOf = (paragraphs: readonly string[]): string =>
+  paragraphs.join(' ').slice(0, SNIPPET_LENGTH)
 
 const placeOf = ({ kind }: Thread, random: Random): Place => {
   const dice = random.next()
@@ -40,13 +45,6 @@ const placeOf = ({ kind }: Thread, random: Random): Place => {
   return dice < 0.97 ? 'filed' : 'trash'
 }
 
-/** The shared beginning is as long as in the real ones: who compares only the first letters finds them all equal. */
-const idMaker = (platform: SampleMailbox['platform'], random: Random): (() => string) => {
-  if (platform === 'gmail') return () => random.hex(16)
-  const root = random.hex(56)
-  return () => `${root}${random.hex(16)}=`
-}
-
 export const createMailbox = (
   { platform, owner, size }: MailboxPlan,
   random: Random,
@@ -54,26 +52,25 @@ export const createMailbox = (
 ): SampleMailbox => {
   const scene = { random, owner, now }
   const { folders, placeIn } = foldersOf(platform, random)
-  const newId = idMaker(platform, random)
+  const accountId = `${platform}-${owner.address}`
+  const ids = idMaker(accountId, random)
   const messages: SampleMessage[] = []
 
   const takeIn = (thread: Thread) => {
     const { kind, language } = thread
     const place = placeOf(thread, random)
-    const threadId = newId()
     let previous: SampleMessage | undefined
     for (const letter of thread.letters) {
       const isOwn = letter.from.address === owner.address
       const isDraft = isOwn && letter === thread.letters.at(-1) && random.chance(0.05)
-      const id = newId()
+      const own = ids.ofMessage(letter.from.address)
       previous = {
         ...letter,
-        id: previous || platform === 'outlook' ? id : threadId,
-        threadId,
-        messageId: `<${random.hex(24)}@${letter.from.address.split('@')[1]}>`,
+        ...own,
+        threadId: previous?.threadId ?? ids.ofThread(own),
         previous,
         folderIds: placeIn(isDraft ? 'drafts' : isOwn ? 'sent' : place),
-        snippet: letter.paragraphs.join(' ').slice(0, SNIPPET_LENGTH),
+        snippet: snippetOf(letter.paragraphs),
         isBulk: kind !== 'conversation' && kind !== 'invitation',
         language,
         unread: !isOwn && random.chance(now - letter.date < FRESH_MS ? 0.6 : 0.04),
@@ -88,5 +85,5 @@ export const createMailbox = (
   for (const subject of ODD_SUBJECTS) takeIn(conversation(scene, 2, subject))
   while (messages.length < size) takeIn(anyThread(scene))
   messages.sort((one, other) => other.date - one.date)
-  return { accountId: `${platform}-${owner.address}`, platform, owner, folders, messages }
+  return { accountId, platform, owner, folders, messages }
 }

@@ -24,7 +24,7 @@ export type SampleMessage = Readonly<{
   messageId: string
   /** The message of the thread that this one answers. */
   previous?: SampleMessage
-  /** Gmail labels; in Outlook always one folder. */
+  /** Gmail labels; elsewhere always one folder. */
   folderIds: readonly string[]
   from: SampleContact
   to: readonly SampleContact[]
@@ -40,7 +40,7 @@ export type SampleMessage = Readonly<{
   date: number
   unread: boolean
   starred: boolean
-  /** The tab into which the provider sorted it. */
+  /** The tab into which the provider sorted it; empty where there are none. */
   category: string
   attachments: readonly SampleAttachment[]
   invitation?: SampleInvitation
@@ -56,7 +56,7 @@ export type SampleFolder = Readonly<{
 
 export type SampleMailbox = Readonly<{
   accountId: string
-  platform: 'gmail' | 'outlook'
+  platform: 'gmail' | 'outlook' | 'imap'
   owner: SampleContact
   folders: readonly SampleFolder[]
   /** Newest first. */

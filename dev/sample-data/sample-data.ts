@@ -26,6 +26,7 @@ const USER: SampleUser = {
 const MAILBOXES = [
   { platform: 'gmail', address: USER.email },
   { platform: 'outlook', address: 'm.ellison@ellison-partner.example' },
+  { platform: 'imap', address: 'mara@ellison-home.example' },
 ] as const
 
 export const createSampleData = ({

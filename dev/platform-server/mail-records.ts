@@ -1,0 +1,74 @@
+// Messages as the mail API sends them. The records of the three providers differ a little, as the providers do.
+
+import { bodyOf } from '#dev/sample-data/message-body.ts'
+import type { SampleContact, SampleMessage } from '#dev/sample-data/records.ts'
+import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
+import type { Mailbox } from './mailbox.ts'
+
+type WireRecord = Readonly<Record<string, unknown>>
+
+const headerForm = ({ name, address }: SampleContact): string => `"${name.replaceAll('"', '')}" <${address}>`
+
+const ancestorsOf = ({ previous }: SampleMessage): string[] =>
+  previous ? [...ancestorsOf(previous), previous.messageId] : []
+
+const invitationRecord = ({ invitation, from, to }: SampleMessage): WireRecord | null =>
+  invitation
+    ? {
+        uid: invitation.uid,
+        method: 'REQUEST',
+        summary: invitation.summary,
+        start_time: new Date(invitation.startsAt).toISOString(),
+        end_time: new Date(invitation.endsAt).toISOString(),
+        timezone: 'UTC',
+        location: invitation.location || null,
+        organizer: { email: from.address, name: from.name, status: 'ACCEPTED', is_organizer: true },
+        attendees: to.map(({ address, name }) => ({ email: address, name, status: 'NEEDS-ACTION' })),
+        sequence: 0,
+        status: 'CONFIRMED',
+      }
+    : null
+
+const folderFields = (message: SampleMessage, { platform }: Mailbox): WireRecord => {
+  if (platform !== 'gmail') return { folder_id: message.folderIds[0] }
+  const marks = [message.unread && 'UNREAD', message.starred && 'STARRED'].filter(Boolean)
+  return { labelIds: [...message.folderIds, ...marks] }
+}
+
+const stateFields = (message: SampleMessage, { platform }: Mailbox): WireRecord =>
+  platform === 'outlook'
+    ? { isRead: !message.unread, receivedDateTime: new Date(message.date).toISOString() }
+    : { unread: message.unread, timestamp: message.date }
+
+export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: boolean): WireRecord => {
+  const { accountId, platform } = mailbox
+  const { html, text } = withBody ? bodyOf(message) : {}
+  return {
+    id: message.id,
+    account_id: accountId,
+    platform,
+    thread_id: message.threadId,
+    subject: message.subject,
+    snippet: message.snippet,
+    from: headerForm(message.from),
+    to: message.to.map(({ name, address }) => ({ name, email: address })),
+    cc: message.cc.map(headerForm),
+    ...stateFields(message, mailbox),
+    is_starred: message.starred,
+    is_draft: message.folderIds.includes(mailbox.folderId('drafts')),
+    has_attachments: message.attachments.length > 0,
+    attachments: message.attachments.map(({ id, filename, mimeType, size }) => ({
+      id,
+      filename,
+      mime_type: mimeType,
+      size,
+    })),
+    ...folderFields(message, mailbox),
+    message_id: message.messageId,
+    in_reply_to: message.previous?.messageId ?? null,
+    references: ancestorsOf(message),
+    provider_category: message.category,
+    unified_category: unifiedFallbackCategory(platform, message.category),
+    ...(withBody && { html_body: html, text_body: text, calendar_invitation: invitationRecord(message) }),
+  }
+}

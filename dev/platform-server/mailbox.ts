@@ -1,0 +1,121 @@
+import { type IdMaker, idMaker } from '#dev/sample-data/ids.ts'
+import { CATEGORIES, snippetOf } from '#dev/sample-data/mailbox.ts'
+import { Random } from '#dev/sample-data/random.ts'
+import type { SampleFolder, SampleMailbox, SampleMessage } from '#dev/sample-data/records.ts'
+import { conversation } from '#dev/sample-data/threads.ts'
+
+export type MailChange =
+  | Readonly<{ type: 'added' | 'deleted'; message: SampleMessage }>
+  | Readonly<{ type: 'updated'; message: SampleMessage; before: SampleMessage }>
+  /** As the change feed sends it. */
+  | Readonly<{ type: 'snooze'; event: Readonly<Record<string, unknown>> }>
+
+type Changeable = Pick<SampleMessage, 'unread' | 'starred' | 'folderIds'>
+
+/** One mailbox, with everything that can happen to its mail. */
+export class Mailbox {
+  readonly accountId: string
+  readonly platform: SampleMailbox['platform']
+  readonly owner: SampleMailbox['owner']
+  readonly folders: readonly SampleFolder[]
+  readonly #messages: Map<string, SampleMessage>
+  readonly #record: (change: MailChange) => void
+  readonly #random = new Random(Date.now())
+  readonly #ids: IdMaker
+  #newestFirst: readonly SampleMessage[] | undefined
+
+  constructor(
+    { accountId, platform, owner, folders, messages }: SampleMailbox,
+    record: (change: MailChange) => void,
+  ) {
+    this.accountId = accountId
+    this.platform = platform
+    this.owner = owner
+    this.folders = folders
+    this.#messages = new Map(messages.map(message => [message.id, message]))
+    this.#record = record
+    this.#ids = idMaker(accountId, this.#random)
+  }
+
+  /** Newest first. */
+  get messages(): readonly SampleMessage[] {
+    this.#newestFirst ??= [...this.#messages.values()].sort((one, other) => other.date - one.date)
+    return this.#newestFirst
+  }
+
+  find(emailId: unknown): SampleMessage | undefined {
+    return this.#messages.get(String(emailId))
+  }
+
+  /** The id of "inbox", "sentitems" and so on. */
+  folderId(wellKnownName: string): string {
+    const folder = this.folders.find(candidate => candidate.wellKnownName === wellKnownName)
+    if (!folder) throw new Error(`${this.accountId} has no ${wellKnownName}`)
+    return folder.id
+  }
+
+  /** A new message from somebody, unread in the inbox unless said otherwise. With `previous` it is an answer. */
+  deliver(given: Partial<SampleMessage> = {}): SampleMessage {
+    const { previous } = given
+    const now = Date.now()
+    const { letters, language } = conversation({ random: this.#random, owner: this.owner, now }, 2)
+    const letter = letters.find(({ from }) => from.address !== this.owner.address)
+    if (!letter) throw new Error('Nobody writes to this mailbox')
+    const ids = this.#ids.ofMessage((given.from ?? letter.from).address)
+    const message: SampleMessage = {
+      ...letter,
+      ...ids,
+      threadId: previous?.threadId ?? this.#ids.ofThread(ids),
+      folderIds: [this.folderId('inbox')],
+      snippet: snippetOf(given.paragraphs ?? letter.paragraphs),
+      isBulk: false,
+      language,
+      date: now,
+      unread: true,
+      starred: false,
+      category: CATEGORIES[this.platform].conversation,
+      ...given,
+    }
+    this.#put(message)
+    this.#record({ type: 'added', message })
+    return message
+  }
+
+  /** Gives the message as it then is. Nothing happens when nothing is different. */
+  update(emailId: string, changes: Partial<Changeable>): SampleMessage {
+    const before = this.#messages.get(emailId)
+    if (!before) throw new Error(`${this.accountId} has no message ${emailId}`)
+    const isMoved = changes.folderIds !== undefined && `${changes.folderIds}` !== `${before.folderIds}`
+    if (isMoved && this.platform === 'imap') return this.#moveToNewId(before, changes)
+    const message = { ...before, ...changes }
+    if (!isMoved && message.unread === before.unread && message.starred === before.starred) return before
+    this.#put(message)
+    this.#record({ type: 'updated', message, before })
+    return message
+  }
+
+  remove(emailId: string): void {
+    const message = this.#messages.get(emailId)
+    if (!message) return
+    this.#messages.delete(emailId)
+    this.#newestFirst = undefined
+    this.#record({ type: 'deleted', message })
+  }
+
+  /** Snoozing changes no message, but the feed tells of it. */
+  announceSnooze(event: Readonly<Record<string, unknown>>): void {
+    this.#record({ type: 'snooze', event })
+  }
+
+  /** On an IMAP server a moved message is a new one in its new folder. */
+  #moveToNewId(before: SampleMessage, changes: Partial<Changeable>): SampleMessage {
+    this.remove(before.id)
+    const { id } = this.#ids.ofMessage(before.from.address)
+    return this.deliver({ ...before, ...changes, id })
+  }
+
+  #put(message: SampleMessage): void {
+    this.#messages.set(message.id, message)
+    this.#newestFirst = undefined
+  }
+}

@@ -1,0 +1,81 @@
+// The mail that the server keeps. It begins as the sample mail. Whatever changes it makes one entry in `changes`, from
+// which the feeds answer and at which held requests wake.
+
+import type { SampleData } from '#dev/sample-data/sample-data.ts'
+import { Mailbox, type MailChange } from './mailbox.ts'
+
+export type MailboxChange = MailChange & Readonly<{ position: number; mailbox: Mailbox }>
+
+/** Those of the one user, and what has happened to them. */
+export class Mailboxes {
+  readonly all: readonly Mailbox[]
+  readonly changes: MailboxChange[] = []
+  /** Begins anew with each start of the server, so that cursors of an earlier one are void. */
+  #position = Date.now()
+  #oldestCursor = this.#position
+  readonly #listeners = new Set<() => void>()
+
+  constructor(sample: SampleData) {
+    this.all = sample.mailboxes().map(start => {
+      const mailbox: Mailbox = new Mailbox(start, change => this.#record({ ...change, mailbox }))
+      return mailbox
+    })
+  }
+
+  find(accountId: unknown): Mailbox | undefined {
+    return this.all.find(mailbox => mailbox.accountId === accountId)
+  }
+
+  of(platform: Mailbox['platform']): Mailbox {
+    const mailbox = this.all.find(candidate => candidate.platform === platform)
+    if (!mailbox) throw new Error(`No ${platform} mailbox`)
+    return mailbox
+  }
+
+  /** That of the newest change: where a cursor begins that is made now. */
+  get position(): number {
+    return this.#position
+  }
+
+  /** In order. Nothing for a position that the server does not remember. */
+  since(position: number): readonly MailboxChange[] | undefined {
+    const isKnown = position >= this.#oldestCursor && position <= this.#position
+    return isKnown ? this.changes.filter(change => change.position > position) : undefined
+  }
+
+  /** Voids every cursor that was given out. */
+  expireCursors(): void {
+    this.#position += 1
+    this.#oldestCursor = this.#position
+  }
+
+  /** Until a later change matches, the time is over or the client has gone. */
+  async waitForChange(
+    position: number,
+    matches: (change: MailboxChange) => boolean,
+    { timeoutMs, signal }: Readonly<{ timeoutMs: number; signal: AbortSignal }>,
+  ): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const end = () => resolve()
+    const look = () => {
+      if (this.changes.some(change => change.position > position && matches(change))) end()
+    }
+    const timer = setTimeout(end, timeoutMs)
+    signal.addEventListener('abort', end)
+    this.#listeners.add(look)
+    look()
+    if (signal.aborted) end()
+    await promise
+    clearTimeout(timer)
+    signal.removeEventListener('abort', end)
+    this.#listeners.delete(look)
+  }
+
+  #record(change: MailChange & Readonly<{ mailbox: Mailbox }>): void {
+    this.#position += 1
+    this.changes.push({ ...change, position: this.#position })
+    for (const listener of this.#listeners) listener()
+  }
+}
+
+export const mailboxes = (sample: SampleData): Mailboxes => new Mailboxes(sample)

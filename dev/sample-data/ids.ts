@@ -1,0 +1,37 @@
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
+import type { Random } from './random.ts'
+import type { SampleMessage } from './records.ts'
+
+type MessageIds = Pick<SampleMessage, 'id' | 'messageId'>
+
+export type IdMaker = Readonly<{
+  ofMessage(senderAddress: string): MessageIds
+  /** Takes the message with which the thread begins. */
+  ofThread(first: MessageIds): string
+}>
+
+/** Ids as the provider gives them. */
+export const idMaker = (accountId: string, random: Random): IdMaker => {
+  const platform = providerKindFromAccountId(accountId)
+  // Outlook's ids begin alike for longer than anybody looks: who compares only the first letters finds them all equal.
+  const root = random.hex(platform === 'outlook' ? 56 : 8)
+  let uid = 0
+  const newId = () => {
+    if (platform === 'gmail') return random.hex(16)
+    return platform === 'outlook'
+      ? `${root}${random.hex(16)}=`
+      : `${IMAP_MESSAGE_REF_PREFIX}v2:${root}:1:${++uid}`
+  }
+  return {
+    ofMessage: senderAddress => ({
+      id: newId(),
+      messageId: `<${random.hex(24)}@${senderAddress.split('@')[1]}>`,
+    }),
+    ofThread: ({ id, messageId }) => {
+      if (platform === 'gmail') return id
+      return platform === 'outlook' ? newId() : `${imapRfcThreadId(accountId, [], null, messageId)}`
+    },
+  }
+}
