@@ -60,9 +60,11 @@ export const holdCloseRequests = (
   })
   page.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
-    page.send('Page.handleJavaScriptDialog', { accept: mayLeave }).catch(ignoreClosed)
-    if (!mayLeave && !wantsToNavigate) requested()
+    const isCloseRequest = !mayLeave && !wantsToNavigate
     wantsToNavigate = false
+    // While the dialog is open, the browser forgets what else it is told to do with the page.
+    const answered = page.send('Page.handleJavaScriptDialog', { accept: mayLeave })
+    void answered.then(() => isCloseRequest && requested(), ignoreClosed)
   })
 
   return {
