@@ -1,6 +1,6 @@
 // While something takes over the keyboard, such as a dialog or the recorder of a new shortcut, no shortcut runs.
 
-import { computed, ref } from 'vue'
+import { computed, onScopeDispose, ref, type WatchSource, watch } from 'vue'
 
 const suspensions = ref(0)
 
@@ -15,4 +15,15 @@ export const acquireShortcutSuspension = (): (() => void) => {
     isHeld = false
     suspensions.value -= 1
   }
+}
+
+/** For a component that takes over the keyboard while it is open. */
+export const useShortcutSuspension = (isOpen: WatchSource<boolean>): void => {
+  let release: (() => void) | undefined
+  const hold = (wanted: boolean) => {
+    release?.()
+    release = wanted ? acquireShortcutSuspension() : undefined
+  }
+  watch(isOpen, hold, { immediate: true, flush: 'sync' })
+  onScopeDispose(() => hold(false))
 }

@@ -1,0 +1,86 @@
+// Keys as texts, such as "mod+shift+k". "mod" is the key that a system's own shortcuts use: ⌘ on a Mac, Ctrl elsewhere.
+
+import { i18n } from '../messages.ts'
+
+/** A key press, or the text of one. */
+export type ParsedCombo = Readonly<{
+  mod: boolean
+  shift: boolean
+  alt: boolean
+  /** Empty when the text names none. */
+  key: string
+  /** Neither mod nor alt is held: in a text field such a press types. */
+  bare: boolean
+}>
+
+type Keys = Omit<ParsedCombo, 'bare'>
+
+const MOD_WORDS = ['mod', 'cmdorctrl', 'commandorcontrol', 'cmd', 'command', 'meta', 'ctrl', 'control']
+const ALT_WORDS = ['alt', 'option']
+const MODIFIER_WORDS = [...MOD_WORDS, ...ALT_WORDS, 'shift']
+
+const KEY_CAPS: Readonly<Record<string, string>> = {
+  enter: '↵',
+  backspace: '⌫',
+  arrowup: '↑',
+  arrowdown: '↓',
+  arrowleft: '←',
+  arrowright: '→',
+}
+const TRANSLATED_KEY_CAPS: Readonly<Record<string, string>> = {
+  escape: 'shortcuts.key.esc',
+  delete: 'shortcuts.key.del',
+  tab: 'shortcuts.key.tab',
+  space: 'shortcuts.key.space',
+}
+
+export const parseCombo = (combo: string): ParsedCombo => {
+  const words = combo
+    .split('+')
+    .map(word => word.trim().toLowerCase())
+    .filter(Boolean)
+  const has = (modifiers: readonly string[]) => words.some(word => modifiers.includes(word))
+  const key = words.findLast(word => !MODIFIER_WORDS.includes(word)) ?? ''
+  return normalized({ mod: has(MOD_WORDS), shift: words.includes('shift'), alt: has(ALT_WORDS), key })
+}
+
+export const parseEvent = (event: KeyboardEvent): ParsedCombo => {
+  const mod = isMac() ? event.metaKey : event.ctrlKey
+  const { shiftKey: shift, altKey: alt, code } = event
+  // With a modifier the digits count as they are printed, whatever the layout writes there.
+  const digit = mod || alt ? /^Digit(\d)$/.exec(code)?.[1] : undefined
+  // A browser that fills in a form sends presses without a key.
+  const key = digit ?? (event.key as string | undefined)?.toLowerCase() ?? ''
+  return normalized({ mod, shift, alt, key: key === ' ' ? 'space' : key })
+}
+
+/** Signs are told by what is typed: which of them need Shift depends on the layout. */
+const normalized = ({ mod, shift, alt, key }: Keys): ParsedCombo => {
+  const isSign = key.length === 1 && !/[a-z0-9]/.test(key)
+  return { mod, shift: shift && !isSign, alt, key, bare: !mod && !alt }
+}
+
+/** Equal for two presses exactly when they are the same. */
+export const signatureOf = ({ mod, shift, alt, key }: Keys): string =>
+  [Number(mod), Number(shift), Number(alt), key].join(':')
+
+export const stringifyParsed = ({ mod, alt, shift, key }: Keys): string =>
+  [mod && 'mod', alt && 'alt', shift && 'shift', key].filter(Boolean).join('+')
+
+/** The caps of the keys to press, as they are printed on the user's keyboard. */
+export const formatCombo = (combo: string): readonly string[] => {
+  const { mod, alt, shift, key } = parseCombo(combo)
+  const { t } = i18n.global
+  const caps = isMac()
+    ? [alt && '⌥', shift && '⇧', mod && '⌘']
+    : [mod && t('shortcuts.key.ctrl'), alt && t('shortcuts.key.alt'), shift && '⇧']
+  return [...caps, displayKey(key)].filter(cap => cap !== false)
+}
+
+export const displayKey = (key: string): string => {
+  const textKey = TRANSLATED_KEY_CAPS[key]
+  if (textKey) return i18n.global.t(textKey)
+  return KEY_CAPS[key] ?? (key.length === 1 ? key.toUpperCase() : key)
+}
+
+const isMac = (): boolean => /mac|iphone|ipad|ipod/i.test(navigator.platform || navigator.userAgent)

@@ -1,0 +1,169 @@
+import type {} from '@vitest/browser-playwright'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
+import { effectScope, ref } from 'vue'
+import { useAnchoredOverlay } from '../../composables/anchored-overlays.ts'
+import { setDefaultBindings, setUserOverrides } from './bindings.ts'
+import { CommandId } from './command-ids.ts'
+import { registerCommand } from './commands.ts'
+import { popContext, pushContext } from './contexts.ts'
+import { DEFAULT_BINDINGS } from './default-bindings.ts'
+import { installShortcutDispatcher } from './dispatcher.ts'
+import { acquireShortcutSuspension } from './suspension.ts'
+
+const SHIFT = 8
+const CTRL = 2
+
+/** Through the browser's own input, as a keyboard with that layout sends it. */
+const press = async (key: string, code = '', modifiers = 0): Promise<void> => {
+  const text = key.length === 1 && !(modifiers & CTRL) ? { text: key } : {}
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, modifiers, ...text })
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, modifiers })
+}
+const pressAll = async (...keys: readonly string[]) => {
+  for (const key of keys) await press(key)
+}
+
+let ran: string[] = []
+
+/** Offers commands that only note that they ran. */
+const offer = (...ids: readonly CommandId[]): void => {
+  for (const id of ids) {
+    const run = () => ran.push(id)
+    onTestFinished(registerCommand({ id, category: 'global', titleKey: 'common.ok', run }))
+  }
+}
+
+const show = (html: string): HTMLElement => {
+  const place = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => place.remove())
+  place.innerHTML = html
+  const target = place.querySelector<HTMLElement>('[autofocus]') ?? place
+  target.focus()
+  return target
+}
+
+beforeEach(() => {
+  window.focus()
+  ran = []
+  setDefaultBindings(DEFAULT_BINDINGS)
+  setUserOverrides([])
+  return installShortcutDispatcher()
+})
+
+test('a key is the one that the layout types, a digit with a modifier the one that is printed', async () => {
+  offer(CommandId.AppOpenShortcutsHelp, CommandId.ComposeFormatBulletList)
+  await press('?', 'Minus', SHIFT)
+  await press('?', 'KeyM', SHIFT)
+  await press('(', 'Digit8', SHIFT | CTRL)
+  await press('8', 'Digit8', SHIFT | CTRL)
+  const help = CommandId.AppOpenShortcutsHelp
+  const list = CommandId.ComposeFormatBulletList
+  expect(ran).toEqual([help, help, list, list])
+})
+
+test('the second key of a sequence counts for a second', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  offer(CommandId.NavGoInbox, CommandId.MailBulkSelectToggle)
+  await press('g')
+  vi.advanceTimersByTime(999)
+  await press('i')
+  expect(ran.splice(0)).toEqual([CommandId.NavGoInbox])
+
+  await press('g')
+  vi.advanceTimersByTime(1000)
+  await press('i')
+  await pressAll('g', 'x')
+  expect(ran.splice(0)).toEqual([CommandId.MailBulkSelectToggle])
+})
+
+test('no shortcut runs before everyone has ended the suspension, and a sequence begins anew', async () => {
+  offer(CommandId.NavGoInbox, CommandId.NavListNext)
+  await press('g')
+  const [releaseFirst, releaseSecond] = [acquireShortcutSuspension(), acquireShortcutSuspension()]
+  releaseFirst()
+  releaseFirst()
+  await press('j')
+  releaseSecond()
+  await pressAll('i', 'j')
+  expect(ran).toEqual([CommandId.NavListNext])
+})
+
+test('in a text field keys type, and run only what has a modifier or is Escape', async () => {
+  offer(CommandId.NavListNext, CommandId.NavGoInbox, CommandId.MailPrint, CommandId.AppDismissDialog)
+  const field = show('<textarea autofocus></textarea>') as HTMLTextAreaElement
+  await pressAll('j', 'g', 'i')
+  await press('p', 'KeyP', CTRL)
+  await press('Escape')
+  expect(field.value).toBe('jgi')
+  expect(ran).toEqual([CommandId.MailPrint, CommandId.AppDismissDialog])
+})
+
+test('a dialog and a focused control keep their keys', async () => {
+  offer(CommandId.NavListNext, CommandId.NavScrollDown, CommandId.MailPrint, CommandId.AppDismissDialog)
+  const clicked = vi.fn()
+  show('<button autofocus>Do it</button>').addEventListener('click', clicked)
+  await press(' ', 'Space')
+  expect(clicked).toHaveBeenCalledOnce()
+  await press('j')
+  expect(ran).toEqual([CommandId.NavListNext])
+
+  show('<div aria-modal="true"><a tabindex="0" autofocus>Inside</a></div>')
+  await pressAll('j', ' ')
+  await press('p', 'KeyP', CTRL)
+  await press('Escape')
+  expect(ran.slice(1)).toEqual([CommandId.MailPrint, CommandId.AppDismissDialog])
+})
+
+test('Escape closes an open menu and nothing below it', async () => {
+  offer(CommandId.AppDismissDialog)
+  const isOpen = ref(true)
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  scope.run(() =>
+    useAnchoredOverlay(
+      () => isOpen.value,
+      () => {
+        isOpen.value = false
+      },
+    ),
+  )
+  await press('Escape')
+  expect([isOpen.value, ran]).toEqual([false, []])
+  await press('Escape')
+  expect(ran).toEqual([CommandId.AppDismissDialog])
+})
+
+test('keys of an input method run nothing', async () => {
+  offer(CommandId.AppDismissDialog, CommandId.ComposeSend)
+  setUserOverrides([{ commandId: CommandId.ComposeSend, combo: 'enter' }])
+  const field = show('<div contenteditable="true" autofocus></div>')
+  const heard: string[] = []
+  field.addEventListener('keydown', ({ key, isComposing }) => heard.push(`${key} ${isComposing}`))
+  await cdp().send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  await press('Escape')
+  await press('Enter')
+  expect(heard).toEqual(['Escape true', 'Enter true'])
+  expect(ran).toEqual([])
+})
+
+test('of the commands on one key the first that is available runs', async () => {
+  const { ComposeFormatUnderline: underline, MailUnsubscribe: unsubscribe } = CommandId
+  offer(unsubscribe)
+  const run = () => {
+    ran.push(underline)
+    throw new Error('no selection')
+  }
+  onTestFinished(
+    registerCommand({
+      ...{ id: underline, category: 'fmt', titleKey: 'common.ok', run },
+      when: contexts => contexts.has('compose.open'),
+    }),
+  )
+  await press('u', 'KeyU', CTRL)
+  pushContext('compose.open')
+  await press('u', 'KeyU', CTRL)
+  popContext('compose.open')
+  expect(ran).toEqual([unsubscribe, underline])
+})

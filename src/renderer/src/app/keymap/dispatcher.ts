@@ -1,0 +1,119 @@
+// The one listener for shortcuts. It hears each key before anything on the page does, and runs one command at most.
+
+import { watch } from 'vue'
+import { isAnchoredOverlayOpen } from '../../composables/anchored-overlays.ts'
+import { getLogger } from '../logger.ts'
+import { hasSequencePrefix, type KeyBinding, lookup, lookupSequence } from './bindings.ts'
+import { type ParsedCombo, parseEvent } from './combo.ts'
+import { getCommand, type ShortcutCommand } from './commands.ts'
+import { snapshotContext } from './contexts.ts'
+import { belongsToInputMethod } from './input-method.ts'
+import { areShortcutsSuspended } from './suspension.ts'
+
+const SEQUENCE_WINDOW_MS = 1000
+
+const MODIFIER_KEYS = [
+  ...['shift', 'control', 'meta', 'alt', 'altgraph', 'capslock', 'numlock', 'scrolllock', 'os'],
+  ...['fn', 'fnlock', 'hyper', 'super', 'symbol', 'symbollock'],
+]
+/** Controls do something of their own with these. */
+const CONTROL_KEYS = ['enter', 'space', 'arrowup', 'arrowdown', 'arrowleft', 'arrowright']
+
+const MODAL = '[aria-modal="true"], [data-keyboard-shortcut-scope="modal"]'
+const CONTROL = [
+  'button, a[href], [data-keyboard-shortcut-scope="local"]',
+  ':is([role="button"], [role="checkbox"], [role="switch"], [role="slider"])',
+].join()
+
+const log = getLogger('KeymapDispatcher')
+
+let isInstalled = false
+/** The keys of a sequence that has begun. */
+let pending: readonly ParsedCombo[] = []
+let pendingTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Answers how to remove the listener. A second one is never installed. */
+export const installShortcutDispatcher = (): (() => void) => {
+  if (isInstalled) return () => {}
+  isInstalled = true
+  window.addEventListener('keydown', dispatch, { capture: true })
+  const stopWatching = watch(areShortcutsSuspended, dropSequence, { flush: 'sync' })
+  return () => {
+    isInstalled = false
+    window.removeEventListener('keydown', dispatch, { capture: true })
+    stopWatching()
+    dropSequence()
+  }
+}
+
+const dispatch = (event: KeyboardEvent): void => {
+  if (areShortcutsSuspended.value || belongsToInputMethod(event)) return
+  const press = parseEvent(event)
+  if (!press.key || MODIFIER_KEYS.includes(press.key)) return
+
+  const target = event.target instanceof Element ? event.target : null
+  const isEscape = press.key === 'escape'
+  // The menu that is open closes itself, and nothing below it.
+  if (isEscape && isAnchoredOverlayOpen()) return
+  if (press.bare && !isEscape && target?.closest(MODAL)) {
+    dropSequence()
+    return
+  }
+  if (press.bare && CONTROL_KEYS.includes(press.key) && target?.closest(CONTROL)) return
+
+  const isTyped = press.bare && !isEscape && isTextEntry(target)
+  const { command, begun } = findReaction(press, isTyped)
+  waitForNextKey(begun)
+  if (!command && begun.length === 0) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (command) run(command)
+}
+
+/** The command to run, else the sequence that the press begins or continues. */
+const findReaction = (
+  press: ParsedCombo,
+  isTyped: boolean,
+): Readonly<{ command?: ShortcutCommand | undefined; begun: readonly ParsedCombo[] }> => {
+  const findAvailable = availableCommandFinder()
+  if (pending.length > 0) {
+    const keys = [...pending, press]
+    const command = findAvailable(lookupSequence(keys))
+    if (command) return { command, begun: [] }
+    if (hasSequencePrefix(keys)) return { begun: keys }
+  }
+  if (isTyped) return { begun: [] }
+  const command = findAvailable(lookup(press))
+  return { command, begun: !command && hasSequencePrefix([press]) ? [press] : [] }
+}
+
+/** All commands of one press are judged by the same state of the window. */
+const availableCommandFinder = () => {
+  const contexts = snapshotContext()
+  return (candidates: readonly Readonly<{ binding: KeyBinding }>[]): ShortcutCommand | undefined => {
+    for (const { binding } of candidates) {
+      const command = getCommand(binding.commandId)
+      if (command && (command.when?.(contexts) ?? true)) return command
+    }
+    return undefined
+  }
+}
+
+const waitForNextKey = (keys: readonly ParsedCombo[]): void => {
+  clearTimeout(pendingTimer)
+  pending = keys
+  if (keys.length > 0) pendingTimer = setTimeout(dropSequence, SEQUENCE_WINDOW_MS)
+}
+
+const dropSequence = (): void => waitForNextKey([])
+
+const isTextEntry = (target: Element | null): boolean =>
+  target instanceof HTMLElement && (target.matches('input, textarea, select') || target.isContentEditable)
+
+const run = ({ id, run: act }: ShortcutCommand): void => {
+  try {
+    act()
+  } catch (error) {
+    log.error(`[KeymapDispatcher] command threw command_id:${id}`, error)
+  }
+}
