@@ -1,0 +1,24 @@
+import { classifyTelemetryError } from '#shared/telemetry/error-class.ts'
+import type { IpcError } from '#shared/types/ipc-result.ts'
+import { i18n } from './i18n.ts'
+import { getLogger } from './logger.ts'
+
+const log = getLogger('Failure')
+
+/**
+ * What to tell the user of a failed call. Messages of services are for the log: a text of its own goes only to what the
+ * user can mend, everything else gets the caller's text.
+ */
+export const localizedFailure = (
+  failure: Error | IpcError | string,
+  fallback: string,
+  tag: string,
+  reason: string,
+): string => {
+  const message = typeof failure === 'string' ? failure : failure.message
+  const errorClass = [failure, message].map(classifyTelemetryError).find(found => found !== 'unknown')
+  log.warn(`${tag} failed reason:${reason} error_class:${errorClass ?? 'unknown'}`)
+  return errorClass === 'offline' || errorClass === 'network'
+    ? i18n.global.t('common.notConnected')
+    : fallback
+}

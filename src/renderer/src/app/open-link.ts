@@ -1,0 +1,12 @@
+import { bridge } from './bridge.ts'
+import { getLogger } from './logger.ts'
+
+const log = getLogger('OpenLink')
+
+/** Opens an address from a message, an event or an answer outside the application. The main process refuses unsafe ones. */
+export const openBodyLink = async (address: string): Promise<void> => {
+  const answer = await bridge()
+    .shell?.openExternal(address)
+    .catch(() => undefined)
+  if (!answer?.success) log.warn('[OpenLink] The link did not open')
+}
