@@ -1,8 +1,9 @@
+import { describePageStats } from '#main/support/page-stats.ts'
 import { openProcessMeter, type ProcessUse } from '#platform/child-processes.ts'
 
 const megabytes = (bytes: number): number => Math.round(bytes / 2 ** 20)
 
-/** What the application uses: memory in megabytes, processors in percent of one core. */
+/** What the application uses, memory in megabytes and processors in percent of one core, and how its pages fare. */
 export const createHeartbeatSnapshot =
   (readUse = openProcessMeter()) =>
   (): Readonly<Record<string, number>> => {
@@ -27,5 +28,6 @@ export const createHeartbeatSnapshot =
       total_rss_mb: megabytes(rss) + renderer + gpu + utility,
       cpu_main_pct: processorOf('main'),
       cpu_renderer_pct: processorOf('renderer'),
+    ...describePageStats(),
     }
   }
