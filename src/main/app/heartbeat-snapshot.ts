@@ -28,6 +28,6 @@ export const createHeartbeatSnapshot =
       total_rss_mb: megabytes(rss) + renderer + gpu + utility,
       cpu_main_pct: processorOf('main'),
       cpu_renderer_pct: processorOf('renderer'),
-    ...describePageStats(),
+      ...describePageStats(),
     }
   }
