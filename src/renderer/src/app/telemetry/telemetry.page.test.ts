@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { agentTelemetry } from './agent-telemetry.ts'
 import { calendarTelemetry } from './calendar-telemetry.ts'
 import { featureFunnel } from './feature-funnel.ts'
@@ -12,15 +13,8 @@ afterEach(() => {
 })
 
 test('screens report without waiting, each event with its own properties', async () => {
-  const events: [string, object][] = []
-  openPageBridge({
-    tracking: {
-      event(name, properties) {
-        events.push([name, properties])
-        return { success: true, data: true }
-      },
-    },
-  })
+  const events = recordCalls<[name: string, properties: object]>()
+  openPageBridge({ tracking: { event: events.answer } })
   const { track } = useTracking()
   const agent = { domain: 'agent', event_version: 1 }
   const calendar = { domain: 'calendar', event_version: 1 }
@@ -41,8 +35,8 @@ test('screens report without waiting, each event with its own properties', async
   featureFunnel.fail('reply', { surface: 'mail_list', reason: 'cancelled' })
   track('compose_discarded', { reason: '', draft: undefined, words: null })
 
-  await expect.poll(() => events).toHaveLength(11)
-  expect(events).toEqual([
+  await expect.poll(() => events.calls).toHaveLength(11)
+  expect(events.calls).toEqual([
     ['mail_snooze_history_tooltip_shown', { domain: 'mail', event_version: 1 }],
     ['agent_slash_other_skills_expanded', { ...agent, count: 0 }],
     ['settings_week_start_changed', { ...calendar, week_start: 'monday' }],
@@ -55,7 +49,7 @@ test('screens report without waiting, each event with its own properties', async
     ['vedovud_reply_result', { ...replyFromList, step: 'result', ok: false, reason: 'cancelled' }],
     ['compose_discarded', { reason: '', words: null }],
   ])
-  expect(Object.keys(events.at(-1)?.[1] ?? {})).toEqual(['reason', 'words'])
+  expect(Object.keys(events.calls.at(-1)?.[1] ?? {})).toEqual(['reason', 'words'])
 })
 
 test('no screen notices that an event is lost', async () => {

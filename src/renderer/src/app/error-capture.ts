@@ -1,0 +1,122 @@
+// Every error that escapes this window: of components, of work that nobody waits for, and all others. Each is logged
+// and reported with the place where it happened; the last ones go along when the user sends feedback.
+
+import type { App } from 'vue'
+import { describeError, shortMessage, textOf } from './error-words.ts'
+import { getLogger } from './logger.ts'
+import { formatResizeObserverActivity, recentResizeObserverActivity } from './perf/resize-observers.ts'
+import { usedHeapMb } from './perf/used-heap.ts'
+import { sendEvent } from './telemetry/send-event.ts'
+
+type RecentError = Readonly<{ message: string; source: string; line?: number; ts: number }>
+
+type RendererContext = Readonly<{
+  route: string
+  recentErrors: readonly RecentError[]
+  memoryMB: number
+  windowSize: Readonly<{ w: number; h: number }>
+}>
+
+const MAX_RECENT_ERRORS = 10
+
+const log = getLogger('RendererError')
+
+let recentErrors: readonly RecentError[] = []
+let isRemembering = false
+let surfaceProvider: (() => string | null | undefined) | undefined
+
+/** Names the part of the interface that is on the screen. The newest provider counts. */
+export const setErrorSurfaceProvider = (provider: () => string | null | undefined): void => {
+  surfaceProvider = provider
+}
+
+/** What the state of this window was, for feedback and crash reports. The caller knows some of it better. */
+export const collectRendererContext = <Overrides extends object>(
+  overrides: Overrides,
+): RendererContext & Overrides => ({
+  route: location.hash || location.pathname || '/',
+  recentErrors,
+  memoryMB: usedHeapMb() ?? 0,
+  windowSize: { w: innerWidth, h: innerHeight },
+  ...overrides,
+})
+
+/** Comes first in every window, before there is anything that could fail. */
+export const installRendererErrorListeners = (): void => {
+  if (isRemembering) return
+  isRemembering = true
+  window.addEventListener('error', event => {
+    const message = event.message || 'Unknown error'
+    const source = fileOf(event) || 'unknown'
+    const line = event.lineno
+    remember({ message, source, line, ts: Date.now() })
+    sendEvent('error_renderer_exception', { message: shortMessage(message), source, line })
+  })
+  window.addEventListener('unhandledrejection', ({ reason }) => {
+    const message = reason instanceof Error ? reason.message : textOf(reason)
+    remember({ message, source: 'unhandledrejection', ts: Date.now() })
+    sendEvent('error_renderer_rejection', { message: shortMessage(message) })
+  })
+}
+
+/** Reports in full what goes wrong in a window's root and round it. Once a window. */
+export const installErrorHandlers = (app: App): void => {
+  app.config.errorHandler = (error, instance, info) => {
+    const component = instance?.$options.name ?? instance?.$options.__name ?? null
+    const place = currentPlace()
+    log.error(
+      `[RendererError] component_error info:${info} component:${component ?? ''} ${pairsOf(place)}`,
+      error,
+    )
+    sendEvent('error_renderer_component', { ...describeError(error), info, component, ...place })
+  }
+  window.addEventListener('unhandledrejection', ({ reason }) => {
+    const place = currentPlace()
+    log.error(`[RendererError] unhandled_rejection ${pairsOf(place)}`, reason)
+    sendEvent('error_renderer_unhandled_rejection', { ...describeError(reason), ...place })
+  })
+  window.addEventListener('error', event => {
+    const { error, message, lineno, colno } = event
+    const source = fileOf(event)
+    const place = currentPlace()
+    const activity = /ResizeObserver loop/.test(message) ? busyResizeObservers() : null
+    const position = `source:${source} line:${lineno || ''} column:${colno || ''}`
+    const busy = activity ? ` ro_activity:${activity}` : ''
+    log.error(`[RendererError] window_error ${position} ${pairsOf(place)}${busy}`, error ?? message)
+    sendEvent('error_renderer_uncaught', {
+      ...describeError(error ?? message),
+      source: source || null,
+      line: lineno || null,
+      column: colno || null,
+      ...place,
+      ro_activity: activity,
+    })
+  })
+}
+
+/** An error without a script is one of the page, whose address may tell what the user looks at. */
+const fileOf = ({ filename }: ErrorEvent): string => filename.replace(/[?#].*/s, '')
+
+const remember = (error: RecentError): void => {
+  recentErrors = [...recentErrors, error].slice(-MAX_RECENT_ERRORS)
+}
+
+type Place = Readonly<{ route: string; surface: string }>
+
+const currentPlace = (): Place => ({
+  route: location.hash.split('?', 1)[0] || '-',
+  surface: currentSurface() || '-',
+})
+
+const currentSurface = (): string | null | undefined => {
+  try {
+    return surfaceProvider?.()
+  } catch {
+    return null
+  }
+}
+
+const pairsOf = ({ route, surface }: Place): string => `route:${route} surface:${surface}`
+
+const busyResizeObservers = (): string | null =>
+  formatResizeObserverActivity(recentResizeObserverActivity()) || null

@@ -1,0 +1,45 @@
+// Whatever was thrown, in words that may leave the device.
+
+const MAX_SHORT_MESSAGE_LENGTH = 200
+const MAX_STACK_LINES = 30
+
+export const describeError = (value: unknown) => {
+  if (!(value instanceof Error)) return { message: withoutMailAddresses(jsonOf(value)) }
+  const { name, message, stack } = value
+  return {
+    name,
+    message: withoutMailAddresses(message),
+    stack: stack === undefined ? undefined : withoutMailAddresses(clipStack(stack)),
+  }
+}
+
+export const shortMessage = (message: string): string =>
+  withoutMailAddresses(message).slice(0, MAX_SHORT_MESSAGE_LENGTH)
+
+/** Usage events never tell whose mail it is. */
+const withoutMailAddresses = (text: string): string =>
+  text.replace(/[^\s"'<>,:;=()[\]/]+@[^\s"'<>,:;=()[\]/]+/g, '…')
+
+const clipStack = (stack: string): string => {
+  const lines = stack.split('\n')
+  const leftOut = lines.length - MAX_STACK_LINES
+  if (leftOut <= 0) return stack
+  return [...lines.slice(0, MAX_STACK_LINES), `… (${leftOut} more lines)`].join('\n')
+}
+
+const jsonOf = (value: unknown): string => {
+  if (typeof value === 'string') return value
+  try {
+    return JSON.stringify(value) ?? textOf(value)
+  } catch {
+    return textOf(value)
+  }
+}
+
+export const textOf = (value: unknown): string => {
+  try {
+    return String(value)
+  } catch {
+    return '<no text>'
+  }
+}

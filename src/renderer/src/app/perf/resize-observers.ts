@@ -1,0 +1,55 @@
+// Resize observers that remember how busy they were. The browser reports a loop of them without saying which one it was.
+
+const BURST_GAP_MS = 200
+const RECENT_WINDOW_MS = 2000
+
+type Activity = {
+  lastAtMs: number
+  width: number
+  height: number
+  /** Calls in a row without a pause. */
+  burstCount: number
+  totalCount: number
+}
+
+type RecentActivity = Readonly<Omit<Activity, 'lastAtMs'> & { name: string; msAgo: number }>
+
+/** Observers of one name share their entry. */
+const activityByName = new Map<string, Activity>()
+
+/** Use it like any resize observer. The name says where it sits: "WorkspaceLayout:body". */
+export const createTrackedResizeObserver = (name: string, callback: ResizeObserverCallback): ResizeObserver =>
+  new ResizeObserver((entries, observer) => {
+    noteCall(name, entries[0]?.contentRect)
+    callback(entries, observer)
+  })
+
+const noteCall = (name: string, size: DOMRectReadOnly | undefined): void => {
+  const now = performance.now()
+  const last = activityByName.get(name)
+  const isInBurst = last !== undefined && now - last.lastAtMs <= BURST_GAP_MS
+  activityByName.set(name, {
+    lastAtMs: now,
+    width: Math.round(size?.width ?? last?.width ?? -1),
+    height: Math.round(size?.height ?? last?.height ?? -1),
+    burstCount: isInBurst ? last.burstCount + 1 : 1,
+    totalCount: (last?.totalCount ?? 0) + 1,
+  })
+}
+
+/** The busiest first. */
+export const recentResizeObserverActivity = (windowMs = RECENT_WINDOW_MS): readonly RecentActivity[] => {
+  const now = performance.now()
+  return [...activityByName]
+    .filter(([, { lastAtMs }]) => now - lastAtMs <= windowMs)
+    .map(([name, { lastAtMs, ...activity }]) => ({ name, msAgo: Math.round(now - lastAtMs), ...activity }))
+    .toSorted((one, other) => other.burstCount - one.burstCount)
+}
+
+export const formatResizeObserverActivity = (rows: readonly RecentActivity[]): string =>
+  rows
+    .map(
+      ({ name, msAgo, width, height, burstCount, totalCount }) =>
+        `${name}(${width}x${height},burst:${burstCount},total:${totalCount},ms_ago:${msAgo})`,
+    )
+    .join('|')
