@@ -1,6 +1,14 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { getDateTimeFormat, i18n, initI18n, inlineDirFactor, setLocale, uiLocale } from './i18n.ts'
+import {
+  getDateTimeFormat,
+  getNumberFormat,
+  i18n,
+  initI18n,
+  inlineDirFactor,
+  setLocale,
+  uiLocale,
+} from './i18n.ts'
 import { dismissAllToasts, useAppToast } from './toasts.ts'
 
 const root = document.documentElement
@@ -65,5 +73,7 @@ test('the last of several switches wins, also when the first is stored late', as
 test('a formatter is made once for equal arguments', () => {
   const options = { hour: 'numeric', timeZone: 'Asia/Tokyo' } as const
   expect(getDateTimeFormat('de-DE', options)).toBe(getDateTimeFormat('de-DE', { ...options }))
-  expect(getDateTimeFormat('de-DE', options)).not.toBe(getDateTimeFormat('fr-FR', options))
+  expect(getNumberFormat('de-DE')).toBe(getNumberFormat('de-DE'))
+  expect(getNumberFormat('de-DE').format(1234.5)).toBe('1.234,5')
+  expect(getNumberFormat('de-DE', { useGrouping: false }).format(1234.5)).toBe('1234,5')
 })

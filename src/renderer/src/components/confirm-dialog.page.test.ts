@@ -1,8 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { areShortcutsSuspended } from '../app/keymap/suspension.ts'
+import { setDefaultBindings } from '../app/keymap/bindings.ts'
+import { CommandId } from '../app/keymap/command-ids.ts'
+import { registerCommand } from '../app/keymap/commands.ts'
+import { DEFAULT_BINDINGS } from '../app/keymap/default-bindings.ts'
+import { installShortcutDispatcher } from '../app/keymap/dispatcher.ts'
 import { useAnchoredOverlay } from '../composables/anchored-overlays.ts'
 import ConfirmDialog from './confirm-dialog.vue'
 
@@ -59,18 +63,28 @@ test('a question starts on the answer that changes nothing, keeps Tab inside and
   expect(heard).toEqual(['surface Enter', 'cancelled'])
 })
 
-test('each Escape closes one layer: the menu, then the question, and the surface below hears of neither', async () => {
+test('each Escape closes one layer: the menu, the question, then the surface below', async () => {
   const { heard, isMenuOpen } = showQuestion()
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  onTestFinished(
+    registerCommand({
+      id: CommandId.AppDismissDialog,
+      category: 'global',
+      titleKey: 'common.dismiss',
+      run: () => heard.push('surface closed'),
+    }),
+  )
   await button('Delete').click()
   await expect.element(button('Keep it')).toHaveFocus()
-  expect(areShortcutsSuspended.value).toBe(true)
   isMenuOpen.value = true
   await userEvent.keyboard('{Escape}')
   expect(heard).toEqual(['menu closed'])
   await userEvent.keyboard('{Escape}')
   await expect.element(button('Delete')).toHaveFocus()
   expect(heard).toEqual(['menu closed', 'cancelled'])
-  expect(areShortcutsSuspended.value).toBe(false)
+  await userEvent.keyboard('{Escape}')
+  expect(heard).toEqual(['menu closed', 'cancelled', 'surface closed'])
 })
 
 test('the Escape of an input method closes nothing', async () => {
