@@ -1,6 +1,6 @@
 // What all tests of one run share: it starts before the first and ends after the last.
 
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
@@ -18,6 +18,9 @@ declare module 'vitest' {
 export default async ({ provide }: TestProject): Promise<() => Promise<void>> => {
   rmSync(FAILURES_FOLDER, { recursive: true, force: true })
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-run-'))
+  // Also for what programs under test leave behind when they are killed.
+  process.env.TMPDIR = join(folder, 'tmp')
+  mkdirSync(process.env.TMPDIR)
   const certificates = createCertificates(join(folder, 'certificates'))
   const { close, ...imapServer } = await startDovecot(folder, certificates)
   provide('certificates', certificates)
