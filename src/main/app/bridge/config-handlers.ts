@@ -1,5 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { AuthService } from '#main/session/auth-service.ts'
 import type { UserInfoService } from '#main/session/user-profile.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
@@ -10,6 +11,9 @@ import { storeLocale } from './locale-handlers.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type ConfigServices = Readonly<{
+  auth: Pick<AuthService, 'isLoggedIn'>
+  /** Settles when the start of the application knows who is signed in. */
+  sessionRestored: () => Promise<void>
   config: UserConfigStore
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
   windows: () => readonly PlatformWindow[]
@@ -18,7 +22,7 @@ export type ConfigServices = Readonly<{
 }>
 
 export const configHandlers = (services: ConfigServices) => {
-  const { config, userInfo, syncWindowBackground } = services
+  const { auth, config, sessionRestored, userInfo, syncWindowBackground } = services
 
   const writer =
     <Arguments extends readonly unknown[]>(
@@ -38,9 +42,14 @@ export const configHandlers = (services: ConfigServices) => {
       return isStored
     }
 
+  /** Windows ask as soon as they open, and ask only once for each user. */
+  const userGate = (isOn: () => Promise<boolean>) => async () => {
+    await sessionRestored()
+    return auth.isLoggedIn() && isOn()
+  }
   /** A feature that internal users can switch for themselves. */
-  const internalGate = (isSwitchedOn: () => boolean) => async () =>
-    isSwitchedOn() && (await isDogfoodUser(userInfo))
+  const internalGate = (isSwitchedOn: () => boolean) =>
+    userGate(async () => isSwitchedOn() && (await isDogfoodUser(userInfo)))
 
   return {
     setLocale: (_window, locale) => storeLocale(services, locale),
@@ -56,7 +65,7 @@ export const configHandlers = (services: ConfigServices) => {
     getHasNewMail: config.getHasNewMail,
     getShowFolderChips: config.getShowFolderChips,
     setShowFolderChips: writer('showFolderChips', config.setShowFolderChips),
-    getSnoozeEffective: isSnoozeEnabled,
+    getSnoozeEffective: userGate(isSnoozeEnabled),
     getUndoSendDelaySeconds: config.getUndoSendDelaySeconds,
     setUndoSendDelaySeconds: writer('undoSendDelaySeconds', config.setUndoSendDelaySeconds),
 
@@ -95,7 +104,7 @@ export const configHandlers = (services: ConfigServices) => {
     setAiWriteSpaceTrigger: writer('aiWriteSpaceTrigger', config.setAiWriteSpaceTrigger),
     getAiWriteV2Enabled: config.getAiWriteV2Enabled,
     setAiWriteV2Enabled: writer('aiWriteV2Enabled', config.setAiWriteV2Enabled),
-    getAiWriteV2Effective: isAiWriteV2Enabled,
+    getAiWriteV2Effective: userGate(isAiWriteV2Enabled),
 
     getShowOneClickTidy: config.getShowOneClickTidy,
     setShowOneClickTidy: writer('showOneClickTidy', config.setShowOneClickTidy),

@@ -54,21 +54,23 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     windows.push(window)
     return createPageApi(host)
   }
-  return { folder, auth, pages, opened, finishRestore: restored.resolve, openPage }
+  const signIn = async (page: ReturnType<typeof openPage>) => {
+    const result = page.auth.login({ provider: 'google' })
+    await auth.handleCallback(await followPage(await waitFor('the browser to open', () => pages[0])))
+    return result
+  }
+  return { folder, opened, finishRestore: restored.resolve, openPage, signIn }
 }
 
 test('a sign-in and its end reach every window, and the id of the session reaches none', async () => {
-  const { auth, pages, openPage, finishRestore } = await openWorld()
+  const { openPage, finishRestore, signIn } = await openWorld()
   const [first, second] = [openPage(), openPage()]
   const heard: unknown[] = []
   second.auth.onLoginStatus(({ key }) => heard.push(key))
   second.auth.onLoggedOut(({ reason }) => heard.push(reason))
 
   const early = first.auth.getSession()
-  const signIn = first.auth.login({ provider: 'google' })
-  const callback = await followPage(await waitFor('the browser to open', () => pages[0]))
-  await auth.handleCallback(callback)
-  expect(await signIn).toEqual({ success: true })
+  expect(await signIn(first)).toEqual({ success: true })
   finishRestore()
   const session = await early
   expect(session).toMatchObject({ email: 'mara.ellison@mailmoor.example' })
@@ -106,10 +108,18 @@ test('a choice of language or keys reaches each open page, and the next one star
   expect(getMainLocale()).toBe('de-DE')
 })
 
-test('a gated feature needs the switch and an internal user', async () => {
-  const { config } = (await openWorld()).openPage()
-  expect(await config.getShowOneClickTidyEffective()).toBe(true)
+test('a gated feature needs the switch and an internal user, whom an early question waits for', async () => {
+  const { openPage, finishRestore, signIn } = await openWorld()
+  const page = openPage()
+  const { config } = page
+  const early = config.getShowOneClickTidyEffective()
+  await signIn(page)
+  finishRestore()
+  expect(await early).toBe(true)
   await config.setShowOneClickTidy(false)
+  expect(await config.getShowOneClickTidyEffective()).toBe(false)
+  await config.setShowOneClickTidy(true)
+  await page.auth.logout()
   expect(await config.getShowOneClickTidyEffective()).toBe(false)
 })
 

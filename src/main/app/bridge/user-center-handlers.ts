@@ -8,13 +8,16 @@ export type UserCenterServices = Readonly<{
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'getCreditSummary'>
   environment: Pick<EnvProvider, 'httpDomain'>
   shell: Pick<Shell, 'openAddress'>
+  /** Settles when the start of the application knows who is signed in. */
+  sessionRestored: () => Promise<void>
 }>
 
-export const userCenterHandlers = ({ userInfo, environment, shell }: UserCenterServices) => {
+export const userCenterHandlers = (services: UserCenterServices) => {
+  const { userInfo, environment, shell, sessionRestored } = services
   const openPage = (path: string) => shell.openAddress(environment.httpDomain + path)
   return {
-    getInfo: () => userInfo.getUserCenterInfo(),
-    getCredits: () => userInfo.getCreditSummary(),
+    getInfo: () => sessionRestored().then(() => userInfo.getUserCenterInfo()),
+    getCredits: () => sessionRestored().then(() => userInfo.getCreditSummary()),
     openAccountHub: () => answer(() => openPage('/account')),
     openAccountSettings: () => openPage('/account'),
     openMembership: (_window, campaign) =>
