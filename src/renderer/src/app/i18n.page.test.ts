@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import {
   getDateTimeFormat,
   getNumberFormat,
@@ -16,18 +17,10 @@ const title = () => i18n.global.t('main.foreignSignIn.signIn')
 const { toasts } = useAppToast()
 
 const startWith = async (stored: string | null) => {
-  const changes: unknown[][] = []
-  openPageBridge({
-    locale: {
-      get: () => stored,
-      change(...args) {
-        changes.push(args)
-        return { success: true, data: true }
-      },
-    },
-  })
+  const { calls, answer } = recordCalls()
+  openPageBridge({ locale: { get: () => stored, change: answer } })
   await initI18n()
-  return changes
+  return calls
 }
 
 beforeEach(async () => {

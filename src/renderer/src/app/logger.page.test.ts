@@ -1,20 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { getLogger, makeThrottled } from './logger.ts'
 
-let records: LogRecord[]
+let forwarded: LogRecord[][]
 
 beforeEach(() => {
-  records = []
-  openPageBridge({
-    log: {
-      forward(record) {
-        records.push(record)
-        return { success: true, data: true }
-      },
-    },
-  })
+  const { calls, answer } = recordCalls<[LogRecord]>()
+  forwarded = calls
+  openPageBridge({ log: { forward: answer } })
   for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
   vi.useFakeTimers({ toFake: ['Date'] })
 })
@@ -34,7 +29,7 @@ test('a line reaches the log of the main process in words, whatever it was made 
   log.warn()
   log.error('x'.repeat(1020), error)
   log.error('[Reader] failed', error)
-  expect(records).toEqual([
+  expect(forwarded.flat()).toEqual([
     { level: 'info', tag: '[Reader]', message: '[Reader] opened {"size":3} null 4 <unserializable>' },
     { level: 'warn', tag: '[Reader]', message: '' },
     { level: 'error', tag: '[Reader]', message: `${'x'.repeat(1020)} nam` },
@@ -55,7 +50,7 @@ test('ten thousand equal lines in twelve seconds become three, which tell how ma
     log.warn('[List] row without a date', index)
     if (index === 0) log.info('[List] row without a date')
   }
-  expect(records.map(({ level, message }) => `${level} ${message}`)).toEqual([
+  expect(forwarded.flat().map(({ level, message }) => `${level} ${message}`)).toEqual([
     'warn [List] row without a date 0',
     'info [List] row without a date',
     'warn [List] row without a date suppressed:4166 4167',

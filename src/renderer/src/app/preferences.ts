@@ -92,7 +92,7 @@ const readUnifiedCategories = async (): Promise<void> => {
 
 const latestQuestions = new Map<string, symbol>()
 
-/** What belongs to an account may change while it is asked for: only the latest answer counts, and none from before a sign-out. */
+/** The account may change while it is asked about: only the latest answer counts, and none from before a sign-out. */
 const startQuestion = (topic: string): (() => boolean) => {
   const question = Symbol(topic)
   latestQuestions.set(topic, question)

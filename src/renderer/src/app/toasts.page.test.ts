@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ToastHost from '../components/toast-host.vue'
 import { dismissAllToasts, dismissToast, showToast, updateToast, useAppToast } from './toasts.ts'
@@ -39,15 +41,8 @@ test('the fifth toast pushes out the first', () => {
 })
 
 test('a countdown ticks without a line in the log, and a toast that is gone stays gone', () => {
-  const lines: string[] = []
-  openPageBridge({
-    log: {
-      forward({ tag, message }) {
-        lines.push(`${tag} ${message}`)
-        return { success: true, data: true }
-      },
-    },
-  })
+  const { calls, answer } = recordCalls<[LogRecord]>()
+  openPageBridge({ log: { forward: answer } })
   const id = showToast({ text: 'Sent', countdown: '8 s', logKey: 'mail.sent' })
   updateToast(id, { countdown: '7 s' })
   expect(toasts.value[0]?.countdown).toBe('7 s')
@@ -55,9 +50,9 @@ test('a countdown ticks without a line in the log, and a toast that is gone stay
   dismissToast(id)
   updateToast(id, { text: 'Too late' })
   expect(toasts.value).toEqual([])
-  expect(lines).toEqual([
-    `[Toast] [Toast] show id:${id} tone:info key:mail.sent duration:4000`,
-    `[Toast] [Toast] update id:${id} tone:success key:-`,
+  expect(calls.map(([{ message }]) => message)).toEqual([
+    `[Toast] show id:${id} tone:info key:mail.sent duration:4000`,
+    `[Toast] update id:${id} tone:success key:-`,
   ])
 })
 
