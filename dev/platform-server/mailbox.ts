@@ -3,6 +3,7 @@ import { CATEGORIES, snippetOf } from '#dev/sample-data/mailbox.ts'
 import { Random } from '#dev/sample-data/random.ts'
 import type { SampleFolder, SampleMailbox, SampleMessage } from '#dev/sample-data/records.ts'
 import { conversation } from '#dev/sample-data/threads.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
 
 export type MailChange =
   | Readonly<{ type: 'added' | 'deleted'; message: SampleMessage }>
@@ -10,7 +11,23 @@ export type MailChange =
   /** As the change feed sends it. */
   | Readonly<{ type: 'snooze'; event: Readonly<Record<string, unknown>> }>
 
+/** No label of its own: mail that lies nowhere else. */
+const GMAIL_ARCHIVE: SampleFolder = {
+  id: GMAIL_SYNTHETIC_ARCHIVE_ID,
+  name: 'Archive',
+  wellKnownName: 'archive',
+  parentId: null,
+}
+
+export const liesIn = ({ folderIds, starred }: SampleMessage, folder: SampleFolder): boolean => {
+  if (folder === GMAIL_ARCHIVE) return isGmailArchivedFolderSet(folderIds)
+  return folder.wellKnownName === 'starred' ? starred : folderIds.includes(folder.id)
+}
+
 type Changeable = Pick<SampleMessage, 'unread' | 'starred' | 'folderIds'>
+
+const newestFirst = (one: SampleMessage, other: SampleMessage): number =>
+  other.date - one.date || (one.id < other.id ? -1 : 1)
 
 /** One mailbox, with everything that can happen to its mail. */
 export class Mailbox {
@@ -39,12 +56,20 @@ export class Mailbox {
 
   /** Newest first. */
   get messages(): readonly SampleMessage[] {
-    this.#newestFirst ??= [...this.#messages.values()].sort((one, other) => other.date - one.date)
+    this.#newestFirst ??= [...this.#messages.values()].sort(newestFirst)
     return this.#newestFirst
   }
 
   find(emailId: unknown): SampleMessage | undefined {
     return this.#messages.get(String(emailId))
+  }
+
+  /** The folder of an id or a well-known name, in any letter case; nothing when it is none of this mailbox. */
+  findFolder(folderId: unknown): SampleFolder | undefined {
+    const asked = String(folderId).toLowerCase()
+    const isArchive = this.platform === 'gmail' && ['archive', GMAIL_SYNTHETIC_ARCHIVE_ID].includes(asked)
+    if (isArchive) return GMAIL_ARCHIVE
+    return this.folders.find(({ id, wellKnownName }) => [id.toLowerCase(), wellKnownName].includes(asked))
   }
 
   /** The id of "inbox", "sentitems" and so on. */

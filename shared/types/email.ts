@@ -139,3 +139,34 @@ export type EmailRow = Readonly<{
   cachedAt?: string | null
   expiresAt?: string | null
 }>
+
+/** One folder of a list, with the category that the list shows of it. */
+export type FolderPair = Readonly<{
+  accountId: string
+  folderId: string
+  categoryRaw?: string | null
+  /** The category is one of those that join all providers. */
+  categoryUnified?: boolean
+  /** The provider's own names for it. The first two count. */
+  categoryFallbackRaws?: readonly string[] | null
+}>
+
+/** A place in a list: its time in epoch milliseconds, newest first, and within one of them by id. */
+export type WindowCursor = Readonly<{ ts: number; id: string }>
+
+/** What a row of a list tells of its whole conversation. */
+export type ThreadMetadata = Readonly<{
+  threadId: string
+  accountId: string
+  messageCount: number
+  unreadCount: number
+  hasDraft: boolean
+  hasAttachments?: boolean
+  /** The user has answered in it. */
+  hasReplied?: boolean
+  /** How many of the messages the cache has. */
+  localMessageCount?: number
+  lastMessageDate?: string | null
+  /** As the server sends them. */
+  participants?: unknown
+}>

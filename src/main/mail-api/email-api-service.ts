@@ -3,14 +3,20 @@
 
 import type { PlatformAccess } from '#main/session/platform-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { changeFeed } from './change-feed.ts'
 import { type CreateNativeMailRuntime, createDirectRoute } from './direct-route.ts'
+import { folderPages } from './folder-pages.ts'
 import type { MailApi } from './mail-api.ts'
 import { nativeAccounts } from './native-accounts.ts'
+import { outlookDeltaLinks } from './outlook-delta-links.ts'
 import { createRequestGates } from './request-gates.ts'
 import { createTransport } from './transport.ts'
 
 const createOperations = joinOperations({
+  changeFeed,
+  folderPages,
   nativeAccounts,
+  outlookDeltaLinks,
 })
 
 class JoinedOperations {

@@ -19,6 +19,10 @@ export const wireText = (value: unknown, fallback = ''): string =>
 export const filledText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined
 
+/** For ids and cursors, which some servers send as numbers. */
+export const idText = (value: unknown): string =>
+  typeof value === 'number' ? String(value) : wireText(value)
+
 export const wireNumber = (value: unknown): number => finiteNumber(value) ?? 0
 
 export const finiteNumber = (value: unknown): number | undefined =>

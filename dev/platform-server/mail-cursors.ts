@@ -1,0 +1,60 @@
+// A cursor names a place in the changes of a mailbox: of all of it at Gmail, of one folder elsewhere.
+
+import type { SampleFolder } from '#dev/sample-data/records.ts'
+import { liesIn, type Mailbox } from './mailbox.ts'
+import type { MailboxChange } from './mailboxes.ts'
+
+const LINK = 'https://delta.example/me/mailFolders'
+
+export type MailCursor = Readonly<{ position: number; folder?: SampleFolder | undefined }>
+
+export const cursorText = (
+  { accountId, platform }: Mailbox,
+  folder: SampleFolder,
+  position: number,
+): string => {
+  if (platform === 'gmail') return String(position)
+  const query = new URLSearchParams({ account: accountId, token: String(position) })
+  return platform === 'outlook'
+    ? `${LINK}('${encodeURIComponent(folder.id)}')/messages/delta?${query}`
+    : Buffer.from(JSON.stringify([accountId, folder.id, position])).toString('base64url')
+}
+
+/** Nothing for a text that is no cursor of this mailbox. */
+export const readCursor = (mailbox: Mailbox, text: unknown): MailCursor | undefined => {
+  const cursor = String(text)
+  if (mailbox.platform === 'gmail') return /^\d+$/.test(cursor) ? { position: Number(cursor) } : undefined
+  const [accountId, folderId, position] = mailbox.platform === 'outlook' ? readLink(cursor) : readList(cursor)
+  const folder = mailbox.findFolder(folderId)
+  return accountId === mailbox.accountId && folder ? { folder, position: Number(position) } : undefined
+}
+
+const readLink = (link: string): readonly unknown[] => {
+  const [, folderId = ''] = /^.*\/mailFolders\('([^']+)'\)/.exec(link) ?? []
+  const query = URL.parse(link)?.searchParams
+  return [query?.get('account'), decodeURIComponent(folderId), query?.get('token')]
+}
+
+const readList = (cursor: string): readonly unknown[] => {
+  try {
+    return JSON.parse(Buffer.from(cursor, 'base64url').toString())
+  } catch {
+    return []
+  }
+}
+
+/** What a change means for one folder: a message that is moved away is deleted there. */
+export const changeIn = (
+  folder: SampleFolder | undefined,
+  change: MailboxChange,
+): 'added' | 'updated' | 'deleted' | undefined => {
+  if (change.type === 'snooze') return undefined
+  if (!folder) return change.type
+  const isThere = change.type !== 'deleted' && liesIn(change.message, folder)
+  const wasThere =
+    change.type === 'deleted'
+      ? liesIn(change.message, folder)
+      : change.type === 'updated' && liesIn(change.before, folder)
+  if (isThere) return wasThere ? 'updated' : 'added'
+  return wasThere ? 'deleted' : undefined
+}

@@ -1,0 +1,129 @@
+// What has changed in a mailbox since a cursor that the caller keeps.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { _unwrapAnswer } from './envelope.ts'
+import { createImapChangePoll } from './imap-change-poll.ts'
+import type { MailApi } from './mail-api.ts'
+import { MailApiError } from './mail-api-error.ts'
+import { parseSnoozeChange, type SnoozeChange } from './snooze-changes.ts'
+import { type ParsedEmail, parseEmail, stripUntrustedHasAttachmentsFalse } from './wire/message.ts'
+import {
+  filledText,
+  firstOf,
+  idText,
+  recordOf,
+  type WireRecord,
+  wireList,
+  wireText,
+} from './wire/read-fields.ts'
+
+export type FetchChangesParams = Readonly<{
+  accountId: string
+  /** The stored cursor: of Gmail for the account, else of one folder. */
+  historyId: string
+  pageToken?: string | undefined
+  limit?: number | undefined
+  /** IMAP only; the inbox when absent. */
+  folderId?: string | undefined
+  timeoutMs?: number | undefined
+  signal?: AbortSignal | undefined
+  /** IMAP only. False asks for an answer at once, also when nothing is new. */
+  imapWaitForChanges?: boolean | undefined
+}>
+
+/** Keys and values as the server sent them: a key that is there has changed, null clears it. */
+export type EmailPatch = Readonly<{ emailId: string; patch: WireRecord }>
+
+export type ChangesPage = Readonly<{
+  added: readonly ParsedEmail[]
+  updated: readonly EmailPatch[]
+  deleted: readonly string[]
+  snoozeEvents: readonly SnoozeChange[]
+  /** The cursor after this page. Empty leaves the stored one as it is. */
+  newHistoryId: string
+  /** Null on the last page. */
+  pageToken: string | null
+}>
+
+const PATH = '/api/vu-zodar/mailbox/emails/changes'
+const DEFAULT_LIMIT = 100
+const SHOWN_CURSOR_LENGTH = 40
+
+const log = getLogger('main')
+
+const shownCursor = (cursor: string): string =>
+  cursor.length > SHOWN_CURSOR_LENGTH ? `${cursor.slice(0, SHOWN_CURSOR_LENGTH)}…` : cursor
+
+const emailIdOf = (change: WireRecord): string => wireText(firstOf(change, 'email_id', 'emailId'))
+
+const parseChanges = (list: unknown, accountId: string) => {
+  const changes = wireList(list).map(recordOf)
+  const ofType = (type: string) => changes.filter(change => change.type === type)
+  return {
+    added: ofType('added').flatMap(({ email }) => {
+      const parsed = parseEmail(email, accountId)
+      return parsed ? stripUntrustedHasAttachmentsFalse(parsed) : []
+    }),
+    updated: ofType('updated')
+      .map(change => ({ emailId: emailIdOf(change), patch: recordOf(change.updates) }))
+      .filter(({ emailId, patch }) => emailId && Object.keys(patch).length > 0),
+    deleted: ofType('deleted').map(emailIdOf).filter(Boolean),
+    snoozeEvents: changes.flatMap(change => parseSnoozeChange(change) ?? []),
+  }
+}
+
+export const changeFeed = (api: MailApi) => {
+  const { transport, gates } = api
+  const imapPoll = createImapChangePoll(api)
+  return {
+    setImapProfileResolver: imapPoll.setProfileResolver,
+
+    async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
+      const { accountId, historyId, pageToken, limit = DEFAULT_LIMIT, timeoutMs = 30_000, signal } = params
+      if (isImapAccountId(accountId)) return imapPoll.fetchChanges(params)
+      const action = 'fetchChanges'
+      gates._assertNotAuthBlocked(accountId, action)
+      log.debug(
+        `[MailApi] fetchChanges -> account:${accountId} history_id:${shownCursor(historyId)} limit:${limit}`,
+      )
+      const client = await transport.post(
+        action,
+        PATH,
+        { account_id: accountId, history_id: historyId, limit, page_token: pageToken },
+        { timeout: timeoutMs, maxRetries: 2, retryDelay: 1000, retryTimeouts: false, signal },
+      )
+      gates._assertNotThrottled(client, action)
+      gates._assertOk5xx(client, action)
+      gates._assertAccountAuthHealthy(client, accountId, action)
+      if (client.status === 404 || client.status === 410) {
+        clearAuthFailures(accountId)
+        throw gates._historyExpiredError(client, action)
+      }
+      assertCursorKnown(client.data)
+      const answer = _unwrapAnswer(client, action)
+      clearAuthFailures(accountId)
+
+      const changes = parseChanges(answer.changes, accountId)
+      const { added, updated, deleted, snoozeEvents } = changes
+      const newHistoryId = idText(firstOf(answer, 'history_id', 'historyId', 'newHistoryId'))
+      const nextPage = filledText(firstOf(answer, 'page_token', 'pageToken')) ?? null
+      log.info(
+        `[MailApi] fetchChanges <- account:${accountId} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shownCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
+      )
+      return { ...changes, newHistoryId, pageToken: nextPage }
+    },
+  }
+}
+
+/** Some servers tell of a dead cursor in the body alone. */
+const assertCursorKnown = (data: unknown): void => {
+  const { error, message, status } = recordOf(data)
+  if (error !== 'history_expired') return
+  throw new MailApiError({
+    message: wireText(message) || 'history expired',
+    code: 'history_expired',
+    status: typeof status === 'number' ? status : -1,
+  })
+}

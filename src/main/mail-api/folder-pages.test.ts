@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import type { Mailbox } from '#dev/platform-server/mailbox.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import type { ParsedEmail } from './wire/message.ts'
+
+const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
+const PLATFORMS = ['gmail', 'outlook', 'imap'] as const
+
+test('a folder of more than 1,000 messages comes page by page, each message once, while new mail arrives', async () => {
+  const { api, mail } = await openMailApi({ messagesPerMailbox: 2_500 })
+  for (const platform of PLATFORMS) {
+    const mailbox = mail.of(platform)
+    const folderId = mailbox.folderId('inbox')
+    const expected = mailbox.messages.filter(message => message.folderIds.includes(folderId))
+    expect(expected.length).toBeGreaterThan(1000)
+    const emails: ParsedEmail[] = []
+    let pageToken: string | undefined
+    do {
+      const page = await api.listEmails({
+        accountId: mailbox.accountId,
+        folderId,
+        limit: 100,
+        includeBody: false,
+        pageToken,
+      })
+      expect(page.hasMore).toBe(page.pageToken !== null)
+      emails.push(...page.emails)
+      pageToken = page.pageToken ?? undefined
+      mailbox.deliver()
+    } while (pageToken)
+    expect(emails.map(({ id }) => id)).toEqual(expected.map(({ id }) => id))
+  }
+})
+
+const expectSameMessage = (email: ParsedEmail | undefined, mailbox: Mailbox) => {
+  const message = mailbox.find(email?.id)
+  expect(email).toMatchObject({
+    accountId: mailbox.accountId,
+    threadId: message?.threadId,
+    subject: message?.subject,
+    date: new Date(message?.date ?? 0).toISOString(),
+    unread: message?.unread,
+    isStarred: message?.starred,
+    messageId: message?.messageId,
+  })
+}
+
+test('messages of every provider read alike, and tell of their conversation', async () => {
+  const { api, mail } = await openMailApi()
+  for (const platform of PLATFORMS) {
+    const mailbox = mail.of(platform)
+    const first = mailbox.deliver({ starred: true })
+    const answer = mailbox.deliver({ previous: first, unread: false })
+    const { emails, threads } = await api.listEmails({
+      accountId: mailbox.accountId,
+      folderId: 'inbox',
+      limit: 2,
+    })
+    expect(emails.map(({ id }) => id).sort()).toEqual([first.id, answer.id].sort())
+    for (const email of emails) expectSameMessage(email, mailbox)
+    expect(threads?.[first.threadId]).toMatchObject({ messageCount: 2, unreadCount: 1, hasDraft: false })
+  }
+})
+
+test('only what was asked for is sent, and Gmail gets a day that holds the whole window', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const gmail = mail.of('gmail')
+  const { accountId } = gmail
+  const noon = new Date()
+  noon.setUTCHours(12, 0, 0, 0)
+  const morning = gmail.deliver({ date: noon.getTime() - 3_600_000 })
+  const sent = () => platform.requests.to(LIST).at(-1)?.json()
+
+  await api.listEmails({ accountId, filters: { unread: false, flagged: false } })
+  expect(sent()).toEqual({ account_id: accountId, limit: 50, include_body: true })
+  const beforeDate = noon.toISOString()
+  const page = await api.listEmails({ accountId, folderId: 'INBOX', beforeDate, filters: { unread: true } })
+  expect(sent()).toMatchObject({
+    filters: { unread: true },
+    before_date: expect.stringContaining('T00:00:00.000Z'),
+  })
+  expect(page.emails.map(({ id }) => id)).toContain(morning.id)
+  await api.listEmails({ accountId: mail.of('outlook').accountId, beforeDate })
+  expect(sent()).toMatchObject({ before_date: beforeDate })
+})
+
+test('a folder goes by the id of its provider, or nothing is sent', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const inbox = outlook.folderId('inbox')
+  api.setFolderIdResolver((_, folderId) => (folderId === 'inbox' ? inbox : null))
+  await api.listEmails({ accountId, folderId: 'inbox' })
+  expect(platform.requests.to(LIST).at(-1)?.json()).toMatchObject({ folder_id: inbox })
+  await expect(api.listEmails({ accountId, folderId: 'unheard-of' })).rejects.toThrow(
+    `listEmails: unresolved folder_id unheard-of for ${accountId} — folder snapshot not ready`,
+  )
+  expect(platform.requests.to(LIST)).toHaveLength(1)
+})

@@ -1,0 +1,156 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
+import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import type { NativeListParams } from './direct-route.ts'
+import { type EmailListPage, parseEmailListResponse } from './email-list-page.ts'
+import { _unwrapAnswer } from './envelope.ts'
+import { clearFolderIdRejection } from './folder-id-gate.ts'
+import type { MailApi } from './mail-api.ts'
+import { asAbsoluteIso } from './wire/absolute-time.ts'
+import { stripHeaderOnlyImapFields } from './wire/message.ts'
+import { readDraft, readUnread } from './wire/message-fields.ts'
+import { firstOf, recordOf, wireList } from './wire/read-fields.ts'
+
+export type ListEmailsParams = NativeListParams &
+  Readonly<{
+    accountId: string
+    /** The name of the group whose folder is listed. */
+    groupDisplayName?: string | undefined
+    timeoutMs?: number | undefined
+    maxRetries?: number | undefined
+    retryDelay?: number | undefined
+  }>
+
+/** The id by which the provider knows a folder. Null while nobody can tell. */
+export type FolderIdResolver = (accountId: string, folderId: string) => string | null
+
+const PATH = '/api/vu-zodar/mailbox/emails/sync'
+const DEFAULT_LIMIT = 50
+const DEFAULT_TIMEOUT_MS = 30_000
+const DAY_MS = 86_400_000
+
+const log = getLogger('main')
+
+const yesNo = (value: unknown): 'yes' | 'no' => (value ? 'yes' : 'no')
+
+/** Gmail knows whole days only, and leaves out all of the day that it is given. */
+const beforeDateFor = (accountId: string, beforeDate: string | undefined): string | undefined => {
+  const instant = Date.parse(asAbsoluteIso(beforeDate) ?? '')
+  const isMidnight = instant % DAY_MS === 0
+  if (providerKindFromAccountId(accountId) !== 'gmail' || Number.isNaN(instant) || isMidnight)
+    return beforeDate
+  return new Date(Math.ceil(instant / DAY_MS) * DAY_MS).toISOString()
+}
+
+const bodyOf = (params: ListEmailsParams, folderId: string | undefined) => {
+  const { accountId, limit, includeBody, pageToken, syncToken, afterDate, groupDisplayName } = params
+  const { unread, flagged } = params.filters ?? {}
+  return {
+    account_id: accountId,
+    limit: limit ?? DEFAULT_LIMIT,
+    include_body: includeBody ?? true,
+    folder_id: folderId || undefined,
+    page_token: pageToken || undefined,
+    sync_token: syncToken || undefined,
+    before_date: beforeDateFor(accountId, params.beforeDate),
+    after_date: afterDate,
+    group_display_name: groupDisplayName,
+    filters: unread || flagged ? { unread: unread || undefined, flagged: flagged || undefined } : undefined,
+  }
+}
+
+const logRequest = ({ beforeDate }: ListEmailsParams, body: ReturnType<typeof bodyOf>): void => {
+  const before =
+    body.before_date === beforeDate ? beforeDate : `${beforeDate} (gmail-adjusted: ${body.before_date})`
+  log.debug(
+    [
+      `[MailApi] listEmails -> account:${body.account_id} folder:${body.folder_id ?? '-'} limit:${body.limit}`,
+      `page_token:${yesNo(body.page_token)} sync_token:${yesNo(body.sync_token)}`,
+      `after_date:${body.after_date ?? '-'} before_date:${before ?? '-'} include_body:${body.include_body}`,
+      `filter_unread:${yesNo(body.filters?.unread)} filter_flagged:${yesNo(body.filters?.flagged)}`,
+    ].join(' '),
+  )
+}
+
+/** Where each message lies and how it is marked, as the server has it: what a wrong list is traced by. */
+const logMessages = (emails: unknown): void => {
+  for (const email of wireList(emails).map(recordOf)) {
+    const labelIds = wireList(firstOf(email, 'labelIds', 'label_ids'))
+    const folderId = firstOf(email, 'folder_id', 'folderId') ?? '-'
+    log.debug(
+      [
+        `[MailApi] listEmails email id:${email.id} label_ids:[${labelIds}] labels:[${wireList(email.labels)}]`,
+        `folder_id:${folderId} parent_folder_id:${email.parentFolderId ?? '-'}`,
+        `unread:${Number(readUnread(email))} draft:${Number(readDraft(email))}`,
+      ].join(' '),
+    )
+  }
+}
+
+const withoutBodies = (page: EmailListPage): EmailListPage => ({
+  ...page,
+  emails: page.emails.map(stripHeaderOnlyImapFields),
+})
+
+export const folderPages = ({ transport, gates, direct }: MailApi) => {
+  let resolveFolderId: FolderIdResolver | undefined
+
+  const sentFolderId = (accountId: string, folderId: string | undefined): string | undefined => {
+    if (!folderId || !resolveFolderId || isGroupFolderId(folderId)) return folderId
+    const resolved = resolveFolderId(accountId, folderId)
+    if (resolved !== null) return resolved
+    log.error(
+      `[MailApi] listEmails aborted — unresolved folder_id account_id:${accountId} folder_id:${folderId} reason:folder_snapshot_not_ready`,
+    )
+    throw new Error(
+      `listEmails: unresolved folder_id ${folderId} for ${accountId} — folder snapshot not ready`,
+    )
+  }
+
+  return {
+    setFolderIdResolver(resolver: FolderIdResolver): void {
+      resolveFolderId = resolver
+    },
+
+    /** One page of a folder, newest first. */
+    async listEmails(params: ListEmailsParams): Promise<EmailListPage> {
+      const action = 'listEmails'
+      const { accountId, includeBody, timeoutMs, maxRetries, retryDelay } = params
+      const isHeaderOnly = isImapAccountId(accountId) && includeBody === false
+      const served = await direct._direct(accountId, action, imap => imap.list(params))
+      if (served) return isHeaderOnly ? withoutBodies(served.value) : served.value
+
+      gates._assertNotAuthBlocked(accountId, action)
+      const folderId = sentFolderId(accountId, params.folderId)
+      const body = bodyOf(params, folderId)
+      if (isGroupFolderId(folderId) && !body.group_display_name) {
+        log.warn(
+          `[MailApi] listEmails missing group_display_name folder_id:${folderId} account_id:${accountId} — caller should resolve before calling`,
+        )
+      }
+      logRequest(params, body)
+      gates._assertFolderIdNotRejected(accountId, folderId, action)
+      const client = await transport.post(action, PATH, body, {
+        timeout: timeoutMs ?? DEFAULT_TIMEOUT_MS,
+        maxRetries,
+        retryDelay,
+        retryTimeouts: false,
+      })
+      gates._assertNotThrottled(client, action)
+      gates._assertOk5xx(client, action)
+      gates._assertAccountAuthHealthy(client, accountId, action)
+      gates._assertFolderIdAccepted(client, accountId, folderId, action)
+      const answer = _unwrapAnswer(client, action)
+      clearAuthFailures(accountId)
+      clearFolderIdRejection(accountId, folderId)
+
+      const page = parseEmailListResponse(answer, accountId)
+      log.info(
+        `[MailApi] listEmails <- account:${accountId} folder:${folderId ?? '-'} count:${page.emails.length} total:${page.total} has_more:${yesNo(page.pageToken)} sync_token_returned:${yesNo(page.syncToken)} http:#${client.logId}`,
+      )
+      logMessages(answer.emails)
+      return isHeaderOnly ? withoutBodies(page) : page
+    },
+  }
+}

@@ -1,0 +1,169 @@
+// The change feed of one IMAP folder: read by this device itself, else by the platform, which can hold the request for
+// the inbox until something is new.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
+import { classifyImapFailure } from '#main/mail/direct/classify-failure.ts'
+import { MailTelemetry } from '#main/mail/mail-telemetry.ts'
+import type { ChangesPage, FetchChangesParams } from './change-feed.ts'
+import type { NativeListPage } from './direct-route.ts'
+import { _unwrapAnswer, type FinishedRequest } from './envelope.ts'
+import type { MailApi } from './mail-api.ts'
+import { MailApiError } from './mail-api-error.ts'
+import { parseEmail, stripHeaderOnlyImapFields } from './wire/message.ts'
+import { filledText, recordOf, wireList } from './wire/read-fields.ts'
+
+type ProfileResolver = (accountId: string) => string | null
+
+/** What the usage event tells of the poll. The way that it takes fills it in. */
+type Probe = { profile: string | null; trigger: 'poll' | 'idle' }
+
+const PATH = '/api/vu-zodar/mailbox/emails/sync'
+const INBOX = 'INBOX'
+const DEFAULT_LIMIT = 100
+/** Shorter than the 30 seconds between two polls of the scheduler. */
+const IMAP_INBOX_IDLE_WAIT_MS = 25_000
+const REQUEST_TIMEOUT_MS = 30_000
+const MAX_COUNTED_FOLDERS = 500
+
+const log = getLogger('main')
+
+/** How many polls in a row a folder has failed, and with this one. */
+const createAttemptCounter = () => {
+  const failures = new Map<string, number>()
+  return (accountId: string, folderId: string, hasFailed: boolean): number => {
+    const folder = `${accountId}\0${folderId}`
+    const attempt = (failures.get(folder) ?? 0) + 1
+    if (!hasFailed) failures.delete(folder)
+    else {
+      if (failures.size > MAX_COUNTED_FOLDERS) failures.clear()
+      failures.set(folder, attempt)
+    }
+    return attempt
+  }
+}
+
+const pageOfDevice = (
+  { emails, deleted, syncToken, hasMore }: NativeListPage,
+  cursor: string,
+): ChangesPage => ({
+  added: emails.map(stripHeaderOnlyImapFields),
+  updated: [],
+  deleted,
+  snoozeEvents: [],
+  newHistoryId: syncToken ?? cursor,
+  pageToken: hasMore ? syncToken : null,
+})
+
+const assertCursorFresh = (client: FinishedRequest, accountId: string, folderId: string): void => {
+  const body = recordOf(client.data)
+  if (client.status !== 409 || body.status !== 'stale_sync_token') return
+  clearAuthFailures(accountId)
+  log.warn(
+    `[MailApi] fetchChanges stale_sync_token account_id:${accountId} folder_id:${folderId} error_code:${filledText(body.error_code) ?? '-'}`,
+  )
+  throw new MailApiError({
+    message: filledText(body.message) ?? 'IMAP sync cursor is stale',
+    code: 'history_expired',
+    httpStatus: 409,
+    recommendedClientAction: filledText(body.recommended_client_action),
+  })
+}
+
+export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
+  const action = 'fetchChanges'
+  const countAttempt = createAttemptCounter()
+  let profileOf: ProfileResolver = () => null
+
+  const fetchFromPlatform = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
+    const { accountId, folderId = INBOX, limit = DEFAULT_LIMIT, signal } = params
+    const cursor = params.pageToken || params.historyId
+    const mayWait = !params.pageToken && params.imapWaitForChanges !== false
+    const waitMs = mayWait && folderId.toUpperCase() === INBOX ? IMAP_INBOX_IDLE_WAIT_MS : 0
+    probe.trigger = waitMs > 0 ? 'idle' : 'poll'
+    log.debug(
+      `[MailApi] fetchChanges -> account:${accountId} folder:${folderId} sync_token:${cursor ? 'yes' : 'no'} wait_ms:${waitMs} limit:${limit}`,
+    )
+    const client = await transport.post(
+      action,
+      PATH,
+      {
+        account_id: accountId,
+        folder_id: folderId,
+        limit,
+        // Without bodies such a message would show no preview until it is opened. Only changed ones come.
+        include_body: true,
+        sync_token: cursor,
+        wait_ms: waitMs || undefined,
+      },
+      {
+        timeout: params.timeoutMs ?? waitMs + REQUEST_TIMEOUT_MS,
+        // A repeated wait would run into the next poll.
+        maxRetries: waitMs > 0 ? 0 : 2,
+        retryDelay: 1000,
+        signal,
+      },
+    )
+    gates._assertNotThrottled(client, action)
+    gates._assertOk5xx(client, action)
+    gates._assertAccountAuthHealthy(client, accountId, action)
+    assertCursorFresh(client, accountId, folderId)
+    const answer = _unwrapAnswer(client, action)
+    clearAuthFailures(accountId)
+
+    const added = wireList(answer.emails).flatMap(email => parseEmail(email, accountId) ?? [])
+    const deleted = wireList(answer.deleted_ids).filter(id => typeof id === 'string')
+    const newHistoryId = filledText(answer.sync_token) ?? cursor
+    const hasMore = answer.has_more === true
+    if (hasMore && newHistoryId === cursor) {
+      throw new MailApiError({
+        message: 'IMAP sync response did not advance its continuation cursor',
+        code: 'invalid_response',
+      })
+    }
+    log.info(
+      `[MailApi] fetchChanges <- account:${accountId} folder:${folderId} added:${added.length} deleted:${deleted.length} has_more:${hasMore ? 'yes' : 'no'} idle_used:${Number(answer.idle_used === true)} http:#${client.logId}`,
+    )
+    const pageToken = hasMore ? newHistoryId : null
+    return { added, updated: [], deleted, snoozeEvents: [], newHistoryId, pageToken }
+  }
+
+  const fetchRouted = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
+    const { accountId, folderId, limit, signal, historyId } = params
+    gates._assertNotAuthBlocked(accountId, action)
+    const syncToken = params.pageToken || historyId
+    const served = await direct._direct(accountId, action, imap => {
+      probe.profile = imap.credentials.profile
+      return imap.list({ folderId, limit, signal, syncToken, includeBody: false, priority: 'background' })
+    })
+    return served ? pageOfDevice(served.value, historyId) : fetchFromPlatform(params, probe)
+  }
+
+  return {
+    setProfileResolver(resolver: ProfileResolver): void {
+      profileOf = resolver
+    },
+
+    async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
+      const { accountId, folderId = INBOX } = params
+      const probe: Probe = { profile: profileOf(accountId), trigger: 'poll' }
+      const start = performance.now()
+      const outcome = (hasFailed: boolean) => ({
+        ...probe,
+        source: 'delta' as const,
+        durationMs: performance.now() - start,
+        attempt: countAttempt(accountId, folderId, hasFailed),
+      })
+      try {
+        const page = await fetchRouted(params, probe)
+        const newMessageCount = page.added.length
+        MailTelemetry.imapSyncOutcome({ ...outcome(false), status: 'ok', folderCount: 1, newMessageCount })
+        return page
+      } catch (error) {
+        const { code, classification, status } = classifyImapFailure(error)
+        MailTelemetry.imapSyncOutcome({ ...outcome(true), status, errorCode: code, classification })
+        throw error
+      }
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
+import { _unwrapAnswer } from './envelope.ts'
+import type { MailApi } from './mail-api.ts'
+import { firstOf, recordOf } from './wire/read-fields.ts'
+
+type DeltaLinkParams = Readonly<{
+  accountId: string
+  afterDate: string
+  /** "high" asks for the inbox and the sent mail only. */
+  priority?: string | undefined
+  /** Only these, by their well-known names. */
+  folders?: readonly string[] | undefined
+}>
+
+/** The change cursors of an Outlook mailbox, by the folder's well-known name. */
+export type OutlookDeltaLinks = Readonly<{
+  deltaLinks: Readonly<Record<string, string>>
+  /** Folders for which the server got none, as it sends them. */
+  failedFolders?: unknown
+}>
+
+export const outlookDeltaLinks = ({ transport, gates }: MailApi) => ({
+  async getOutlookDeltaLinks(params: DeltaLinkParams): Promise<OutlookDeltaLinks> {
+    const action = 'getOutlookDeltaLinks'
+    const { accountId, afterDate, priority, folders } = params
+    gates._assertNotAuthBlocked(accountId, action)
+    const client = await transport.post(
+      action,
+      '/api/vu-zodar/outlook/delta-links',
+      // Without the account the links would belong to the user's default mailbox.
+      { after_date: afterDate, account_id: accountId, priority, folders },
+      { timeout: 60_000 },
+    )
+    gates._assertNotThrottled(client, action)
+    gates._assertAccountAuthHealthy(client, accountId, action)
+    const answer = _unwrapAnswer(client, action)
+    clearAuthFailures(accountId)
+    const links = Object.entries(recordOf(firstOf(answer, 'delta_links', 'deltaLinks')))
+    return {
+      deltaLinks: Object.fromEntries(
+        links.filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+      ),
+      failedFolders: firstOf(answer, 'failed_folders', 'failedFolders'),
+    }
+  },
+})

@@ -1,0 +1,31 @@
+// Fields of a message that the platform names in several ways, or hands on as the mail provider has them.
+
+import { filledText, firstOf, type WireRecord, wireList, wireText } from './read-fields.ts'
+
+/** The first name that the record has decides, even when it says null. */
+export const readUnread = (message: WireRecord): boolean => {
+  const key = ['unread', 'is_unread', 'is_read', 'isRead'].find(name => name in message)
+  if (key === undefined) return false
+  const isSet = message[key] === true
+  return key.endsWith('unread') ? isSet : !isSet
+}
+
+/** ISO text of epoch milliseconds, also when they come as text. Other texts stay as they are. */
+const momentText = (value: unknown): string | undefined => {
+  const ms = typeof value === 'number' ? value : Number(wireText(value).trim() || Number.NaN)
+  if (!Number.isFinite(ms)) return filledText(value)
+  const moment = new Date(ms)
+  return Number.isNaN(moment.getTime()) ? undefined : moment.toISOString()
+}
+
+/** Empty when the message tells no time. */
+export const readDate = (message: WireRecord): string =>
+  momentText(message.timestamp) ??
+  momentText(message.receivedDateTime) ??
+  filledText(message.date) ??
+  wireText(message.received_at)
+
+export const readDraft = (message: WireRecord): boolean =>
+  firstOf(message, 'is_draft', 'isDraft', 'draft') === true ||
+  wireList(firstOf(message, 'labelIds', 'label_ids')).includes('DRAFT') ||
+  wireList(message.labels).some(label => ['draft', 'drafts'].includes(wireText(label).toLowerCase()))

@@ -1,0 +1,147 @@
+// One message of the platform's JSON as the record that the application passes around. What the server does not
+// mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
+
+import { isRecord } from '#shared/outside-values.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { parseCalendarInvitation } from './invitation.ts'
+import { readDate, readDraft, readUnread } from './message-fields.ts'
+import {
+  filledText,
+  firstOf,
+  textOrNull,
+  type WireRecord,
+  wireBoolean,
+  wireNumber,
+  wireText,
+} from './read-fields.ts'
+import { contactToString, readRecipients, toStringList } from './recipients.ts'
+
+/** Read without its body, a message may know no preview. */
+export type ParsedEmail = Omit<EmailRow, 'snippet'> & Partial<Pick<EmailRow, 'snippet'>>
+
+const OPTIONAL_TEXTS = {
+  accountEmail: ['account_email', 'accountEmail'],
+  conversationId: ['conversation_id', 'conversationId'],
+  groupId: ['group_id', 'groupId'],
+  platform: ['platform'],
+  draftId: ['draft_id', 'draftId'],
+  messageId: ['message_id', 'messageId'],
+  replyTo: ['reply_to', 'replyTo'],
+  replyToMessageId: ['reply_to_message_id', 'replyToMessageId'],
+  inReplyTo: ['in_reply_to', 'inReplyTo'],
+  senderPhotoUrl: ['sender_photo_url', 'senderPhotoUrl'],
+} as const satisfies { [Field in keyof EmailRow]?: readonly string[] }
+
+const BODY_TEXTS = {
+  htmlBody: ['html_body', 'htmlBody'],
+  textBody: ['text_body', 'textBody'],
+} as const
+
+type TextFields<Table> = { [Field in keyof Table]?: string | null }
+
+const optionalTexts = <Table extends Readonly<Record<string, readonly string[]>>>(
+  message: WireRecord,
+  table: Table,
+): TextFields<Table> => {
+  const fields = Object.entries(table).flatMap(([field, keys]) => {
+    const value = firstOf(message, ...keys)
+    if (typeof value === 'string') return [[field, value]]
+    return keys.some(key => message[key] === null) && value === undefined ? [[field, null]] : []
+  })
+  return Object.fromEntries(fields)
+}
+
+export const parseAttachment = (value: unknown): EmailAttachment | null => {
+  if (!isRecord(value)) return null
+  const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
+  return {
+    id: wireText(value.id),
+    filename: wireText(value.filename),
+    mimeType: filledText(read('mime_type', 'mimeType')) ?? 'application/octet-stream',
+    size: wireNumber(value.size),
+    contentId: textOrNull(read('content_id', 'contentId')),
+    isInlineFromApi: read('is_inline', 'isInline') === true,
+    postId: textOrNull(read('post_id', 'postId')),
+    downloadUrl: textOrNull(read('download_url', 'downloadUrl')),
+    storageUrl: textOrNull(read('storage_url', 'storageUrl')),
+    orvistoFileId: textOrNull(read('orvisto_file_id', 'orvistoFileId')),
+    orvistoPath: textOrNull(read('orvisto_file_path', 'orvistoPath')),
+  }
+}
+
+const textsIn = (value: unknown): readonly string[] | undefined =>
+  Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : undefined
+
+const present = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
+
+/** Of a list or a change feed. Null for a value that is no message: it would be stored under no id. */
+export const parseEmail = (value: unknown, accountId?: string): ParsedEmail | null => {
+  if (!isRecord(value) || !filledText(value.id)) return null
+  const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
+  const attachments = Array.isArray(value.attachments)
+    ? value.attachments.flatMap(attachment => parseAttachment(attachment) ?? [])
+    : undefined
+  return present({
+    id: wireText(value.id),
+    accountId: accountId ?? wireText(read('account_id', 'accountId')),
+    folderId: wireText(read('folder_id', 'folderId')),
+    threadId: filledText(read('thread_id', 'threadId')) ?? null,
+    subject: wireText(value.subject),
+    snippet: wireText(value.snippet),
+    from: contactToString(value.from) || null,
+    to: readRecipients(value, 'to'),
+    cc: readRecipients(value, 'cc'),
+    bcc: readRecipients(value, 'bcc'),
+    date: readDate(value),
+    unread: readUnread(value),
+    isStarred: read('is_starred', 'isStarred') === true,
+    isDraft: readDraft(value),
+    hasAttachments: wireBoolean(read('has_attachments', 'hasAttachments')),
+    attachments,
+    labelIds: textsIn(read('labelIds', 'label_ids')),
+    labels: textsIn(value.labels),
+    references: toStringList(value.references),
+    providerCategory: filledText(read('provider_category', 'providerCategory')),
+    unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),
+    ...optionalTexts(value, OPTIONAL_TEXTS),
+  })
+}
+
+/** A whole message, with its body. */
+export const parseEmailDetail = (value: unknown, accountId?: string): ParsedEmail | null => {
+  const email = parseEmail(value, accountId)
+  if (!email || !isRecord(value)) return null
+  const invitation = parseCalendarInvitation(firstOf(value, 'calendar_invitation', 'calendarInvitation'))
+  return {
+    ...email,
+    ...optionalTexts(value, BODY_TEXTS),
+    ...(invitation && { calendarInvitation: invitation }),
+  }
+}
+
+/** Change feeds and threads often cannot see attachments. Their "none" is no opinion, and the cache keeps its own. */
+export const stripUntrustedHasAttachmentsFalse = (email: ParsedEmail): ParsedEmail => {
+  if (email.hasAttachments !== false) return email
+  const { hasAttachments: _, ...rest } = email
+  return rest
+}
+
+/** Members of a thread may be told as unread although they are not: the cache keeps the state of those it knows. */
+export const markUnreadUntrusted = (email: ParsedEmail): ParsedEmail =>
+  email.unread ? { ...email, unreadUntrusted: true } : email
+
+/** An IMAP message that was read without its body knows nothing of what only the body tells. */
+export const stripHeaderOnlyImapFields = (email: ParsedEmail): ParsedEmail => {
+  const {
+    snippet: _snippet,
+    hasAttachments: _hasAttachments,
+    attachments: _attachments,
+    htmlBody: _htmlBody,
+    textBody: _textBody,
+    calendarInvitation: _calendarInvitation,
+    calendarData: _calendarData,
+    ...rest
+  } = email
+  return rest
+}

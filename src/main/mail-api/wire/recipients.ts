@@ -1,0 +1,41 @@
+// Recipients come as texts, as records of a name and an address, or all together in one text or one typed list.
+
+import { formatRecipient, splitAddressList } from '#shared/mail/recipients.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { recordOf, type WireRecord, wireList, wireText } from './read-fields.ts'
+
+type Recipients = readonly string[] | undefined
+
+/** Empty when there is no recipient. */
+export const contactToString = (value: unknown): string => {
+  if (typeof value === 'string') return value
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value)
+  if (!isRecord(value)) return ''
+  return formatRecipient(wireText(value.name), wireText(value.email) || wireText(value.address))
+}
+
+const unlessEmpty = (texts: readonly string[]): Recipients => (texts.length > 0 ? texts : undefined)
+
+const contactsIn = (list: unknown): Recipients =>
+  unlessEmpty(wireList(list).map(contactToString).filter(Boolean))
+
+/** A list, or a text with commas between its items, such as the references of a message or the scopes of an account. */
+export const toStringList = (value: unknown): readonly string[] | undefined => {
+  if (typeof value !== 'string' || value === '') return contactsIn(value)
+  return value
+    .split(',')
+    .map(piece => piece.trim())
+    .filter(Boolean)
+}
+
+/** Those of one kind out of a list that holds all recipients of a message. */
+export const recipientsByType = (list: unknown, type: string): Recipients =>
+  contactsIn(wireList(list).filter(entry => wireText(recordOf(entry).type).toLowerCase() === type))
+
+const addressesIn = (value: unknown): Recipients =>
+  typeof value === 'string' ? unlessEmpty(splitAddressList(value)) : contactsIn(value)
+
+export const readRecipients = (message: WireRecord, field: 'to' | 'cc' | 'bcc'): Recipients =>
+  addressesIn(message[field]) ??
+  recipientsByType(message.recipients, field) ??
+  addressesIn(recordOf(message.metadata)[field])

@@ -1,0 +1,33 @@
+import { mailboxes } from '#dev/platform-server/mailboxes.ts'
+import { sessions } from '#dev/platform-server/sessions.ts'
+import type { SampleOptions } from '#dev/sample-data/sample-data.ts'
+import { resetAuthFailureState } from '#main/mail/direct/auth-failure-gate.ts'
+import type { CreateNativeMailRuntime } from '#main/mail-api/direct-route.ts'
+import { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { _resetFolderIdGateState } from '#main/mail-api/folder-id-gate.ts'
+import { resetMessageGoneGate } from '#main/mail-api/message-gone-gate.ts'
+import { afterUse } from './after-use.ts'
+import { startPlatform } from './platform-server.ts'
+
+type Options = SampleOptions & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
+
+/** The client of the mail API for somebody who is signed in, with a platform and its mail behind it. */
+export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) => {
+  const platform = await startPlatform({ messagesPerMailbox: 150, ...sample })
+  const sessionId = platform.store.of(sessions).open()
+  const access = {
+    auth: { getSessionId: () => sessionId },
+    environment: { getURL: (path: string) => platform.origins.default + path },
+  }
+  afterUse(() => {
+    resetAuthFailureState()
+    resetMessageGoneGate()
+    _resetFolderIdGateState()
+  })
+  return {
+    ...access,
+    platform,
+    mail: platform.store.of(mailboxes),
+    api: new EmailApiService({ ...access, ...(createRuntime && { createRuntime }) }),
+  }
+}
