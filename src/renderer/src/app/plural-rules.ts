@@ -1,4 +1,4 @@
-// Which form of a text goes with a count, where the language has three: "1 письмо | 2 письма | 5 писем".
+// Which form of a text goes with a count, in languages with three: "1 письмо | 2 письма | 5 писем".
 
 type PluralRule = (count: number, forms: number, ownRule?: PluralRule) => number
 

@@ -6,7 +6,7 @@ import {
   sanitiseGuestPermissionDefaults,
 } from '#shared/calendar/guest-permissions.ts'
 import { bridge, type MainProcess } from './bridge.ts'
-import { appPreferences, type GateName, readGate, takeOver } from './preferences.ts'
+import { appPreferences, type GateName, readGate, startQuestion, takeOver } from './preferences.ts'
 import { writePreference } from './write-preference.ts'
 
 type Config = NonNullable<MainProcess['config']>
@@ -137,10 +137,11 @@ export const setCalendarGuestPermissionDefaults = async (
 
 /** The mail server keeps this one. The caller tells the user when it fails. */
 export const setUnifiedCategoriesEnabled = async (enabled: boolean): Promise<boolean> => {
+  const isLatest = startQuestion('unifiedCategories')
   try {
     const answer = await bridge().mail?.updateUnifiedCategorySettings({ enabled, categories: [] })
     if (!answer?.success) return false
-    takeOver({ unifiedCategoriesEnabled: answer.data.enabled })
+    if (isLatest()) takeOver({ unifiedCategoriesEnabled: answer.data.enabled })
     return true
   } catch {
     return false

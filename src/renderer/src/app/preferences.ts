@@ -93,7 +93,7 @@ const readUnifiedCategories = async (): Promise<void> => {
 const latestQuestions = new Map<string, symbol>()
 
 /** The account may change while it is asked about: only the latest answer counts, and none from before a sign-out. */
-const startQuestion = (topic: string): (() => boolean) => {
+export const startQuestion = (topic: string): (() => boolean) => {
   const question = Symbol(topic)
   latestQuestions.set(topic, question)
   return () => latestQuestions.get(topic) === question
