@@ -4,7 +4,14 @@ import type { Log } from './log.ts'
 
 export type DbWorkerRequest = Readonly<{ id: number }> &
   (
-    | Readonly<{ kind: 'init'; baseDir: string; userId: string; logsDir: string }>
+    | Readonly<{
+        kind: 'init'
+        baseDir: string
+        userId: string
+        logsDir: string
+        /** 0 for production, and so when it is missing. */
+        environmentType?: number
+      }>
     | Readonly<{ kind: 'close' }>
     | Readonly<{ kind: 'deleteDb' }>
     | Readonly<{ kind: 'call'; store: string; method: string; args: readonly unknown[] }>

@@ -46,7 +46,8 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
     file = undefined
   }
 
-  const handleInit = async ({ baseDir, userId, logsDir }: InitRequest): Promise<void> => {
+  const handleInit = async (request: InitRequest): Promise<void> => {
+    const { baseDir, userId, logsDir, environmentType = 0 } = request
     const stale = file
     emptySlots()
     writeConsoleToLog(logsDir)
@@ -62,6 +63,7 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
     const surroundings = {
       baseDir,
       log: relay,
+      isProduction: environmentType === 0,
       emailsWritten: () => postEvent({ kind: 'event', event: 'emails-written' }),
     }
     const opened = table.file.build(surroundings)

@@ -1,10 +1,12 @@
 import { serveThread } from './dispatch.ts'
 import { createMailStore, type MailStore } from './mail-store/mail-store.ts'
 import { createOpQueueStorage, type OpQueueStorage } from './op-queue/op-queue-storage.ts'
+import { attachUndoRestorer } from './op-queue/take-back.ts'
 
 const openOpQueue = (mail: MailStore): OpQueueStorage => {
   const queue = createOpQueueStorage(mail.context)
   mail.setOpQueueOverlay(queue)
+  attachUndoRestorer(queue, mail)
   return queue
 }
 

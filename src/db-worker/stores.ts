@@ -16,6 +16,8 @@ export type StoreSurroundings = Readonly<{
   /** The application's user data folder. */
   baseDir: string
   log: Log
+  /** Outside production a mistake of a caller fails where it is otherwise only logged. */
+  isProduction?: boolean
   /** To be called after messages have been written and committed. */
   emailsWritten: () => void
 }>

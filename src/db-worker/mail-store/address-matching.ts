@@ -11,17 +11,14 @@ export const registerLowerCase = (connection: DatabaseSync): void =>
 /** For patterns with "!" as the escape character. */
 export const escapeLikePattern = (raw: string): string => raw.replace(/[!%_]/g, '!$&')
 
-/** The pattern `addressPattern` that belongs to the value `address` below. */
-export const addressPatternOf = (address: string): string => `%<${escapeLikePattern(address)}>%`
+/** The address has to be in lower case. It is an expression, such as the name of a value. */
+const isAddress = (headerText: string, address: string): string =>
+  `(lower_case(${headerText}) = ${address} OR instr(lower_case(${headerText}), '<' || ${address} || '>') > 0)`
 
-/** Takes the values `address`, in lower case, and `addressPattern`. */
-const isAddress = (headerText: string): string =>
-  `(lower_case(${headerText}) = :address OR lower_case(${headerText}) LIKE :addressPattern ESCAPE '!')`
-
-export const SENDER_IS_ADDRESS = isAddress('e.from_addr')
+export const senderIs = (address: string): string => isAddress('e.from_addr', address)
 
 /** The same for a list of recipients in the extras, such as "$.to". */
-export const recipientParticipantClause = (jsonPath: string): string =>
+export const recipientParticipantClause = (jsonPath: string, address: string): string =>
   `EXISTS (
     SELECT 1 FROM json_each(CASE WHEN json_valid(e.extras_json) THEN e.extras_json ELSE '{}' END, '${jsonPath}')
-    WHERE ${isAddress('value')})`
+    WHERE ${isAddress('value', address)})`

@@ -2,7 +2,7 @@
 
 import { cutText } from '#shared/text/cut.ts'
 import { inTransaction } from '../transaction.ts'
-import { addressPatternOf, escapeLikePattern, SENDER_IS_ADDRESS } from './address-matching.ts'
+import { escapeLikePattern, senderIs } from './address-matching.ts'
 import { addContactsFromEmail, type ContactMention } from './contact-extraction.ts'
 import { _ftsMatchSource } from './full-text-index.ts'
 import { parseDateMs } from './record-fields.ts'
@@ -138,7 +138,7 @@ const contactPhotoSql = (matches: string): string => `
   SELECT photo FROM (
     SELECT e.date, CASE WHEN json_valid(e.extras_json) THEN json_extract(e.extras_json, '$.senderPhotoUrl') END AS photo
     FROM ${matches} hit CROSS JOIN emails e ON e.rowid = hit.rowid
-    WHERE ${SENDER_IS_ADDRESS}
+    WHERE ${senderIs(':address')}
     ORDER BY e.date DESC LIMIT ${CONTACT_PHOTO_PROBE})
   WHERE photo IS NOT NULL ORDER BY date DESC LIMIT 1`
 
@@ -148,8 +148,7 @@ export const _senderPhotoForContact = (store: StoreContext, emailLower: string):
   if (!address || address.includes('"')) return null
   const match = `from_addr : "${segmentFtsText(address)}"`
   try {
-    const values = { match, address, addressPattern: addressPatternOf(address) }
-    return asPhotoUrl(store.statement(contactPhotoSql(_ftsMatchSource(store))).get(values)?.photo)
+    return asPhotoUrl(store.statement(contactPhotoSql(_ftsMatchSource(store))).get({ match, address })?.photo)
   } catch {
     // A contact without a photo shows its initials.
     return null

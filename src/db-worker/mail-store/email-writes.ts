@@ -10,7 +10,7 @@ import {
   normaliseEmail,
   rowToEmail,
 } from './email-record.ts'
-import { _deferCounterTransition, _readCounterRowState, inCountedTransaction } from './folder-counters.ts'
+import { countedWrite, inCountedTransaction } from './folder-counters.ts'
 import {
   _adoptImapSentCopy,
   _commitOrphanPulls,
@@ -112,7 +112,7 @@ export const emailWrites = (store: StoreContext) => {
     /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
     deleteEmail(emailId: string): number {
       if (!emailId) return 0
-      return inCountedTransaction(store, () => _deleteEmailInCurrentTransaction(store, emailId))
+      return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
     },
 
     /** Over what is stored. The changes that still wait stay in the queue: the server may refuse them. */
@@ -189,10 +189,8 @@ const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): v
 
 /** The message with everything that hangs on it, but not its waiting changes. */
 export const _deleteEmailInCurrentTransaction = (store: StoreContext, emailId: string): number => {
-  const before = _readCounterRowState(store, emailId)
   const isRemoved = _removeEmailRow(store, emailId)
   store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(emailId)
-  _deferCounterTransition(store, before, null)
   return isRemoved ? 1 : 0
 }
 

@@ -96,6 +96,16 @@ const countBy = (
 export const _unreadFloor = (store: StoreContext, accountId: string, folderId: string): number | null =>
   _syncFloor(store, accountId, folderId, 'unread')
 
+/** How far down the whole folder is being marked as read; null when it is not. */
+export const _folderReadWatermark = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+): number | null => {
+  const row = store.statement(FOLDER_READ_WATERMARK_SQL).get({ account: accountId, folder: folderId })
+  return typeof row?.watermark === 'number' ? row.watermark : null
+}
+
 const valuesFor = (store: StoreContext, kind: CounterKind, account: string, folder: string): Values => ({
   account,
   folder,
@@ -134,12 +144,10 @@ export const folderCounters = (store: StoreContext) => ({
   countUnreadInFolder(accountId: string, folderId: string): number {
     const values = valuesFor(store, 'unread', accountId, folderId)
     const base = baseCount(store, 'unread', values)
-    const watermark = store
-      .statement(FOLDER_READ_WATERMARK_SQL)
-      .get({ account: accountId, folder: folderId })?.watermark
-    return typeof watermark === 'number'
-      ? countBy(store, UNREAD_DESPITE_FOLDER_READ_SQL, { ...values, watermark })
-      : base + countBy(store, UNREAD_CORRECTION_SQL, values)
+    const watermark = _folderReadWatermark(store, accountId, folderId)
+    return watermark === null
+      ? base + countBy(store, UNREAD_CORRECTION_SQL, values)
+      : countBy(store, UNREAD_DESPITE_FOLDER_READ_SQL, { ...values, watermark })
   },
 
   countDraftsInFolder(accountId: string, folderId: string): number {
@@ -247,6 +255,25 @@ export const inCountedTransaction = <Result>(store: StoreContext, work: () => Re
     counters.isInTransaction = isInTransaction
   }
 }
+
+/**
+ * A counted transaction for whatever may change these messages or where they lie. It looks at them before and after; an id
+ * may come or go meanwhile.
+ */
+export const countedWrite = <Result>(
+  store: StoreContext,
+  emailIds: readonly string[],
+  work: () => Result,
+): Result =>
+  inCountedTransaction(store, () => {
+    if (!_hasCounters(store)) return work()
+    const before = emailIds.map(id => _readCounterRowState(store, id))
+    const result = work()
+    for (const [index, id] of emailIds.entries()) {
+      _deferCounterTransition(store, before[index] ?? null, _readCounterRowState(store, id))
+    }
+    return result
+  })
 
 /** The next read counts anew. Without a folder for the whole account, without an account for all. */
 export const _invalidateBaseCounts = (store: StoreContext, accountId?: string, folderId?: string): void => {

@@ -1,7 +1,7 @@
 // Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
 
 import type { EmailRow } from '#shared/types/email.ts'
-import { _deferCounterTransition, _readCounterRowState, inCountedTransaction } from './folder-counters.ts'
+import { countedWrite } from './folder-counters.ts'
 import { RESTORE_PIN_SQL } from './overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from './record-fields.ts'
 import type { StoreContext } from './store-context.ts'
@@ -16,30 +16,66 @@ export const folderMembership = (store: StoreContext) => ({
   },
 
   /** The folders of this account. Messages that lie in none of them are missing. */
-  getFoldersForEmails: (
-    accountId: string,
-    emailIds: readonly string[],
-  ): ReadonlyMap<string, readonly string[]> => _foldersOf(store, accountId, emailIds),
+  getFoldersForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
+    _foldersOf(store, accountId, emailIds),
 
-  /** Takes the message out of all other folders of this account. */
-  setEmailFolders(emailId: string, accountId: string, folders: readonly string[]): void {
-    if (!emailId) return
-    const places = _withRestorePins(store, emailId, accountId, folders)
-    const date = store.statement('SELECT date FROM emails WHERE id = ?').get(emailId)?.date
-    const dateIso = typeof date === 'string' ? date : new Date(store.now()).toISOString()
-    inCountedTransaction(store, () => {
-      const before = _readCounterRowState(store, emailId)
-      _writeFolderMembership(store, emailId, accountId, places, dateIso)
-      _deferCounterTransition(store, before, _readCounterRowState(store, emailId))
-    })
-  },
+  /** The name by which the queue of changes asks for the same. */
+  listFolderIdsForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
+    _foldersOf(store, accountId, emailIds),
+
+  /** Of all accounts. */
+  getFoldersForEmail: (emailId: string): readonly string[] =>
+    store
+      .statement('SELECT DISTINCT folder_id FROM email_folders WHERE email_id = ?')
+      .all(emailId || null)
+      .map(row => String(row.folder_id)),
+
+  isEmailInFolder: (emailId: string, accountId: string, folderId: string): boolean =>
+    store
+      .statement('SELECT 1 FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ?')
+      .get(accountId || null, emailId || null, folderId || null) !== undefined,
+
+  setEmailFolders: (emailId: string, accountId: string, folders: readonly string[]): void =>
+    _setEmailFolders(store, emailId, accountId, folders),
 })
+
+type FoldersById = ReadonlyMap<string, readonly string[]>
+
+/** Takes the message out of all other folders of this account. */
+export const _setEmailFolders = (
+  store: StoreContext,
+  emailId: string,
+  accountId: string,
+  folders: readonly string[],
+): void => {
+  if (!emailId) return
+  const places = _withRestorePins(store, emailId, accountId, folders)
+  const date = store.statement('SELECT date FROM emails WHERE id = ?').get(emailId)?.date
+  const dateIso = typeof date === 'string' ? date : new Date(store.now()).toISOString()
+  countedWrite(store, [emailId], () => _writeFolderMembership(store, emailId, accountId, places, dateIso))
+}
+
+type Place = Readonly<{ emailId: string; dateTs: number }>
+
+/** Beside its other folders, or at another time in this one. A message that has gone meanwhile stays away. */
+export const _placeInFolder = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+  places: readonly Place[],
+): void => {
+  const place = store.statement(`
+    INSERT INTO email_folders (email_id, account_id, folder_id, date_ts)
+    SELECT id, ?, ?, ? FROM emails WHERE id = ?
+    ON CONFLICT DO UPDATE SET date_ts = excluded.date_ts`)
+  for (const { emailId, dateTs } of places) place.run(accountId, folderId, dateTs, emailId)
+}
 
 export const _foldersOf = (
   store: StoreContext,
   accountId: string,
   emailIds: readonly string[],
-): ReadonlyMap<string, readonly string[]> => {
+): FoldersById => {
   const folders = new Map<string, string[]>()
   if (emailIds.length === 0) return folders
   const rows = store

@@ -1,7 +1,7 @@
 // How many messages a folder's list has. To ask the queue about every one of them would take long, so the cached rows are
 // counted, and only the few that may show otherwise are looked at one by one.
 
-import { _storedUnreadCount, _unreadFloor } from './folder-counters.ts'
+import { _folderReadWatermark, _storedUnreadCount, _unreadFloor } from './folder-counters.ts'
 import {
   type CategoryView,
   type Condition,
@@ -15,7 +15,6 @@ import {
   whereOf,
 } from './list-statements.ts'
 import { overlayAffectedIdsSubquery } from './overlay-sql.ts'
-import { FOLDER_READ_WATERMARK_SQL } from './query-conditions.ts'
 import type { StoreContext } from './store-context.ts'
 
 /** Down to the floor, if there is one. */
@@ -27,7 +26,8 @@ export const _countFolderTotal = (
 ): number => {
   const place = placeConditions(folder, floor)
   const shown = listConditions(view)
-  const readUpTo = view.filterUnread === true ? readUpToOf(store, folder) : null
+  const readUpTo =
+    view.filterUnread === true ? _folderReadWatermark(store, folder.accountId, folder.folderId) : null
   const stored = [
     ...listConditions({ ...view, stickyEmailIds: null, stickyThreadIds: null }),
     ...(readUpTo === null ? [] : [{ sql: '', stored: 'ef.date_ts > :readUpTo', values: { readUpTo } }]),
@@ -48,14 +48,6 @@ export const _countFolderTotal = (
     ? _storedUnreadCount(store, folder.accountId, folder.folderId)
     : countStored(store, place, stored)
   return count + Number(correction?.count)
-}
-
-/** How far down the whole folder is being marked as read. */
-const readUpToOf = (store: StoreContext, { accountId, folderId }: ListedFolder): number | null => {
-  const watermark = store
-    .statement(FOLDER_READ_WATERMARK_SQL)
-    .get({ account: accountId, folder: folderId })?.watermark
-  return typeof watermark === 'number' ? watermark : null
 }
 
 /** Those with a waiting change, those on their way, and those that the list keeps. */

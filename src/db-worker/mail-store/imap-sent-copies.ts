@@ -26,14 +26,10 @@ import {
   rowToEmail,
   toIsoDate,
 } from './email-record.ts'
+import { countedWrite } from './folder-counters.ts'
 import { _foldersOf } from './folder-membership.ts'
 import { _reindexEmail } from './full-text-index.ts'
-import {
-  _invalidateCountersForRename,
-  _lendBody,
-  _renameEmailKeyDirect,
-  _renameEmailKeyMerge,
-} from './key-renames.ts'
+import { _lendBody, _renameEmailKeyDirect, _renameEmailKeyMerge } from './key-renames.ts'
 import { isOwnImapMessage, parseDateMs } from './record-fields.ts'
 import { _emailCarriesBody, storedEmailRow } from './row-write.ts'
 import type { StoreContext } from './store-context.ts'
@@ -103,16 +99,20 @@ export const _adoptImapSentCopy = (
   const ownFolders = _foldersOf(store, accountId, [own.id]).get(own.id) ?? []
   if (!ownFolders.some(folder => folders.includes(folder))) return asItIs
 
-  _invalidateCountersForRename(store, own.id, id)
-  const known = storedEmailRow(store, id)
-  if (known) _lendBody(store, own.id, id)
-  const isAdopted = known ? _renameEmailKeyMerge(store, own.id, id) : _renameEmailKeyDirect(store, own.id, id)
-  if (known) _reindexEmail(store, known)
+  const isAdopted = countedWrite(store, [own.id, id], () => takePlace(store, own.id, id))
   const keepsSnippet = !email.snippet && !_emailCarriesBody(email)
   return {
     email: keepsSnippet ? { ...email, snippet: own.snippet } : email,
     adoptedId: isAdopted ? own.id : null,
   }
+}
+
+const takePlace = (store: StoreContext, ownId: string, id: string): boolean => {
+  const listed = storedEmailRow(store, id)
+  if (!listed) return _renameEmailKeyDirect(store, ownId, id)
+  _lendBody(store, ownId, id)
+  _reindexEmail(store, listed)
+  return _renameEmailKeyMerge(store, ownId, id)
 }
 
 const LOCAL_SENT_SQL = `

@@ -3,9 +3,8 @@
 // the same transaction.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { inTransaction } from '../transaction.ts'
 import { isUniqueConstraintError, mergeExtrasJson, rowToEmail } from './email-record.ts'
-import { _invalidateBaseCounts, _readCounterRowState } from './folder-counters.ts'
+import { countedWrite } from './folder-counters.ts'
 import { _writeFolderMembership } from './folder-membership.ts'
 import { _reindexEmail } from './full-text-index.ts'
 import { storedEmailRow } from './row-write.ts'
@@ -43,8 +42,9 @@ export const keyRenames = (store: StoreContext) => ({
    */
   confirmDraftUpsert(oldId: string | null, newId: string, draftId: string | null): boolean {
     if (!newId) return false
+    const ids = oldId && oldId !== newId ? [oldId, newId] : [newId]
     const confirm = (rename: () => boolean): boolean =>
-      inTransaction(store.connection, () => {
+      countedWrite(store, ids, () => {
         const isThere = rename()
         if (draftId) {
           store
@@ -56,7 +56,6 @@ export const keyRenames = (store: StoreContext) => ({
       })
     if (!oldId || oldId === newId) return confirm(() => true)
 
-    _invalidateCountersForRename(store, oldId, newId)
     try {
       return confirm(() => _renameEmailKeyDirect(store, oldId, newId))
     } catch (error) {
@@ -69,22 +68,11 @@ export const keyRenames = (store: StoreContext) => ({
   /** False when there is nothing to take along; the old message is then of no use any more. */
   confirmImapMove(oldId: string, newId: string, accountId: string, folderId: string): boolean {
     if (!oldId || !newId || oldId === newId || !folderId || !isImapAccountId(accountId)) return false
-    _invalidateCountersForRename(store, oldId, newId)
-    _invalidateBaseCounts(store, accountId, folderId)
-    return inTransaction(store.connection, () =>
+    return countedWrite(store, [oldId, newId], () =>
       _confirmImapMoveInCurrentTransaction(store, oldId, newId, accountId, folderId),
     )
   },
 })
-
-/** Two messages may become one, so the folders of both are counted anew. */
-export const _invalidateCountersForRename = (store: StoreContext, oldId: string, newId: string): void => {
-  for (const id of [oldId, newId]) {
-    for (const { account_id, folder_id } of _readCounterRowState(store, id)?.memberships ?? []) {
-      _invalidateBaseCounts(store, account_id, folder_id)
-    }
-  }
-}
 
 /** Answers whether the message was there. Fails when the new id is taken. */
 export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {

@@ -4,6 +4,7 @@
 import type { SQLInputValue } from 'node:sqlite'
 import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
 import { listOf } from '#shared/outside-values.ts'
+import type { FolderPair } from '#shared/types/email.ts'
 import { LIST_SEARCH_COND, listSearchMatch } from './full-text-index.ts'
 import {
   bClassFolderOverlay,
@@ -25,13 +26,9 @@ export type Condition = Readonly<{
   values?: Values
 }>
 
-export type CategoryView = Readonly<{
-  categoryRaw?: string | null
-  /** The category is one of those that join all providers. */
-  categoryUnified?: boolean
-  /** The provider's own names for it. */
-  categoryFallbackRaws?: readonly string[] | null
-}>
+export type ListedFolder = Pick<FolderPair, 'accountId' | 'folderId'>
+
+export type CategoryView = Omit<FolderPair, keyof ListedFolder>
 
 export type ListView = Readonly<{
   filterUnread?: boolean
@@ -43,8 +40,6 @@ export type ListView = Readonly<{
   stickyEmailIds?: readonly string[] | null
   stickyThreadIds?: readonly string[] | null
 }>
-
-export type ListedFolder = Readonly<{ accountId: string; folderId: string }>
 
 const ANY = 'true'
 

@@ -87,7 +87,7 @@ export class SQLiteStorage implements FileStore {
   }
 
   #createContext(now: () => number): StoreContext {
-    const { log, emailsWritten } = this.#surroundings
+    const { log, isProduction = true, emailsWritten } = this.#surroundings
     const file = (): OpenFile => {
       if (!this.#file) throw new Error('[OfflineCache] No database is open')
       return this.#file
@@ -107,6 +107,7 @@ export class SQLiteStorage implements FileStore {
       memory: create => file().memory(create),
       later: (delayMs, work) => file().later(delayMs, work),
       log,
+      isProduction,
       now,
       emailsWritten,
       folderName: (accountId, folderId) => this.#folderResolver?.(accountId, folderId) ?? undefined,

@@ -1,6 +1,7 @@
 // What the user has written and the server has not confirmed. While a draft has an entry here, nothing that comes from the
 // server may change it.
 
+import { OVERLAY_PENDING_STATUSES } from './overlay-sql.ts'
 import type { StoreContext } from './store-context.ts'
 import { storedValue } from './stored-json.ts'
 
@@ -91,7 +92,17 @@ export const pendingDrafts = (store: StoreContext) => ({
       .run(failedAt)
     return Number(changes)
   },
+
+  hasPendingDraft: (emailId: string): boolean => _hasPendingDraft(store, emailId),
+
+  /** Whether a save waits for the server, or is on its way. */
+  hasQueuedDraftUpsert: (emailId: string): boolean =>
+    store
+      .statement(`
+        SELECT 1 FROM op_queue
+        WHERE email_id = ? AND op_type = 'draft-upsert' AND status IN (${OVERLAY_PENDING_STATUSES})`)
+      .get(emailId || null) !== undefined,
 })
 
 export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
-  store.statement('SELECT 1 FROM draft_pending WHERE email_id = ?').get(emailId) !== undefined
+  store.statement('SELECT 1 FROM draft_pending WHERE email_id = ?').get(emailId || null) !== undefined

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openStore } from '#tests/support/open-mail-store.ts'
 import { inTransaction } from '../transaction.ts'
-import { addressPatternOf, recipientParticipantClause } from './address-matching.ts'
+import { recipientParticipantClause } from './address-matching.ts'
 import { LIST_SEARCH_COND, listSearchMatch } from './full-text-index.ts'
 import { UNIFIED_CATEGORY_COND, unifiedFallbackBinds } from './query-conditions.ts'
 import { _putEmail } from './row-write.ts'
@@ -29,9 +29,6 @@ test('lists narrow down by category, words and people', () => {
   expect(found(LIST_SEARCH_COND, { search: listSearchMatch(' about oth ') })).toEqual(['other'])
   expect(listSearchMatch(' ')).toBeNull()
   const address = 'ada@post.example'
-  const person = { address, addressPattern: addressPatternOf(address) }
-  expect(['$.to', '$.cc'].map(path => found(recipientParticipantClause(path), person))).toEqual([
-    ['sorted'],
-    ['none'],
-  ])
+  const namedIn = (path: string) => found(recipientParticipantClause(path, ':address'), { address })
+  expect(['$.to', '$.cc'].map(namedIn)).toEqual([['sorted'], ['none']])
 })

@@ -6,6 +6,7 @@ import {
   folderReads,
   hasOwnReadMark,
   movedThreadMembers,
+  OVERLAY_ACTIVE_STATUSES,
   OVERLAY_PENDING_STATUSES,
   READ_UP_TO,
   unreadOverlayExpr,
@@ -13,6 +14,17 @@ import {
 
 /** Drafts, and copies of sent mail, that an IMAP account has only on this device. For a statement on `emails` alone. */
 export const IS_LOCAL_IMAP_ROW = `(account_id GLOB 'imap-*' AND id NOT GLOB 'imap:*')`
+
+/** The account has written the message, or has it in a folder. Two accounts may share it. Takes `account`. */
+export const HELD_BY_ACCOUNT = `(e.account_id = :account
+  OR EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = :account AND held.email_id = e.id))`
+
+/** The user may be writing it. Until the server has it, nothing that comes from there may take its place. */
+export const IS_DRAFT_AT_WORK = `(e.draft_state IS NOT NULL
+  OR EXISTS (SELECT 1 FROM draft_pending unsaved WHERE unsaved.email_id = e.id)
+  OR e.id IN (
+    SELECT live.email_id FROM op_queue live WHERE live.op_type = 'draft-upsert'
+      AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND live.email_id IS NOT NULL))`
 
 /** A message on its way shows nowhere. One that could not be sent is back among the drafts. */
 export const SENDING_SUPPRESS = `e.draft_state IS NOT 'sending'`

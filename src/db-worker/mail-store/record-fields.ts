@@ -1,6 +1,7 @@
 // Small rules about the fields of a record on its way into the database.
 
 import { addressSet } from '#shared/mail/addresses.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { type IncomingEmail, toIsoDate } from './email-record.ts'
 import { isRecord } from './stored-json.ts'
@@ -82,6 +83,9 @@ export const _normaliseFolderIdList = (...sources: readonly unknown[]): readonly
 
 export const _normaliseFolderIdSet = (...sources: readonly unknown[]): ReadonlySet<string> =>
   new Set(_normaliseFolderIdList(...sources))
+
+/** Only messages with such an id are known to an IMAP server. */
+export const SERVER_SIDE_IMAP_ID = `${IMAP_MESSAGE_REF_PREFIX}v2:`
 
 const IMAP_ACCOUNT_PREFIX = 'imap-'
 

@@ -197,16 +197,18 @@ export const _putEmail = (
     const memberships = membershipsAfter(before, accountId, folders, date)
     _deferCounterTransition(store, before, { unread: isUnread, isDraft: values.is_draft === 1, memberships })
   }
-  if (body) {
-    store
-      .statement(`
-        INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at) VALUES (?, ?, ?, ?)
-        ON CONFLICT (email_id) DO UPDATE SET
-          html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at`)
-      .run(id, body.html, body.text, now)
-  }
+  if (body) _putBody(store, id, body)
   _refreshEmailFts(store, { ...email, id }, stored, body)
   return true
+}
+
+export const _putBody = (store: StoreContext, emailId: string, { html, text }: Body): void => {
+  store
+    .statement(`
+      INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at) VALUES (?, ?, ?, ?)
+      ON CONFLICT (email_id) DO UPDATE SET
+        html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at`)
+    .run(emailId, html, text, new Date(store.now()).toISOString())
 }
 
 const membershipsAfter = (

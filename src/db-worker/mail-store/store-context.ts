@@ -20,6 +20,8 @@ export type StoreContext = Readonly<{
   /** Runs between two calls, unless the file has closed. */
   later(delayMs: number, work: () => void): void
   log: Log
+  /** Outside production a mistake of a caller fails where it is otherwise only logged. */
+  isProduction: boolean
   /** Milliseconds since the epoch. */
   now(): number
   /** To be called after messages have been written and committed. */

@@ -17,6 +17,8 @@ export type DbWorkerClientOptions = Readonly<{
   /** The application's user data folder. */
   baseDir: string
   logsDir: string
+  /** That of the environment provider. */
+  environmentType?: number
   logger?: Log
   workerPath?: string
   memoryLimitMb?: number
@@ -73,10 +75,10 @@ export class DbWorkerClient {
   async init(userId: string): Promise<void> {
     if (this.#stopping || this.#gaveUp) throw new Error(TERMINATED)
     this.#currentUserId = userId
-    const { baseDir, logsDir } = this.#options
+    const { baseDir, logsDir, environmentType = 0 } = this.#options
     if (!this.#hasThread) await this.#ready.promise
     // Posted before the thread is ready, it waits there, and calls that follow at once find the file open.
-    const opening = this.#send({ kind: 'init', baseDir, userId, logsDir })
+    const opening = this.#send({ kind: 'init', baseDir, userId, logsDir, environmentType })
     await Promise.all([this.#ready.promise, opening])
   }
 
