@@ -4,6 +4,7 @@ import { Random } from '#dev/sample-data/random.ts'
 import type { SampleFolder, SampleMailbox, SampleMessage } from '#dev/sample-data/records.ts'
 import { conversation } from '#dev/sample-data/threads.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
+import { FOLDER_MATCHERS, type FolderKey, folderKeyOfName } from '#shared/mail/folders.ts'
 
 export type MailChange =
   | Readonly<{ type: 'added' | 'deleted'; message: SampleMessage }>
@@ -64,18 +65,18 @@ export class Mailbox {
     return this.#messages.get(String(emailId))
   }
 
-  /** The folder of an id or a well-known name, in any letter case; nothing when it is none of this mailbox. */
-  findFolder(folderId: unknown): SampleFolder | undefined {
-    const asked = String(folderId).toLowerCase()
-    const isArchive = this.platform === 'gmail' && ['archive', GMAIL_SYNTHETIC_ARCHIVE_ID].includes(asked)
-    if (isArchive) return GMAIL_ARCHIVE
-    return this.folders.find(({ id, wellKnownName }) => [id.toLowerCase(), wellKnownName].includes(asked))
+  /** By its id, or by a name that folders of every account have. Nothing when this mailbox has none. */
+  findFolder(asked: unknown): SampleFolder | undefined {
+    const name = String(asked)
+    const key = folderKeyOfName(name)
+    const known =
+      this.folders.find(({ id }) => id === name) ?? (key && this.folders.find(FOLDER_MATCHERS[key]))
+    return known || (key === 'archive' && this.platform === 'gmail' ? GMAIL_ARCHIVE : undefined)
   }
 
-  /** The id of "inbox", "sentitems" and so on. */
-  folderId(wellKnownName: string): string {
-    const folder = this.folders.find(candidate => candidate.wellKnownName === wellKnownName)
-    if (!folder) throw new Error(`${this.accountId} has no ${wellKnownName}`)
+  folderId(key: FolderKey): string {
+    const folder = this.folders.find(FOLDER_MATCHERS[key])
+    if (!folder) throw new Error(`${this.accountId} has no folder for ${key}`)
     return folder.id
   }
 

@@ -1,0 +1,153 @@
+import { expect, test, vi } from 'vitest'
+import { json } from '#dev/platform-server/answers.ts'
+import type { Mailbox } from '#dev/platform-server/mailbox.ts'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import type { ChangesPage } from './change-feed.ts'
+import type { EmailApiService } from './email-api-service.ts'
+
+const CHANGES = 'POST /api/vu-zodar/mailbox/emails/changes'
+const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
+
+const cursorOf = async (api: EmailApiService, { accountId, platform }: Mailbox): Promise<string> => {
+  if (platform === 'outlook') {
+    const { deltaLinks } = await api.getOutlookDeltaLinks({ accountId, afterDate: new Date(0).toISOString() })
+    return deltaLinks.inbox ?? ''
+  }
+  return (await api.listEmails({ accountId, folderId: 'inbox', limit: 1 })).syncToken ?? ''
+}
+
+/** All pages since a cursor, as the sync engine walks them. */
+const wholeCycle = async (
+  api: EmailApiService,
+  accountId: string,
+  historyId: string,
+): Promise<ChangesPage & { pages: number }> => {
+  const pages: ChangesPage[] = []
+  do {
+    const pageToken = pages.at(-1)?.pageToken ?? undefined
+    const params = { accountId, historyId, pageToken, limit: 2, imapWaitForChanges: false }
+    pages.push(await api.fetchChanges(params))
+  } while (pages.at(-1)?.pageToken)
+  return {
+    added: pages.flatMap(page => page.added),
+    updated: pages.flatMap(page => page.updated),
+    deleted: pages.flatMap(page => page.deleted),
+    snoozeEvents: pages.flatMap(page => page.snoozeEvents),
+    newHistoryId: pages.at(-1)?.newHistoryId ?? '',
+    pageToken: null,
+    pages: pages.length,
+  }
+}
+
+const inboxOf = (mailbox: Mailbox) =>
+  mailbox.messages.filter(message => message.folderIds.includes(mailbox.folderId('inbox')))
+
+test.each(['gmail', 'outlook'] as const)(
+  '%s tells what is new, changed, deleted and snoozed',
+  async platform => {
+    const { api, mail } = await openMailApi()
+    const mailbox = mail.of(platform)
+    const { accountId } = mailbox
+    const [read, moved, removed] = inboxOf(mailbox)
+    const cursor = await cursorOf(api, mailbox)
+
+    const delivered = mailbox.deliver({ attachments: [] })
+    mailbox.update(read?.id ?? '', { unread: !read?.unread })
+    mailbox.update(moved?.id ?? '', { folderIds: [mailbox.folderId('trash')] })
+    mailbox.remove(removed?.id ?? '')
+    mailbox.announceSnooze({
+      type: 'snooze_removed_from_inbox',
+      thread_id: 'thread',
+      snoozed_until: '2027-01-02 08:00:00',
+      version: 3,
+    })
+    const cycle = await wholeCycle(api, accountId, cursor)
+
+    expect(cycle.pages).toBe(3)
+    expect(cycle.added.map(({ id }) => id)).toEqual([delivered.id])
+    expect(cycle.added[0]).not.toHaveProperty('hasAttachments')
+    expect(cycle.updated).toContainEqual({ emailId: read?.id, patch: { unread: !read?.unread } })
+    expect(cycle.deleted).toContain(removed?.id)
+    expect(cycle.snoozeEvents).toMatchObject([
+      { threadId: 'thread', snoozedUntil: '2027-01-02T08:00:00.000Z', version: 3, accountEmail: null },
+    ])
+    // In one mailbox a moved message has other labels, in the other it has left the folder.
+    const toTrash = {
+      emailId: moved?.id,
+      patch: { removed_folder_ids: ['INBOX'], added_folder_ids: ['TRASH'] },
+    }
+    if (platform === 'gmail') expect(cycle.updated).toContainEqual(toTrash)
+    else expect(cycle.deleted).toContain(moved?.id)
+
+    const next = await api.fetchChanges({ accountId, historyId: cycle.newHistoryId })
+    expect(next).toMatchObject({ added: [], updated: [], deleted: [], snoozeEvents: [], pageToken: null })
+  },
+)
+
+test('an IMAP folder gives whole messages, and holds the request for the inbox until something is new', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const mailbox = mail.of('imap')
+  const { accountId } = mailbox
+  const [moved, removed, marked] = inboxOf(mailbox)
+  const cursor = await cursorOf(api, mailbox)
+  mailbox.update(moved?.id ?? '', { folderIds: ['Archive'] })
+  mailbox.remove(removed?.id ?? '')
+  mailbox.update(marked?.id ?? '', { starred: !marked?.starred })
+  const cycle = await wholeCycle(api, accountId, cursor)
+  expect(cycle.pages).toBe(2)
+  expect(cycle.deleted).toEqual([moved?.id, removed?.id])
+  expect(cycle.added).toMatchObject([
+    { id: marked?.id, isStarred: !marked?.starred, snippet: marked?.snippet },
+  ])
+  expect(platform.requests.to(LIST).at(-1)?.json()).not.toHaveProperty('wait_ms')
+
+  const held = api.fetchChanges({ accountId, historyId: cycle.newHistoryId })
+  expect((await platform.requests.waitFor(LIST, 4)).json()).toMatchObject({ wait_ms: 25_000 })
+  const start = performance.now()
+  const delivered = mailbox.deliver()
+  expect((await held).added.map(({ id }) => id)).toEqual([delivered.id])
+  expect(performance.now() - start).toBeLessThan(1000)
+})
+
+test('a dead cursor is told as such, with the brake of the server', async () => {
+  const { api, mail, platform } = await openMailApi()
+  for (const mailbox of mail.all) {
+    const historyId = await cursorOf(api, mailbox)
+    mail.expireCursors()
+    const httpStatus = { gmail: 404, outlook: 410, imap: 409 }[mailbox.platform]
+    const failure = api.fetchChanges({ accountId: mailbox.accountId, historyId })
+    await expect(failure).rejects.toMatchObject({ code: 'history_expired', httpStatus })
+  }
+  const { accountId } = mail.of('gmail')
+  const failureOf = (answer: object, status = 200) => {
+    platform.faults.plan(CHANGES, { answer: json(answer, status) })
+    return expect(api.fetchChanges({ accountId, historyId: '1' })).rejects
+  }
+  const storm = { status: 1, message: 'Later', resync_storm: true, retry_after_seconds: 60 }
+  await failureOf(storm, 410).toMatchObject({ message: 'Later', resyncStorm: true, retryAfterMs: 60_000 })
+  await failureOf({}, 404).toMatchObject({ message: 'History ID expired', resyncStorm: false })
+  await failureOf({ error: 'history_expired' }).toMatchObject({ code: 'history_expired', status: -1 })
+})
+
+test('an IMAP cursor that does not move ends the cycle, and usage events count the attempts', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const { accountId } = mail.of('imap')
+  const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
+  api.setImapProfileResolver(() => 'icloud')
+  const poll = (folderId: string) => api.fetchChanges({ accountId, historyId: 'same', folderId })
+  for (const folderId of ['Archive', 'Archive', 'Sent']) {
+    platform.faults.plan(LIST, { answer: json({ status: 0, has_more: true }) })
+    await expect(poll(folderId)).rejects.toMatchObject({ code: 'invalid_response' })
+  }
+  platform.faults.plan(LIST, { answer: json({ emails: [{ id: 'a' }, null, {}], sync_token: 'next' }) })
+  expect(await poll('Archive')).toMatchObject({ added: [{ id: 'a' }], newHistoryId: 'next', pageToken: null })
+  const outcomes = track.mock.calls.map(([, properties]) => [properties?.attempt, properties?.status])
+  track.mockRestore()
+  expect(outcomes).toEqual([
+    [1, 'server_error'],
+    [2, 'server_error'],
+    [1, 'server_error'],
+    [3, 'ok'],
+  ])
+})
