@@ -21,6 +21,8 @@ export type TestApp = Readonly<{
   startAgain(): Promise<void>
   platform: PlatformServer
   userDataFolder: string
+  /** Every process of it is started with these variables. */
+  environment: NodeJS.ProcessEnv
 }>
 
 type AppOptions = Readonly<{ sample?: SampleOptions; environment?: NodeJS.ProcessEnv }>
@@ -49,28 +51,28 @@ export const startApp = async ({ sample, environment }: AppOptions = {}): Promis
   const platform = await startPlatform(sample)
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
-  const run = () =>
-    runApp({
-      PATH: process.env.PATH,
-      HOME: folders.home,
-      TMPDIR: folders.temporary,
-      LANG: 'en_US.UTF-8',
-      DBUS_SESSION_BUS_ADDRESS: bus.address,
-      APP_ENV: 'localhost',
-      VEDOVUD_USER_DATA_DIR: folders.userData,
-      VEDOVUD_PLATFORM_PORT: String(platform.port),
-      ...environment,
-    })
+  const variables = {
+    PATH: process.env.PATH,
+    HOME: folders.home,
+    TMPDIR: folders.temporary,
+    LANG: 'en_US.UTF-8',
+    DBUS_SESSION_BUS_ADDRESS: bus.address,
+    APP_ENV: 'localhost',
+    VEDOVUD_USER_DATA_DIR: folders.userData,
+    VEDOVUD_PLATFORM_PORT: String(platform.port),
+    ...environment,
+  }
 
-  let running = await run()
+  let running = await runApp(variables)
   const app: TestApp = {
     page: () => running.windows()[0] as Page,
     process: () => running,
     startAgain: async () => {
-      running = await run()
+      running = await runApp(variables)
     },
     platform,
     userDataFolder: folders.userData,
+    environment: variables,
   }
   openApps.add(app)
   afterUse(async () => {

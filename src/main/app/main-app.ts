@@ -65,7 +65,7 @@ export class MainApp {
   readonly #inboxActions: InboxActions
   readonly #webSignIn: WebSignIn
   readonly #installEvents = new InstallEvents(this.#config)
-  #sessionRestoreReady: Promise<void> = Promise.resolve()
+  readonly #sessionRestore = Promise.withResolvers<void>()
   #pendingLogoutCleanup: Promise<void> = Promise.resolve()
 
   constructor(desktop: Desktop) {
@@ -92,7 +92,7 @@ export class MainApp {
     })
     const calls = registerIpcHandlers({
       ...{ auth, userInfo, config, shell, environment: envProvider, tracking: trackingService },
-      sessionRestored: () => this.#sessionRestoreReady,
+      sessionRestored: () => this.#sessionRestore.promise,
       windows: () => this.#windows.all(),
       syncWindowBackground: () => this.#windows.syncBackground(),
       onInboxReady: () => this.#inboxActions.resume(),
@@ -167,7 +167,7 @@ export class MainApp {
     this.deepLinkService.setAuthService({
       // The session that comes back at the start must not replace the one that the link brings.
       handleCallback: async callback => {
-        await this.#sessionRestoreReady
+        await this.#sessionRestore.promise
         return auth.handleCallback(callback)
       },
     })
@@ -183,17 +183,17 @@ export class MainApp {
     })
   }
 
-  #restoreSession(): Promise<void> {
-    const restore = async () => {
+  async #restoreSession(): Promise<void> {
+    try {
       await this.#desktop.keychain.ready
       await this.#auth.loadSession()
       const session = this.#auth.getSession()
       if (session) this.#open(session, true)
+    } catch (error) {
+      log.error('[App] loadSession failed', error)
+    } finally {
+      this.#sessionRestore.resolve()
     }
-    this.#sessionRestoreReady = restore().catch((error: unknown) =>
-      log.error('[App] loadSession failed', error),
-    )
-    return this.#sessionRestoreReady
   }
 
   /** Nothing of this user opens before the last one's mailbox has closed. */

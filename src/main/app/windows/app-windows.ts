@@ -53,7 +53,10 @@ export class AppWindows {
 
   /** Settles when the main window is there. It is opened only once. */
   openMain(): Promise<void> {
-    this.#mainOpening ??= this.#openMain()
+    this.#mainOpening ??= this.#openMain().catch((error: unknown) => {
+      // Who quits during the start takes the browser away from under the window.
+      if (!this.#isEnding) throw error
+    })
     return this.#mainOpening
   }
 

@@ -1,0 +1,30 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { InstallEvents } from './install-events.ts'
+
+test('an installation reports itself once, and forgets it only when the event lies on the disk', () => {
+  const folder = temporaryFolder()
+  const isPending = (flag: string) => JSON.parse(readFileSync(join(folder, 'user-config.json'), 'utf8'))[flag]
+  const happened: unknown[] = []
+  const start = () => {
+    const config = createUserConfigStore(() => folder)
+    return new InstallEvents(config, {
+      track: name => void happened.push(name),
+      persistNow: () =>
+        void happened.push(['stored', isPending('installPending'), isPending('firstRunPending')]),
+    })
+  }
+  const events = start()
+  events.trackInstall()
+  events.trackInstall()
+  expect(happened.splice(0)).toEqual(['app_installed', ['stored', true, true]])
+  // As after a kill before the flag has reached the disk.
+  start().trackInstall()
+  expect(happened.splice(0)).toEqual(['app_installed', ['stored', true, true]])
+  events.trackFirstRun()
+  events.trackFirstRun()
+  expect(happened).toEqual(['app_first_run', ['stored', expect.any(Boolean), true]])
+})

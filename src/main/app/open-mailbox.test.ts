@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import type { Session } from '#main/session/auth-context.ts'
+import { openMailboxForSession } from './open-mailbox.ts'
+import { signOutEverywhere } from './sign-out.ts'
+
+const sessionOf = (email: string): Session => ({
+  ...{ sessionId: 's', dorovId: '', email, userName: '', loginAt: 0 },
+  ...{ gkVedovudSignatureInject: false, gkAiInboxScheduleSend: false, gkLiveRoom: false },
+})
+
+const fail = () => {
+  throw new Error('this one fails')
+}
+
+test('opening starts all at once, and after a slow one only what still has its user', async () => {
+  const done: string[] = []
+  const note = (name: string) => ({ name, run: () => void done.push(name) })
+  const open = async (email: string, isStillSignedIn: boolean) => {
+    const opened = Promise.withResolvers<void>()
+    openMailboxForSession({
+      session: sessionOf(email),
+      isStillSignedIn: () => isStillSignedIn,
+      mailbox: [
+        { name: 'broken', run: fail, followedBy: [note('never')] },
+        { name: 'database', run: () => opened.promise, followedBy: [note('calendar')] },
+        note('badge'),
+      ],
+      account: [note('profile')],
+    })
+    const atOnce = done.splice(0)
+    opened.resolve()
+    await new Promise(setImmediate)
+    return [atOnce, done.splice(0)]
+  }
+  expect(await open('mara@mailmoor.example', true)).toEqual([['badge', 'profile'], ['calendar']])
+  expect(await open('mara@mailmoor.example', false)).toEqual([['badge', 'profile'], []])
+  expect(await open('', true)).toEqual([['profile'], []])
+})
+
+test('a sign-out tries every step, and closes in turn', async () => {
+  const done: string[] = []
+  const note = (name: string) => ({ name, run: () => void done.push(name) })
+  const closed = signOutEverywhere({
+    userId: undefined,
+    atOnce: [{ name: 'broken', run: fail }, note('windows')],
+    inTurn: [
+      { name: 'slow', run: () => new Promise(resolve => setTimeout(resolve, 10)).then(fail) },
+      note('web session'),
+    ],
+  })
+  expect(done).toEqual(['windows'])
+  await closed
+  expect(done).toEqual(['windows', 'web session'])
+})

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { resolveSpellCheckerLanguages } from './spell-checker.ts'
+
+test.each([
+  ['pt-BR', undefined, ['pt-BR', 'en-US']],
+  ['de-DE', undefined, ['de', 'en-US']],
+  ['es-ES', ['es-ES', 'es', 'en-US'], ['es-ES', 'en-US']],
+  ['en-US', undefined, ['en-US']],
+  ['ja-JP', undefined, ['en-US']],
+  [null, undefined, ['en-US']],
+  ['th-TH', ['fr'], []],
+])('%s is checked with its own dictionary and the English one', (locale, available, languages) => {
+  expect(resolveSpellCheckerLanguages(locale, available)).toEqual(languages)
+})
