@@ -58,6 +58,9 @@ export type NativeMailRuntime = Readonly<{
   /** The removal as of now: it does nothing once the mailbox has been connected again. */
   captureRemoval(accountId: string): () => Promise<void>
   activeAccountIds(): readonly string[]
+  /** Ends all connections for good. The stored logins stay. */
+  close(): void
+  /** The same, and deletes the stored logins. */
   logout(): Promise<void>
 }>
 
@@ -96,6 +99,7 @@ export const createDirectRoute = ({ auth, gates, createRuntime }: Surroundings) 
     runtime: () => runtime,
 
     start(userId: string, userDataFolder: string): void {
+      runtime?.close()
       runtime = createRuntime?.({
         userId,
         userDataFolder,

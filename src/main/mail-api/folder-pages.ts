@@ -10,7 +10,7 @@ import type { MailApi } from './mail-api.ts'
 import { asAbsoluteIso } from './wire/absolute-time.ts'
 import { stripHeaderOnlyImapFields } from './wire/message.ts'
 import { readDraft, readUnread } from './wire/message-fields.ts'
-import { firstOf, recordOf, wireList } from './wire/read-fields.ts'
+import { firstOf, idText, recordOf, wireList } from './wire/read-fields.ts'
 
 export type ListEmailsParams = NativeListParams &
   Readonly<{
@@ -73,15 +73,18 @@ const logRequest = ({ beforeDate }: ListEmailsParams, body: ReturnType<typeof bo
   )
 }
 
+const shownList = (value: unknown): string => `[${wireList(value).map(idText)}]`
+
 /** Where each message lies and how it is marked, as the server has it: what a wrong list is traced by. */
 const logMessages = (emails: unknown): void => {
   for (const email of wireList(emails).map(recordOf)) {
-    const labelIds = wireList(firstOf(email, 'labelIds', 'label_ids'))
-    const folderId = firstOf(email, 'folder_id', 'folderId') ?? '-'
+    const folderId = idText(firstOf(email, 'folder_id', 'folderId')) || '-'
+    const parentFolderId = idText(email.parentFolderId) || '-'
     log.debug(
       [
-        `[MailApi] listEmails email id:${email.id} label_ids:[${labelIds}] labels:[${wireList(email.labels)}]`,
-        `folder_id:${folderId} parent_folder_id:${email.parentFolderId ?? '-'}`,
+        `[MailApi] listEmails email id:${idText(email.id)}`,
+        `label_ids:${shownList(firstOf(email, 'labelIds', 'label_ids'))} labels:${shownList(email.labels)}`,
+        `folder_id:${folderId} parent_folder_id:${parentFolderId}`,
         `unread:${Number(readUnread(email))} draft:${Number(readDraft(email))}`,
       ].join(' '),
     )

@@ -26,39 +26,39 @@ type Given = Readonly<{ message: string; cause?: unknown }> & {
 export class MailApiError extends Error {
   override readonly name = 'MailApiError'
   /** That of the server's envelope; -1 for whatever this application finds out itself. */
-  declare readonly status: number
-  declare readonly code?: string
+  readonly status: number
+  readonly code?: string
   /** With 404 or 410 callers take the mail or the cursor as gone. */
-  declare readonly httpStatus?: number
-  declare readonly retryAfterMs?: number
+  readonly httpStatus?: number
+  readonly retryAfterMs?: number
   /** Only of an expired cursor: no full sync before `retryAfterMs` has passed. */
-  declare readonly resyncStorm?: boolean
-  declare readonly recommendedClientAction?: string
-  declare readonly fromIdentitySource?: 'alias' | 'group' | 'shared' | 'unknown'
-  declare readonly groupKind?: 'unified' | 'other'
-  declare readonly attemptedFromAddress?: string | null
+  readonly resyncStorm?: boolean
+  readonly recommendedClientAction?: string
+  readonly fromIdentitySource?: 'alias' | 'group' | 'shared' | 'unknown'
+  readonly groupKind?: 'unified' | 'other'
+  readonly attemptedFromAddress?: string | null
   /** False: the same request can never succeed. */
-  declare readonly retryable?: boolean
-  declare readonly unresolvedRecipients?: readonly UnresolvedRecipient[]
+  readonly retryable?: boolean
+  readonly unresolvedRecipients?: readonly UnresolvedRecipient[]
   /** The cause within `code`. */
-  declare readonly reason?: string
-  declare readonly server?: 'imap' | 'smtp'
+  readonly reason?: string
+  readonly server?: 'imap' | 'smtp'
   /** What the mail provider itself said. */
-  declare readonly providerMessage?: string
+  readonly providerMessage?: string
   /** False: the provider never saw the password. */
-  declare readonly loginAttempted?: boolean
+  readonly loginAttempted?: boolean
   /** The server's own word for what happened, where `code` only tells how the request ended. */
-  declare readonly errorCode?: string
-  declare readonly provider?: string
+  readonly errorCode?: string
+  readonly provider?: string
   /** The send never began, so it can be repeated under its id without a second delivery. */
-  declare readonly retryWithSameKey?: true
+  readonly retryWithSameKey?: true
   /** The gateway answered, and no server behind it has seen the request. */
-  declare readonly edgeNotDelivered?: true
+  readonly edgeNotDelivered?: true
 
-  constructor({ message, cause, ...fields }: Given) {
+  constructor({ message, cause, status = -1, ...fields }: Given) {
     super(message, cause === undefined ? undefined : { cause })
-    const given = Object.entries(fields).filter(([, value]) => value !== undefined)
-    Object.assign(this, { status: -1 }, Object.fromEntries(given))
+    this.status = status
+    Object.assign(this, fields)
   }
 }
 
@@ -74,7 +74,7 @@ export const readProviderErrorFields = (
   const top = recordOf(body)
   const detail = recordOf(top.detail)
   const read = (key: string): unknown => (key in top ? top[key] : detail[key])
-  const fields = {
+  return {
     errorCode: filledText(read('error_code')),
     retryable: wireBoolean(read('retryable')),
     reason: filledText(read('reason')),
@@ -82,7 +82,6 @@ export const readProviderErrorFields = (
     retryAfterMs: notNegative(headerRetryAfterMs) ?? notNegative(secondsAsMs(read('retry_after_seconds'))),
     retryWithSameKey: read('retry_with_same_key') === true || undefined,
   }
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
 }
 
 export const secondsAsMs = (seconds: unknown): number | undefined => {

@@ -1,5 +1,6 @@
 const HAS_TIME = /\d[T ]\d/i
-const HAS_ZONE = /(z|[+-]\d{2}(:?\d{2})?)$/i
+/** An offset, or a letter as in "Z" and "GMT". Mail headers like to repeat the zone in brackets. */
+const HAS_ZONE = /([a-z]|[+-]\d{2}(:?\d{2})?)(\s*\([^)]*\))?$/i
 
 /** The instant as ISO text in UTC. A time without a zone is one of UTC, never of this machine. Null for no time. */
 export const asAbsoluteIso = (time: string | null | undefined): string | null => {

@@ -1,0 +1,143 @@
+import { expect, test, vi } from 'vitest'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { isAccountAuthBlocked, registerAuthFailure } from '#main/mail/direct/auth-failure-gate.ts'
+import { MailPoolError, NativeMailError } from '#main/mail/direct/native-mail-error.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import type { NativeImap, NativeListPage, NativeMailRuntime, NativeMailStart } from './direct-route.ts'
+
+/** Tell callers enough by themselves. */
+const PLAIN_CODES = [
+  'closed',
+  'provider_throttled',
+  'provider_unavailable',
+  'attachment_too_large',
+  'thread_too_large',
+  'message_too_large',
+  'unsupported',
+  'credential_unavailable',
+  'watch_unavailable',
+  'calendar_unavailable',
+] as const
+
+/** Runs every operation on the mailbox that the test has put in place, as the device's own runtime will. */
+const openWithRuntime = async () => {
+  const device: { imap: NativeImap | undefined; start: NativeMailStart | undefined } = {
+    imap: undefined,
+    start: undefined,
+  }
+  const runtime: NativeMailRuntime = {
+    run: async (_, operation) => (device.imap ? { value: await operation(device.imap) } : null),
+    suspend: vi.fn(),
+    forget: vi.fn(async () => undefined),
+    revive: vi.fn(() => true),
+    reconnect: async () => undefined,
+    captureRemoval: () => async () => undefined,
+    activeAccountIds: () => [world.mail.of('imap').accountId],
+    close: vi.fn(),
+    logout: vi.fn(async () => undefined),
+  }
+  const createRuntime = (start: NativeMailStart) => {
+    device.start = start
+    return runtime
+  }
+  const world = await openMailApi({ createRuntime })
+  world.api.startNativeMail('user', '/data')
+  return { ...world, runtime, device }
+}
+
+test('a mailbox that the device serves never reaches the platform, and its pages look the same', async () => {
+  const { api, mail, platform, device } = await openWithRuntime()
+  const { accountId } = mail.of('imap')
+  const [served] = (await api.listEmails({ accountId, folderId: 'INBOX', limit: 1 })).emails
+  if (!served) throw new Error('The platform serves what the device does not')
+  const email = { ...served, snippet: 'Seen in the body', attachments: [] }
+  const page: NativeListPage = {
+    emails: [email],
+    total: 1,
+    hasMore: true,
+    syncToken: 'next',
+    pageToken: null,
+    deleted: ['gone'],
+    uidvalidity: 4,
+  }
+  const list = vi.fn(async () => page)
+  device.imap = { credentials: { profile: 'icloud' }, list, absentFrom: async (_, ids) => ids.slice(1) }
+
+  const params = { accountId, folderId: 'INBOX', limit: 20 }
+  expect(await api.listEmails(params)).toEqual(page)
+  expect(list).toHaveBeenLastCalledWith(params)
+  const [header] = (await api.listEmails({ ...params, includeBody: false })).emails
+  for (const field of ['snippet', 'attachments', 'hasAttachments', 'htmlBody'])
+    expect(header).not.toHaveProperty(field)
+
+  const changes = await api.fetchChanges({
+    accountId,
+    historyId: 'old',
+    pageToken: 'later',
+    folderId: 'Sent',
+  })
+  expect(changes).toMatchObject({ deleted: ['gone'], newHistoryId: 'next', pageToken: 'next', updated: [] })
+  expect(list.mock.lastCall).toMatchObject([
+    { folderId: 'Sent', syncToken: 'later', includeBody: false, priority: 'background' },
+  ])
+  expect(await api.confirmAbsentFromFolder(accountId, 'INBOX', ['a', 'b'])).toEqual(['b'])
+  expect(platform.requests.all).toHaveLength(1)
+  await api.listEmails({ accountId: mail.of('gmail').accountId })
+  expect(platform.requests.all).toHaveLength(2)
+})
+
+test('failures of the device carry what callers know from the platform', async () => {
+  const { api, mail, device } = await openWithRuntime()
+  const { accountId } = mail.of('imap')
+  const cases: [thrown: unknown, fields: object][] = [
+    [new NativeMailError('history_expired', 'Resync'), { message: 'Resync', httpStatus: 409 }],
+    [new NativeMailError('needs_reauth', ''), { httpStatus: 401, retryable: false }],
+    [new MailPoolError('mailbox_busy', ''), { httpStatus: 429, retryAfterMs: 5000, retryable: true }],
+    [new MailPoolError('cancelled', ''), { code: 'cancelled', retryable: undefined }],
+    ...(['send_outcome_unknown', 'provider_rejected', 'invalid_request', 'not_found'] as const).map(
+      (code): [unknown, object] => [new NativeMailError(code, ''), { code, retryable: false }],
+    ),
+    ...PLAIN_CODES.map((code): [unknown, object] => [
+      new NativeMailError(code, ''),
+      { code, httpStatus: undefined, retryable: undefined, retryAfterMs: undefined },
+    ]),
+    [new TypeError('Odd'), { code: 'provider_unavailable', message: 'Odd' }],
+    ['odd', { code: 'provider_unavailable', message: 'Native mail operation failed' }],
+    [new NativeMailError('ENETDOWN', ''), { errorCode: 'NetworkOffline', code: 'ENETDOWN' }],
+  ]
+  for (const [thrown, fields] of cases) {
+    const list = () => Promise.reject(thrown)
+    device.imap = { credentials: { profile: 'icloud' }, list, absentFrom: async () => [] }
+    const failure = await api.listEmails({ accountId }).catch((error: unknown) => error)
+    expect(failure).toMatchObject({ ...fields, cause: thrown })
+    expect(failure instanceof VURaziError).toBe('errorCode' in fields)
+  }
+})
+
+test('what nobody can look up is never told as absent', async () => {
+  const { api, mail, runtime } = await openWithRuntime()
+  const { accountId } = mail.of('imap')
+  const confirm = () => api.confirmAbsentFromFolder(accountId, 'INBOX', ['a'])
+  await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable' })
+  await api.logoutNativeMail()
+  expect(runtime.logout).toHaveBeenCalledOnce()
+  await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable' })
+  expect([api.usesNativeMail(accountId), api.reviveNativeAccount(accountId)]).toEqual([false, false])
+})
+
+test('a blocked mailbox does not even reach the device, which reports its own refusals', async () => {
+  const { api, mail, device } = await openWithRuntime()
+  const { accountId } = mail.of('imap')
+  const told = vi.fn()
+  api.setNeedsReauthHandler(told)
+  const list = vi.fn(() => Promise.reject(new Error('Reached')))
+  device.imap = { credentials: { profile: 'icloud' }, list, absentFrom: async () => [] }
+  for (let refusal = 0; refusal < 3; refusal++) registerAuthFailure(accountId)
+  device.start?.onNeedsReauth(accountId)
+  await expect(api.listEmails({ accountId })).rejects.toMatchObject({ code: 'needs_reauth' })
+  await expect(api.fetchChanges({ accountId, historyId: '' })).rejects.toMatchObject({ code: 'needs_reauth' })
+  expect(list).not.toHaveBeenCalled()
+  device.start?.onAccountRemoved(accountId)
+  expect(isAccountAuthBlocked(accountId)).toBe(true)
+  expect(told.mock.calls.map(([, reason]) => reason)).toEqual(['needs_reauth', 'account_removed'])
+})

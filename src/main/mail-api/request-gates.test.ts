@@ -1,0 +1,207 @@
+import { expect, test, vi } from 'vitest'
+import { json } from '#dev/platform-server/answers.ts'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { _unwrapAnswer } from './envelope.ts'
+import {
+  clearAccountFolderRejections,
+  clearFolderIdRejection,
+  liftForRefreshedTree,
+} from './folder-id-gate.ts'
+import type { ReadTarget } from './gates/message-gates.ts'
+import {
+  clearMessageGone,
+  clearMessageGoneForAccount,
+  isMessageGone,
+  markMessageGone,
+  observeGate,
+  releaseGateObservation,
+  resetMessageGoneGate,
+} from './message-gone-gate.ts'
+import { createRequestGates } from './request-gates.ts'
+import { createTransport } from './transport.ts'
+
+const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
+const READ = 'POST /api/vu-zodar/emails/read'
+
+test('the third refusal in a row stops an account, and the application hears of it once', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const { accountId } = mail.of('gmail')
+  const told = vi.fn(() => Promise.reject(new Error('The listener is broken')))
+  api.setNeedsReauthHandler(told)
+  const dead = { answer: json({ needs_reauth: true, message: 'The grant was withdrawn' }, 401) }
+  const list = () => api.listEmails({ accountId })
+  const expectRefused = () => expect(list()).rejects.toMatchObject({ code: 'needs_reauth', httpStatus: 401 })
+
+  platform.faults.plan(LIST, dead, 2)
+  await expectRefused()
+  await expectRefused()
+  await list()
+  platform.faults.plan(LIST, dead, 3)
+  await expectRefused()
+  await expectRefused()
+  expect(told).not.toHaveBeenCalled()
+  await expectRefused()
+  expect(platform.requests.to(LIST)).toHaveLength(6)
+
+  await expect(list()).rejects.toMatchObject({ code: 'needs_reauth', retryable: false })
+  await expect(api.fetchChanges({ accountId, historyId: '1' })).rejects.toMatchObject({
+    code: 'needs_reauth',
+  })
+  expect(platform.requests.all).toHaveLength(6)
+  expect(told.mock.calls).toEqual([[accountId, 'The grant was withdrawn']])
+  await api.listEmails({ accountId: mail.of('outlook').accountId })
+})
+
+test('answers that name no dead mailbox block nothing; one that does blocks at once', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const { accountId } = mail.of('outlook')
+  const told = vi.fn()
+  api.setNeedsReauthHandler(told)
+  const failureOf = (answer: object, status: number) => {
+    platform.faults.plan(LIST, { answer: json(answer, status) })
+    return expect(api.listEmails({ accountId })).rejects
+  }
+  for (let time = 0; time < 4; time++) {
+    await failureOf({ status: 1, error_code: 'missing_scope' }, 403).toMatchObject({ code: 'missing_scope' })
+    await failureOf({ status: 1, error: 'not_logged_in' }, 401).toMatchObject({ code: 'not_logged_in' })
+    const brief = { error_code: 'account_not_found', retryable: true }
+    await failureOf(brief, 404).toMatchObject({ code: 'http_404', httpStatus: undefined })
+  }
+  const disabled = { bucket: 'tenant_resource_disabled', recommended_client_action: 'ask_admin' }
+  const refusal = { code: 'tenant_resource_disabled', httpStatus: 403, recommendedClientAction: 'ask_admin' }
+  await failureOf(disabled, 403).toMatchObject(refusal)
+  expect(told).not.toHaveBeenCalled()
+  await failureOf({ detail: { action: 'remove_account' } }, 500).toMatchObject({ code: 'http_5xx' })
+  await failureOf({ detail: { action: 'remove_account' } }, 401).toMatchObject({ code: 'account_removed' })
+  expect(told.mock.calls).toEqual([[accountId, 'account_removed']])
+  await expect(api.listEmails({ accountId })).rejects.toMatchObject({
+    code: 'account_removed',
+    httpStatus: 403,
+  })
+})
+
+test('a folder that the server refuses costs one request until it is lifted; others go on', async () => {
+  const { api, mail, platform } = await openMailApi()
+  const { accountId } = mail.of('gmail')
+  const told = vi.fn()
+  api.setFolderIdRejectedHandler(told)
+  const folderId = mail.of('outlook').folderId('inbox')
+  const expectRefused = (asked = folderId) =>
+    expect(api.listEmails({ accountId, folderId: asked })).rejects.toMatchObject({
+      code: 'invalid_folder_id',
+      httpStatus: 400,
+      retryable: false,
+    })
+  await expectRefused()
+  await expectRefused(folderId.toUpperCase())
+  expect(platform.requests.to(LIST)).toHaveLength(1)
+  await api.listEmails({ accountId, folderId: 'INBOX' })
+  await api.listEmails({ accountId })
+
+  expect([liftForRefreshedTree(accountId, folderId), liftForRefreshedTree(accountId, folderId)]).toEqual([
+    true,
+    false,
+  ])
+  await expectRefused()
+  expect(liftForRefreshedTree(accountId, folderId)).toBe(false)
+  clearFolderIdRejection(accountId, folderId)
+  await expectRefused()
+  clearAccountFolderRejections(accountId)
+  await expectRefused()
+  expect(platform.requests.to(LIST)).toHaveLength(6)
+  expect(told.mock.calls).toEqual(Array(4).fill([accountId, folderId, 'invalid_folder_id']))
+})
+
+/** A read as any operation builds it from the gates. */
+const openReader = async () => {
+  const world = await openMailApi()
+  const transport = createTransport(world)
+  const gates = createRequestGates()
+  const read = async (target: ReadTarget) => {
+    gates._assertMessageNotGone(target, 'read')
+    const observation = observeGate(target.accountId, target.emailId)
+    try {
+      const client = await transport.post('readEmail', '/api/vu-zodar/emails/read', {
+        email_id: target.emailId,
+      })
+      gates._assertStaleResource(client, 'readEmail')
+      gates._armMessageGoneGate(target, client, 'read', observation)
+      return _unwrapAnswer(client, 'readEmail')
+    } finally {
+      releaseGateObservation(observation)
+    }
+  }
+  const gone = { answer: json({ status: 'email_not_found', message: 'No such message' }, 404) }
+  return { ...world, read, gone }
+}
+
+test('a vanished message is asked for once, until it is seen alive', async () => {
+  const { platform, read, gone } = await openReader()
+  const target = { accountId: 'gmail-a@mail.example', emailId: '18c0ffee18c0ffee' }
+  const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
+  platform.faults.plan(READ, gone, 100)
+  await expect(read(target)).rejects.toMatchObject({ code: 'email_not_found' })
+  const refusal = await read(target).catch((error: unknown) => error)
+  expect({ ...(refusal as object) }).toEqual({ name: 'MailApiError', status: -1, code: 'email_not_found' })
+  for (let time = 0; time < 300; time++) await read(target).catch(() => undefined)
+  expect(platform.requests.to(READ)).toHaveLength(1)
+  const counts = track.mock.calls.map(([, properties]) => properties?.suppressed_count)
+  track.mockRestore()
+  expect(counts).toEqual([undefined, 1, 5, 20, 50, 100, 200])
+
+  clearMessageGone(target.accountId, target.emailId)
+  await expect(read(target)).rejects.toThrow('No such message')
+  expect(platform.requests.to(READ)).toHaveLength(2)
+})
+
+test('what may still exist is never taken as gone', async () => {
+  const { platform, read, gone } = await openReader()
+  const accountId = 'outlook-a@mail.example'
+  const stale = { answer: json({ status: 1, bucket: 'stale_resource_id' }, 404) }
+  platform.faults.plan(READ, stale)
+  await expect(read({ accountId, emailId: 'draft' })).rejects.toMatchObject({ code: 'stale-resource' })
+  platform.faults.plan(READ, { answer: json({ detail: 'Not Found' }, 404) })
+  await expect(read({ accountId, emailId: 'routed' })).rejects.toMatchObject({ code: 'http_404' })
+  platform.faults.plan(READ, gone, 100)
+  const targets = [
+    { accountId, emailId: 'post', groupId: 'team' },
+    { accountId, emailId: 'post', folderId: 'group-team' },
+    { accountId: 'imap-a@mail.example', emailId: '7' },
+    { accountId, emailId: 'imap:v2:inbox:1:7' },
+  ]
+  for (const target of targets) await expect(read(target)).rejects.toMatchObject({ code: 'email_not_found' })
+  for (const { accountId: account, emailId } of targets) expect(isMessageGone(account, emailId)).toBe(false)
+})
+
+test('an answer older than the last sign of life gates nothing', async () => {
+  const { platform, read, gone } = await openReader()
+  const target = { accountId: 'gmail-a@mail.example', emailId: 'a' }
+  const { accountId, emailId } = target
+  for (const event of [() => clearMessageGone(accountId, emailId), resetMessageGoneGate]) {
+    const count = platform.requests.to(READ).length
+    platform.faults.plan(READ, { ...gone, delayMs: 50 })
+    const reading = expect(read(target)).rejects.toMatchObject({ code: 'email_not_found' })
+    await platform.requests.waitFor(READ, count + 1)
+    event()
+    await reading
+    expect(isMessageGone(accountId, emailId)).toBe(false)
+  }
+  markMessageGone(accountId, emailId)
+  markMessageGone(`${accountId}.org`, emailId)
+  clearMessageGoneForAccount(accountId)
+  expect([isMessageGone(accountId, emailId), isMessageGone(`${accountId}.org`, emailId)]).toEqual([
+    false,
+    true,
+  ])
+})
+
+test('the ledger of vanished messages drops the one that nobody asks for', () => {
+  resetMessageGoneGate()
+  for (let id = 0; id < 2000; id++) markMessageGone('a', `${id}`)
+  const gates = createRequestGates()
+  gates._noteSuppressedGoneRead({ accountId: 'a', emailId: '0' }, 'open')
+  markMessageGone('a', 'new')
+  expect(['0', '1', '2', 'new'].map(id => isMessageGone('a', id))).toEqual([true, false, true, true])
+  resetMessageGoneGate()
+})
