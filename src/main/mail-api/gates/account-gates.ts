@@ -27,11 +27,12 @@ const blockStatus = (reason: AuthBlockReason): number => (reason === 'needs_reau
 export const accountGates = () => {
   const needsReauth = toldHandler<[accountId: string, reason: string]>('onNeedsReauth')
 
-  const strike = (accountId: AccountId, reason: AuthBlockReason, told: string, words: string): void => {
-    if (registerAuthFailure(accountId, reason)) {
-      log.warn(`[MailApi] ${words} account_id:${accountId} threshold reached, pausing sync`)
-      if (accountId) needsReauth.tell(accountId, told)
-    } else log.warn(`[MailApi] ${words} account_id:${accountId} strike recorded, awaiting threshold`)
+  /** Counts a refusal. `why` is told to the application with the one that blocks the account. */
+  const countRefusal = (accountId: AccountId, reason: AuthBlockReason, why: string, shown: string): void => {
+    const isBlocking = registerAuthFailure(accountId, reason)
+    const effect = isBlocking ? 'threshold reached, pausing sync' : 'strike recorded, awaiting threshold'
+    log.warn(`[MailApi] ${shown} account_id:${accountId} ${effect}`)
+    if (isBlocking && accountId) needsReauth.tell(accountId, why)
   }
 
   /** Before the request. */
@@ -71,12 +72,8 @@ export const accountGates = () => {
   const _assertNotNeedsReauth = (client: FinishedRequest, accountId: AccountId, action: string): void => {
     const body = recordOf(client.data)
     if (client.status !== 401 || (body.needs_reauth !== true && body.status !== 'needs_reauth')) return
-    strike(
-      accountId,
-      'needs_reauth',
-      filledText(body.message) ?? 'needs_reauth',
-      `${action} needs_reauth status:401`,
-    )
+    const why = filledText(body.message) ?? 'needs_reauth'
+    countRefusal(accountId, 'needs_reauth', why, `${action} needs_reauth status:401`)
     throw new MailApiError({
       message: `${action}: account needs re-authorization`,
       code: 'needs_reauth',
@@ -88,7 +85,7 @@ export const accountGates = () => {
     const body = recordOf(client.data)
     const code = TERMINAL_403_ERROR_CODES.find(known => [body.error_code, body.bucket].includes(known))
     if (client.status !== 403 || !code) return
-    strike(accountId, code, code, `${action} ${code} status:403`)
+    countRefusal(accountId, code, code, `${action} ${code} status:403`)
     throw new MailApiError({
       message: `${action}: ${filledText(body.message) ?? code}`,
       code,
