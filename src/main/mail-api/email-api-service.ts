@@ -6,17 +6,25 @@ import { joinOperations } from '#shared/join-operations.ts'
 import { changeFeed } from './change-feed.ts'
 import { type CreateNativeMailRuntime, createDirectRoute } from './direct-route.ts'
 import { folderPages } from './folder-pages.ts'
+import { inboxSettings } from './inbox-settings.ts'
+import { longPolls } from './long-poll.ts'
 import type { MailApi } from './mail-api.ts'
 import { nativeAccounts } from './native-accounts.ts'
+import { notificationSettings } from './notification-settings.ts'
 import { outlookDeltaLinks } from './outlook-delta-links.ts'
 import { createRequestGates } from './request-gates.ts'
+import { snooze } from './snooze.ts'
 import { createTransport } from './transport.ts'
 
 const createOperations = joinOperations({
   changeFeed,
   folderPages,
+  inboxSettings,
+  longPolls,
   nativeAccounts,
+  notificationSettings,
   outlookDeltaLinks,
+  snooze,
 })
 
 class JoinedOperations {

@@ -26,9 +26,9 @@ const LOGGED_MESSAGE_LENGTH = 120
 const log = getLogger('main')
 
 /** Runs one request and names its failure. An answer is no failure, whatever its status. */
-export const _send = async (request: () => Promise<void>, action: string): Promise<void> => {
+export const _send = async <Answer>(request: () => Promise<Answer>, action: string): Promise<Answer> => {
   try {
-    await request()
+    return await request()
   } catch (error) {
     if (error instanceof Error && error.name === 'AbortError') throw error
     if (error instanceof VURaziError) {
@@ -64,6 +64,7 @@ export const createTransport = ({ auth, environment }: PlatformAccess) => {
   }
 
   return {
+    auth,
     urlOf,
     _newClient,
     get: (action: string, path: string, query?: QueryParameters, options: VerbOptions = {}) =>

@@ -1,0 +1,55 @@
+import { asAbsoluteIso } from './wire/absolute-time.ts'
+import { filledText, finiteNumber, recordOf, type WireRecord, wordOf } from './wire/read-fields.ts'
+
+type SnoozeTimes = Readonly<{
+  threadId: string
+  /** Times are ISO text in UTC, null where the server says nothing. */
+  snoozedUntil: string | null
+  /** Tells one snooze of a conversation from the next. */
+  snoozedAt: string | null
+  resurfacedAt: string | null
+  version: number | null
+}>
+
+export type SnoozeRecord = SnoozeTimes &
+  Readonly<{ platform: string; accountEmail: string; state: 'snoozed' | 'resurfaced' | 'none' }>
+
+export type SnoozeReconcileRecord = SnoozeTimes &
+  Readonly<{
+    /** The user has opened the conversation after it had come back. */
+    resurfaceAcknowledged: boolean
+    /** Null says nothing: the server has one word for "opened" and "never snoozed". */
+    state: 'snoozed' | 'resurfaced' | null
+  }>
+
+const parseTimes = (record: WireRecord): SnoozeTimes => {
+  const time = (key: string) => asAbsoluteIso(filledText(record[key]))
+  return {
+    threadId: filledText(record.thread_id) ?? '',
+    snoozedUntil: time('snoozed_until'),
+    snoozedAt: time('snoozed_at'),
+    resurfacedAt: time('resurfaced_at'),
+    version: finiteNumber(record.version) ?? null,
+  }
+}
+
+const stateOf = ({ snooze_state: state }: WireRecord) => wordOf(['snoozed', 'resurfaced'], state)
+
+export const parseSnoozeRecord = (value: unknown): SnoozeRecord => {
+  const record = recordOf(value)
+  return {
+    ...parseTimes(record),
+    platform: filledText(record.platform) ?? '',
+    accountEmail: filledText(record.account_email) ?? '',
+    state: stateOf(record) ?? 'none',
+  }
+}
+
+export const parseSnoozeReconcileRecord = (value: unknown): SnoozeReconcileRecord => {
+  const record = recordOf(value)
+  return {
+    ...parseTimes(record),
+    resurfaceAcknowledged: record.resurface_acknowledged === true,
+    state: stateOf(record) ?? null,
+  }
+}

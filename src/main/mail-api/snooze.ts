@@ -1,0 +1,143 @@
+// A snoozed conversation is a record of the platform. The mail provider never hears of it.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
+import { _unwrapAnswer } from './envelope.ts'
+import type { MailApi } from './mail-api.ts'
+import {
+  parseSnoozeReconcileRecord,
+  parseSnoozeRecord,
+  type SnoozeReconcileRecord,
+  type SnoozeRecord,
+} from './snooze-records.ts'
+import { type SnoozeSnapshot, snoozeSnapshotBody } from './snooze-snapshot.ts'
+import { asAbsoluteIso } from './wire/absolute-time.ts'
+import {
+  filledText,
+  finiteNumber,
+  textOrNull,
+  type WireRecord,
+  wireList,
+  wireText,
+} from './wire/read-fields.ts'
+
+/** The server never guesses the mailbox. */
+type Account = Readonly<{ accountId: string; platform: string }>
+type Conversation = Account & Readonly<{ threadId: string }>
+
+type SnoozeParams = Conversation &
+  Readonly<{
+    /** ISO text in UTC. */
+    snoozedUntil: string
+    snapshot?: SnoozeSnapshot | undefined
+  }>
+
+type SnoozedListParams = Account & Readonly<{ cursor?: string | undefined; limit?: number | undefined }>
+
+type ReconcileParams = Account & Readonly<{ threadIds: readonly string[] }>
+
+/** Whose records the server has answered with. */
+type AnsweredAccount = Readonly<{ platform: string; accountEmail: string }>
+
+export type SnoozedPage = AnsweredAccount &
+  Readonly<{ records: readonly SnoozeRecord[]; nextCursor: string | null }>
+
+export type ReconciledSnoozes = AnsweredAccount & Readonly<{ threads: readonly SnoozeReconcileRecord[] }>
+
+/** `unsnoozed` is false when there was nothing to undo. */
+export type UnsnoozedThread = Readonly<{ threadId: string; unsnoozed: boolean }>
+
+export type SnoozeAcknowledgement = Readonly<{
+  acknowledged: boolean
+  snoozedAt: string | null
+  version: number | null
+  resurfaceAcknowledged: boolean
+}>
+
+const PATH = '/api/vu-zodar/threads'
+
+const log = getLogger('main')
+
+const accountBody = ({ accountId, platform }: Account) => ({ account_id: accountId, platform })
+const conversationBody = ({ threadId, ...account }: Conversation) => ({
+  thread_id: threadId,
+  ...accountBody(account),
+})
+
+const answeredAccount = (answer: WireRecord, asked: Account): AnsweredAccount => ({
+  platform: wireText(answer.platform, asked.platform),
+  accountEmail: wireText(answer.account_email),
+})
+
+export const snooze = ({ transport }: MailApi) => {
+  const post = async (action: string, path: string, body: WireRecord): Promise<WireRecord> =>
+    _unwrapAnswer(await transport.post(action, PATH + path, body), action)
+
+  return {
+    /** A conversation that is snoozed already gets the new time. */
+    async snoozeThread({ snoozedUntil, snapshot, ...conversation }: SnoozeParams): Promise<SnoozeRecord> {
+      const answer = await post('snoozeThread', '/snooze', {
+        ...conversationBody(conversation),
+        snoozed_until: snoozedUntil,
+        snapshot: snoozeSnapshotBody(snapshot),
+      })
+      log.info(`[MailApi] snoozeThread platform:${conversation.platform} until:${snoozedUntil}`)
+      return parseSnoozeRecord(answer.snooze)
+    },
+
+    async unsnoozeThread(conversation: Conversation): Promise<UnsnoozedThread> {
+      const answer = await post('unsnoozeThread', '/unsnooze', conversationBody(conversation))
+      log.info(`[MailApi] unsnoozeThread platform:${conversation.platform}`)
+      return {
+        threadId: wireText(answer.thread_id, conversation.threadId),
+        unsnoozed: answer.unsnoozed === true,
+      }
+    },
+
+    /** A snooze that changes meanwhile can move a conversation between pages: the pages together may lack one. */
+    async listSnoozedThreads({ cursor, limit, ...account }: SnoozedListParams): Promise<SnoozedPage> {
+      const action = 'listSnoozedThreads'
+      const query = { ...accountBody(account), cursor: cursor || undefined, limit }
+      const answer = _unwrapAnswer(await transport.get(action, `${PATH}/snoozed`, query), action)
+      const records = wireList(answer.threads)
+        .map(parseSnoozeRecord)
+        .filter(({ threadId }) => threadId)
+      log.info(`[MailApi] ${action} platform:${account.platform} records:${records.length}`)
+      return { ...answeredAccount(answer, account), records, nextCursor: textOrNull(answer.next_cursor) }
+    },
+
+    /** The user has opened a conversation that came back. Can be sent for any conversation. */
+    async acknowledgeSnooze(conversation: Conversation): Promise<SnoozeAcknowledgement> {
+      const answer = await post('acknowledgeSnooze', '/snooze/acknowledge', conversationBody(conversation))
+      return {
+        acknowledged: answer.acknowledged === true,
+        snoozedAt: asAbsoluteIso(filledText(answer.snoozed_at)),
+        version: finiteNumber(answer.version) ?? null,
+        resurfaceAcknowledged: answer.resurface_acknowledged === true,
+      }
+    },
+
+    /** The true state of some conversations. For those that are missing in the answer the server has no record. */
+    async reconcileSnoozeThreads({ threadIds, ...account }: ReconcileParams): Promise<ReconciledSnoozes> {
+      const action = 'reconcileSnoozeThreads'
+      const { platform } = account
+      const asked = threadIds.length
+      if (asked === 0) return { platform, accountEmail: '', threads: [] }
+      if (asked > SNOOZE_RECONCILE_MAX_THREAD_IDS)
+        throw new Error(`${action} accepts at most ${SNOOZE_RECONCILE_MAX_THREAD_IDS} ids (got ${asked})`)
+
+      const answer = await post(action, '/snooze/reconcile', {
+        ...accountBody(account),
+        thread_ids: threadIds,
+      })
+      const threads = wireList(answer.threads)
+        .map(parseSnoozeReconcileRecord)
+        .filter(({ threadId }) => threadId)
+      const acknowledged = threads.filter(({ resurfaceAcknowledged }) => resurfaceAcknowledged).length
+      log.info(
+        `[MailApi] ${action} platform:${platform} asked:${asked} known:${threads.length} acknowledged:${acknowledged}`,
+      )
+      return { ...answeredAccount(answer, account), threads }
+    },
+  }
+}
