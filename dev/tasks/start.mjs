@@ -3,7 +3,7 @@
 import { once } from 'node:events'
 import { bringDebianPackages } from './debian-packages.mjs'
 import { bringDependencies } from './dependencies.mjs'
-import { giveUp, run, start } from './run.mjs'
+import { environment, giveUp, run, start } from './run.mjs'
 
 bringDebianPackages({ isMust: false })
 await bringDependencies()
@@ -19,5 +19,7 @@ if (await run('node', ['dev/tasks/build.mjs']))
   giveUp('The interface could not be built; the reason stands above.')
 await Promise.race([isReady, platform.exitCode.then(() => process.exit(1))])
 
-process.exitCode = await run('node', ['src/main/main.ts', ...process.argv.slice(2)])
+process.exitCode = await run('node', ['src/main/main.ts', ...process.argv.slice(2)], {
+  env: { ...environment, VEDOVUD_DEV: '1' },
+})
 platform.child.kill()
