@@ -44,6 +44,8 @@ export const initCrashReporter = (log: Log = getLogger('main')): void => {
   }
 }
 
+export const takesCrashReports = (): boolean => reporter !== undefined
+
 /** Does nothing while no address is configured. */
 export const reportCrash = async (event: CrashEvent): Promise<void> => {
   if (!reporter || (event.kind === 'trace' && Math.random() >= reporter.traceSampleRate)) return

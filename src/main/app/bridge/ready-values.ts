@@ -1,5 +1,6 @@
 // What pages read without waiting goes along with each page, and again to every open one when it has changed.
 
+import { takesCrashReports } from '#main/foundation/crash-reporter.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import { appFacts } from '#platform/app-facts.ts'
@@ -10,6 +11,7 @@ type ReadySources = Readonly<{ config: Pick<UserConfigStore, 'getLocale' | 'getK
 
 /** For the start values of a window. */
 export const readReadyValues = ({ config }: ReadySources): ReadyValues => ({
+  crash: { takesReports: takesCrashReports() },
   keymap: { getAll: config.getKeybindings() },
   locale: { get: config.getLocale() ?? getMainLocale(), getSystemRegion: appFacts.systemLocale.region },
 })

@@ -1,0 +1,2 @@
+/** An error that escaped a page. */
+export type PageError = Readonly<{ name: string; message: string; stack?: string | undefined }>
