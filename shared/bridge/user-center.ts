@@ -2,8 +2,9 @@ import type { CreditSummary, UserCenterInfo } from '#shared/types/session.ts'
 import { operation, plainOperation } from './table.ts'
 
 export type CampaignVariant = 'free' | 'invitee'
+export type LegalPage = 'terms' | 'privacy'
 
-/** The signed-in user's plans and credits, and their pages on the platform, which open in the browser. */
+/** The signed-in user's plans and credits, and pages of the platform, which open in the browser. */
 export const userCenterTable = {
   /** Null when nobody is signed in, and while the platform does not tell. */
   getInfo: plainOperation<[], UserCenterInfo | null>(),
@@ -11,6 +12,8 @@ export const userCenterTable = {
   openAccountHub: operation<[], true>(),
   /** Rejects when the page did not open. */
   openAccountSettings: plainOperation<[], void>(),
+  /** Of the platform where the user signs in. */
+  openLegalPage: operation<[page: LegalPage], true>(),
   /** Whether the page opened. */
   openMembership: plainOperation<[campaign: CampaignVariant], boolean>(),
 } as const

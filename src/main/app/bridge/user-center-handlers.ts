@@ -20,6 +20,7 @@ export const userCenterHandlers = (services: UserCenterServices) => {
     getCredits: () => sessionRestored().then(() => userInfo.getCreditSummary()),
     openAccountHub: () => answer(() => openPage('/account')),
     openAccountSettings: () => openPage('/account'),
+    openLegalPage: (_window, page) => answer(() => openPage(page === 'terms' ? '/terms' : '/privacy')),
     openMembership: (_window, campaign) =>
       openPage(`/account/upgrade?${new URLSearchParams({ campaign })}`).then(
         () => true,
