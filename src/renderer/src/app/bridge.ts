@@ -1,9 +1,12 @@
-import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
+import type { updateTable } from '#shared/bridge/update.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 
-/** Asked for already. It moves into the bridge's tables with its handlers. */
-type AwaitedNamespaces = Readonly<{ mail: NamespaceApi<typeof mailTable> }>
+/** Asked for already. They move into the bridge's tables with their handlers. */
+type AwaitedNamespaces = Readonly<{
+  update: NamespaceApi<typeof updateTable>
+  mail: Readonly<{ sendOpsNavigatorStatus?: (isOnline: boolean) => unknown }>
+}>
 
 export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
 

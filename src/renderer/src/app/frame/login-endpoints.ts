@@ -1,0 +1,16 @@
+import type { LoginEndpointDescription } from '#shared/types/session.ts'
+
+export const DEFAULT_LOGIN_ENDPOINT_ID = 'default'
+
+type EndpointName = Pick<LoginEndpointDescription, 'name' | 'nameKey' | 'nameKeyWin'>
+
+/** What the user calls a platform. Its own name shows where no text of ours tells it. */
+export const resolveLoginEndpointName = (
+  { name, nameKey, nameKeyWin }: EndpointName,
+  translate: (key: string) => string,
+  platform: string | undefined,
+): string => {
+  const key = (platform === 'win32' && nameKeyWin) || nameKey
+  const text = key ? translate(key) : ''
+  return text === key ? name : text || name
+}

@@ -1,0 +1,42 @@
+import type { PointerPosition } from '#shared/bridge/window.ts'
+import { bridge } from '../bridge.ts'
+
+const DRAG_THRESHOLD_PX = 4
+
+/**
+ * For the pointer presses on a title bar: macOS moves a window by the top strip alone, so below it the window has to be
+ * told to follow the pointer. Everywhere else the system moves the window.
+ */
+export const useTitlebarWindowDrag =
+  (excluded: string) =>
+  (press: PointerEvent): void => {
+    const { window: operations, platform } = bridge()
+    const titleBar = press.currentTarget
+    if (platform !== 'darwin' || press.button !== 0 || !(titleBar instanceof HTMLElement)) return
+    if (press.target instanceof Element && press.target.closest(excluded)) return
+
+    const start = positionOf(press)
+    const ended = new AbortController()
+    let isDragging = false
+
+    const follow = (event: PointerEvent) => {
+      const pointer = positionOf(event)
+      const distance = Math.max(Math.abs(pointer.x - start.x), Math.abs(pointer.y - start.y))
+      if (!isDragging && distance < DRAG_THRESHOLD_PX) return
+      if (!isDragging) void operations?.titlebarDragStart(start)
+      isDragging = true
+      void operations?.titlebarDragMove(pointer)
+    }
+    const end = () => {
+      ended.abort()
+      if (titleBar.hasPointerCapture(press.pointerId)) titleBar.releasePointerCapture(press.pointerId)
+      if (isDragging) void operations?.titlebarDragEnd()
+    }
+    const { signal } = ended
+    titleBar.setPointerCapture(press.pointerId)
+    titleBar.addEventListener('pointermove', follow, { signal })
+    for (const name of ['pointerup', 'pointercancel', 'lostpointercapture'] as const)
+      titleBar.addEventListener(name, end, { signal })
+  }
+
+const positionOf = ({ screenX, screenY }: PointerEvent): PointerPosition => ({ x: screenX, y: screenY })
