@@ -11,7 +11,8 @@ test('starts with its first page, loads it again after a crash, and quits', asyn
   await crashed
   await app.process().reconnect()
   await heading().waitFor()
-  expect(await app.page().getByText('Version').textContent()).toMatch(/\d+\.\d+\.\d+/)
+  // Which doors there are, only the main process knows.
+  await app.page().getByRole('button', { name: 'Sign in' }).waitFor()
   await app.process().quit()
   expect(await app.process().exitCode).toBe(0)
 })

@@ -1,7 +1,34 @@
-import { createRouter, createWebHashHistory } from 'vue-router'
-import StartPage from './start-page.vue'
+import {
+  createRouter,
+  createWebHashHistory,
+  type RouteRecordRaw,
+  type Router,
+  type RouterHistory,
+} from 'vue-router'
+import { bridge } from './bridge.ts'
+import { readAccountPreferences } from './preferences.ts'
 
-export const router = createRouter({
-  history: createWebHashHistory(),
-  routes: [{ path: '/', name: 'start', component: StartPage }],
-})
+const routes: readonly RouteRecordRaw[] = [
+  { path: '/', redirect: '/inbox' },
+  { path: '/login', name: 'login', component: () => import('./login/login-screen.vue') },
+  {
+    path: '/inbox',
+    name: 'inbox',
+    component: () => import('./start-page.vue'),
+    meta: { requiresAuth: true },
+  },
+]
+
+export const createAppRouter = (history: RouterHistory = createWebHashHistory()): Router => {
+  const router = createRouter({ history, routes })
+  router.beforeEach(async ({ meta, fullPath }) => {
+    const { auth } = bridge()
+    if (!meta.requiresAuth || !auth || (await auth.getSession())) return true
+    return { name: 'login', query: { next: fullPath } }
+  })
+  router.afterEach((to, from) => {
+    // The window has asked at its start, perhaps for nobody or for somebody else.
+    if (to.meta.requiresAuth && from.name === 'login') void readAccountPreferences()
+  })
+  return router
+}

@@ -1,0 +1,16 @@
+import { bridge } from './bridge.ts'
+
+/** Only what a person has done: neither clicks of scripts nor a key that is held down. */
+const countsAsActivity = (event: Event): boolean =>
+  event.isTrusted && !(event instanceof KeyboardEvent && event.repeat)
+
+/** Tells the main process that somebody uses the window. How often that is reported is decided there. */
+export const installActivityPing = (): void => {
+  const ping = (event: Event) => {
+    if (!countsAsActivity(event)) return
+    bridge()
+      .tracking?.activeInteraction()
+      .catch(() => {})
+  }
+  for (const name of ['click', 'keydown']) document.addEventListener(name, ping, { capture: true })
+}

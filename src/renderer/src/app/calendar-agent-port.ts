@@ -1,0 +1,27 @@
+// What the calendar asks of the assistant's files. A window's root provides the port.
+
+import { type InjectionKey, inject } from 'vue'
+
+type CalendarDraft = Readonly<{ content: string; projectId: string; path: string }>
+
+export type QorcalAgentPort = Readonly<{
+  markDraftConfirmed(projectId: string, path: string): void
+  /** Whoever reads the file waits until it is written. */
+  trackWriteBack(projectId: string, path: string, write: Promise<unknown>): void
+  closeAgentFileModal(): void
+  /** The preview answers whether it shows the draft itself. The result removes it again. */
+  registerCalendarDraftPreview?(preview: (draft: CalendarDraft) => boolean): () => void
+}>
+
+/** Shown when an action fails for a reason that has no text of its own. */
+export const CONFIRM_ERROR_FALLBACK_KEY = 'agent.qorcal.confirmFailed'
+
+export const QORCAL_AGENT_PORT_KEY: InjectionKey<QorcalAgentPort> = Symbol('qorcalAgentPort')
+
+const NOOP_QORCAL_AGENT_PORT: QorcalAgentPort = {
+  markDraftConfirmed() {},
+  trackWriteBack() {},
+  closeAgentFileModal() {},
+}
+
+export const useQorcalAgentPort = (): QorcalAgentPort => inject(QORCAL_AGENT_PORT_KEY, NOOP_QORCAL_AGENT_PORT)

@@ -1,0 +1,58 @@
+// Mail and calendar ask each other for something without knowing each other.
+
+import { type InjectionKey, inject } from 'vue'
+import { getLogger } from './logger.ts'
+
+type IntentTarget = 'mail' | 'calendar'
+
+export type ShellIntent = Readonly<{
+  /** A dotted name that begins with the target, such as "mail.composeTo". */
+  kind: string
+  target: IntentTarget
+  /** What it holds belongs to the kind. */
+  payload: Readonly<Record<string, unknown>>
+}>
+
+type Consumer = (intent: ShellIntent) => void
+
+export type ShellIntentBus = Readonly<{
+  /** Reaches the consumer at once, or waits until there is one. */
+  post(intent: ShellIntent): void
+  /** Takes the place of the consumer before. Answers how to stop. */
+  register(target: IntentTarget, consumer: Consumer): () => void
+}>
+
+const log = getLogger('ShellIntents')
+
+export const SHELL_INTENT_BUS_KEY: InjectionKey<ShellIntentBus> = Symbol('shellIntentBus')
+
+export const createShellIntentBus = (): ShellIntentBus => {
+  const consumers = new Map<IntentTarget, Consumer>()
+  let waiting: readonly ShellIntent[] = []
+  return {
+    post(intent) {
+      const consumer = consumers.get(intent.target)
+      if (consumer) return consumer(intent)
+      log.info(`[ShellIntents] Intent buffered kind:${intent.kind} target:${intent.target}`)
+      waiting = [...waiting, intent]
+    },
+    register(target, consumer) {
+      consumers.set(target, consumer)
+      const isForIt = (intent: ShellIntent) => intent.target === target
+      const kept = waiting.filter(isForIt)
+      waiting = waiting.filter(intent => !isForIt(intent))
+      for (const intent of kept) consumer(intent)
+      return () => {
+        if (consumers.get(target) === consumer) consumers.delete(target)
+      }
+    },
+  }
+}
+
+/** In a window without mail and calendar nobody will ever take an intent. */
+const NO_BUS: ShellIntentBus = {
+  post: ({ kind }) => log.info(`[ShellIntents] Intent dropped, nobody takes it in this window kind:${kind}`),
+  register: () => () => {},
+}
+
+export const useShellIntents = (): ShellIntentBus => inject(SHELL_INTENT_BUS_KEY, NO_BUS)

@@ -1,0 +1,46 @@
+// Any screen can ask the signed-in frame for a page of the settings or for another workspace. The frame watches these.
+
+import { type DeepReadonly, type Ref, readonly, shallowRef } from 'vue'
+
+export type SettingsTab =
+  | 'accounts'
+  | 'general'
+  | 'notifications'
+  | 'signatures'
+  | 'templates'
+  | 'ai'
+  | 'calendar'
+  | 'shortcuts'
+  | 'internal'
+
+type SettingsOptions = Readonly<{
+  /** The setting that gets the focus. */
+  focus?: 'aiWriteOpen'
+}>
+type SettingsRequest = SettingsOptions & Readonly<{ tab: SettingsTab }>
+
+export type WorkspaceName = 'catch' | 'mail' | 'calendar' | 'brain' | 'onboarding' | 'referral'
+type WorkspaceRequest = Readonly<{ workspace: WorkspaceName }>
+
+// Always a new object: whoever asks twice for the same gets it twice.
+const settingsRequest = shallowRef<SettingsRequest>()
+const workspaceRequest = shallowRef<WorkspaceRequest>()
+
+export const requestSettings = (tab: SettingsTab, options: SettingsOptions = {}): void => {
+  settingsRequest.value = { tab, ...options }
+}
+export const requestWorkspace = (workspace: WorkspaceName): void => {
+  workspaceRequest.value = { workspace }
+}
+
+type Navigation<Request> = Readonly<{ request: DeepReadonly<Ref<Request | undefined>> }>
+
+export const useSettingsNavigation = (): Navigation<SettingsRequest> => ({
+  request: readonly(settingsRequest),
+})
+export const useWorkspaceNavigation = (): Navigation<WorkspaceRequest> => ({
+  request: readonly(workspaceRequest),
+})
+
+/** Screens that know nothing of the frame ask for the list of mailboxes with this event of the window. */
+export const OPEN_ACCOUNT_SETTINGS = 'vedovud:openAccountSettings'
