@@ -8,6 +8,8 @@ export const windowTable = {
   minimize: operation<[], true>(),
   toggleMaximize: operation<[], true>(),
   close: operation<[], true>(),
+  /** Starts its page anew. A page cannot do that by itself. */
+  reload: operation<[], true>(),
   isMaximized: plainOperation<[], boolean>(),
   onMaximizeChanged: event<boolean>(),
   /** Does what the system does on its own title bar. */

@@ -11,6 +11,7 @@ export const windowHandlers = {
   minimize: window => answer(() => window.minimize()),
   toggleMaximize,
   close: window => answer(() => requestClose(window)),
+  reload: window => answer(() => window.reload()),
   isMaximized: window => window.isMaximized(),
   titlebarDoubleClick: toggleMaximize,
   titlebarDragStart: (window, pointer) => answer(() => startDrag(window, pointer)),
