@@ -49,7 +49,7 @@ const queryOf = ({ lastStreamId, blockMs, notificationCursor, limit }: LongPollP
   })
 
 export const longPolls = (
-  { transport }: MailApi,
+  { transport }: Pick<MailApi, 'transport'>,
   { graceMs, silenceMs }: Deadlines = { graceMs: 10_000, silenceMs: 10_000 },
 ) => {
   const ask = async (params: LongPollParams, watch: AnswerWatch): Promise<LongPollResult> => {
