@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { answer, fail } from './envelope.ts'
 import { emailBrainNotReadyFailure, promotionFail, referralFail } from './service-failures.ts'
 
@@ -8,6 +9,13 @@ const offline = new VURaziError('NetworkError', 'Network error', {
   url: 'https://x/?t=1',
 })
 const refused = new VURaziError('HttpStatusError', 'HTTP 503', { code: 'HTTP_503', status: 503 })
+const throttled = new MailApiError({
+  message: 'Slow down',
+  code: 'rate_limited',
+  httpStatus: 429,
+  retryable: true,
+  retryAfterMs: 5_000,
+})
 
 test('a success always carries data', async () => {
   expect(await answer(() => {})).toEqual({ success: true, data: true })
@@ -31,6 +39,7 @@ test('whatever is thrown becomes a message with the fields of its class, and not
     [fail, Object.create(null), { message: 'unknown error' }],
     [fail, refused, { message: 'HTTP 503', code: 'HTTP_503', status: 503 }],
     [fail, offline, { message: 'Network error', code: 'ECONNRESET' }],
+    [fail, throttled, { message: 'Slow down', code: 'rate_limited', status: -1, retryAfterMs: 5_000 }],
     [referralFail, offline, { ...unavailable('Network error', 'ECONNRESET'), ...referral }],
     [referralFail, 'odd', { ...unavailable('odd', 'referral_unavailable'), ...referral }],
     [promotionFail, refused, unavailable('HTTP 503', 'HTTP_503', 503)],

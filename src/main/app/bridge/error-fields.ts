@@ -2,6 +2,7 @@
 // stays in the main process.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 
 type ErrorClass<Kind extends Error> = abstract new (...args: never[]) => Kind
 type CrossingFields = (error: unknown) => Readonly<Record<string, unknown>> | undefined
@@ -13,7 +14,23 @@ const crossing =
       ? Object.fromEntries(names.map(name => [name, error[name]]).filter(([, value]) => value !== undefined))
       : undefined
 
-const CROSSING_FIELDS: readonly CrossingFields[] = [crossing(VURaziError, 'code', 'status')]
+const CROSSING_FIELDS: readonly CrossingFields[] = [
+  crossing(
+    MailApiError,
+    'code',
+    'status',
+    'recommendedClientAction',
+    'fromIdentitySource',
+    'groupKind',
+    'attemptedFromAddress',
+    'reason',
+    'server',
+    'providerMessage',
+    'loginAttempted',
+    'retryAfterMs',
+  ),
+  crossing(VURaziError, 'code', 'status'),
+]
 
 export const fieldsOf = (error: unknown): Readonly<Record<string, unknown>> => {
   for (const read of CROSSING_FIELDS) {
