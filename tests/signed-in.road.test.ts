@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import type { PlatformServer } from '#dev/platform-server/server.ts'
+import { signInGrants } from '#dev/platform-server/sign-in-grants.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { followPage } from '#tests/support/auth-world.ts'
@@ -54,6 +55,20 @@ test('a link signs in although it starts the application, and the session stays 
   writeFileSync(browser, `#!/bin/sh\necho "$1" >> '${openedPages}'\n`, { mode: 0o700 })
   const app = await startApp({ environment: { BROWSER: browser } })
   const { platform, userDataFolder } = app
+  /** As the system does it. */
+  const openLink = (link: string) => {
+    const start = spawn(join(userDataFolder, 'open-link'), [link], { env: app.environment, stdio: 'ignore' })
+    afterUse(() => start.kill())
+    return start
+  }
+
+  // One that nobody here has asked for signs in only when the user says so.
+  const code = platform.store.of(signInGrants).issue()
+  openLink(`vedovud://auth/callback?${new URLSearchParams({ code, provider: 'google' })}`)
+  const question = app.page().getByRole('alertdialog')
+  await question.waitFor()
+  await question.getByRole('button').last().click()
+  await question.waitFor({ state: 'detached' })
   expect(await whoIsSignedIn(app)).toBeUndefined()
 
   await app.page().evaluate(() => void vedovudBridge.auth.login({ provider: 'web_select' }))
@@ -63,11 +78,8 @@ test('a link signs in although it starts the application, and the session stays 
   )
   await app.process().kill()
   const callback = new URLSearchParams((await followPage(address.trim())) as Record<string, string>)
-  // As the system does it.
-  const words = [`vedovud://auth/callback?${callback}`]
-  const started = spawn(join(userDataFolder, 'open-link'), words, { env: app.environment, stdio: 'ignore' })
+  const started = openLink(`vedovud://auth/callback?${callback}`)
   const ended = once(started, 'exit')
-  afterUse(() => started.kill())
   await platform.requests.waitFor(REGISTRATION, 1, 30_000)
   started.kill()
   expect(await ended).toEqual([0, null])
