@@ -12,7 +12,7 @@ test('starts with its first page, loads it again after a crash, and quits', asyn
   await app.process().reconnect()
   await heading().waitFor()
   // Which doors there are, only the main process knows.
-  await app.page().getByRole('button', { name: 'Sign in' }).waitFor()
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).waitFor()
   await app.process().quit()
   expect(await app.process().exitCode).toBe(0)
 })
