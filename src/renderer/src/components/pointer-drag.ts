@@ -1,0 +1,60 @@
+// Dragging with the mouse or a pen, such as the handle between two columns. A drag always ends, whatever happens to the
+// pointer: it may be released over another window, or its handle may go away.
+
+let endRunningDrag: (() => void) | undefined
+
+/**
+ * Called by the handle's `pointerdown`. Answers whether a drag has begun; `onEnd` then runs once. One drag runs at a
+ * time: a new one ends the one before.
+ */
+export const startCapturedPointerDrag = (
+  press: PointerEvent,
+  onMove: (event: MouseEvent) => void,
+  onEnd: () => void,
+): boolean => {
+  const { currentTarget: handle, pointerId } = press
+  if (press.button !== 0 || !(handle instanceof Element)) return false
+  press.preventDefault()
+  endRunningDrag?.()
+
+  const { style } = document.body
+  const { cursor, userSelect } = style
+  const listening = new AbortController()
+  const end = () => {
+    if (listening.signal.aborted) return
+    listening.abort()
+    if (handle.hasPointerCapture(pointerId)) handle.releasePointerCapture(pointerId)
+    Object.assign(style, { cursor, userSelect })
+    if (endRunningDrag === end) endRunningDrag = undefined
+    onEnd()
+  }
+  const isOfOtherPointer = (event: Event) => event instanceof PointerEvent && event.pointerId !== pointerId
+  const move = (event: MouseEvent) => {
+    if (isOfOtherPointer(event)) return
+    const isHeld = (event.buttons & 1) === 1
+    if (isHeld && handle.isConnected) onMove(event)
+    else end()
+  }
+  const release = (event: Event) => {
+    if (!isOfOtherPointer(event)) end()
+  }
+
+  const { signal } = listening
+  // The window hears all of them first, also what the browser sends to the page when the handle is gone.
+  for (const name of ['pointermove', 'mousemove'] as const)
+    window.addEventListener(name, move, { capture: true, signal })
+  for (const name of ['pointerup', 'pointercancel', 'lostpointercapture', 'mouseup'])
+    window.addEventListener(name, release, { capture: true, signal })
+  window.addEventListener('blur', end, { signal })
+  Object.assign(style, { cursor: 'col-resize', userSelect: 'none' })
+  endRunningDrag = end
+
+  try {
+    handle.setPointerCapture(pointerId)
+    return true
+  } catch {
+    // The pointer has gone already.
+    end()
+    return false
+  }
+}

@@ -1,0 +1,38 @@
+import { cdp } from 'vitest/browser'
+
+const TYPES = { press: 'mousePressed', move: 'mouseMoved', release: 'mouseReleased' } as const
+
+/** The page under test is a frame of the page that runs the tests. */
+const inWholePage = (x: number, y: number) => {
+  const frame = window.frameElement?.getBoundingClientRect()
+  const scale = frame ? frame.width / innerWidth : 1
+  return { x: (frame?.left ?? 0) + x * scale, y: (frame?.top ?? 0) + y * scale }
+}
+
+/** The mouse itself, for what a click cannot tell. `isHeld` says whether the left button is down after the event. */
+export const mouse = async (
+  action: keyof typeof TYPES,
+  x: number,
+  y: number,
+  { button = 'left', isHeld = action !== 'release' }: { button?: 'left' | 'right'; isHeld?: boolean } = {},
+): Promise<void> => {
+  const buttons = button === 'right' ? 2 : Number(isHeld)
+  const clickCount = action === 'move' ? 0 : 1
+  const pressed = action === 'move' && !isHeld ? 'none' : button
+  await cdp().send('Input.dispatchMouseEvent', {
+    type: TYPES[action],
+    ...inWholePage(x, y),
+    button: pressed,
+    buttons: action === 'release' ? 0 : buttons,
+    clickCount,
+  })
+}
+
+/** A finger beside the mouse. Without a place it is lifted. */
+export const finger = async (...places: readonly (readonly [x: number, y: number])[]): Promise<void> => {
+  const touchPoints = places.map(([x, y]) => inWholePage(x, y))
+  await cdp().send('Input.dispatchTouchEvent', {
+    type: touchPoints.length > 0 ? 'touchStart' : 'touchEnd',
+    touchPoints,
+  })
+}

@@ -1,0 +1,17 @@
+import { onTestFinished } from 'vitest'
+import { i18n } from '#renderer/app/i18n.ts'
+import { ensureMessages } from '#renderer/app/messages.ts'
+import { DEFAULT_LOCALE, type Locale, localeDir } from '#shared/locales/registry.ts'
+
+const show = (locale: Locale): void => {
+  i18n.global.locale.value = locale
+  document.documentElement.lang = locale
+  document.documentElement.dir = localeDir(locale)
+}
+
+/** Texts and reading direction of another language, until the test ends. */
+export const speak = async (locale: Locale): Promise<void> => {
+  await ensureMessages(locale)
+  show(locale)
+  onTestFinished(() => show(DEFAULT_LOCALE))
+}
