@@ -1,0 +1,24 @@
+import type { IconName } from './icons.ts'
+
+/** No colour has an empty key. */
+export type ColorSwatch = Readonly<{ key: string; hex: string; label: string }>
+
+export type ContextMenuItem = Readonly<{
+  /** Tells the items of a menu apart. */
+  action: string
+  icon: IconName
+  i18nKey: string
+  i18nParams?: Readonly<Record<string, string | number>>
+  separatorBefore?: boolean
+  disabled?: boolean
+  disabledReasonKey?: string
+  danger?: boolean
+  /** Opens a choice of colours below the item. */
+  colorPicker?: Readonly<{
+    swatches: readonly ColorSwatch[]
+    selectedKey: string
+    showClear?: boolean
+    /** A change is being saved. */
+    busy?: boolean
+  }>
+}>
