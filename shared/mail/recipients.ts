@@ -1,7 +1,8 @@
 // Recipients as address headers write them: a bare address, or a display name and the address in angle brackets.
 
 import { textOf } from '#shared/outside-values.ts'
-import { angleAddressesIn } from './addresses.ts'
+import { angleAddressesIn, bareAddressOf } from './addresses.ts'
+import { colorOfContact, initialOfName } from './contact-marks.ts'
 import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
 
 const NEEDS_QUOTES = /[()<>[\]:;@\\,."]/
@@ -29,6 +30,31 @@ export const formatRecipient = (
   if (stripDisplayQuotes(shownName).toLowerCase() === bareAddress.toLowerCase()) return bareAddress
   const needsQuotes = NEEDS_QUOTES.test(shownName) && !isQuoted(shownName)
   return `${needsQuotes ? quoteDisplayName(shownName) : shownName} <${bareAddress}>`
+}
+
+export type ParsedContact = Readonly<{
+  /** In the letter case in which it came; empty when there is none. */
+  address: string
+  /** What to show. A bare address is its own name. */
+  name: string
+  hasDistinctName: boolean
+  color: string
+  initial: string
+}>
+
+export const parseContact = (recipient: string | null | undefined): ParsedContact => {
+  const text = textOf(recipient).trim()
+  const [inBrackets] = angleAddressesIn(text)
+  const address = inBrackets?.address ?? (bareAddressOf(text) && text)
+  const givenName = address ? displayNameOf(text) : stripDisplayQuotes(text)
+  const name = givenName || address
+  return {
+    address,
+    name,
+    hasDistinctName: name.toLowerCase() !== address.toLowerCase(),
+    color: colorOfContact(address.toLowerCase() || name),
+    initial: initialOfName(name),
+  }
 }
 
 /** Cuts at commas and semicolons, but not inside quotes or angle brackets. */

@@ -12,6 +12,7 @@ import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
 import {
   displayNameOf,
   formatRecipient,
+  parseContact,
   quoteDisplayName,
   splitAddressList,
   stripDisplayQuotes,
@@ -56,6 +57,37 @@ export const addressCases: Cases = {
       normalizeOwnAddress,
     ),
     ['alee@gmail.com', '+all@gmail.com', 'a.lee+shop@x.example', ''],
+  ],
+  'who a contact is': [
+    [
+      '"Lee, Ann" <Ann@X.example>',
+      ' Bo@x.example ',
+      'CY@x.example <cy@X.example>',
+      '"The \\"team\\""',
+      '',
+    ].map(recipient => {
+      const { address, name, hasDistinctName } = parseContact(recipient)
+      return [name, address, hasDistinctName]
+    }),
+    [
+      ['Lee, Ann', 'Ann@X.example', true],
+      ['Bo@x.example', 'Bo@x.example', false],
+      ['CY@x.example', 'cy@X.example', false],
+      ['The "team"', '', true],
+      ['', '', false],
+    ],
+  ],
+  'the letter of a contact is whole': [
+    ['(élodie)', 'e\u0301lodie', '👩‍💻 7 studios', '👩‍💻', 'ليلى', '<ann@x.example>', '  '].map(
+      recipient => parseContact(recipient).initial,
+    ),
+    ['É', 'E\u0301', '7', '👩‍💻', 'ل', 'A', ''],
+  ],
+  'a contact keeps its colour whatever it is called': [
+    new Set(
+      ['Ann <ann@x.example>', 'ANN@x.example', '"Lee" <Ann@x.example>'].map(raw => parseContact(raw).color),
+    ).size,
+    1,
   ],
   'mail from the user': [
     [

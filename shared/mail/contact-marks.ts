@@ -1,0 +1,30 @@
+// How a contact is marked where there is no picture: always the same colour and letter.
+
+const COLORS = [
+  '#2563eb',
+  '#06b6d4',
+  '#10b981',
+  '#84cc16',
+  '#f59e0b',
+  '#ef4444',
+  '#ec4899',
+  '#8b5cf6',
+] as const
+
+const HASH_BASE = 31
+const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
+const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+
+export const colorOfContact = (key: string): string => {
+  let hash = 0
+  for (const character of key) hash = (hash * HASH_BASE + (character.codePointAt(0) ?? 0)) | 0
+  return COLORS[Math.abs(hash % COLORS.length)] ?? COLORS[0]
+}
+
+/** Whole as people see it, with its marks. A sign such as an emoji only serves where there is no letter. */
+export const initialOfName = (name: string): string => {
+  const text = name.trim()
+  const letterAt = text.search(LETTER_OR_DIGIT)
+  const [first] = characters.segment(letterAt > 0 ? text.slice(letterAt) : text)
+  return first?.segment.toUpperCase() ?? ''
+}

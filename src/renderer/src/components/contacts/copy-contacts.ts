@@ -1,0 +1,87 @@
+// Contacts as text for the clipboard, in the form in which address fields take them.
+
+import { parseContact, quoteDisplayName } from '#shared/mail/recipients.ts'
+import { writeClipboardText } from '../../app/clipboard.ts'
+import { i18n } from '../../app/i18n.ts'
+import { useTracking } from '../../app/telemetry/use-tracking.ts'
+import { showToast } from '../../app/toasts.ts'
+
+export type CopyContact = Readonly<{ email: string; name?: string | undefined }>
+
+const NEEDS_QUOTES = /[",;<>()[\]:\\]/
+
+export const formatContactForClipboard = ({ email, name = '' }: CopyContact): string => {
+  const [address, shownName] = [email.trim(), name.trim()]
+  if (!shownName || shownName.includes('@')) return address
+  return `${NEEDS_QUOTES.test(shownName) ? quoteDisplayName(shownName) : shownName} <${address}>`
+}
+
+export const formatContactsForClipboard = (contacts: readonly CopyContact[]): string =>
+  contacts.map(formatContactForClipboard).join(', ')
+
+/** One for each address, in order. The first name that somebody gave stays. */
+export const dedupeContacts = (
+  contacts: readonly CopyContact[],
+  ownAddresses: readonly string[] = [],
+): readonly CopyContact[] => {
+  const own = new Set(ownAddresses.map(keyOf))
+  const found = new Map<string, CopyContact>()
+  for (const { email, name } of contacts) {
+    const key = keyOf(email)
+    if (!key.includes('@') || own.has(key)) continue
+    const known = found.get(key) ?? { email: email.trim() }
+    found.set(key, { ...known, name: known.name || name?.trim() || undefined })
+  }
+  return [...found.values()]
+}
+
+const keyOf = (address: string): string => address.trim().toLowerCase()
+
+type EventPeople = Readonly<{
+  organizerEmail?: string | null
+  organizerName?: string | null
+  attendees: readonly CopyContact[]
+  selfEmail?: string | null
+}>
+
+/** Everybody else who takes part in an event. */
+export const collectEventContactsForCopy = (event: EventPeople): readonly CopyContact[] => {
+  const { organizerEmail, organizerName, attendees, selfEmail } = event
+  const organizer = organizerEmail ? [{ email: organizerEmail, name: organizerName ?? undefined }] : []
+  return dedupeContacts([...organizer, ...attendees], selfEmail ? [selfEmail] : [])
+}
+
+export const collectMailContactsForCopy = (recipients: readonly string[]): readonly CopyContact[] =>
+  dedupeContacts(
+    recipients.map(recipient => {
+      const { address, name, hasDistinctName } = parseContact(recipient)
+      return { email: address, name: hasDistinctName ? name : undefined }
+    }),
+  )
+
+type CopyRequest = Readonly<{
+  contacts: readonly CopyContact[]
+  /** From which control. */
+  via: string
+  /** Addresses alone, or with the names. */
+  format: 'address' | 'list'
+  field: string
+}>
+
+type ContactCopy = Readonly<{ copyContacts: (request: CopyRequest) => Promise<boolean> }>
+
+export const useContactCopy = (): ContactCopy => {
+  const { track } = useTracking()
+
+  /** Answers whether they are on the clipboard. */
+  const copyContacts = async ({ contacts, via, format, field }: CopyRequest): Promise<boolean> => {
+    const copied = format === 'list' ? contacts : contacts.map(({ email }) => ({ email }))
+    if (!(await writeClipboardText(formatContactsForClipboard(copied)))) return false
+    const count = contacts.length
+    const key = count > 1 ? 'contact.menu.copiedCount' : 'contact.popover.copied'
+    showToast({ tone: 'success', text: i18n.global.t(key, { count }), logKey: key })
+    track('mail_recipient_email_copied', { via, format, field, count })
+    return true
+  }
+  return { copyContacts }
+}
