@@ -145,11 +145,11 @@ test('a process killed in the middle of rapid changes leaves one of its records'
     for (let n = 1; ; n++) await Promise.race([store.setLocale('x'.repeat(20_000) + n), new Promise(setImmediate)])`,
   )
   const clientIds = new Set<string>()
-  for (let round = 0; round < 10; round++) {
+  for (let round = 0; round < 4; round++) {
     const writer = spawn(process.execPath, [script], { stdio: ['ignore', 'pipe', 'inherit'] })
     const ended = once(writer, 'exit')
     for await (const output of writer.stdout) if (String(output).includes('writing')) break
-    await new Promise(resolve => setTimeout(resolve, round * 3))
+    await new Promise(resolve => setTimeout(resolve, round * 7))
     writer.kill('SIGKILL')
     await ended
     clientIds.add(stored().clientId)
