@@ -15,6 +15,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
+declare const received: unknown[]
 declare const localStorage: { getItem(key: string): string | null; setItem(key: string, value: string): void }
 
 const MARA = 'mara.ellison@mailmoor.example'
@@ -92,6 +93,8 @@ test('a link signs in although it starts the application, and the session stays 
   expect(await whoIsSignedIn(app)).toBe(MARA)
   await app.process().quit()
   expect(readableSecrets(app)).toEqual([])
+  const reports = platform.requests.to('POST /api/tracking/').map(({ body }) => body.toString())
+  expect([...secretsOf(platform)].filter(secret => reports.some(text => text.includes(secret)))).toEqual([])
   expect(secretsOf(platform).size).toBeGreaterThanOrEqual(3)
   expect(storedCookies(userDataFolder)).toEqual([])
   for (const end of endSilence) end()
@@ -107,6 +110,21 @@ test('a link signs in although it starts the application, and the session stays 
     .evaluate(() => Promise.all(Array.from({ length: 20 }, () => vedovudBridge.userCenter.getCredits())))
   await platform.requests.waitFor('GET /api/is_login', checks + 1)
   expect(platform.requests.to('GET /api/is_login')).toHaveLength(checks + 1)
+
+  // Links wait for the mail screen, and then lead there in their order.
+  await app.page().evaluate(() => {
+    Object.assign(globalThis, { received: [] })
+    vedovudBridge.inbox.onAction(action => received.push(action))
+  })
+  for (const [count, link] of ['vedovud://reconnect?platform=gmail', 'vedovud://notif?emailId=7'].entries()) {
+    openLink(link)
+    await waitFor('the link', () => app.process().output().split('Deep-link navigate').length > count + 1)
+  }
+  await app.page().evaluate(() => vedovudBridge.inbox.ready())
+  expect(await app.page().evaluate(() => received)).toEqual([
+    { kind: 'reconnectAccount', email: '', platform: 'gmail' },
+    { kind: 'openEmail', emailId: '7' },
+  ])
 
   const context = app.page().context()
   await context.addCookies([{ name: 'session_id', value: 'left', url: platform.origins.default }])
