@@ -1,0 +1,47 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { startApp } from '#tests/support/start-app.ts'
+
+// What the page's own functions see.
+declare const navigator: {
+  clipboard: { writeText(text: string): Promise<void> }
+  permissions: { query(permission: { name: string }): Promise<{ state: string }> }
+}
+declare const Image: new () => { src: string; naturalWidth: number; onload: () => void; onerror: () => void }
+
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>'
+
+test('a page copies, dictates and shows forbidden pictures without a question, and never films', async () => {
+  const cookies: (string | undefined)[] = []
+  const server = createServer((request, response) => {
+    cookies.push(request.headers.cookie)
+    const headers = { 'Content-Type': 'image/svg+xml', 'Cross-Origin-Resource-Policy': 'same-origin' }
+    response.writeHead(200, { ...headers, 'Set-Cookie': 'seen=1' }).end(PICTURE)
+  }).listen(0, '127.0.0.1')
+  afterUse(() => server.close())
+  await once(server, 'listening')
+
+  const page = (await startApp()).page()
+  const permissions = await page.evaluate(async () => {
+    const names = ['microphone', 'clipboard-write', 'geolocation', 'camera', 'notifications']
+    return Promise.all(names.map(async name => (await navigator.permissions.query({ name })).state))
+  })
+  expect(permissions).toEqual(['granted', 'granted', 'granted', 'denied', 'denied'])
+  await page.evaluate(() => navigator.clipboard.writeText('text'))
+
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/picture`
+  const width = await page.evaluate(
+    src =>
+      new Promise(resolve => {
+        const picture = new Image()
+        picture.onload = () => resolve(picture.naturalWidth)
+        picture.onerror = () => resolve(0)
+        picture.src = src
+      }),
+    address,
+  )
+  expect([width, cookies]).toEqual([7, [undefined, undefined]])
+})
