@@ -38,6 +38,7 @@ export const boot = async (): Promise<void> => {
 
   const sessionBus = openMessageBus('session')
   const keychain = openKeychain({ userDataFolder, sessionBus, log })
+  lifecycle.beforeQuit(keychain.close)
   setProxyResolver(createProxyResolver({ variables: process.env, sessionBus }))
   installSystemCATrust()
   logLaunchFacts(appFacts)

@@ -13,6 +13,7 @@ export const flushDraftsForQuit = (
   quitDraftFlush.flush(
     {
       getTargets: () => windows().map(({ id, push }) => ({ id, send: push })),
+      // This process holds none back.
       drainMain: async () => ({ pending: 0, timedOut: false }),
       log,
     },
