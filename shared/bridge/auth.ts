@@ -29,6 +29,8 @@ export const authTable = {
   /** Whether there was an attempt to cancel. */
   cancelLogin: operation<[], boolean>(),
   logout: operation<[], true>(),
+  /** Told once, to whoever finds nobody signed in: the sign-out may have come before there was a window to hear of it. */
+  consumeLogoutReason: plainOperation<[], LogoutReason | null>(),
   onLoginStatus: event<LoginStatusEvent>(),
   onLoggedOut: event<Readonly<{ reason: LogoutReason }>>(),
   onLoginEndpointChanged: event<LoginEndpointDescription>(),

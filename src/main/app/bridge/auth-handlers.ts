@@ -2,6 +2,7 @@ import { describeLoginEndpoint, type EnvProvider } from '#main/foundation/env-pr
 import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in-requests.ts'
+import type { LogoutReason } from '#shared/types/session.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 import { toPublicSession } from './session-view.ts'
@@ -13,8 +14,16 @@ export type AuthServices = Readonly<{
   sessionRestored: () => Promise<void>
 }>
 
-export const authHandlers = ({ auth, environment, sessionRestored }: AuthServices) =>
-  ({
+export const authHandlers = ({ auth, environment, sessionRestored }: AuthServices) => {
+  let logoutReason: LogoutReason | null = null
+  auth.on('Logout', ({ reason }) => {
+    logoutReason = reason
+  })
+  auth.on('Login', () => {
+    logoutReason = null
+  })
+
+  return {
     getSession: async () => {
       // The first window asks before that: an early null would send a signed-in user to the login screen.
       await sessionRestored()
@@ -35,4 +44,10 @@ export const authHandlers = ({ auth, environment, sessionRestored }: AuthService
     },
     cancelLogin: () => answer(() => auth.cancelLogin()),
     logout: () => answer(() => auth.logout()),
-  }) satisfies HandlersOf<'auth'>
+    consumeLogoutReason: () => {
+      const reason = logoutReason
+      logoutReason = null
+      return reason
+    },
+  } satisfies HandlersOf<'auth'>
+}

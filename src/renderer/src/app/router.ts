@@ -1,10 +1,12 @@
 import {
   createRouter,
   createWebHashHistory,
+  type LocationQueryRaw,
   type RouteRecordRaw,
   type Router,
   type RouterHistory,
 } from 'vue-router'
+import type { LogoutReason } from '#shared/types/session.ts'
 import { bridge } from './bridge.ts'
 import { readAccountPreferences } from './preferences.ts'
 
@@ -24,7 +26,8 @@ export const createAppRouter = (history: RouterHistory = createWebHashHistory())
   router.beforeEach(async ({ meta, fullPath }) => {
     const { auth } = bridge()
     if (!meta.requiresAuth || !auth || (await auth.getSession())) return true
-    return { name: 'login', query: { next: fullPath } }
+    const reason = await auth.consumeLogoutReason()
+    return { name: 'login', query: { next: fullPath, ...reasonQuery(reason) } }
   })
   router.afterEach((to, from) => {
     // The window has asked at its start, perhaps for nobody or for somebody else.
@@ -32,3 +35,7 @@ export const createAppRouter = (history: RouterHistory = createWebHashHistory())
   })
   return router
 }
+
+/** The login screen tells the user only of a session that has ended by itself. */
+export const reasonQuery = (reason: LogoutReason | null): LocationQueryRaw =>
+  reason === 'session_invalid' ? { reason } : {}
