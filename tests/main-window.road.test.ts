@@ -1,14 +1,20 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp, type TestApp } from '#tests/support/start-app.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 declare const localStorage: { getItem(key: string): string | null; setItem(key: string, value: string): void }
+declare const document: {
+  createElement(name: string): { click(): void }
+  body: { append(element: unknown): void }
+}
+declare const open: (address: string) => unknown
 declare const outerWidth: number
 declare const outerHeight: number
 declare const screenX: number
@@ -89,4 +95,32 @@ test('the window opens where it last stood, also when it was maximised', async (
   expect(await isMaximized()).toBe(true)
   await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
   await waitFor('the window to be as before', async () => (await place()) === '40,30,1250,820')
+})
+
+test('a new window that a page wants opens in the browser when it is on the web, else not at all', async () => {
+  const programs = temporaryFolder()
+  const openedFile = join(programs, 'opened')
+  const script = `#!/bin/sh\necho "$1" >> ${openedFile}\n`
+  writeFileSync(join(programs, 'xdg-open'), script, { mode: 0o755 })
+  const app = await startApp({ environment: { PATH: `${programs}:${process.env.PATH}` } })
+  await heading(app.page()).waitFor()
+  await app.page().evaluate(() => {
+    const addresses = [
+      'mailto:anna@example.com',
+      'javascript:alert(1)',
+      'file:///etc/passwd',
+      'HTTPS://example.com/a',
+    ]
+    for (const address of addresses) {
+      const link = document.createElement('a')
+      Object.assign(link, { href: address, target: '_blank' })
+      document.body.append(link)
+      link.click()
+    }
+    open('http://example.com/last')
+  })
+  const opened = () => readFileSync(openedFile, 'utf8').trim().split('\n')
+  await waitFor('the last address', () => opened().includes('http://example.com/last'))
+  expect(opened().sort()).toEqual(['http://example.com/last', 'https://example.com/a'])
+  expect(app.process().windows()).toHaveLength(1)
 })

@@ -35,6 +35,8 @@ export type WindowEvents = {
   /** The user asked to close. Emitted only while `holdClose` is on; the window stays until `close()` is called. */
   closeRequested: []
   closed: []
+  /** The page wanted a new window for this address. It gets none. */
+  windowRequested: [address: string]
   maximizeChanged: [maximized: boolean]
   boundsChanged: [bounds: Rectangle]
   focusChanged: [focused: boolean]

@@ -98,7 +98,7 @@ export class MainApp {
       onInboxReady: () => this.#inboxActions.resume(),
     })
     this.#windows = new AppWindows({
-      ...{ config, sessionBus, lifecycle, calls },
+      ...{ config, sessionBus, lifecycle, shell, calls },
       mainPageGone: () => this.#inboxActions.pause(),
     })
     this.#webSignIn = new WebSignIn(() => this.#windows.webSession(), allowedStrovaneOrigins())

@@ -104,6 +104,7 @@ export const openApplicationWindow = async (
     stopHearingCrashes()
     events.emit('closed')
   })
+  page.on('Page.windowOpen', ({ url }) => events.emit('windowRequested', url))
   page.on('Page.frameNavigated', ({ frame }) => {
     // Not so the blank first page and the browser's own page of errors.
     if (frame.id === targetId) showsPage = frame.url.startsWith('https:')

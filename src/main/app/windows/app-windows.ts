@@ -3,6 +3,7 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { Lifecycle } from '#platform/lifecycle.ts'
 import type { ShowMessageBox } from '#platform/message-box.ts'
 import type { MessageBus } from '#platform/message-bus.ts'
+import type { Shell } from '#platform/shell.ts'
 import type { WebSession } from '#platform/web-session.ts'
 import type { PageCallHandler, PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
 import { flushDraftsForQuit } from '../quit.ts'
@@ -15,6 +16,7 @@ type WindowNeeds = Readonly<{
   config: UserConfigStore
   sessionBus: MessageBus
   lifecycle: Lifecycle
+  shell: Pick<Shell, 'openAddress'>
   /** The interface of the main window is gone or begins anew. */
   mainPageGone: () => void
 }>
@@ -93,6 +95,7 @@ export class AppWindows {
     const runtime = await this.#opening
     const window = await openMainWindow({
       ...{ runtime, config, displays: runtime.displays(sessionBus) },
+      openAddress: this.#needs.shell.openAddress,
       isEnding: () => this.#isEnding,
       flushDrafts: () => flushDraftsForQuit(() => this.all(), 'before_quit'),
     })

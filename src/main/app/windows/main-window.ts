@@ -15,6 +15,7 @@ import { installRendererCrashRecovery } from './crash-recovery.ts'
 import { type ClosingServices, mainWindowCloseRule } from './main-window-closing.ts'
 import { windowBackground } from './window-background.ts'
 import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
+import { openRequestedWindow } from './window-links.ts'
 
 export type MainWindowServices = Readonly<{
   runtime: Pick<WindowRuntime, 'openWindow' | 'hasSystemFrame'>
@@ -23,6 +24,8 @@ export type MainWindowServices = Readonly<{
     UserConfigStore,
     'getWindowBounds' | 'setWindowBounds' | 'getTheme' | 'getAccent' | 'getLocale' | 'getKeybindings'
   >
+  /** In the user's browser. */
+  openAddress: (address: string) => Promise<void>
 }> &
   ClosingServices
 
@@ -54,6 +57,7 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
     getLogger('main').error(`[MainWindow] The interface did not load reason:${reason}`),
   )
   installBootVisibilityGuards(window)
+  window.on('windowRequested', address => void openRequestedWindow(address, services.openAddress))
   installRendererCrashRecovery(window)
   return window
 }
