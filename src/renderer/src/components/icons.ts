@@ -41,6 +41,7 @@ import {
   List,
   ListFilter,
   Lock,
+  LogOut,
   Mail,
   MailCheck,
   MailOpen,
@@ -139,6 +140,7 @@ export const ICONS = {
   settings: Settings,
   share: Share2,
   shieldAlert: ShieldAlert,
+  signOut: LogOut,
   smartphone: Smartphone,
   spam: ShieldAlert,
   sparkle: Sparkle,
@@ -162,6 +164,7 @@ export const TURNING_ICONS: ReadonlySet<string> = new Set<IconName>([
   'reply',
   'replyAll',
   'send',
+  'signOut',
 ])
 
 export const FILLED_ICONS: ReadonlySet<string> = new Set<IconName>(['flagFilled'])
