@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import vueI18n from '@intlify/unplugin-vue-i18n/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type PluginOption, type UserConfig } from 'vite'
+import { mobileAppStores } from './dev/tasks/mobile-app-stores.ts'
 
 const fromRoot = (path: string): string => resolve(import.meta.dirname, path)
 
@@ -11,6 +12,7 @@ const target = 'chrome144'
 /** Also used by the tests of components. Messages are compiled here, because a page may not compile code. */
 export const interfacePlugins = (): PluginOption[] => [
   vue(),
+  mobileAppStores(),
   vueI18n({ include: fromRoot('src/locales/**'), dropMessageCompiler: true }),
 ]
 

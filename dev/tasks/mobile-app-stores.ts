@@ -1,0 +1,91 @@
+// The links to the mobile app with their code pictures. They go into the interface while it is built.
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import encodeQR from 'qr'
+import type { Plugin } from 'vite'
+import type { MobileAppStore } from '#renderer/app/shell/mobile-app-stores.ts'
+
+/** Settings of the build. While one is missing, the interface offers no mobile app. */
+export type MobileAppSettings = Readonly<{
+  /** Host and path of the service that knows which store a phone has. */
+  link?: string
+  trackerToken?: string
+  /** Where the Android app shows in a browser, and its name there. */
+  storePage?: string
+  packageId?: string
+}>
+
+/** Both pictures have the same grid, so that they look alike. */
+const VERSION = 7
+const MOST_CHARACTERS = 122
+const QUIET_ZONE = 4
+/** The code reads with a part of it covered. This plate takes 5.8% of it. */
+const PLATE = 10.8
+const MARK = 9
+
+const root = join(import.meta.dirname, '../..')
+const readRendererFile = (path: string): string => readFileSync(join(root, 'src/renderer', path), 'utf8')
+
+const drawCode = (text: string): string => {
+  const rows = encodeQR(text, 'raw', { ecc: 'medium', version: VERSION, border: QUIET_ZONE })
+  const path = rows
+    .flatMap((row, y) =>
+      [...row.map(Number).join('').matchAll(/1+/g)].map(
+        ({ 0: run, index: x }) => `M${x} ${y}h${run.length}v1h-${run.length}z`,
+      ),
+    )
+    .join('')
+  const size = rows.length
+  const centred = (side: number) => {
+    const start = (size - side) / 2
+    return `x="${start}" y="${start}" width="${side}" height="${side}"`
+  }
+  const mark = readRendererFile('public/icon.svg').replace('<svg', `<svg ${centred(MARK)}`)
+  return [
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}">`,
+    `<path fill="#fff" d="M0 0h${size}v${size}H0z"/>`,
+    `<path shape-rendering="crispEdges" d="${path}"/>`,
+    `<rect fill="#fff" ${centred(PLATE)} rx="2"/>`,
+    mark,
+    '</svg>',
+  ].join('')
+}
+
+export const createMobileAppStores = (settings: MobileAppSettings): readonly MobileAppStore[] => {
+  const { link, trackerToken, storePage, packageId } = settings
+  if (!link || !trackerToken || !storePage || !packageId) return []
+  const page = new URL(storePage)
+  page.searchParams.set('id', packageId)
+
+  const createStore = (platform: MobileAppStore['platform'], clickParameters: Record<string, string>) => {
+    const parameters = {
+      adj_t: trackerToken,
+      adj_engagement_type: 'fallback_click',
+      adj_campaign: 'desktop_client',
+      adj_adgroup: platform,
+    }
+    const linkWith = (query: Record<string, string>) => `https://${link}?${new URLSearchParams(query)}`
+    const address = linkWith(parameters)
+    if (address.length > MOST_CHARACTERS)
+      throw new Error(
+        `The link to the mobile app has ${address.length} characters, and its code holds ${MOST_CHARACTERS}. ` +
+          `Shorten "link" in src/renderer/mobile-app.json: ${address}`,
+      )
+    return {
+      platform,
+      link: linkWith({ ...parameters, ...clickParameters }),
+      picture: `data:image/svg+xml,${encodeURIComponent(drawCode(address))}`,
+    }
+  }
+  const onComputer = { adj_redirect_macos: page.href, adj_redirect_windows: page.href }
+  return [createStore('ios', {}), createStore('android', onComputer)]
+}
+
+export const mobileAppStores = (): Plugin => ({
+  name: 'mobile-app-stores',
+  config: () => {
+    const settings: MobileAppSettings = JSON.parse(readRendererFile('mobile-app.json'))
+    return { define: { MOBILE_APP_STORES: JSON.stringify(createMobileAppStores(settings)) } }
+  },
+})

@@ -1,0 +1,22 @@
+import { type InjectionKey, inject, provide } from 'vue'
+import type { IconName } from '../../components/icons.ts'
+
+/** Whether a connected mailbox needs the user, and what can be done about it. Reactive. */
+export type AccountStatus = Readonly<{
+  visible: boolean
+  title: string
+  message: string
+  primaryLabel: string
+  primaryIcon: IconName
+  primaryBusy: boolean
+  showSettingsAction: boolean
+  onPrimary: () => void
+  onSettings: () => void
+}>
+
+const ACCOUNT_STATUS: InjectionKey<AccountStatus> = Symbol('accountStatus')
+
+/** One for the whole frame, whatever screens show it. */
+export const provideAccountStatus = (status: AccountStatus): void => provide(ACCOUNT_STATUS, status)
+
+export const useAccountStatusBanner = (): AccountStatus | undefined => inject(ACCOUNT_STATUS, undefined)

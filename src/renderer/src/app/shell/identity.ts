@@ -1,0 +1,35 @@
+// Who is signed in, as the rail shows it. It belongs to one user: with the signed-in frame it goes.
+
+import { computed, shallowRef } from 'vue'
+import { useI18n } from 'vue-i18n'
+import type { PublicSession, UserCenterInfo } from '#shared/types/session.ts'
+import { bridge } from '../bridge.ts'
+
+export const useIdentity = () => {
+  const { t } = useI18n()
+  /** Undefined until the main process has told, null when nobody is signed in. */
+  const session = shallowRef<PublicSession | null>()
+  const info = shallowRef<UserCenterInfo | null>()
+
+  /** What cannot be read now stays as it is. */
+  const refresh = () => {
+    const { auth, userCenter } = bridge()
+    const keep = () => {}
+    auth?.getSession().then(answer => {
+      session.value = answer
+    }, keep)
+    userCenter?.getInfo().then(answer => {
+      info.value = answer ?? info.value
+    }, keep)
+  }
+
+  const label = computed(() => {
+    if (session.value === undefined) return ''
+    return session.value ? session.value.userName.trim() || session.value.email : t('common.notSignedIn')
+  })
+  const membership = computed(() => info.value && (info.value.membershipTiers.join(' + ') || t('nav.free')))
+  /** For usage events. */
+  const tier = computed(() => info.value && (info.value.membershipTiers.join('+').toLowerCase() || 'free'))
+
+  return { session, label, membership, tier, refresh }
+}

@@ -1,0 +1,156 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { defineComponent, h, ref } from 'vue'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { PublicSession } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { setDefaultBindings } from '../keymap/bindings.ts'
+import { type ContextKey, popContext, pushContext } from '../keymap/contexts.ts'
+import { DEFAULT_BINDINGS } from '../keymap/default-bindings.ts'
+import { installShortcutDispatcher } from '../keymap/dispatcher.ts'
+import { requestWorkspace } from '../shell-requests.ts'
+import { fillDismissSlot } from './dismiss-command.ts'
+import MainShell from './main-shell.vue'
+import type { Screens } from './screens.ts'
+import { useShellHost } from './shell-host.ts'
+
+const entry = (name: string) => page.getByRole('button', { name, exact: true })
+
+/** A screen with nothing but a field to write in. */
+const fieldScreen = (label: string, onSetup = () => {}) => ({
+  default: defineComponent({
+    props: { active: Boolean },
+    setup() {
+      onSetup()
+      return () => h('input', { 'aria-label': label })
+    },
+  }),
+})
+
+test('text stays in the mail while other modes show, and goes with a screen that closes', async () => {
+  showComponent(MainShell, {
+    screens: {
+      mail: async () => fieldScreen('Letter'),
+      brain: async () => fieldScreen('Rule'),
+    } satisfies Screens,
+  })
+  const [letter, rule] = [page.getByLabelText('Letter'), page.getByLabelText('Rule')]
+  await letter.fill('Dear Ada')
+  await letter.click()
+  await entry('Doduz Adevu').click()
+  await expect.element(letter).not.toBeVisible()
+  await userEvent.keyboard('x')
+  await rule.fill('Always be short')
+  await entry('Calendar').click()
+  await expect.element(page.getByRole('heading', { name: 'Calendar' })).toBeVisible()
+  requestWorkspace('brain')
+  await expect.element(rule).toHaveValue('')
+  await entry('Mail').click()
+  await expect.element(letter).toHaveValue('Dear Ada')
+  await expect.element(letter).toBeVisible()
+})
+
+test('what has waited for the mail screen comes once, when that screen listens', async () => {
+  const steps: string[] = []
+  openPageBridge({
+    inbox: {
+      ready: () => {
+        steps.push('released')
+        return { success: true, data: true }
+      },
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  let finishLoading = () => {}
+  const loading = new Promise<void>(resolve => {
+    finishLoading = resolve
+  })
+  showComponent(MainShell, {
+    screens: {
+      mail: async () => {
+        await loading
+        return fieldScreen('Letter', () => steps.push('listening'))
+      },
+    } satisfies Screens,
+  })
+  await entry('Calendar').click()
+  await entry('Mail').click()
+  expect(steps).toEqual([])
+  finishLoading()
+  await expect.poll(() => steps).toEqual(['listening', 'released'])
+})
+
+test('the next user finds neither name nor mode of the one before, also when that name comes late', async () => {
+  const answers: ((session: PublicSession) => void)[] = []
+  const signOuts = recordCalls<[]>()
+  openPageBridge({
+    auth: {
+      getSession: () =>
+        new Promise<PublicSession>(resolve => {
+          answers.push(resolve)
+        }),
+      logout: signOuts.answer,
+    },
+    userCenter: { getInfo: () => null },
+    inbox: { ready: recordCalls<[]>().answer },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const user = ref('first')
+  showComponent({ setup: () => () => h(MainShell, { key: user.value }) })
+  await entry('Calendar').click()
+  await entry('Account').click()
+  await entry('Sign out').click()
+  await expect.poll(() => signOuts.calls).toHaveLength(1)
+
+  user.value = 'next'
+  await expect.poll(() => answers).toHaveLength(3)
+  const answer = (index: number, userName: string) =>
+    answers[index]?.({ userName, email: '' } as PublicSession)
+  answer(2, 'Bo')
+  answer(0, 'Ada')
+  answer(1, 'Ada')
+  await expect.element(entry('Bo')).toBeVisible()
+  await expect.element(entry('Mail')).toHaveAttribute('aria-current', 'page')
+  expect(document.body.textContent).not.toContain('Ada')
+})
+
+test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  const closed: string[] = []
+  const open = (name: Parameters<typeof fillDismissSlot>[0], context: ContextKey) => {
+    pushContext(context)
+    const empty = fillDismissSlot(name, () => {
+      closed.push(name)
+      popContext(context)
+    })
+    onTestFinished(empty)
+  }
+  const composerScreen = fieldScreen('Letter', () => {
+    const { setComposerDismiss } = useShellHost()
+    setComposerDismiss(() => closed.push('composer'))
+  })
+  showComponent(MainShell, { screens: { mail: async () => composerScreen } satisfies Screens })
+  await page.getByLabelText('Letter').click()
+  for (const context of ['compose.open', 'aiWrite.open'] as const) pushContext(context)
+  open('search', 'search.open')
+  open('settings', 'settings.open')
+  open('commandPalette', 'commandPalette.open')
+  const pressEscape = () => userEvent.keyboard('{Escape}')
+  for (let press = 0; press < 4; press++) await pressEscape()
+  expect(closed).toEqual(['commandPalette', 'settings', 'search'])
+
+  popContext('aiWrite.open')
+  await entry('Calendar').click()
+  await pressEscape()
+  expect(closed).toHaveLength(3)
+  await entry('Mail').click()
+  await entry('Account').click()
+  await pressEscape()
+  expect(closed).toHaveLength(3)
+  await pressEscape()
+  expect(closed[3]).toBe('composer')
+  popContext('compose.open')
+})

@@ -1,0 +1,24 @@
+import type { Component } from 'vue'
+import type { ShellMode } from './shell-host.ts'
+
+/** Each is loaded when it is first needed: `mail: () => import('../../mail/mail-workspace.vue')`. */
+export type Screens = Readonly<Partial<Record<ShellMode, () => Promise<Readonly<{ default: Component }>>>>>
+
+/** What the signed-in frame shows in each mode. A mode without a screen shows its name. */
+export const SCREENS: Screens = {}
+
+type ScreenLife =
+  /** Mounted with the frame, and only hidden while another mode shows. */
+  | 'always'
+  /** The same, from the first visit. */
+  | 'sinceFirstVisit'
+  | 'whileShown'
+
+export const SCREEN_LIVES: Readonly<Record<ShellMode, ScreenLife>> = {
+  catch: 'sinceFirstVisit',
+  mail: 'always',
+  calendar: 'always',
+  brain: 'whileShown',
+  onboarding: 'whileShown',
+  referral: 'whileShown',
+}

@@ -1,0 +1,32 @@
+// What the signed-in frame offers to the screens inside it.
+
+import { type InjectionKey, inject, provide, type Ref, ref } from 'vue'
+import { fillDismissSlot } from './dismiss-command.ts'
+
+/** The agent's mode is `catch`. The rail offers the first four; the shell alone enters the others. */
+export type ShellMode = 'catch' | 'mail' | 'calendar' | 'brain' | 'onboarding' | 'referral'
+
+export type ShellHost = Readonly<{
+  /** Which screen shows. Screens may write it. */
+  activeMode: Ref<ShellMode>
+  /** How Escape closes the composer. Answers how to take it back. */
+  setComposerDismiss: (dismiss: () => void) => () => void
+}>
+
+const SHELL_HOST: InjectionKey<ShellHost> = Symbol('shellHost')
+
+/** One for each time that somebody is signed in: the next user starts in the first mode. */
+export const provideShellHost = (firstMode: ShellMode): ShellHost => {
+  const host: ShellHost = {
+    activeMode: ref(firstMode),
+    setComposerDismiss: dismiss => fillDismissSlot('composer', dismiss),
+  }
+  provide(SHELL_HOST, host)
+  return host
+}
+
+export const useShellHost = (): ShellHost => {
+  const host = inject(SHELL_HOST)
+  if (!host) throw new Error('This component only works inside the signed-in frame')
+  return host
+}
