@@ -1,13 +1,18 @@
 import '#renderer/styles/all.css'
 import { createPinia } from 'pinia'
 import { onTestFinished } from 'vitest'
-import { type Component, createApp } from 'vue'
+import { type Component, createApp, type Plugin } from 'vue'
 import { i18n } from '#renderer/app/i18n.ts'
 
 /** Draws a component alone in the page, with texts and stores, until the test ends. */
-export const showComponent = (component: Component, props: Record<string, unknown> = {}): void => {
+export const showComponent = (
+  component: Component,
+  props: Record<string, unknown> = {},
+  ...plugins: readonly Plugin[]
+): void => {
   const place = document.body.appendChild(document.createElement('div'))
   const app = createApp(component, props).use(createPinia()).use(i18n)
+  for (const plugin of plugins) app.use(plugin)
   app.mount(place)
   onTestFinished(() => {
     app.unmount()

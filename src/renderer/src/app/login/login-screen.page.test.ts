@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createMemoryHistory } from 'vue-router'
+import {
+  LOGIN_SUCCESS,
+  type LoginRequest,
+  type LoginResult,
+  type PublicSession,
+} from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AppRoot from '../app-root.vue'
+import { appPreferences } from '../preferences.ts'
+import { createAppRouter } from '../router.ts'
+
+const ENDPOINTS = [
+  { id: 'enterprise', name: 'Viriroro Enterprise', isDefault: false },
+  { id: 'default', name: 'Viriroro', isDefault: true },
+]
+
+/** Takes the place of the whole mail program behind the login. */
+const inbox = { path: '/inbox', name: 'inbox', meta: { requiresAuth: true } }
+
+type AuthAnswers = NonNullable<Parameters<typeof openPageBridge>[0]['auth']>
+
+const openLogin = async (answers: AuthAnswers = {}, address = '/login') => {
+  const bridge = openPageBridge({
+    auth: {
+      getSession: () => null,
+      getLoginEndpoints: () => ({ success: true, data: { endpoints: ENDPOINTS, currentId: 'default' } }),
+      getLoginEntryMode: () => ({ success: true, data: 'legacy' }),
+      consumeLogoutReason: () => null,
+      ...answers,
+    },
+    config: { getSnoozeEffective: () => true },
+  })
+  const router = createAppRouter(createMemoryHistory())
+  router.addRoute({ ...inbox, component: { render: () => 'The inbox' } })
+  await router.push(address)
+  showComponent(AppRoot, {}, router)
+  return { ...bridge, router }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('each door sends its provider, and stays closed until the sign-in has ended', async () => {
+  const requests: (LoginRequest | undefined)[] = []
+  let end: (result: LoginResult) => void = () => {}
+  let hasRefusedToCancel = false
+  await openLogin({
+    login: request => {
+      requests.push(request)
+      return new Promise(resolve => {
+        end = resolve
+      })
+    },
+    cancelLogin: () => {
+      if (hasRefusedToCancel) end({ success: false, cancelled: true })
+      const answer = hasRefusedToCancel
+        ? ({ success: true, data: true } as const)
+        : ({ success: false, error: { message: 'busy' } } as const)
+      hasRefusedToCancel = true
+      return answer
+    },
+  })
+  for (const name of ['Continue with Google', 'Continue with Apple', 'More ways to sign in']) {
+    await button(name).click()
+    await expect.element(button(name)).toBeDisabled()
+    await expect.element(button('Cancel')).toHaveFocus()
+    await userEvent.keyboard('{Enter}')
+    // The very first press did not get through.
+    if (requests.length === 1) await button('Cancel').click()
+    await expect.element(button(name)).toBeEnabled()
+    await expect.element(button(name)).toHaveFocus()
+  }
+  expect(requests).toEqual([{ provider: 'google' }, { provider: 'apple' }, { provider: 'azure' }])
+})
+
+test('a company address needs its dot, and is sent without the blanks round it', async () => {
+  const login = vi.fn((_request?: LoginRequest) => ({ success: false }))
+  await openLogin({ login, getLoginEntryMode: () => ({ success: true, data: 'sso' }) })
+  const field = page.getByRole('textbox', { name: 'Company email' })
+  for (const wrong of ['', 'ada', 'ada@company', 'ada@.com', 'ada b@company.com', 'ada@b@company.com']) {
+    await field.fill(wrong)
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByText('Enter your full company email address.')).toBeVisible()
+  }
+  expect(login).not.toHaveBeenCalled()
+  await field.fill(' ada@company.com ')
+  await button('Continue').click()
+  await expect.poll(() => login.mock.calls).toEqual([[{ provider: 'sso', email: 'ada@company.com' }]])
+})
+
+test('the screen shows how the sign-in goes, in the best words there are', async () => {
+  const { push } = await openLogin({}, '/login?reason=session_invalid&next=/inbox')
+  const line = page.getByRole('status')
+  await expect.element(line).toHaveTextContent('Your sign-in has expired. Sign in again.')
+  const events = [
+    [
+      { key: 'auth.errorCode', params: { status: '503' } },
+      'The server reports an error (503). Try again later.',
+    ],
+    [{ key: 'auth.notWritten', fallback: 'Something new' }, 'Something new'],
+    [{ key: 'auth.notWritten' }, 'auth.notWritten'],
+  ] as const
+  for (const [event, text] of events) {
+    push('auth', 'onLoginStatus', event)
+    await expect.element(line).toHaveTextContent(text)
+  }
+})
+
+test('whoever has signed in gets to the page that was asked for', async () => {
+  let session: PublicSession | null = null
+  const { push, router } = await openLogin(
+    { getSession: () => session },
+    '/login?reason=session_invalid&next=/inbox?folder=sent',
+  )
+  // A reload does not tell it again.
+  await expect.poll(() => router.currentRoute.value.fullPath).toBe('/login?next=/inbox?folder=sent')
+  session = {
+    ...{ dorovId: 'u1', email: 'ada@example.com', userName: 'Ada', loginAt: 0 },
+    ...{ gkVedovudSignatureInject: false, gkAiInboxScheduleSend: false, gkLiveRoom: false },
+  }
+  push('auth', 'onLoginStatus', { key: LOGIN_SUCCESS })
+  await expect.poll(() => router.currentRoute.value.fullPath).toBe('/inbox?folder=sent')
+  await expect.poll(() => appPreferences.snoozeEffective).toBe(true)
+
+  session = null
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  await expect.poll(() => router.currentRoute.value.fullPath).toBe('/login')
+})
+
+test('the user picks the server with the keyboard, unless the main process refuses', async () => {
+  const asked: string[] = []
+  let current = 'default'
+  await openLogin({
+    setLoginEndpoint: id => {
+      asked.push(id)
+      if (asked.length === 1) return { success: false, error: 'already_logged_in' }
+      current = id
+      return { success: true }
+    },
+    getLoginEntryMode: () => ({ success: true, data: current === 'default' ? 'select' : 'sso' }),
+  })
+  const pickNext = async () => {
+    await page.getByRole('button', { name: 'Server: Viriroro' }).click()
+    const labels = page.getByRole('option').elements()
+    expect(labels.map(label => label.getAttribute('data-endpoint-id'))).toEqual(['default', 'enterprise'])
+    await userEvent.keyboard('{ArrowDown}{Enter}')
+  }
+  await pickNext()
+  await expect.element(page.getByRole('status')).toHaveTextContent('Sign-in did not work: already_logged_in')
+  await expect.element(button('Sign in')).toBeEnabled()
+  await pickNext()
+  await expect.element(page.getByRole('textbox', { name: 'Company email' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Server: Viriroro Enterprise' })).toHaveFocus()
+  expect(asked).toEqual(['enterprise', 'enterprise'])
+})
