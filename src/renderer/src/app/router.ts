@@ -16,7 +16,7 @@ const routes: readonly RouteRecordRaw[] = [
   {
     path: '/inbox',
     name: 'inbox',
-    component: () => import('./start-page.vue'),
+    component: () => import('./shell/main-shell.vue'),
     meta: { requiresAuth: true },
   },
 ]
