@@ -32,11 +32,10 @@ import { InboxActions } from './inbox-actions.ts'
 import { InstallEvents } from './install-events.ts'
 import { createNavigation } from './navigation.ts'
 import { OauthReturns } from './oauth-returns.ts'
-import { openMailboxForSession } from './open-mailbox.ts'
 import { finishForQuit, flushDraftsForQuit } from './quit.ts'
-import { signOutEverywhere } from './sign-out.ts'
 import { type Step, startAll } from './steps.ts'
 import { createUnauthorizedWatchdog } from './unauthorized-watchdog.ts'
+import { UserTurns } from './user-turns.ts'
 import { WebSignIn } from './web-session.ts'
 import { createWindowPushes } from './window-pushes.ts'
 import { AppWindows } from './windows/app-windows.ts'
@@ -66,7 +65,7 @@ export class MainApp {
   readonly #webSignIn: WebSignIn
   readonly #installEvents = new InstallEvents(this.#config)
   readonly #sessionRestore = Promise.withResolvers<void>()
-  #pendingLogoutCleanup: Promise<void> = Promise.resolve()
+  readonly #userTurns = new UserTurns()
 
   constructor(desktop: Desktop) {
     const { links, shell, sessionBus, lifecycle, keychain } = desktop
@@ -174,7 +173,7 @@ export class MainApp {
     setVURaziUnauthorizedObserver(createUnauthorizedWatchdog(auth))
     envProvider.onLoginEndpointChange(id => void this.#config.setLoginEndpoint(id))
     pushAuthEvents({ auth, environment: envProvider, windows: () => this.#windows.all() })
-    auth.on('Login', (session, meta) => void this.#openAfterSignIn(session, meta?.restoredFromDisk === true))
+    auth.on('Login', (session, meta) => void this.#open(session, meta?.restoredFromDisk === true))
     auth.on('Logout', (...[ended]) => this.#signOut(ended))
     this.#desktop.lifecycle.on('activated', () => this.showWindow())
     this.#desktop.lifecycle.on('sessionEnding', () => {
@@ -188,7 +187,7 @@ export class MainApp {
       await this.#desktop.keychain.ready
       await this.#auth.loadSession()
       const session = this.#auth.getSession()
-      if (session) this.#open(session, true)
+      if (session) await this.#open(session, true)
     } catch (error) {
       log.error('[App] loadSession failed', error)
     } finally {
@@ -196,14 +195,8 @@ export class MainApp {
     }
   }
 
-  /** Nothing of this user opens before the last one's mailbox has closed. */
-  async #openAfterSignIn(session: Session, isRestored: boolean): Promise<void> {
-    await this.#pendingLogoutCleanup
-    if (this.#auth.getSession() === session) this.#open(session, isRestored)
-  }
-
-  #open(session: Session, isRestored: boolean): void {
-    openMailboxForSession({
+  #open(session: Session, isRestored: boolean): Promise<void> {
+    return this.#userTurns.open({
       session,
       isStillSignedIn: () => this.#auth.getSession() === session,
       mailbox: [],
@@ -218,7 +211,7 @@ export class MainApp {
 
   #signOut({ userId }: AuthEvent['Logout'][0]): void {
     const userInfo = this.#userInfo
-    this.#pendingLogoutCleanup = signOutEverywhere({
+    this.#userTurns.close({
       userId,
       atOnce: [
         { name: 'inbox', run: () => this.#inboxActions.pause() },

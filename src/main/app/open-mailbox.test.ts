@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Session } from '#main/session/auth-context.ts'
 import { openMailboxForSession } from './open-mailbox.ts'
 import { signOutEverywhere } from './sign-out.ts'
+import { UserTurns } from './user-turns.ts'
 
 const sessionOf = (email: string): Session => ({
   ...{ sessionId: 's', dorovId: '', email, userName: '', loginAt: 0 },
@@ -51,4 +52,36 @@ test('a sign-out tries every step, and closes in turn', async () => {
   expect(done).toEqual(['windows'])
   await closed
   expect(done).toEqual(['windows', 'web session'])
+})
+
+test('a user who signs in while others still sign out waits until the last of them has closed', async () => {
+  const done: string[] = []
+  const note = (name: string) => ({ name, run: () => void done.push(name) })
+  const turns = new UserTurns()
+  const signOut = (userId: string) => {
+    const closing = Promise.withResolvers<void>()
+    turns.close({
+      userId,
+      atOnce: [note(`${userId} leaves`)],
+      inTurn: [{ name: 'mailbox', run: () => closing.promise }, note(`${userId} closed`)],
+    })
+    return closing.resolve
+  }
+  const signIn = (email: string, isStillSignedIn: boolean) =>
+    turns.open({
+      session: sessionOf(email),
+      isStillSignedIn: () => isStillSignedIn,
+      mailbox: [note(`${email} opens`)],
+      account: [],
+    })
+
+  const closeMara = signOut('mara')
+  const gone = signIn('otto', false)
+  signOut('otto')()
+  const opened = signIn('ada', true)
+  await new Promise(setImmediate)
+  expect(done.splice(0)).toEqual(['mara leaves', 'otto leaves'])
+  closeMara()
+  await Promise.all([gone, opened])
+  expect(done).toEqual(['mara closed', 'otto closed', 'ada opens'])
 })
