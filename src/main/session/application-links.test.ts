@@ -137,22 +137,25 @@ test('a sign-in reaches its service with all that it needs, and neither log nor 
       return false
     },
   })
-  service.handleURL('vedovud://auth/callback?code=secret%201&state=&provider=google&other=1')
+  service.handleURL('vedovud://auth/callback?code=secret%201&state=&provider=google&other=secret')
   service.handleURL('vedovud://x/adb2c/api/auth/?SESSION_ID=secret&session_id=secret&token=secret')
+  service.handleURL('vedovud://auth/callback?state=secret&user=%7B%22email%22:%22secret%22%7D&%63ode=secret')
   expect(callbacks).toEqual([
     { code: 'secret 1', state: '', provider: 'google' },
     { session_id: 'secret', token: 'secret' },
+    { state: 'secret', user: '{"email":"secret"}', code: 'secret' },
   ])
-  await waitFor('the lines', () => log.warnings().length === 2)
+  await waitFor('the lines', () => log.warnings().length === 3)
   expect(log.warnings()).toEqual([
     'Auth callback processing failed',
-    'Auth callback processing failed reason:no keychain',
+    ...Array(2).fill('Auth callback processing failed reason:no keychain'),
   ])
   expect(log.read()).toContain('code:true session_id:false token:false provider:google api_host:-')
   expect(log.read()).not.toContain('secret')
   expect(tracked).toEqual([
     ['app_deep_link_received', { scheme: 'vedovud:', route: 'auth/callback' }],
     ['app_deep_link_received', { scheme: 'vedovud:', route: 'x/adb2c/api/auth' }],
+    ['app_deep_link_received', { scheme: 'vedovud:', route: 'auth/callback' }],
   ])
 })
 

@@ -171,10 +171,12 @@ export const isSignInCallbackLink = (link: string): boolean => {
 
 const isSignInCallback = (url: URL): boolean => /adb2c\/api\/auth|auth\/callback/.test(routeKeyOf(url))
 
-/** For the log: without what a link may carry to sign in with, and without addresses. */
+/** Where a link leads and how something went. All else in its query can be a secret, a name or an address. */
+const LOGGED_VALUES = /^(page|tab|flow|provider|platform|success|oauth_cancelled|notification_type)$/
+
 export const redactLink = (link: string): string =>
-  link
-    .replace(/([?&](?:token|code|bind_code|session_id)=)[^&]+/gi, '$1REDACTED')
-    .replace(/([?&]email=)[^&]*/gi, '$1REDACTED')
+  link.replace(/([?&][^=&]*=)[^&]*/g, (whole, name: string) =>
+    LOGGED_VALUES.test(name.slice(1, -1)) ? whole : `${name}REDACTED`,
+  )
 
 const loggableLink = ({ href }: URL): string => cutText(redactLink(href), LOGGED_LINK_LENGTH)
