@@ -22,7 +22,7 @@ import { handleCallback } from './sign-in-callback.ts'
 import { resolveLoginEntryMode, startRequestedLogin } from './sign-in-requests.ts'
 import { signOut } from './sign-out.ts'
 
-/** The one owner of the user's sign-in to the platform. The keychain has to be ready by the time it is built. */
+/** The one owner of the user's sign-in to the platform. */
 export class AuthService extends EventEmitter<AuthEvent> {
   readonly #context: AuthContext
 
@@ -50,7 +50,7 @@ export class AuthService extends EventEmitter<AuthEvent> {
     return this.#context.session !== undefined
   }
 
-  /** Once, at the start of the application. Answers whether somebody is signed in. */
+  /** Once, at the start of the application, when the keychain is ready. Answers whether somebody is signed in. */
   loadSession(): Promise<boolean> {
     return restoreSession(this.#context)
   }

@@ -29,6 +29,7 @@ export const exchangeCode = async (
   { code = '', state, user }: AuthCallbackParams,
 ): Promise<Exchange> => {
   const { temporarySessionId } = attempt
+  const given = { state: state || undefined, user: user || undefined }
   const hasPageOfItsOwn = provider === 'google' || provider === 'apple'
   log.info(
     temporarySessionId
@@ -40,8 +41,8 @@ export const exchangeCode = async (
     ...(temporarySessionId && { headers: sessionCookie(temporarySessionId) }),
   })
   try {
-    if (hasPageOfItsOwn) await client.get(environment.getAppAuthURL(provider, code), { state, user })
-    else await client.get(environment.getAuthCallbackURL(), { code, state, user })
+    if (hasPageOfItsOwn) await client.get(environment.getAppAuthURL(provider, code), given)
+    else await client.get(environment.getAuthCallbackURL(), { code, ...given })
   } catch (error) {
     log.warn(`[Auth] Code exchange failed ${outlineOfFailure(error)}`)
     return {}
