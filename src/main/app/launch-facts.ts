@@ -29,9 +29,9 @@ export const logLaunchFacts = (facts: Pick<AppFacts, 'arguments' | 'homeFolder'>
 
 /** An argument can be a link that signs somebody in. */
 const provenanceOf = (words: readonly string[]): string => {
-  const parent = process.platform === 'darwin' ? `parent:${parentCommand()} ` : ''
+  const parent = process.platform === 'darwin' ? parentCommand() : '?'
   const argv = words.map(redactLink).join(' ') || '-'
-  return `[Boot] Launch provenance pid:${process.pid} ppid:${process.ppid} ${parent}argv:${argv}`
+  return `[Boot] Launch provenance pid:${process.pid} ppid:${process.ppid} parent:${parent} argv:${argv}`
 }
 
 const parentCommand = (): string => {
