@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { UpdateStatus } from '#shared/types/update-status.ts'
+import { resolveUpdatePhase } from './update-phase.ts'
+
+const NOTHING_NEW: UpdateStatus = {
+  ...{ checking: false, available: false, downloading: false, progress: 0, downloaded: false },
+  ...{ installing: false, authRequired: false, authDeclined: false },
+  ...{ reinstallRequired: false, readOnlyVolume: false },
+}
+
+test('the phase of an update is what the user should know first', () => {
+  const cases: [Partial<UpdateStatus>, ReturnType<typeof resolveUpdatePhase>][] = [
+    [{}, 'latest'],
+    [{ readOnlyVolume: true, downloaded: true }, 'readOnly'],
+    [{ downloaded: true, downloading: true, error: 'x' }, 'ready'],
+    [{ downloading: true, available: true, error: 'x' }, 'downloading'],
+    [{ error: 'x', available: true }, 'error'],
+    [{ available: true, reinstallRequired: true, authRequired: true }, 'reinstall'],
+    [{ available: true, authRequired: true, checking: true }, 'availableAuth'],
+    [{ available: true, checking: true }, 'available'],
+    [{ checking: true, reinstallRequired: true, authRequired: true }, 'checking'],
+  ]
+  for (const [change, phase] of cases)
+    expect(resolveUpdatePhase({ ...NOTHING_NEW, ...change }, false), JSON.stringify(change)).toBe(phase)
+  expect(resolveUpdatePhase(undefined, false)).toBe('latest')
+  expect(resolveUpdatePhase({ ...NOTHING_NEW, downloaded: true }, true)).toBe('checking')
+})
