@@ -128,6 +128,9 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
   await failureOf(storm, 410).toMatchObject({ message: 'Later', resyncStorm: true, retryAfterMs: 60_000 })
   await failureOf({}, 404).toMatchObject({ message: 'History ID expired', resyncStorm: false })
   await failureOf({ error: 'history_expired' }).toMatchObject({ code: 'history_expired', status: -1 })
+  const inBody = { code: 'history_expired', status: 1, httpStatus: undefined }
+  const brake = { resyncStorm: true, retryAfterMs: 60_000 }
+  await failureOf({ ...storm, error: 'history_expired' }).toMatchObject({ ...inBody, ...brake })
 })
 
 test('an IMAP cursor that does not move ends the cycle, and usage events count the attempts', async () => {

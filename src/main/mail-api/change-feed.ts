@@ -3,7 +3,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { _unwrapAnswer } from './envelope.ts'
+import { _unwrapAnswer, advisedWaitMs, type FinishedRequest } from './envelope.ts'
 import { createImapChangePoll } from './imap-change-poll.ts'
 import type { MailApi } from './mail-api.ts'
 import { MailApiError } from './mail-api-error.ts'
@@ -101,7 +101,7 @@ export const changeFeed = (api: MailApi) => {
         clearAuthFailures(accountId)
         throw gates._historyExpiredError(client, action)
       }
-      assertCursorKnown(client.data)
+      assertCursorKnown(client, accountId)
       const answer = _unwrapAnswer(client, action)
       clearAuthFailures(accountId)
 
@@ -118,12 +118,15 @@ export const changeFeed = (api: MailApi) => {
 }
 
 /** Some servers tell of a dead cursor in the body alone. */
-const assertCursorKnown = (data: unknown): void => {
-  const { error, message, status } = recordOf(data)
-  if (error !== 'history_expired') return
+const assertCursorKnown = ({ data, retryAfterMs }: FinishedRequest, accountId: string): void => {
+  const body = recordOf(data)
+  if (body.error !== 'history_expired') return
+  clearAuthFailures(accountId)
   throw new MailApiError({
-    message: wireText(message) || 'history expired',
+    message: wireText(body.message) || 'history expired',
     code: 'history_expired',
-    status: typeof status === 'number' ? status : -1,
+    status: typeof body.status === 'number' ? body.status : -1,
+    retryAfterMs: retryAfterMs ?? advisedWaitMs(body),
+    resyncStorm: body.resync_storm === true,
   })
 }
