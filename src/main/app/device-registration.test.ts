@@ -1,24 +1,29 @@
 import { expect, test } from 'vitest'
 import { json } from '#dev/platform-server/answers.ts'
 import { registeredDevices } from '#dev/platform-server/families/device-registration.ts'
+import type { PlatformServer } from '#dev/platform-server/server.ts'
 import { sessions } from '#dev/platform-server/sessions.ts'
 import { EnvProvider } from '#main/foundation/env-provider.ts'
 import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
 import { appFacts } from '#platform/app-facts.ts'
-import { openAuthWorld } from '#tests/support/auth-world.ts'
+import { heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
 import { DeviceRegistrationService } from './device-registration.ts'
 
 const REGISTER = 'POST /api/vu-zodar/devices/register'
 
-test('a device registers once for a crowd of reasons, and says how each attempt ended', async () => {
-  const { platform, tracked, start } = await openAuthWorld()
-  const { auth } = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
+const openService = (platform: PlatformServer, auth: Readonly<{ getSessionId(): string | null }>) => {
   const launch = { variables: { APP_ENV: 'localhost' }, facts: appFacts }
-  const service = new DeviceRegistrationService({
+  return new DeviceRegistrationService({
     auth,
     environment: new EnvProvider(createLoginEndpoints(platform.port), launch),
     device: { getDeviceId: () => 'linux-1' },
   })
+}
+
+test('a device registers once for a crowd of reasons, and says how each attempt ended', async () => {
+  const { platform, tracked, start } = await openAuthWorld()
+  const { auth } = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
+  const service = openService(platform, auth)
   const reports = () => tracked.splice(0).filter(([name]) => name.startsWith('device_'))
   await service.register('app_start')
   expect([platform.requests.to(REGISTER), reports()]).toEqual([[], []])
@@ -43,4 +48,21 @@ test('a device registers once for a crowd of reasons, and says how each attempt 
   await service.register('app_start')
   const error = expect.stringContaining('Network error')
   expect(reports()).toEqual([started, ['device_registration_failed', { ...ended, error }]])
+})
+
+test('the device registers for a new user while the request for the last one still hangs', async () => {
+  const { platform } = await openAuthWorld()
+  const open = () => platform.store.of(sessions).open()
+  const users = [open(), open()]
+  const service = openService(platform, { getSessionId: () => users[0] ?? null })
+  const late = heldAnswer(json({}))
+  platform.faults.plan(REGISTER, { answer: late.answer })
+  const first = service.register('app_start')
+  await platform.requests.waitFor(REGISTER)
+  users.shift()
+  await service.register('app_start')
+  late.release()
+  await first
+  expect(platform.requests.to(REGISTER)).toHaveLength(2)
+  expect(platform.store.of(registeredDevices).size).toBe(1)
 })

@@ -9,7 +9,7 @@ import type { AuthService } from '#main/session/auth-service.ts'
 type RegistrationReason = 'app_start' | 'accounts_changed'
 
 type RegistrationCollaborators = Readonly<{
-  auth: Pick<AuthService, 'isLoggedIn' | 'getSessionId'>
+  auth: Pick<AuthService, 'getSessionId'>
   environment: Pick<EnvProvider, 'getURL' | 'appVersion'>
   device: Pick<DeviceConfigService, 'getDeviceId'>
 }>
@@ -19,23 +19,27 @@ const log = getLogger('main')
 /** Tells the platform that this device runs the application for the signed-in user. Nobody has to wait for it. */
 export class DeviceRegistrationService {
   readonly #collaborators: RegistrationCollaborators
-  #inFlight: Promise<void> | undefined
+  #inFlight: Readonly<{ sessionId: string; done: Promise<void> }> | undefined
 
   constructor(collaborators: RegistrationCollaborators) {
     this.#collaborators = collaborators
   }
 
-  /** Never rejects. What is asked for during a request shares its outcome. */
+  /** Never rejects. What is asked for in the name of the same user during a request shares its outcome. */
   async register(reason: RegistrationReason): Promise<void> {
-    if (!this.#collaborators.auth.isLoggedIn()) {
+    const sessionId = this.#collaborators.auth.getSessionId()
+    if (!sessionId) {
       log.info(`[DeviceRegistration] skipped reason:${reason} cause:not_logged_in`)
       return
     }
-    if (this.#inFlight) log.info(`[DeviceRegistration] coalesced reason:${reason}`)
-    this.#inFlight ??= this.#send(reason).finally(() => {
-      this.#inFlight = undefined
-    })
-    await this.#inFlight
+    if (this.#inFlight?.sessionId === sessionId) {
+      log.info(`[DeviceRegistration] coalesced reason:${reason}`)
+      return this.#inFlight.done
+    }
+    const request = { sessionId, done: this.#send(reason) }
+    this.#inFlight = request
+    await request.done
+    if (this.#inFlight === request) this.#inFlight = undefined
   }
 
   async #send(reason: RegistrationReason): Promise<void> {
