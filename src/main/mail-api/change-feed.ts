@@ -3,6 +3,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { _unwrapAnswer, advisedWaitMs, type FinishedRequest } from './envelope.ts'
 import { createImapChangePoll } from './imap-change-poll.ts'
 import type { MailApi } from './mail-api.ts'
@@ -86,7 +87,7 @@ export const changeFeed = (api: MailApi) => {
       const action = 'fetchChanges'
       gates._assertNotAuthBlocked(accountId, action)
       log.debug(
-        `[MailApi] fetchChanges -> account:${accountId} history_id:${shownCursor(historyId)} limit:${limit}`,
+        `[MailApi] fetchChanges -> account:${shortHash(accountId)} history_id:${shownCursor(historyId)} limit:${limit}`,
       )
       const client = await transport.post(
         action,
@@ -110,7 +111,7 @@ export const changeFeed = (api: MailApi) => {
       const newHistoryId = idText(firstOf(answer, 'history_id', 'historyId', 'newHistoryId'))
       const nextPage = filledText(firstOf(answer, 'page_token', 'pageToken')) ?? null
       log.info(
-        `[MailApi] fetchChanges <- account:${accountId} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shownCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
+        `[MailApi] fetchChanges <- account:${shortHash(accountId)} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shownCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
       )
       return { ...changes, newHistoryId, pageToken: nextPage }
     },

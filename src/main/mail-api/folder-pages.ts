@@ -2,6 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { NativeListParams } from './direct-route.ts'
 import { type EmailListPage, parseEmailListResponse } from './email-list-page.ts'
 import { _unwrapAnswer } from './envelope.ts'
@@ -65,7 +66,7 @@ const logRequest = ({ beforeDate }: ListEmailsParams, body: ReturnType<typeof bo
     body.before_date === beforeDate ? beforeDate : `${beforeDate} (gmail-adjusted: ${body.before_date})`
   log.debug(
     [
-      `[MailApi] listEmails -> account:${body.account_id} folder:${body.folder_id ?? '-'} limit:${body.limit}`,
+      `[MailApi] listEmails -> account:${shortHash(body.account_id)} folder:${body.folder_id ?? '-'} limit:${body.limit}`,
       `page_token:${yesNo(body.page_token)} sync_token:${yesNo(body.sync_token)}`,
       `after_date:${body.after_date ?? '-'} before_date:${before ?? '-'} include_body:${body.include_body}`,
       `filter_unread:${yesNo(body.filters?.unread)} filter_flagged:${yesNo(body.filters?.flagged)}`,
@@ -104,7 +105,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
     const resolved = resolveFolderId(accountId, folderId)
     if (resolved !== null) return resolved
     log.error(
-      `[MailApi] listEmails aborted — unresolved folder_id account_id:${accountId} folder_id:${folderId} reason:folder_snapshot_not_ready`,
+      `[MailApi] listEmails aborted — unresolved folder_id account_id:${shortHash(accountId)} folder_id:${folderId} reason:folder_snapshot_not_ready`,
     )
     throw new Error(
       `listEmails: unresolved folder_id ${folderId} for ${accountId} — folder snapshot not ready`,
@@ -129,7 +130,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       const body = bodyOf(params, folderId)
       if (isGroupFolderId(folderId) && !body.group_display_name) {
         log.warn(
-          `[MailApi] listEmails missing group_display_name folder_id:${folderId} account_id:${accountId} — caller should resolve before calling`,
+          `[MailApi] listEmails missing group_display_name folder_id:${folderId} account_id:${shortHash(accountId)} — caller should resolve before calling`,
         )
       }
       logRequest(params, body)
@@ -150,7 +151,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
 
       const page = parseEmailListResponse(answer, accountId)
       log.info(
-        `[MailApi] listEmails <- account:${accountId} folder:${folderId ?? '-'} count:${page.emails.length} total:${page.total} has_more:${yesNo(page.pageToken)} sync_token_returned:${yesNo(page.syncToken)} http:#${client.logId}`,
+        `[MailApi] listEmails <- account:${shortHash(accountId)} folder:${folderId ?? '-'} count:${page.emails.length} total:${page.total} has_more:${yesNo(page.pageToken)} sync_token_returned:${yesNo(page.syncToken)} http:#${client.logId}`,
       )
       logMessages(answer.emails)
       return isHeaderOnly ? withoutBodies(page) : page

@@ -5,6 +5,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
 import { classifyImapFailure } from '#main/mail/direct/classify-failure.ts'
 import { MailTelemetry } from '#main/mail/mail-telemetry.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { ChangesPage, FetchChangesParams } from './change-feed.ts'
 import type { NativeListPage } from './direct-route.ts'
 import { _unwrapAnswer, type FinishedRequest } from './envelope.ts'
@@ -60,7 +61,7 @@ const assertCursorFresh = (client: FinishedRequest, accountId: string, folderId:
   if (client.status !== 409 || body.status !== 'stale_sync_token') return
   clearAuthFailures(accountId)
   log.warn(
-    `[MailApi] fetchChanges stale_sync_token account_id:${accountId} folder_id:${folderId} error_code:${filledText(body.error_code) ?? '-'}`,
+    `[MailApi] fetchChanges stale_sync_token account_id:${shortHash(accountId)} folder_id:${folderId} error_code:${filledText(body.error_code) ?? '-'}`,
   )
   throw new MailApiError({
     message: filledText(body.message) ?? 'IMAP sync cursor is stale',
@@ -82,7 +83,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
     const waitMs = mayWait && folderId.toUpperCase() === INBOX ? IMAP_INBOX_IDLE_WAIT_MS : 0
     probe.trigger = waitMs > 0 ? 'idle' : 'poll'
     log.debug(
-      `[MailApi] fetchChanges -> account:${accountId} folder:${folderId} sync_token:${cursor ? 'yes' : 'no'} wait_ms:${waitMs} limit:${limit}`,
+      `[MailApi] fetchChanges -> account:${shortHash(accountId)} folder:${folderId} sync_token:${cursor ? 'yes' : 'no'} wait_ms:${waitMs} limit:${limit}`,
     )
     const client = await transport.post(
       action,
@@ -122,7 +123,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
       })
     }
     log.info(
-      `[MailApi] fetchChanges <- account:${accountId} folder:${folderId} added:${added.length} deleted:${deleted.length} has_more:${hasMore ? 'yes' : 'no'} idle_used:${Number(answer.idle_used === true)} http:#${client.logId}`,
+      `[MailApi] fetchChanges <- account:${shortHash(accountId)} folder:${folderId} added:${added.length} deleted:${deleted.length} has_more:${hasMore ? 'yes' : 'no'} idle_used:${Number(answer.idle_used === true)} http:#${client.logId}`,
     )
     const pageToken = hasMore ? newHistoryId : null
     return { added, updated: [], deleted, snoozeEvents: [], newHistoryId, pageToken }

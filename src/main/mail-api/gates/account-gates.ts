@@ -10,6 +10,7 @@ import {
   registerAuthFailure,
   registerTerminalAuthFailure,
 } from '#main/mail/direct/auth-failure-gate.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { FinishedRequest } from '../envelope.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { filledText, recordOf } from '../wire/read-fields.ts'
@@ -31,7 +32,7 @@ export const accountGates = () => {
   const countRefusal = (accountId: AccountId, reason: AuthBlockReason, why: string, shown: string): void => {
     const isBlocking = registerAuthFailure(accountId, reason)
     const effect = isBlocking ? 'threshold reached, pausing sync' : 'strike recorded, awaiting threshold'
-    log.warn(`[MailApi] ${shown} account_id:${accountId} ${effect}`)
+    log.warn(`[MailApi] ${shown} account_id:${shortHash(accountId)} ${effect}`)
     if (isBlocking && accountId) needsReauth.tell(accountId, why)
   }
 
@@ -39,7 +40,7 @@ export const accountGates = () => {
   const _assertNotAuthBlocked = (accountId: AccountId, action: string): void => {
     if (!isAccountAuthBlocked(accountId)) return
     const reason = getAuthBlockReason(accountId) ?? 'needs_reauth'
-    log.warn(`[MailApi] ${action} short_circuited account_id:${accountId} reason:${reason}`)
+    log.warn(`[MailApi] ${action} short_circuited account_id:${shortHash(accountId)} reason:${reason}`)
     throw new MailApiError({
       message: `${action}: account ${reason} — awaiting user action`,
       code: reason,
@@ -52,7 +53,7 @@ export const accountGates = () => {
   const _onAccountRemoved = (accountId: AccountId, action: string): void => {
     const isNews = registerTerminalAuthFailure(accountId, 'account_removed')
     log.warn(
-      `[MailApi] ${action} account_removed account_id:${accountId} armed:${isNews ? 'yes' : 'already'} polling paused`,
+      `[MailApi] ${action} account_removed account_id:${shortHash(accountId)} armed:${isNews ? 'yes' : 'already'} polling paused`,
     )
     if (isNews && accountId) needsReauth.tell(accountId, 'account_removed')
   }

@@ -1,4 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { FinishedRequest } from '../envelope.ts'
 import { getFolderIdRejectionCode, registerFolderIdRejection } from '../folder-id-gate.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -28,7 +29,7 @@ export const folderGates = () => {
       const code = getFolderIdRejectionCode(accountId, folderId)
       if (code === undefined) return
       log.warn(
-        `[MailApi] ${action} short_circuited account_id:${accountId} folder_id:${folderId} reason:folder_id_rejected code:${code}`,
+        `[MailApi] ${action} short_circuited account_id:${shortHash(accountId)} folder_id:${folderId} reason:folder_id_rejected code:${code}`,
       )
       throw rejectedError(action, code)
     },
@@ -46,7 +47,7 @@ export const folderGates = () => {
       if (!code) return
       if (registerFolderIdRejection(accountId, folderId, code)) {
         log.warn(
-          `[MailApi] ${action} folder_id_rejected status:400 account_id:${accountId} folder_id:${folderId} code:${code} gating pair, refreshing folders`,
+          `[MailApi] ${action} folder_id_rejected status:400 account_id:${shortHash(accountId)} folder_id:${folderId} code:${code} gating pair, refreshing folders`,
         )
         rejected.tell(accountId, folderId, code)
       }

@@ -3,6 +3,7 @@ import { MailTelemetry } from '#main/mail/mail-telemetry.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { FinishedRequest } from '../envelope.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import {
@@ -31,7 +32,7 @@ const isGroupRead = ({ groupId, folderId }: ReadTarget): boolean =>
   Boolean(groupId) || isGroupFolderId(folderId)
 
 const shownTarget = ({ accountId, emailId }: ReadTarget): string =>
-  `account_id:${accountId} email_id:${emailId.slice(-LOGGED_ID_LENGTH)}`
+  `account_id:${shortHash(accountId)} email_id:${emailId.slice(-LOGGED_ID_LENGTH)}`
 
 const isMessageGoneEnvelope = (body: unknown): boolean => {
   const { status, error_code: errorCode } = recordOf(body)
