@@ -2,7 +2,7 @@
 
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildFeatureResult, funnelProviderOf } from '#shared/telemetry/features.ts'
-import { telemetryCode } from '#shared/telemetry/values.ts'
+import { givenCode } from '#shared/telemetry/values.ts'
 
 type AddAccountReturn = Readonly<{
   ok: boolean
@@ -33,15 +33,16 @@ const FUNNEL_REASONS: ReadonlyMap<string | undefined, string> = new Map([
 /** The one event that ends an attempt; null when it has ended before. */
 export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent | null => {
   const { ok, cancelled = false } = back
-  const provider = codeOf(back.provider) ?? 'unknown'
+  // These words were in a link, which can say anything.
+  const provider = givenCode(back.provider) ?? 'unknown'
   const source = back.source || 'deeplink'
   if (ok)
     return back.terminalAlreadyReported
       ? null
       : { name: 'account_add_succeeded', properties: { provider, source } }
-  const reason = codeOf(back.errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
-  const sovereignCloud = codeOf(back.sovereignCloud)
-  const mailProvider = codeOf(back.mailProvider)
+  const reason = givenCode(back.errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
+  const sovereignCloud = givenCode(back.sovereignCloud)
+  const mailProvider = givenCode(back.mailProvider)
   const properties = {
     ...{ provider, reason, cancelled, source },
     ...(sovereignCloud && { sovereign_cloud: sovereignCloud }),
@@ -49,9 +50,6 @@ export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent
   }
   return { name: 'account_add_failed', properties }
 }
-
-/** These words were in a link, which can say anything. */
-const codeOf = (word: string | undefined): string | undefined => telemetryCode(word || undefined)
 
 export const buildAddAccountFunnelResult = (
   result: Readonly<{

@@ -6,6 +6,7 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { messageOf } from '#main/session/log-outlines.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
+import { givenCode } from '#shared/telemetry/values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import { buildAddAccountFunnelResult, decideAddAccountTerminal } from './add-account-events.ts'
 import type { DeviceRegistrationService } from './device-registration.ts'
@@ -97,18 +98,17 @@ const forWindows = (back: SettledReturn): OauthReturn => {
 }
 
 const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => {
-  const { ok, cancelled, provider, errorCode, attemptId, leg } = back
+  const { ok, cancelled, errorCode, attemptId, leg } = back
+  const provider = givenCode(back.provider) ?? 'unknown'
   const terminal = decideAddAccountTerminal(back)
   const wasLive = attempts.settleAddAccountAttempt(attemptId)
   const funnelAlreadyClosed =
     back.funnelAlreadyClosed === true || attempts.wasAddAccountFunnelClosed(attemptId)
   const knownAccountCount = attempts.getAccountCount()
-  if (wasLive) trackEvent('account_add_callback_received', { provider: provider ?? 'unknown', leg, ok })
+  if (wasLive) trackEvent('account_add_callback_received', { provider, leg, ok })
   if (!ok) {
-    const reason = errorCode || (cancelled ? 'cancelled' : 'unknown')
-    log.warn(
-      `[App] addAccount oauth_failed provider:${provider ?? 'unknown'} reason:${reason} cancelled:${cancelled}`,
-    )
+    const reason = givenCode(errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
+    log.warn(`[App] addAccount oauth_failed provider:${provider} reason:${reason} cancelled:${cancelled}`)
   }
   if (terminal) {
     const mergedIntoExisting = Boolean(back.mergedInto)
@@ -119,7 +119,7 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
     const reason = terminal?.properties.reason
     track(
       buildAddAccountFunnelResult({
-        ...{ ok, provider, knownAccountCount },
+        ...{ ok, provider: back.provider, knownAccountCount },
         reason: typeof reason === 'string' ? reason : undefined,
       }),
     )
