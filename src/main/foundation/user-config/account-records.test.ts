@@ -32,12 +32,12 @@ beforeEach(() => {
 
 test('a removed account takes its own records along, also those of its other provider', () => {
   for (const accountId of [ADA, NADA]) {
-    store.setSidebarFolderOrder(accountId, SIDEBAR_ROOT_SCOPE, ['b', '', 'a'])
-    store.setCalendarSidebarOrder(`calendar:${accountId}`, ['work'])
+    void store.setSidebarFolderOrder(accountId, SIDEBAR_ROOT_SCOPE, ['b', '', 'a'])
+    void store.setCalendarSidebarOrder(`calendar:${accountId}`, ['work'])
   }
-  store.setCalendarSidebarOrder('accounts', [ADA, NADA])
+  void store.setCalendarSidebarOrder('accounts', [ADA, NADA])
   for (const key of ['google:ada@x.example', ' Outlook:ADA@x.example ', 'google:nada@x.example'])
-    store.setCalendarGuestPermissionDefaults(key, { guestsCanSeeOtherGuests: false })
+    void store.setCalendarGuestPermissionDefaults(key, { guestsCanSeeOtherGuests: false })
   expect(Object.keys(store.getCalendarGuestPermissionDefaults())).toContain('outlook:ada@x.example')
 
   const removeRecords = (accountId: string) => {
@@ -62,7 +62,7 @@ test('a removed account takes its own records along, also those of its other pro
 
 test('saving what the provider does anyway clears the defaults of a mailbox', () => {
   const save = (key: string, flags: object | null) => {
-    store.setCalendarGuestPermissionDefaults(key, flags)
+    void store.setCalendarGuestPermissionDefaults(key, flags)
     return store.getCalendarGuestPermissionDefaults()
   }
   const key = 'outlook:ada@x.example'
@@ -101,8 +101,8 @@ test('ids from outside are plain keys, whatever they are called', () => {
       false,
     ])
     store.clearSidebarFolderOrderForAccount(id)
-    store.setSidebarFolderOrder(id, id, ['a'])
-    store.setCalendarSidebarOrder(id, ['a'])
+    void store.setSidebarFolderOrder(id, id, ['a'])
+    void store.setCalendarSidebarOrder(id, ['a'])
     store.rememberOpenWithApp(id, { path: '/a' })
     store.markLastMailboxRemovedInApp(id)
     store.markLastMailboxRemovedInApp(id)
