@@ -1,3 +1,5 @@
+import type { AccentId } from '#shared/config/accents.ts'
+import type { ThemeChoice } from '#shared/types/user-config.ts'
 import type { AttachmentPreviewInit, EmailDetailInit } from '#shared/types/window-start.ts'
 import type { BridgeNamespaces, ReadyValues } from './tables.ts'
 
@@ -7,6 +9,9 @@ export type StartValues = Readonly<{
   platform: string
   /** Whether the system draws title and buttons round the window; the interface draws its own where it does not. */
   hasSystemFrame: boolean
+  /** What the user has chosen, so that the first thing that is painted has these colours. */
+  theme: ThemeChoice
+  accent: AccentId
   readyValues: ReadyValues
   /** Only for a window that previews attachments. */
   attachmentPreviewInit: AttachmentPreviewInit | null

@@ -36,7 +36,7 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
   answer('appQuitDraftFlushRequest', quitDrafts.flush)
   answer('perfPing', sequence => sendMessage(host, 'perfPong', sequence))
 
-  const { platform, hasSystemFrame, readyValues } = host.startValues as StartValues
+  const { platform, hasSystemFrame, theme, accent, readyValues } = host.startValues as StartValues
   let latestValues: Readonly<Record<string, Readonly<Record<string, unknown>>>> = readyValues ?? {}
   answer('readyValues', values => {
     latestValues = values
@@ -69,6 +69,8 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     app: Object.freeze({ ...api.app, registerQuitDraftFlush: quitDrafts.register }),
     platform,
     hasSystemFrame,
+    theme,
+    accent,
     ...readStartData(host.startValues),
   })
 }

@@ -26,6 +26,8 @@ export type MainWindowServices = Readonly<{
   >
   /** In the user's browser. */
   openAddress: (address: string) => Promise<void>
+  /** Before each load: the page that was there listens no more. */
+  pageBegins: () => void
 }> &
   ClosingServices
 
@@ -42,13 +44,18 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
     title: envProvider.appName,
     backgroundColor,
     pageScript,
-    startValues: (): StartValues => ({
-      platform: process.platform,
-      hasSystemFrame: runtime.hasSystemFrame,
-      readyValues: readReadyValues({ config }),
-      attachmentPreviewInit: null,
-      emailDetailInit: null,
-    }),
+    startValues: (): StartValues => {
+      services.pageBegins()
+      return {
+        platform: process.platform,
+        hasSystemFrame: runtime.hasSystemFrame,
+        theme: config.getTheme(),
+        accent: config.getAccent(),
+        readyValues: readReadyValues({ config }),
+        attachmentPreviewInit: null,
+        emailDetailInit: null,
+      }
+    },
   })
   attachWindowStateTracker(window, config.setWindowBounds)
   setCloseRule(window, mainWindowCloseRule(window, services))

@@ -19,13 +19,19 @@ const isTheme = (value: unknown): value is ThemeChoice => THEME_VALUES.some(them
 
 /** Takes over what is stored, and from then on shows every change. */
 export const initTheme = async (): Promise<void> => {
+  const started = bridge()
+  takeOver(started.theme, started.accent)
   watch(state, show, { immediate: true, flush: 'sync' })
   const [theme, accent] = await Promise.allSettled([
     bridge().config?.getTheme(),
     bridge().config?.getAccent(),
   ])
-  if (theme.status === 'fulfilled' && isTheme(theme.value)) state.preference = theme.value
-  if (accent.status === 'fulfilled' && isAccentId(accent.value)) state.accent = accent.value
+  takeOver(theme.status === 'fulfilled' && theme.value, accent.status === 'fulfilled' && accent.value)
+}
+
+const takeOver = (theme: unknown, accent: unknown): void => {
+  if (isTheme(theme)) state.preference = theme
+  if (isAccentId(accent)) state.accent = accent
 }
 
 /** Answers whether the theme is stored, and so in force. */
