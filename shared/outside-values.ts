@@ -8,3 +8,5 @@ export const listOf = <Item>(value: Iterable<Item> | null | undefined): readonly
 /** Neither a list nor null. */
 export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const recordOf = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {})

@@ -1,6 +1,8 @@
 // What the send check accepts, field by field. A value that breaks one rule is refused as a whole, with the one error
 // text of its family.
 
+import { isRecord } from '#shared/outside-values.ts'
+
 export type SendCheckRuleQuestion = Readonly<{
   instructions: string
   criteria: Readonly<{ true: string; false: string }>
@@ -13,11 +15,6 @@ export type SendCheckPreviewMessage = Readonly<{
   subject: string
   body: string
 }>
-
-type UnknownRecord = Readonly<Record<string, unknown>>
-
-const isRecord = (value: unknown): value is UnknownRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Lengths count UTF-16 units, as the server does. */
 const isTextUpTo = (value: unknown, limit: number): value is string =>

@@ -1,27 +1,24 @@
 // Tells an outage of the mail provider (Gmail, Outlook, an IMAP server) from a fault of the platform, and how long
 // to leave the provider alone.
 
+import { recordOf } from '#shared/outside-values.ts'
+
 const PROVIDER_RETRY_MIN_INTERVAL_MS = 15_000
 const PROVIDER_RETRY_BASE_MS = 30_000
 const PROVIDER_RETRY_MAX_INTERVAL_MS = 900_000
 const PROVIDER_SYNC_BACKOFF_BASE_MS = 30_000
 const PROVIDER_SYNC_BACKOFF_CAP_MS = 900_000
 
-type Fields = Readonly<Record<string, unknown>>
-
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {}
-
 /** Whether a parsed answer says that the provider failed. */
 export const isProviderAttributedBody = (body: unknown): boolean => {
-  const { error_code: ownCode, detail } = fieldsOf(body)
-  const code = typeof ownCode === 'string' ? ownCode : fieldsOf(detail).error_code
+  const { error_code: ownCode, detail } = recordOf(body)
+  const code = typeof ownCode === 'string' ? ownCode : recordOf(detail).error_code
   return typeof code === 'string' && (code.startsWith('provider_') || code === 'upstream_unavailable')
 }
 
 /** Whether a failed call of the mail API is an outage of the provider. A throttled call never is one. */
 export const isProviderOutageError = (error: unknown): boolean => {
-  const { httpStatus, code, errorCode } = fieldsOf(error)
+  const { httpStatus, code, errorCode } = recordOf(error)
   if (httpStatus === 429) return false
   const codes = [code, errorCode].filter(text => typeof text === 'string')
   if (codes.includes('provider_outage') || codes.includes('upstream_unavailable')) return true

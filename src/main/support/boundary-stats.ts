@@ -2,6 +2,7 @@
 // keeps callers waiting while the main loop itself stays healthy, so no hang detector sees it.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { notePressureSlowOp } from './pressure-monitor.ts'
 
 export type Boundary = 'db_rpc' | 'ipc' | 'push'
@@ -49,9 +50,8 @@ export const estimatePayloadBytes = (payload: unknown, depth = 0): number => {
 }
 
 const memberBytes = (value: unknown, depth: number): number => {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value)
   const isSmall = typeof value !== 'string' && typeof value !== 'object'
-  if (isSmall || value === null || (isRecord && depth >= MAXIMUM_ESTIMATE_DEPTH)) return 32
+  if (isSmall || value === null || (isRecord(value) && depth >= MAXIMUM_ESTIMATE_DEPTH)) return 32
   return estimatePayloadBytes(value, depth + 1)
 }
 

@@ -1,16 +1,13 @@
-type Fields = Readonly<Record<string, unknown>>
+import { recordOf } from '#shared/outside-values.ts'
 
 const LOGGED_OUT_CODE = 'not_logged_in'
-
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {}
 
 const isFilled = (value: unknown): boolean => typeof value === 'string' && value.trim() !== ''
 
 /** Whether the platform answers that the session is over. An answer that still names the user never says so. */
 export const isLoggedOutAnswer = (body: unknown): boolean => {
-  const { status, error, error_code: errorCode, code, data } = fieldsOf(body)
+  const { status, error, error_code: errorCode, code, data } = recordOf(body)
   if ([status, error, errorCode, code].includes(LOGGED_OUT_CODE)) return true
-  const { is_login: isLogin, dorov_id: id, dorov_email: email } = fieldsOf(data)
+  const { is_login: isLogin, dorov_id: id, dorov_email: email } = recordOf(data)
   return typeof status === 'number' && status !== 0 && isLogin === false && !isFilled(id) && !isFilled(email)
 }

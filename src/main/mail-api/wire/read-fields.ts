@@ -1,10 +1,8 @@
 // How the platform's JSON is read. A value of another kind than expected counts as not sent, and nothing here throws.
 
-import { isRecord } from '#shared/outside-values.ts'
+export { recordOf } from '#shared/outside-values.ts'
 
 export type WireRecord = Readonly<Record<string, unknown>>
-
-export const recordOf = (value: unknown): WireRecord => (isRecord(value) ? value : {})
 
 export const wireList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 

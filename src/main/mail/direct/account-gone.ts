@@ -1,5 +1,4 @@
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+import { isRecord } from '#shared/outside-values.ts'
 
 /** Whether a server's answer says that the account no longer exists there. */
 export const isAccountGoneResponse = (status: number, body: unknown): boolean => {

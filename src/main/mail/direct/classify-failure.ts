@@ -1,6 +1,7 @@
 // Gives every mail failure a stable code, a class and a status, so that back-off, telemetry and log lines agree.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { NativeMailError } from './native-mail-error.ts'
 
 export type FailureClass = 'auth' | 'timeout' | 'transport' | 'gate' | 'server'
@@ -58,12 +59,9 @@ const SMTP_REJECTION_CODES: ReadonlySet<string> = new Set(['provider_rejected', 
 const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set(['LIMIT', 'THROTTLED', 'UNAVAILABLE'])
 const THROTTLE_MARKERS = ['too many', 'rate limit', 'try again later']
 
-const fieldsOf = (failure: unknown): Readonly<Record<string, unknown>> =>
-  typeof failure === 'object' && failure !== null ? (failure as Record<string, unknown>) : {}
-
 export const rawCode = (failure: unknown): string | undefined => {
   if (failure instanceof VURaziError) return requestCode(failure)
-  const { code, httpStatus, authenticationFailed } = fieldsOf(failure)
+  const { code, httpStatus, authenticationFailed } = recordOf(failure)
   if (typeof code === 'string' && code) return code
   // The IMAP client marks a refused login instead of giving it a code.
   if (authenticationFailed === true) return 'EAUTH'
@@ -84,7 +82,7 @@ const requestCode = ({ errorCode, status }: VURaziError): string => {
 
 /** Never empty. A command that failed because its connection broke is told as the broken connection. */
 export const errorCode = (failure: unknown): string => {
-  const { cause } = fieldsOf(failure)
+  const { cause } = recordOf(failure)
   const native = [failure, cause].find(error => error instanceof NativeMailError)
   if (!native) return rawCode(cause) ?? rawCode(failure) ?? 'unknown'
   const ownCause = native.code === 'provider_rejected' ? rawCode(native.cause) : undefined
@@ -112,7 +110,7 @@ export const classifySmtpFailure = (failure: unknown): SmtpFailure => {
 
 /** Takes the failure of the IMAP client's login. */
 export const isLoginThrottled = (failure: unknown): boolean => {
-  const { serverResponseCode, responseText, message } = fieldsOf(failure)
+  const { serverResponseCode, responseText, message } = recordOf(failure)
   if (
     typeof serverResponseCode === 'string' &&
     THROTTLE_RESPONSE_CODES.has(serverResponseCode.toUpperCase())
