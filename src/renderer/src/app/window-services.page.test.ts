@@ -7,7 +7,10 @@ import { installActivityPing } from './activity-ping.ts'
 import { initRendererCrashReporter } from './crash-reports.ts'
 import { markWindow } from './window-marks.ts'
 
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 test('only what a person does counts as activity', async () => {
   const ping = recordCalls<[]>()
@@ -38,7 +41,8 @@ test('the window is marked until 0.8 s after it last scrolled', () => {
 
 test('an error is reported once, and not at all where nobody reads reports', () => {
   const report = recordCalls<[error: PageError]>()
-  // The run itself listens too, and would count them as failures.
+  // The run itself listens too: it would print them, and count them as failures.
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   window.addEventListener('error', event => event.preventDefault(), { capture: true })
   const fail = (error: Error) => window.dispatchEvent(new ErrorEvent('error', { error, cancelable: true }))
   openPageBridge({ crash: { takesReports: () => false, report: report.answer } })
