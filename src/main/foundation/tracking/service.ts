@@ -13,7 +13,13 @@ import { getLogger } from '../logger.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import { EventBuffer, type TrackingEvent } from './event-buffer.ts'
 import { readSpool, writeSpool } from './spool.ts'
-import { classifyAnswer, isAnonymousOk, type UploadAnswer, type UploadOutcome } from './upload.ts'
+import {
+  classifyAnswer,
+  isAnonymousOk,
+  settledCounts,
+  type UploadAnswer,
+  type UploadOutcome,
+} from './upload.ts'
 
 const FLUSH_INTERVAL_MS = 10_000
 const FLUSH_THRESHOLD = 20
@@ -248,8 +254,9 @@ export class TrackingService {
     }
     const outcome = classifyAnswer(answer, batch, this.#log)
     if (outcome === 'delivered') {
+      const { accepted, dropped } = settledCounts(answer.body, batch)
       this.#log.debug(
-        `[Tracking] Flushed batch_size:${batch.length} buffer_remaining:${this.#buffer.size - batch.length}`,
+        `[Tracking] Flushed accepted:${accepted} dropped:${dropped} buffer_remaining:${this.#buffer.size - batch.length}`,
       )
     }
     return outcome

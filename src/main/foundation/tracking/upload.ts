@@ -35,9 +35,7 @@ export const classifyAnswer = (
 
 /** A success may still say that events were dropped, and only their number tells which. */
 const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log): UploadOutcome => {
-  const counts = parseBody(body)
-  const accepted = typeof counts.accepted === 'number' ? counts.accepted : batch.length
-  const dropped = typeof counts.dropped === 'number' ? counts.dropped : 0
+  const { accepted, dropped } = settledCounts(body, batch)
   if (dropped <= 0) return 'delivered'
   if (accepted === 0) {
     log.warn(`[Tracking] Flush all-dropped batch_size:${batch.length} keeping_events:true`)
@@ -55,6 +53,18 @@ const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log
     `[Tracking] Flush unidentifiable partial drop accepted:${accepted} dropped:${dropped} treating_as_delivered:true`,
   )
   return 'delivered'
+}
+
+/** Without counts in the answer, all events were taken. */
+export const settledCounts = (
+  body: unknown,
+  batch: readonly TrackingEvent[],
+): Readonly<{ accepted: number; dropped: number }> => {
+  const { accepted, dropped } = parseBody(body)
+  return {
+    accepted: typeof accepted === 'number' ? accepted : batch.length,
+    dropped: typeof dropped === 'number' ? dropped : 0,
+  }
 }
 
 const parseBody = (body: unknown): Readonly<Record<string, unknown>> => {
