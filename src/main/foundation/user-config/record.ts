@@ -149,11 +149,9 @@ const migrate = (stored: UserConfig): { config: UserConfig; migrations: readonly
       `migrate v${stored.version}->2 reset legacy undoSendDelaySeconds to ${DEFAULT_UNDO_SEND_DELAY_SECONDS}`,
     )
   }
-  if (!config.aiWriteV2Enabled) {
+  if (stored.version < 6 && !config.aiWriteV2Enabled) {
     config = { ...config, aiWriteV2Enabled: true }
-    migrations.push(
-      `AI Write 2.0 preference enabled from_version:${stored.version} to_version:${CONFIG_VERSION}`,
-    )
+    migrations.push(`AI Write 2.0 preference enabled from_version:${stored.version} to_version:6`)
   }
   return { config, migrations }
 }
