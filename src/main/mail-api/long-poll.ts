@@ -1,7 +1,7 @@
 // One request on the stream of changes of all mailboxes that the platform serves. The platform holds it until something
 // happens. Nothing is repeated here: the caller decides when to ask again.
 
-import { VURaziError } from '#main/foundation/http/errors.ts'
+import { abortedByCaller, VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { type AnswerWatch, type LongPollResult, readLongPollAnswer } from './long-poll-answer.ts'
 import type { MailApi } from './mail-api.ts'
@@ -92,8 +92,6 @@ export const longPolls = (
     },
   }
 }
-
-const abortedByCaller = (): DOMException => new DOMException('Request aborted by caller', 'AbortError')
 
 const timedOut = (url: string, timeout: number): VURaziError =>
   new VURaziError('ConnectionTimeout', 'Mail long-poll timed out', {

@@ -20,7 +20,7 @@ import {
   type TokenProvider,
   withDefaults,
 } from './client-options.ts'
-import type { VURaziError } from './errors.ts'
+import { abortedByCaller, type VURaziError } from './errors.ts'
 import { HttpHeaders, type RequestIdentity, standardHeaders } from './headers.ts'
 import { encodePayload, type Payload } from './payload.ts'
 import { redactText, redactUrlForLog, safeUrlPath } from './redact-url.ts'
@@ -291,8 +291,6 @@ const storedClientId = (): string => {
     return 'unknown'
   }
 }
-
-const abortedByCaller = (): DOMException => new DOMException('Request aborted by caller', 'AbortError')
 
 const pauseUnlessAborted = async (ms: number, signal: AbortSignal | undefined): Promise<void> => {
   try {

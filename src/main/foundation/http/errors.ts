@@ -36,3 +36,6 @@ export class VURaziError extends Error {
     return this.cause
   }
 }
+
+/** How a request ends that its caller no longer wants. Nobody reports it as a failure. */
+export const abortedByCaller = (): DOMException => new DOMException('Request aborted by caller', 'AbortError')
