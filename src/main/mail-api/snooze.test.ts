@@ -1,9 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { snoozes } from '#dev/platform-server/snoozes.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { parseSnoozeReconcileRecord, parseSnoozeRecord } from './snooze-records.ts'
 import { buildSnoozeSnapshot } from './snooze-snapshot.ts'
-import { asAbsoluteIso } from './wire/absolute-time.ts'
 
 const HOUR_MS = 3_600_000
 const inHours = (hours: number): string => new Date(Date.now() + hours * HOUR_MS).toISOString()
@@ -84,22 +83,6 @@ test('records say no more than the server does', () => {
     })
   }
   expect(parseSnoozeRecord('none')).toMatchObject({ threadId: '', version: null })
-})
-
-test.each([
-  ['2027-01-02 08:00:00', '2027-01-02T08:00:00.000Z'],
-  ['2027-01-02T08:00:00.123456', '2027-01-02T08:00:00.123Z'],
-  ['2027-01-02 08:00:00+02', '2027-01-02T06:00:00.000Z'],
-  ['2027-01-02T08:00:00+02:00', '2027-01-02T06:00:00.000Z'],
-  ['Sat, 2 Jan 2027 08:00:00 GMT', '2027-01-02T08:00:00.000Z'],
-  ['Sat, 2 Jan 2027 08:00:00 -0800 (PST)', '2027-01-02T16:00:00.000Z'],
-  ['tomorrow', null],
-  [null, null],
-])('the time %j is %j, wherever this device is', (time, instant) => {
-  vi.stubEnv('TZ', 'Asia/Tokyo')
-  expect(new Date().getTimezoneOffset()).toBe(-540)
-  expect(asAbsoluteIso(time)).toBe(instant)
-  vi.unstubAllEnvs()
 })
 
 test('what is shown of a conversation comes from the newest message of somebody else', () => {

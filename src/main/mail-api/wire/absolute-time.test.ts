@@ -1,15 +1,25 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { asAbsoluteIso } from './absolute-time.ts'
 
+const EIGHT = '2027-01-02T08:00:00.000Z'
+
 afterEach(() => vi.unstubAllEnvs())
 
-test('a time without a zone is one of UTC, wherever this machine is', () => {
+test.each([
+  ['2027-01-02 08:00:00', EIGHT],
+  ['2027-01-02T08:00:00.123456', '2027-01-02T08:00:00.123Z'],
+  ['2027-01-02', '2027-01-02T00:00:00.000Z'],
+  [EIGHT, EIGHT],
+  ['2027-01-02 10:00:00+02', EIGHT],
+  ['2027-01-02T10:00+02:00', EIGHT],
+  ['Sat, 2 Jan 2027 08:00:00 GMT', EIGHT],
+  ['Sat, 2 Jan 2027 00:00:00 -0800 (PST)', EIGHT],
+  ['tomorrow', null],
+  ['', null],
+  [null, null],
+  [undefined, null],
+])('the time %j is %j, wherever this machine is', (time, instant) => {
   vi.stubEnv('TZ', 'Asia/Tokyo')
-  expect(new Date(0).getHours()).toBe(9)
-  const eight = '2027-01-02T08:00:00.000Z'
-  const texts = ['2027-01-02 08:00:00', '2027-01-02T08:00:00.000000', '2027-01-02T10:00+02:00', eight]
-  expect(texts.map(asAbsoluteIso)).toEqual(texts.map(() => eight))
-  expect(asAbsoluteIso('Sat, 02 Jan 2027 08:00:00 GMT')).toBe(eight)
-  expect(asAbsoluteIso('2027-01-02')).toBe('2027-01-02T00:00:00.000Z')
-  expect(['soon', '', null, undefined].map(asAbsoluteIso)).toEqual([null, null, null, null])
+  expect(new Date().getTimezoneOffset()).toBe(-540)
+  expect(asAbsoluteIso(time)).toBe(instant)
 })
