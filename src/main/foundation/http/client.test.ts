@@ -87,7 +87,7 @@ test.each<[string, object | string, string | undefined, string]>([
   await clientOf().put(at('/api/upload'), payload, type)
   const { headers, body } = server.requests.to('PUT /api/upload').at(-1) ?? {}
   expect(String(body)).toBe(sent)
-  if (type) expect(headers?.['content-type']).toBe(type)
+  expect(headers?.['content-type']).toBe(type)
 })
 
 test('sends a form with its files', async () => {

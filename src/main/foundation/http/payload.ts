@@ -10,15 +10,14 @@ export const encodePayload = (payload: Payload, contentType?: string): EncodedPa
   if (payload === null || payload === undefined) return { body: null }
   // The type of a form names the border between its fields, which only the sender knows.
   if (payload instanceof FormData) return { body: toSentForm(payload) }
+  // A body that is a text would get a type from the library, and a signed address may allow none.
+  if (typeof payload === 'string') return { body: new TextEncoder().encode(payload), contentType }
   if (isSentUnchanged(payload)) return { body: payload, contentType }
   return { body: JSON.stringify(payload), contentType: contentType ?? 'application/json' }
 }
 
-const isSentUnchanged = (payload: object | string): payload is string | Blob | ArrayBuffer | Uint8Array =>
-  typeof payload === 'string' ||
-  payload instanceof Blob ||
-  payload instanceof ArrayBuffer ||
-  ArrayBuffer.isView(payload)
+const isSentUnchanged = (payload: object): payload is Blob | ArrayBuffer | Uint8Array =>
+  payload instanceof Blob || payload instanceof ArrayBuffer || ArrayBuffer.isView(payload)
 
 /** The library knows only forms of its own kind. */
 const toSentForm = (form: FormData): SentFormData => {
