@@ -27,6 +27,7 @@ const MARK = 9
 const root = join(import.meta.dirname, '../..')
 const readRendererFile = (path: string): string => readFileSync(join(root, 'src/renderer', path), 'utf8')
 
+/** Its edges are smooth: where they snap to pixels, squares become uneven and some readers give up. */
 const drawCode = (text: string): string => {
   const rows = encodeQR(text, 'raw', { ecc: 'medium', version: VERSION, border: QUIET_ZONE })
   const path = rows
@@ -45,7 +46,7 @@ const drawCode = (text: string): string => {
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}">`,
     `<path fill="#fff" d="M0 0h${size}v${size}H0z"/>`,
-    `<path shape-rendering="crispEdges" d="${path}"/>`,
+    `<path d="${path}"/>`,
     `<rect fill="#fff" ${centred(PLATE)} rx="2"/>`,
     mark,
     '</svg>',
