@@ -1,6 +1,7 @@
 // Any screen can ask the signed-in frame for a page of the settings or for another workspace. The frame watches these.
 
 import { type DeepReadonly, type Ref, readonly, shallowRef } from 'vue'
+import type { ShellMode } from './shell/shell-host.ts'
 
 export type SettingsTab =
   | 'accounts'
@@ -19,8 +20,7 @@ type SettingsOptions = Readonly<{
 }>
 type SettingsRequest = SettingsOptions & Readonly<{ tab: SettingsTab }>
 
-export type WorkspaceName = 'catch' | 'mail' | 'calendar' | 'brain' | 'onboarding' | 'referral'
-type WorkspaceRequest = Readonly<{ workspace: WorkspaceName }>
+type WorkspaceRequest = Readonly<{ workspace: ShellMode }>
 
 // Always a new object: whoever asks twice for the same gets it twice.
 const settingsRequest = shallowRef<SettingsRequest>()
@@ -29,7 +29,7 @@ const workspaceRequest = shallowRef<WorkspaceRequest>()
 export const requestSettings = (tab: SettingsTab, options: SettingsOptions = {}): void => {
   settingsRequest.value = { tab, ...options }
 }
-export const requestWorkspace = (workspace: WorkspaceName): void => {
+export const requestWorkspace = (workspace: ShellMode): void => {
   workspaceRequest.value = { workspace }
 }
 

@@ -9,18 +9,23 @@ export const useIdentity = () => {
   const { t } = useI18n()
   /** Undefined until the main process has told, null when nobody is signed in. */
   const session = shallowRef<PublicSession | null>()
-  const info = shallowRef<UserCenterInfo | null>()
+  const info = shallowRef<UserCenterInfo>()
 
   /** What cannot be read now stays as it is. */
   const refresh = () => {
     const { auth, userCenter } = bridge()
-    const keep = () => {}
-    auth?.getSession().then(answer => {
-      session.value = answer
-    }, keep)
-    userCenter?.getInfo().then(answer => {
-      info.value = answer ?? info.value
-    }, keep)
+    auth
+      ?.getSession()
+      .then(answer => {
+        session.value = answer
+      })
+      .catch(() => {})
+    userCenter
+      ?.getInfo()
+      .then(answer => {
+        if (answer) info.value = answer
+      })
+      .catch(() => {})
   }
 
   const label = computed(() => {
