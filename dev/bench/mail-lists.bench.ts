@@ -2,78 +2,54 @@
 // the same work as one bare statement.
 
 import { join } from 'node:path'
-import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
-import { createOpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { closeAll } from '#tests/support/after-use.ts'
-import { startDatabaseThread } from '#tests/support/database-thread.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
+import { openLargeMailbox, timed } from './large-mailbox.ts'
 import { ACCOUNTS, bareWriter, MESSAGES, messageOf, PAGE, pageOf } from './sample-mail.ts'
 
-const { store, client, folder, fileOf } = startDatabaseThread()
-const queue = createOpQueueStorageProxy(client)
 const [account] = ACCOUNTS
+const pages = MESSAGES / PAGE
 
-const timed = async (work: () => unknown): Promise<number> => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
+const bareTables = bareWriter(join(temporaryFolder(), 'bare.db'))
+let bareMs = 0
+const { store, queue, writeMs, each, bare } = await openLargeMailbox(async first => {
+  bareMs += await timed(() => bareTables.writePage(first))
+})
+bareTables.close()
 
 const report = (what: string, ms: number): void => console.log(`${what}: ${Number(ms.toPrecision(3))} ms`)
 
-const fill = async (): Promise<void> => {
-  const bare = bareWriter(join(folder, 'bare.db'))
-  let ours = 0
-  let others = 0
-  for (let first = 0; first < MESSAGES; first += PAGE) {
-    const page = pageOf(first)
-    ours += await timed(() => store.setEmails(page))
-    others += await timed(() => bare.writePage(first))
-  }
-  bare.close()
-  const pages = MESSAGES / PAGE
-  report(`A page of ${PAGE} new messages`, ours / pages)
-  console.log(`  ${(ours / others).toFixed(2)} times bare inserts`)
-  let again = 0
+const writeAgain = async (): Promise<void> => {
+  let ms = 0
   for (let first = 0; first < MESSAGES; first += PAGE) {
     const page = pageOf(first, false)
-    again += await timed(() => store.setEmails(page))
+    ms += await timed(() => store.setEmails(page))
   }
-  report('The same page again', again / pages)
+  report('The same page again', ms / pages)
 }
 
-const ROUNDS = 50
-
-const each = (work: () => unknown) => async (): Promise<number> =>
-  (await timed(async () => {
-    for (let round = 0; round < ROUNDS; round++) await work()
-  })) / ROUNDS
+const VIEWS = [
+  ['all mail', {}, 'true'],
+  ['unread mail', { filterUnread: true }, 'e.unread = 1'],
+  ['starred mail', { filterFlagged: true }, 'e.is_starred = 1'],
+  ['mail with attachments', { filterAttachments: true }, 'e.has_attachments = 1'],
+] as const
 
 const readLists = async (beside: string): Promise<void> => {
-  const file = new DatabaseSync(fileOf('ada'))
-  const bare = (sql: string, ...values: readonly SQLInputValue[]) => {
-    const statement = file.prepare(sql)
-    return each(() => statement.all(...values))
-  }
-  const rows = `SELECT e.* FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
-    WHERE ef.account_id = ? AND ef.folder_id = 'INBOX'`
-  const page = (condition: string) =>
-    `${rows} AND ${condition} ORDER BY ef.date_ts DESC, ef.email_id LIMIT 50`
-  const views = [
-    ['all mail', {}, 'true'],
-    ['unread mail', { filterUnread: true }, 'e.unread = 1'],
-    ['starred mail', { filterFlagged: true }, 'e.is_starred = 1'],
-    ['mail with attachments', { filterAttachments: true }, 'e.has_attachments = 1'],
-  ] as const
-  for (const [name, view, condition] of views) {
+  for (const [name, view, condition] of VIEWS) {
     await compare(
       `A page of 50 of ${name}${beside}`,
       each(() => store.getEmailsForFolder(account, 'INBOX', view)),
       'a bare read',
-      bare(page(condition), account),
+      bare(
+        `SELECT e.* FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
+         WHERE ef.account_id = ? AND ef.folder_id = 'INBOX' AND ${condition}
+         ORDER BY ef.date_ts DESC, ef.email_id LIMIT 50`,
+        account,
+      ),
     )
   }
-  file.close()
 }
 
 /** Each with other filters and other messages that stay in the list. */
@@ -110,8 +86,9 @@ const queueChanges = async (): Promise<void> => {
 }
 
 try {
-  await store.open('ada')
-  await fill()
+  report(`A page of ${PAGE} new messages`, writeMs / pages)
+  console.log(`  ${(writeMs / bareMs).toFixed(2)} times bare inserts`)
+  await writeAgain()
   await readLists('')
   await readOnAndOn()
   await queueChanges()

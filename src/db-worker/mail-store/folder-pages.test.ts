@@ -144,63 +144,53 @@ const VIEWS: readonly PageOptions[] = [
   .flatMap(view => [view, { ...view, filterAttachments: true }, { ...view, filterAttachments: false }])
   .flatMap(view => [view, { ...view, searchTerm: 'lighthouse' }])
 
-test.each([1, 2, 3])('every view lists, page by page, what its total promises (%i)', seed => {
+const openRandomMailbox = (seed: number) => {
   const random = seededRandom(seed)
-  const { mail, insert, store } = openMailbox()
-  const messages = Array.from({ length: 60 }, (_, n) => randomMessage(random, `m${n}`))
-  const changes = Array.from({ length: random.pick([0, 25]) }, () => randomChange(random, messages))
-  for (const message of messages) {
-    mail.setEmail(
-      {
-        id: message.id,
-        accountId: 'a',
-        threadId: message.thread,
-        subject: message.hasWord ? 'The lighthouse' : 'Other',
-        unread: message.unread,
-        isStarred: message.starred,
-        hasAttachments: message.attachments,
-        providerCategory: message.category,
-        unifiedCategory: message.unified,
-      },
-      null,
-    )
-    for (const { account, folder, dateTs } of message.places) {
-      insert('email_folders', {
-        email_id: message.id,
-        account_id: account,
-        folder_id: folder,
-        date_ts: dateTs,
-      })
+  const { mail, insert } = openMailbox()
+  const messages = Array.from({ length: 50 }, (_, n) => randomMessage(random, `m${n}`))
+  const changes = Array.from({ length: 40 }, () => randomChange(random, messages))
+  for (const { id, ...message } of messages) {
+    const { thread, hasWord, places, ...flags } = message
+    mail.setEmail({
+      id,
+      accountId: 'a',
+      threadId: thread,
+      subject: hasWord ? 'The lighthouse' : 'Other',
+      unread: flags.unread,
+      isStarred: flags.starred,
+      hasAttachments: flags.attachments,
+      providerCategory: flags.category,
+      unifiedCategory: flags.unified,
+    })
+    for (const { account, folder, dateTs } of places) {
+      insert('email_folders', { email_id: id, account_id: account, folder_id: folder, date_ts: dateTs })
     }
-    if (message.isSending) {
-      store.statement(`UPDATE emails SET draft_state = 'sending' WHERE id = ?`).run(message.id)
-    }
+    if (flags.isSending) mail.markEmailSending(id, 'now')
   }
   for (const { type, account, email, thread, source, apply, isLive } of changes) {
     const place = { account_id: account, email_id: email, thread_id: thread, source_folder: source }
     insert('op_queue', queuedChange(type, apply, { ...place, status: isLive ? 'running' : 'dead' }))
   }
-  const place = {
-    account: random.pick(ACCOUNTS),
-    folder: random.pick(FOLDERS),
-    floor: random.pick([null, 5]),
-  }
-  mail.saveFolderCursor(place.account, place.folder, { syncedOldestDateTs: place.floor })
-  for (const plain of VIEWS) {
-    const sticky = { stickyEmailIds: ['m1', 'm2'], stickyThreadIds: ['t1'] }
-    for (const view of [plain, { ...plain, ...sticky }]) {
+  return { random, mail, messages, changes }
+}
+
+test.each([1, 2, 3])('every view lists, page by page, what its total promises (%i)', seed => {
+  const { random, mail, messages, changes } = openRandomMailbox(seed)
+  for (const [account, folder] of ACCOUNTS.flatMap(name => FOLDERS.map(place => [name, place] as const))) {
+    const floor = random.pick([null, 5])
+    mail.saveFolderCursor(account, folder, { syncedOldestDateTs: floor })
+    for (const plain of VIEWS) {
+      const sticky = random.chance() && { stickyEmailIds: ['m1', 'm2'], stickyThreadIds: ['t1'] }
+      const view = { ...plain, ...sticky }
+      const expected = expectedIds(messages, changes, { account, folder, floor }, view)
       const listed: string[] = []
       for (let hasMore = true; hasMore; ) {
-        const page = mail.getEmailsForFolder(place.account, place.folder, {
-          ...view,
-          offset: listed.length,
-          limit: 7,
-        })
+        const page = mail.getEmailsForFolder(account, folder, { ...view, offset: listed.length, limit: 9 })
+        expect([view, page.total]).toEqual([view, expected.length])
         listed.push(...page.emails.map(({ id }) => id))
         hasMore = page.hasMore
-        expect([view, page.total]).toEqual([view, expectedIds(messages, changes, place, view).length])
       }
-      expect([view, listed]).toEqual([view, expectedIds(messages, changes, place, view)])
+      expect([view, listed]).toEqual([view, expected])
     }
   }
 })

@@ -21,6 +21,7 @@ import {
 } from './list-statements.ts'
 import { _applyOverlayBatch, _applyOverlaySingle } from './overlay-rows.ts'
 import { clamp, columnText, parseDateMs } from './record-fields.ts'
+import { storedEmailRows } from './row-write.ts'
 import type { StoreContext } from './store-context.ts'
 
 export type PageOptions = ListView &
@@ -70,6 +71,13 @@ export const folderPages = (store: StoreContext) => ({
       .get(emailId || null) as (EmailTableRow & EmailBodyRow) | undefined
     return row ? _applyOverlaySingle(store, rowToEmail(row, row)) : null
   },
+
+  /** Without their bodies. Those that are not cached are missing. */
+  getEmails: (emailIds: readonly string[]): readonly EmailRow[] =>
+    _applyOverlayBatch(
+      store,
+      storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
+    ),
 
   getEmailsForFolder(accountId: string, folderId: string, options: PageOptions = {}): FolderPage {
     const view = withClampedStickyIds(store, options)

@@ -2,7 +2,7 @@
 // message there and its id: unlike a number it stays right when mail arrives above.
 
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
-import { type EmailTableRow, rowToEmail } from './email-record.ts'
+import { rowToEmail } from './email-record.ts'
 import { _attachFoldersForRows } from './folder-membership.ts'
 import { LIST_ORDER, LISTED_MESSAGES } from './folder-pages.ts'
 import {
@@ -21,6 +21,7 @@ import {
 import { _applyOverlayBatch } from './overlay-rows.ts'
 import { _dedupeAggregateRows, SENDING_SUPPRESS } from './query-conditions.ts'
 import { clamp, parseDateMs } from './record-fields.ts'
+import { storedEmailRows } from './row-write.ts'
 import type { StoreContext } from './store-context.ts'
 
 export type MergedView = ListView &
@@ -90,16 +91,17 @@ export const mergedLists = (store: StoreContext) => {
     }
   }
 
-  const countAggregateRange = (
+  /** `edges` narrow the range down. */
+  const countWithin = (
     pairs: readonly FolderPair[],
-    options: MergedView & Readonly<{ above?: WindowCursor | null }> = {},
+    view: MergedView,
+    edges: readonly Condition[],
   ): number => {
-    const view = viewConditions(withClampedStickyIds(store, options))
-    const edge = options.above ? [above(options.above)] : []
+    const shared = viewConditions(view)
     return withOneCategoryForm(pairs)
       .map(pair => {
-        const place = [...placeConditions(pair, options.floorDate ?? null), ...edge]
-        return countStored(store, place, [...categoryConditions(pair), ...view])
+        const place = [...placeConditions(pair, view.floorDate ?? null), ...edges]
+        return countStored(store, place, [...categoryConditions(pair), ...shared])
       })
       .reduce((total, count) => total + count, 0)
   }
@@ -120,7 +122,11 @@ export const mergedLists = (store: StoreContext) => {
     getAggregateEmailsRange,
 
     /** How long the scrollbar is, and how far down it stands. Counts what is stored, whatever waits. */
-    countAggregateRange,
+    countAggregateRange: (
+      pairs: readonly FolderPair[],
+      options: MergedView & Readonly<{ above?: WindowCursor | null }> = {},
+    ): number =>
+      countWithin(pairs, withClampedStickyIds(store, options), options.above ? [above(options.above)] : []),
 
     /** The newest message of the millisecond into which the given place falls, counted from 0. */
     locateAggregateCursor(
@@ -132,11 +138,17 @@ export const mergedLists = (store: StoreContext) => {
       const times = ordinal >= 0 ? timesOf(store, pairs, options.floorDate ?? null) : null
       if (!times) return null
       let { oldest, newest } = times
+      let newer = 0
       for (let step = 0; step < JUMP_STEPS && oldest < newest; step++) {
         const middle = Math.floor((oldest + newest) / 2)
-        const isAbove = countAggregateRange(pairs, { ...view, above: { ts: middle, id: '' } }) > ordinal
-        if (isAbove) oldest = middle + 1
-        else newest = middle
+        // Only the half that is still in question is counted, so all steps together cost little more than one count.
+        const upperHalf = [above({ ts: middle, id: '' }), below({ ts: newest, id: '', inclusive: true })]
+        const count = countWithin(pairs, view, upperHalf)
+        if (newer + count > ordinal) oldest = middle + 1
+        else {
+          newest = middle
+          newer += count
+        }
       }
       const upper = { ts: oldest, id: '', inclusive: true }
       const [row] = getAggregateEmailsRange(pairs, { ...view, limit: 1, upper }).rows
@@ -158,9 +170,10 @@ const withOneCategoryForm = (pairs: readonly FolderPair[]): readonly FolderPair[
 }
 
 const rowsAt = (store: StoreContext, places: readonly Place[]): readonly EmailRow[] => {
-  const rows = store
-    .statement('SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))')
-    .all(JSON.stringify(places.map(({ id }) => id))) as EmailTableRow[]
+  const rows = storedEmailRows(
+    store,
+    places.map(({ id }) => id),
+  )
   const rowOf = new Map(rows.map(row => [row.id, row]))
   const emails = places.flatMap(({ id, accountId, ts }) => {
     const row = rowOf.get(id)

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, openOpQueue } from '#tests/support/open-op-queue.ts'
 import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
+import { attachUndoRestorer } from '../op-queue/take-back.ts'
 
 const ACCOUNTS = ['imap-a@post.example', 'outlook-b@post.example']
 const FOLDERS = ['INBOX', 'Work', 'Trash', 'Drafts']
-const IDS = Array.from({ length: 40 }, (_, n) => `m${n}`)
+const IDS = Array.from({ length: 40 }, (_, n) => (n % 2 ? `imap:v2:${n}` : `m${n}`))
 const THREADS = ['t0', 't1', 't2', 't3', 't4', 't5', 't6']
 
 type Opened = ReturnType<typeof openOpQueue>
@@ -40,6 +41,79 @@ const WRITES: readonly ((opened: Opened, random: SeededRandom) => unknown)[] = [
   ({ mail }, random) => mail.confirmDraftUpsert(random.pick(IDS), random.pick(IDS), null),
   ({ mail }, random) =>
     mail.confirmImapMove(random.pick(IDS), random.pick(IDS), ACCOUNTS[0] ?? '', random.pick(FOLDERS)),
+  ({ mail }, random) => mail.patchEmailMeta(random.pick(IDS), { unread: random.chance() }),
+  ({ mail }, random) =>
+    mail.patchEmail(random.pick(IDS), {
+      is_read: random.chance(),
+      is_draft: random.chance(0.2),
+      subject: random.pick(['lamp', 'oil']),
+      ...(random.chance() && {
+        added_folder_ids: someFolders(random),
+        removed_folder_ids: someFolders(random),
+      }),
+      ...(random.chance(0.2) && { folder_id: random.pick(FOLDERS) }),
+    }),
+  ({ mail }, random) => {
+    const place = [random.pick(IDS), random.pick(ACCOUNTS), random.pick(FOLDERS)] as const
+    const removed = mail.removeEmailFromFolderReturning(...place)
+    if (removed && random.chance()) mail.restoreEmailFolderRow({ ...removed, dateTs: Date.UTC(2026, 0, 5) })
+  },
+  ({ mail }, random) =>
+    mail.removeThreadFromFolder(random.pick(THREADS), random.pick(ACCOUNTS), random.pick(FOLDERS)),
+  ({ mail }, random) =>
+    mail.relocateThreadToFolder(
+      random.pick(THREADS),
+      random.pick(ACCOUNTS),
+      random.pick(FOLDERS),
+      random.pick([...FOLDERS, null]),
+      {
+        [random.pick(IDS)]: {
+          id: random.pick(IDS),
+          folderId: random.pick(FOLDERS),
+          didMove: random.chance(),
+        },
+      },
+    ),
+  ({ mail }, random) =>
+    mail.restoreThreadToFolder(
+      random.pick(THREADS),
+      random.pick(ACCOUNTS),
+      random.pick(FOLDERS),
+      random.pick([null, Date.UTC(2026, 0, 9)]),
+    ),
+  ({ mail }, random) => {
+    const [accountId, threadId] = [random.pick(ACCOUNTS), random.pick(THREADS)]
+    const state = random.pick(['snoozed', 'resurfaced'] as const)
+    const effectiveSortAt = state === 'resurfaced' ? new Date(Date.UTC(2026, 0, 15)).toISOString() : null
+    const cycle = { snoozedAt: null, snoozedUntil: 'x', version: null, resurfacedAt: null }
+    mail.upsertThreadSnooze({ accountId, threadId, state, effectiveSortAt, ...cycle })
+    mail.reapplySnoozeHides(accountId, 'INBOX')
+    mail.reapplyResurfaceSortFloors(accountId, 'INBOX')
+  },
+  ({ queue }, random) => {
+    const [accountId, folderId] = [random.pick(ACCOUNTS), random.pick(FOLDERS)]
+    const emailIds = [random.pick(IDS), random.pick(IDS)]
+    const { opId } = queue.enqueue(
+      change('archive', {}, { accountId, emailId: emailIds[0] ?? null, sourceFolder: folderId }),
+    )
+    const reverses = [
+      change(
+        'move',
+        { targetFolderId: folderId, restoreFolderId: folderId },
+        { accountId, emailId: emailIds[0] ?? null },
+      ),
+    ]
+    if (random.chance()) queue.remove(opId)
+    queue.undoRemovals([
+      { opId, reverses, reverseIfMissing: true, restore: { accountId, folderId, emailIds } },
+    ])
+  },
+  ({ mail }, random) => {
+    const [account, folder] = [random.pick(ACCOUNTS), random.pick(FOLDERS)]
+    mail.applyFolderReadToCache(account, folder)
+  },
+  ({ mail }, random) => mail.updateEmailBody(random.pick(IDS), { textBody: random.pick(['', 'keeper']) }),
+  ({ mail }, random) => mail.upsertBodyForPrefetch(random.pick(IDS), null, 'keeper'),
   ({ mail }, random) =>
     mail.pullDownSyncedOldestDate(
       random.pick(ACCOUNTS),
@@ -59,8 +133,9 @@ test.each([1, 2])(
   seed => {
     const random = seededRandom(seed)
     const opened = openOpQueue()
+    attachUndoRestorer(opened.queue, opened.mail)
     const places = ACCOUNTS.flatMap(account => FOLDERS.map(folder => [account, folder] as const))
-    for (let call = 0; call < 2_000; call++) {
+    for (let call = 0; call < 1_500; call++) {
       random.pick(WRITES)(opened, random)
       const [account, folder] = random.pick(places)
       opened.mail.countUnreadInFolder(account, folder)

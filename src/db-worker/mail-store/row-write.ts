@@ -127,6 +127,12 @@ const valuesWhenKnown = (email: NormalisedEmail) => ({
 export const storedEmailRow = (store: StoreContext, emailId: string): EmailTableRow | undefined =>
   store.statement('SELECT * FROM emails WHERE id = ?').get(emailId) as EmailTableRow | undefined
 
+/** In no set order. */
+export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]): readonly EmailTableRow[] =>
+  store
+    .statement('SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))')
+    .all(JSON.stringify(emailIds)) as EmailTableRow[]
+
 const isImapAccount = (accountId: string): boolean => accountId.startsWith('imap-')
 
 /** What the stored row knows and the record does not. */

@@ -219,6 +219,14 @@ const PARTICIPANT = [
   ...['$.to', '$.cc', '$.bcc'].map(path => recipientParticipantClause(path, ':participant')),
 ].join(' OR ')
 
+/** Most messages do not name the person anywhere, which a plain look at their text tells much faster. */
+const participantConditions = (participant: string): readonly Condition[] => [
+  { sql: `(${PARTICIPANT})`, values: { participant } },
+  ...(/^[ !#-[\]-~]+$/.test(participant)
+    ? [{ sql: `instr(lower(ifnull(e.from_addr, '') || e.extras_json), :participant) > 0` }]
+    : []),
+]
+
 /** Null when the user's own mail is asked for and no account is there. */
 const _appendScalarFilterClauses = (
   store: StoreContext,
@@ -239,7 +247,7 @@ const _appendScalarFilterClauses = (
         ]
       : []),
     ...(fromSender ? [{ sql: senderIs(':sender'), values: { sender: fromSender.toLowerCase() } }] : []),
-    ...(participant ? [{ sql: `(${PARTICIPANT})`, values: { participant: participant.toLowerCase() } }] : []),
+    ...(participant ? participantConditions(participant.toLowerCase()) : []),
   ]
 }
 

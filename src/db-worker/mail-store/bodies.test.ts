@@ -1,0 +1,133 @@
+import { beforeEach, expect, test } from 'vitest'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+
+const DAY_MS = 86_400_000
+
+let opened: OpenedQueue
+
+beforeEach(() => {
+  opened = openOpQueue()
+  opened.clock.now = Date.UTC(2026, 0, 31)
+  opened.mail.setAccount({ id: 'a', email: 'ada@post.example' })
+})
+
+const put = (id: string, daysAgo: number, more: object = {}) =>
+  opened.mail.setEmail(
+    {
+      id,
+      accountId: 'a',
+      threadId: `t-${id}`,
+      subject: 'lamp',
+      date: new Date(opened.clock.now - daysAgo * DAY_MS).toISOString(),
+      ...more,
+    },
+    null,
+  )
+
+const next = (...named: Parameters<typeof opened.mail.pickNextPrefetchCandidate>) =>
+  opened.mail.pickNextPrefetchCandidate(...named)?.emailId
+
+const found = (word: string) => opened.values('SELECT email_id FROM email_fts WHERE email_fts MATCH ?', word)
+
+/** The ways in which a draft may be at work. */
+const WORK: readonly (readonly [string, (id: string) => unknown])[] = [
+  ['it is being edited', id => opened.mail.setEmailDraftState(id, 'editing')],
+  ['its text is not saved', id => opened.mail.setPendingDraft(id, 'a', {})],
+  ['a save waits', id => opened.queue.enqueue(change('draft-upsert', { composeData: {} }, { emailId: id }))],
+  [
+    'a save of the other account waits',
+    id => opened.queue.enqueue(change('draft-upsert', { composeData: {} }, { emailId: id, accountId: 'b' })),
+  ],
+]
+
+test.each(WORK)('a draft that the user turns to after the pick keeps its text: %s', (_, begin) => {
+  put('draft', 1)
+  put('m2', 2)
+  expect(next([])).toBe('draft')
+  begin('draft')
+  expect(opened.mail.upsertBodyForPrefetch('draft', null, 'theirs')).toBe('protected')
+  expect([next([]), opened.mail.getEmail('draft')?.hasFullBody]).toEqual(['m2', false])
+})
+
+test('picks the newest message without a text that nobody has ruled out', () => {
+  put('m1', 1)
+  put('m2', 2)
+  put('full', 0, { textBody: 'oil' })
+  put('alone', 0, { threadId: null })
+  put('unregistered', 0, { accountId: 'b' })
+  put('edge', 45)
+  put('old', 45.001)
+  expect(opened.mail.pickNextPrefetchCandidate([])).toEqual({
+    emailId: 'm1',
+    threadId: 't-m1',
+    accountId: 'a',
+    accountEmail: 'ada@post.example',
+  })
+  expect([next(['m1']), next(['m1'], [], ['t-m2']), next([], ['a']), next(['m1', 'm2', 'edge'])]).toEqual([
+    'm2',
+    'edge',
+    undefined,
+    undefined,
+  ])
+  expect([
+    opened.mail.upsertBodyForPrefetch('m1', null, null),
+    opened.mail.upsertBodyForPrefetch('gone', '', ''),
+  ]).toEqual(['written', 'no-row'])
+  expect(next([])).toBe('m2')
+})
+
+test('a text goes into the search, and changes nothing else of the message', () => {
+  put('m1', 1, { labels: ['A'], messageId: '' })
+  opened.mail.updateEmailBody('m1', { html_body: '<p>keeper</p>', subject: '' })
+  expect(opened.mail.getEmail('m1')).toMatchObject({
+    subject: 'lamp',
+    htmlBody: '<p>keeper</p>',
+    hasFullBody: true,
+  })
+  expect([found('keeper'), found('lamp')]).toEqual([['m1'], ['m1']])
+  opened.mail.updateEmailBody('m1', { htmlBody: '' })
+  expect([opened.mail.getEmail('m1')?.hasFullBody, found('keeper')]).toEqual([false, []])
+  opened.mail.updateEmailBody('gone', { textBody: 'x' })
+
+  const fill = (messageId: string) => opened.mail.backfillEmailMessageId('m1', messageId)
+  expect([fill(''), fill('<1@post.example>'), fill('<2@post.example>')]).toEqual([false, true, false])
+  opened.mail.updateEmailAttachments('m1', [])
+  expect(opened.mail.getEmail('m1')).toMatchObject({
+    messageId: '<1@post.example>',
+    attachments: [],
+    labels: ['A'],
+  })
+})
+
+test('an invitation is added once, because the known one may carry the answer of the user', () => {
+  put('m1', 1, { labels: ['A'] })
+  const write = (extras: object) => opened.mail.upsertBodyForPrefetch('m1', null, 'oil', extras)
+  write({ calendarData: 'first' })
+  expect(opened.mail.getEmail('m1')).toMatchObject({ calendarData: 'first', labels: ['A'] })
+  write({ calendarInvitation: { uid: '1' } })
+  write({ calendarInvitation: { uid: '2' }, calendarData: 'second' })
+  expect(opened.mail.getEmail('m1')).toMatchObject({
+    calendarData: 'first',
+    calendarInvitation: { uid: '1' },
+  })
+})
+
+test('a draft goes from the composer to the server and back', () => {
+  const { mail } = opened
+  put('m1', 1, { isDraft: true })
+  mail.markEmailSending('m1', 'now')
+  expect(mail.listSendingEmails(null)).toMatchObject([
+    { id: 'm1', draftState: 'sending', sendingSince: 'now' },
+  ])
+  expect([mail.listSendingEmails('a').length, mail.listSendingEmails('b').length]).toEqual([1, 0])
+  expect([
+    mail.clearEmailSendFailed('m1'),
+    mail.clearEmailSending('m1'),
+    mail.clearEmailSending('m1'),
+  ]).toEqual([false, true, false])
+  mail.setEmailDraftState('m1', 'send_failed')
+  expect([mail.clearEmailSendFailed('m1'), mail.getEmail('m1')?.draftState]).toEqual([true, null])
+  expect([mail.hasPendingDraft('m1'), mail.hasQueuedDraftUpsert('m1')]).toEqual([false, false])
+  opened.queue.enqueue(change('draft-upsert', { composeData: {} }, { emailId: 'm1' }))
+  expect(mail.hasQueuedDraftUpsert('m1')).toBe(true)
+})

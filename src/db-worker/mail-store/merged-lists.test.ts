@@ -1,0 +1,189 @@
+import { expect, test } from 'vitest'
+import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
+import { queuedChange } from '#tests/support/open-mail-store.ts'
+import { openOpQueue } from '#tests/support/open-op-queue.ts'
+import { seededRandom } from '#tests/support/seeded-random.ts'
+import type { ListView } from './list-statements.ts'
+
+const PAIRS: readonly FolderPair[] = Array.from({ length: 10 }, (_, n) => ({
+  accountId: `a${n}`,
+  folderId: 'INBOX',
+}))
+const THREADS = ['t1', 't2', 't3']
+const VIEWS: readonly ListView[] = [
+  {},
+  { filterUnread: true, stickyEmailIds: ['m1', 'm2'] },
+  { filterFlagged: true },
+  { filterAttachments: false, searchTerm: 'lamp' },
+]
+
+const openMailbox = (seed: number) => {
+  const random = seededRandom(seed)
+  const opened = openOpQueue()
+  const { mail, queue, insert } = opened
+  mail.setOpQueueOverlay(queue)
+  for (let n = 0; n < 150; n++) {
+    // Some of the mailboxes belong to two accounts.
+    const accounts = [random.pick(PAIRS), random.pick(PAIRS)].slice(random.below(2))
+    for (const { accountId, folderId } of accounts) {
+      mail.setEmail(
+        {
+          id: `m${n}`,
+          accountId,
+          threadId: random.pick(THREADS),
+          subject: n % 2 ? 'lamp' : 'oil',
+          unread: n % 3 === 0,
+          isStarred: n % 5 === 0,
+          hasAttachments: n % 4 === 0,
+          date: new Date(1_000_000 + (n >> 2)).toISOString(),
+        },
+        [folderId],
+      )
+    }
+  }
+  for (let n = 0; n < 40; n++) {
+    const account_id = random.pick(PAIRS).accountId
+    const email_id = `m${random.below(150)}`
+    const type = random.pick(['mark-read', 'star', 'archive', 'mark-folder-read'] as const)
+    const apply = {
+      isRead: random.chance(),
+      isStarred: random.chance(),
+      folderId: 'INBOX',
+      watermarkDateTs: 1_000_020,
+    }
+    insert(
+      'op_queue',
+      queuedChange(type, apply, {
+        account_id,
+        email_id: type === 'mark-folder-read' ? null : email_id,
+        source_folder: type === 'archive' ? 'INBOX' : null,
+      }),
+    )
+  }
+  return { ...opened, random }
+}
+
+const inOrder = (one: EmailRow, other: EmailRow): number =>
+  Number(other.listSortTs) - Number(one.listSortTs) || (one.id < other.id ? -1 : one.id > other.id ? 1 : 0)
+
+const idsOf = (rows: readonly EmailRow[]) => [...new Set(rows.map(({ id }) => id))]
+
+const cursorOf = (row: EmailRow | undefined): WindowCursor => ({
+  ts: Number(row?.listSortTs),
+  id: `${row?.id}`,
+})
+
+test.each([1, 2, 3])(
+  'the list of all accounts is their lists put together, however it is read (%i)',
+  seed => {
+    const { mail, random } = openMailbox(seed)
+    for (const view of VIEWS) {
+      const all = PAIRS.flatMap(
+        ({ accountId, folderId }) =>
+          mail.getEmailsForFolder(accountId, folderId, { ...view, limit: 1_000 }).emails,
+      ).toSorted(inOrder)
+      expect(all.length).toBeGreaterThan(10)
+
+      const down: EmailRow[] = []
+      for (let page = mail.getAggregateEmails(PAIRS, { ...view, limit: 7 }); page.length > 0; ) {
+        down.push(...page)
+        expect(down.length).toBeLessThanOrEqual(all.length)
+        const last = cursorOf(page.at(-1))
+        const beforeDate = new Date(last.ts).toISOString()
+        page = mail.getAggregateEmails(PAIRS, { ...view, limit: 7, beforeDate, beforeId: last.id })
+      }
+      expect(down.map(({ id }) => id)).toEqual(idsOf(all))
+
+      let up: readonly EmailRow[] = []
+      for (let lower = { ts: 0, id: '' }; ; lower = cursorOf(up[0])) {
+        const { rows, truncated } = mail.getAggregateEmailsRange(PAIRS, {
+          ...view,
+          limit: 6,
+          lower,
+          cut: 'top',
+        })
+        up = [...rows, ...up]
+        if (!truncated) break
+      }
+      expect(up.map(({ id }) => id)).toEqual(idsOf(all))
+
+      for (let n = 0; n < 30; n++) {
+        const [from, to] = [random.below(all.length), random.below(all.length)]
+        const upper = { ...cursorOf(all[from]), inclusive: random.chance() }
+        const lower = { ...cursorOf(all[to]), inclusive: random.chance() }
+        const cut = random.pick(['top', 'bottom'] as const)
+        const limit = 1 + random.below(9)
+        const isWithin = (row: EmailRow): boolean => {
+          const place = { ...row, listSortTs: Number(row.listSortTs) }
+          const [above, below] = [upper, lower].map(({ ts, id }) =>
+            inOrder({ ...place, listSortTs: ts, id }, place),
+          )
+          return (
+            (upper.inclusive ? Number(above) <= 0 : Number(above) < 0) &&
+            (lower.inclusive ? Number(below) >= 0 : Number(below) > 0)
+          )
+        }
+        const within = all.filter(isWithin)
+        const expected = cut === 'top' ? within.slice(-limit) : within.slice(0, limit)
+        const range = mail.getAggregateEmailsRange(PAIRS, { ...view, limit, upper, lower, cut })
+        expect([range.truncated, range.rows.map(({ id }) => id)]).toEqual([
+          within.length > limit,
+          idsOf(expected),
+        ])
+      }
+    }
+  },
+)
+
+test('the scrollbar counts what is stored, and a jump lands on the newest message of the right moment', () => {
+  const { mail, insert, store } = openOpQueue()
+  const [first, second] = PAIRS as [FolderPair, FolderPair]
+  for (let n = 0; n < 60; n++) {
+    const { accountId, folderId } = n % 2 ? first : second
+    const date = new Date(1_000_000 + n * 3_600_000).toISOString()
+    mail.setEmail(
+      { id: `m${n}`, accountId, date, unread: n % 3 === 0, providerCategory: n < 10 ? 'news' : '' },
+      [folderId],
+    )
+  }
+  insert(
+    'op_queue',
+    queuedChange('archive', {}, { account_id: 'a0', email_id: 'm59', source_folder: 'INBOX' }),
+  )
+  insert('op_queue', queuedChange('mark-read', { isRead: true }, { account_id: 'a0', email_id: 'm57' }))
+  const pairs = [first, second]
+  const above = { ts: 1_000_000 + 40 * 3_600_000, id: 'm40' }
+  expect(mail.countAggregateRange(pairs)).toBe(60)
+  expect(mail.countAggregateRange(pairs, { above })).toBe(19)
+  expect(mail.countAggregateRange(pairs, { filterUnread: true, stickyEmailIds: ['m1'] })).toBe(21)
+  expect(mail.countAggregateRange(pairs, { floorDate: above.ts })).toBe(20)
+  const news = pairs.map(pair => ({ ...pair, categoryRaw: 'news' }))
+  expect(mail.countAggregateRange([...news.slice(1), first])).toBe(35)
+  store.connection.exec(`UPDATE emails SET draft_state = 'sending' WHERE id = 'm50'`)
+  expect(mail.countAggregateRange(pairs)).toBe(59)
+
+  expect(mail.locateAggregateCursor(pairs, 0)?.id).toBe('m58')
+  expect(mail.locateAggregateCursor(pairs, 30)?.id).toBe('m28')
+  expect(mail.locateAggregateCursor(pairs, 1_000)?.id).toBe('m0')
+  expect(mail.locateAggregateCursor(pairs, 2, { filterUnread: true })?.id).toBe('m51')
+  expect([mail.locateAggregateCursor(pairs, -1), mail.locateAggregateCursor([], 0)]).toEqual([null, null])
+  expect(mail.locateAggregateCursor(pairs, 0, { floorDate: 1e13 })).toBeNull()
+})
+
+test('in a tab that joins the providers each account falls back to its own names', () => {
+  const { mail } = openOpQueue()
+  const put = (id: string, accountId: string, email: object) =>
+    mail.setEmail({ id, accountId, ...email }, ['INBOX'])
+  put('unsorted', 'a0', { providerCategory: 'personal' })
+  put('sorted', 'a0', { providerCategory: 'updates', unifiedCategory: 'primary' })
+  put('elsewhere', 'a0', { providerCategory: 'personal', unifiedCategory: 'other' })
+  put('whole', 'a1', {})
+  const primary = { categoryRaw: 'primary', categoryUnified: true, categoryFallbackRaws: ['personal'] }
+  const pairs = [
+    { accountId: 'a0', folderId: 'INBOX', ...primary },
+    { accountId: 'a1', folderId: 'INBOX' },
+  ]
+  const listed = mail.getAggregateEmails(pairs).map(({ id }) => id)
+  expect(listed.toSorted()).toEqual(['sorted', 'unsorted', 'whole'])
+  expect(mail.countAggregateRange(pairs)).toBe(3)
+})
