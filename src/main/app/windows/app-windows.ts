@@ -96,6 +96,7 @@ export class AppWindows {
     const window = await openMainWindow({
       ...{ runtime, config, displays: runtime.displays(sessionBus) },
       openAddress: this.#needs.shell.openAddress,
+      pageBegins: mainPageGone,
       isEnding: () => this.#isEnding,
       flushDrafts: () => flushDraftsForQuit(() => this.all(), 'before_quit'),
     })
