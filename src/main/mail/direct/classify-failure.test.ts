@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { createServer, type Socket } from 'node:net'
 import { ImapFlow, type ImapFlowOptions } from 'imapflow'
 import { expect, inject, test } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -25,8 +25,9 @@ const failureOfLogin = async (options: Partial<ImapFlowOptions>): Promise<unknow
   )
 }
 
-const silentServer = async (): Promise<number> => {
-  const server = createServer(socket => socket.on('error', () => undefined))
+/** Accepts every connection and does nothing more than the test asks for. */
+const serverThat = async (greet: (socket: Socket) => void): Promise<number> => {
+  const server = createServer(socket => greet(socket.on('error', () => undefined)))
   afterUse(() => void server.close())
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   return (server.address() as { port: number }).port
@@ -38,7 +39,9 @@ test('real failures of an IMAP login fall into their class', async () => {
   const cases: [name: string, Partial<ImapFlowOptions>, classification: string][] = [
     ['a refused port', { port: await freePort() }, 'transport'],
     ['an unknown host', { host: 'no-such-host.invalid' }, 'transport'],
-    ['a silent server', { port: await silentServer(), greetingTimeout: 200 }, 'timeout'],
+    ['a server that hangs up', { port: await serverThat(socket => void socket.end()) }, 'transport'],
+    ['a full server', { port: await serverThat(socket => void socket.end('* BYE Full\r\n')) }, 'transport'],
+    ['a silent server', { port: await serverThat(() => undefined), greetingTimeout: 200 }, 'timeout'],
     [
       'the certificate of another host',
       { port: account.tlsPort, secure: true, tls: { ...tls, servername: 'other.example' } },

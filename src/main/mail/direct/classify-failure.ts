@@ -16,7 +16,14 @@ export type SmtpFailure = Readonly<{
 
 const CODES_BY_CLASS: Readonly<Record<Exclude<FailureClass, 'server'>, ReadonlySet<string>>> = {
   auth: new Set(['needs_reauth', 'EAUTH']),
-  timeout: new Set(['ETIMEDOUT', 'ETIMEOUT', 'CONNECT_TIMEOUT', 'GREETING_TIMEOUT', 'UPGRADE_TIMEOUT']),
+  timeout: new Set([
+    'ETIMEDOUT',
+    'ETIMEOUT',
+    'CONNECT_TIMEOUT',
+    'GREETING_TIMEOUT',
+    'UPGRADE_TIMEOUT',
+    'LockTimeout',
+  ]),
   transport: new Set([
     'ECONNRESET',
     'ECONNREFUSED',
@@ -29,6 +36,12 @@ const CODES_BY_CLASS: Readonly<Record<Exclude<FailureClass, 'server'>, ReadonlyS
     'EHOSTDOWN',
     'EADDRNOTAVAIL',
     'NoConnection',
+    'EConnectionClosed',
+    'ClosedAfterConnectTLS',
+    'ClosedAfterConnectText',
+    'StateLogout',
+    'ProxyError',
+    'EPROXY',
     'ECONNECTION',
     'ESOCKET',
     'EDNS',
@@ -38,6 +51,7 @@ const CODES_BY_CLASS: Readonly<Record<Exclude<FailureClass, 'server'>, ReadonlyS
     'cancelled',
     'mailbox_busy',
     'provider_throttled',
+    'ETHROTTLE',
     'ENETDOWN',
     'account_not_connected',
     'tenant_resource_disabled',
