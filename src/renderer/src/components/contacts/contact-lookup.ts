@@ -55,10 +55,10 @@ const merge = (
 /** A search that fails has found nobody. */
 const findExactly = async (
   address: string,
-  answer: Answer | undefined,
+  search: () => Answer | undefined,
 ): Promise<FoundContact | undefined> => {
   try {
-    const result = await answer
+    const result = await search()
     return result?.success ? result.data.find(({ email }) => sameEmail(email, address)) : undefined
   } catch {
     return undefined
@@ -83,15 +83,13 @@ export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
     if (!address || !(searches.searchContacts || searches.searchContactsRemote)) return
     isLoading.value = true
 
-    const local = await findExactly(
-      address,
+    const local = await findExactly(address, () =>
       searches.searchContacts?.({ prefix: address, limit: LOCAL_LIMIT }),
     )
     if (!isStillOpen()) return
     contact.value = merge(contact.value, local, 'local')
 
-    const remote = await findExactly(
-      address,
+    const remote = await findExactly(address, () =>
       searches.searchContactsRemote?.({ query: address, limit: REMOTE_LIMIT }),
     )
     if (!isStillOpen()) return
