@@ -32,7 +32,7 @@ import { InboxActions } from './inbox-actions.ts'
 import { InstallEvents } from './install-events.ts'
 import { createNavigation } from './navigation.ts'
 import { OauthReturns } from './oauth-returns.ts'
-import { finishForQuit, flushDraftsForQuit } from './quit.ts'
+import { finishForQuit, finishTracking, flushDraftsForQuit } from './quit.ts'
 import { type Step, startAll } from './steps.ts'
 import { createUnauthorizedWatchdog } from './unauthorized-watchdog.ts'
 import { UserTurns } from './user-turns.ts'
@@ -50,6 +50,8 @@ export type Desktop = Readonly<{
 }>
 
 const HEARTBEAT_MS = 60_000
+/** After a window that hangs, a silent platform must not hold up the user once more. */
+const TRACKING_ENDS_AFTER_MS = 4000
 const log = getLogger('main')
 
 export class MainApp {
@@ -142,12 +144,16 @@ export class MainApp {
 
   async onBeforeQuit(): Promise<void> {
     const windows = this.#windows
+    const start = performance.now()
     windows.prepareEnd()
     await finishForQuit([
       { name: 'drafts', run: () => flushDraftsForQuit(() => windows.all(), 'before_quit') },
       { name: 'windows', run: () => windows.closeAll() },
       { name: 'heartbeat', run: stopHeartbeat },
-      { name: 'usage events', run: stopTracking },
+      {
+        name: 'usage events',
+        run: () => stopTracking(TRACKING_ENDS_AFTER_MS - (performance.now() - start)),
+      },
       { name: 'browser', run: () => windows.end() },
       { name: 'preferences', run: flushDeferredJsonWritesSync },
     ])
@@ -230,8 +236,8 @@ export class MainApp {
   }
 }
 
-const stopTracking = async (): Promise<void> => {
+const stopTracking = async (patienceMs: number): Promise<void> => {
   trackEvent('app_quit', { uptime_ms: Math.round(process.uptime() * 1000) })
-  await trackingService.shutdown()
+  await finishTracking(trackingService, patienceMs)
   setTracker(undefined)
 }

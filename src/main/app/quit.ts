@@ -1,5 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
 import { type FlushResult, quitDraftFlush } from '#main/foundation/quit-draft-flush.ts'
+import type { TrackingService } from '#main/foundation/tracking/service.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { finishInTurn, type Step } from './steps.ts'
 
@@ -19,6 +21,15 @@ export const flushDraftsForQuit = (
     },
     reason,
   )
+
+/** What the platform has not taken in this time waits on the disk for the next start. */
+export const finishTracking = async (
+  tracking: Pick<TrackingService, 'shutdown' | 'persistNow'>,
+  patienceMs: number,
+): Promise<void> => {
+  const hasEnded = tracking.shutdown().then(() => true)
+  if (!(await Promise.race([hasEnded, pause(patienceMs, false)]))) tracking.persistNow()
+}
 
 export const finishForQuit = async (steps: readonly Step[]): Promise<void> => {
   log.info('[App] Shutting down')
