@@ -118,9 +118,10 @@ test('reads the settings of macOS and Windows', async () => {
 HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
     ProxyEnable    REG_DWORD    0x1\r
     ProxyServer    REG_SZ    ${server}\r
-    ProxyOverride    REG_SZ    *.internal;<local>\r
+    ProxyOverride    REG_SZ    *.internal;10.*;<local>\r
 `
   const addresses = ['https://a.example', 'http://a.example', 'https://a.local', 'https://intranet']
+  const network = ['https://10.1.2.3', 'https://1.10.2.3', 'https://a.internal']
   const proxied = 'PROXY proxy.example:8443'
   expect(await resolveAll(parseDesktopProxies(mac, 'darwin'), addresses)).toEqual([
     proxied,
@@ -130,6 +131,7 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settin
   ])
   const one = parseDesktopProxies(windows('proxy.example:8443'), 'win32')
   expect(await resolveAll(one, addresses)).toEqual([proxied, proxied, proxied, 'DIRECT'])
+  expect(await resolveAll(one, network)).toEqual(['DIRECT', proxied, 'DIRECT'])
   const several = parseDesktopProxies(windows('https=proxy.example:8443;socks=other.example:9'), 'win32')
   expect(await resolveAll(several, addresses)).toEqual([proxied, 'SOCKS5 other.example:9', proxied, 'DIRECT'])
 })

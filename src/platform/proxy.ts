@@ -90,7 +90,9 @@ const matches = (rule: string, url: URL): boolean => {
   if (range) return isInRange(host, range[1] ?? '', Number(range[2]))
   const [, name = rule, port] = rule.toLowerCase().match(/^(?:\*?\.)?([^:]+)(?::(\d+))?$/) ?? []
   if (port && port !== (url.port || (url.protocol === 'https:' ? '443' : '80'))) return false
-  return host === name || host.endsWith(`.${name}`)
+  if (!name.includes('*')) return host === name || host.endsWith(`.${name}`)
+  // Windows writes whole networks as "10.*".
+  return new RegExp(`^${RegExp.escape(name).replaceAll('\\*', '.*')}$`).test(host)
 }
 
 const isInRange = (host: string, start: string, bits: number): boolean => {
