@@ -138,7 +138,9 @@ test('pages of the platform open in the browser, meetings in their program where
     [{ isMac: false }, meeting],
   ] as const) {
     const world = await openWorld(system)
-    await world.openPage().shell.openExternal(meeting)
+    const { shell } = world.openPage()
+    await shell.openExternal(meeting)
+    expect(await shell.openExternal('msteams:/l/call/0/0?users=a')).toMatchObject({ success: false })
     expect(world.opened).toEqual([address])
   }
 })

@@ -14,6 +14,8 @@ export const shellHandlers = ({ shell, environment }: ShellServices) => {
   const hasMeetingProgram = environment.isMac || environment.isWindows
 
   const open = async (address: string): Promise<void> => {
+    // Only the address of a meeting on the web becomes one of these.
+    if (URL.parse(address)?.protocol === 'msteams:') throw new Error('This kind of address is not opened')
     const meeting = hasMeetingProgram ? teamsAppJoinUrl(address) : undefined
     if (!meeting) return shell.openAddress(address)
     await shell.openAddress(meeting).catch(() => shell.openAddress(address))
