@@ -3,10 +3,12 @@
 
 import { createHash } from 'node:crypto'
 import {
+  cpSync,
   existsSync,
   globSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -19,6 +21,19 @@ const root = join(import.meta.dirname, '../..')
 const buildFolder = join(root, 'build')
 const stampFile = join(buildFolder, 'built-from.txt')
 const results = ['interface', 'bridge']
+
+const HOUR_MS = 3_600_000
+
+/** A page loads many of its parts only when it needs them, and then asks for those of the build that it began with. */
+const keepPartsOfRunningPages = staging => {
+  const [former, next] = [buildFolder, staging].map(folder => join(folder, 'interface/assets'))
+  if (!existsSync(former)) return
+  for (const name of readdirSync(former)) {
+    const isRecent = Date.now() - statSync(join(former, name)).mtimeMs < HOUR_MS
+    if (isRecent && !existsSync(join(next, name)))
+      cpSync(join(former, name), join(next, name), { preserveTimestamps: true })
+  }
+}
 
 const fingerprintOfSources = () => {
   const hash = createHash('sha256')
@@ -42,6 +57,8 @@ const isBuilt =
   readFileSync(stampFile, 'utf8') === fingerprint
 
 if (!isBuilt) {
+  // The tests build too, and their own value would give the slow form that explains mistakes.
+  process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
   const { bridgeScript, default: interfaceConfig } = await import('../../vite.config.ts')
   mkdirSync(buildFolder, { recursive: true })
@@ -59,6 +76,7 @@ if (!isBuilt) {
     for (const script of globSync('src/bridge/*-bridge.ts', { cwd: root })) {
       await buildInto('bridge', bridgeScript(basename(script, '.ts')))
     }
+    keepPartsOfRunningPages(staging)
     for (const name of results) {
       rmSync(join(buildFolder, name), { recursive: true, force: true })
       renameSync(join(staging, name), join(buildFolder, name))
