@@ -40,12 +40,15 @@ test('a crash is told at the next start that reaches the makers, without names a
   expect((await run(folder, address, crash)).exitCode).toBe(1)
   await run(folder, address, '')
   expect(existsSync(unsent)).toBe(true)
-  await run(folder, address, '')
+  const ofPage = (kind: string) => JSON.stringify({ kind, process: 'page', name: 'TypeError', message: 'x' })
+  await run(folder, address, `await reportCrash(${ofPage('trace')}); await reportCrash(${ofPage('error')})`)
   expect(existsSync(unsent)).toBe(false)
 
-  const sent = requests.to('POST /reports')
-  expect(sent).toHaveLength(2)
-  expect(sent[1]?.json()).toMatchObject({
+  const [refused, ...taken] = requests.to('POST /reports').map(request => request.json())
+  expect(taken).toHaveLength(2)
+  expect(taken).toContainEqual(refused)
+  expect(taken).toContainEqual(expect.objectContaining({ kind: 'error', process: 'page' }))
+  expect(refused).toMatchObject({
     release: expect.stringMatching(/^Vedovud@\d/),
     environment: 'production',
     tags: { arch: process.arch },
@@ -54,15 +57,6 @@ test('a crash is told at the next start that reaches the makers, without names a
     message: 'no answer for token=… of …',
     frames: expect.arrayContaining([expect.stringContaining('~/[eval')]),
   })
-
-  const ofPage = (kind: string) => JSON.stringify({ kind, process: 'page', name: 'TypeError', message: 'x' })
-  await run(folder, address, `await reportCrash(${ofPage('trace')}); await reportCrash(${ofPage('error')})`)
-  expect(
-    requests
-      .to('POST /reports')
-      .slice(2)
-      .map(request => request.json()),
-  ).toMatchObject([{ kind: 'error' }])
 })
 
 test('without a usable address the application starts all the same', async () => {
