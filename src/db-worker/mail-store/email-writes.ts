@@ -55,7 +55,7 @@ export const emailWrites = (store: StoreContext) => {
     }
     const places = resolveFoldersForWrite(email, folders)
     const stored = storedEmailRow(store, id)
-    store.log.info(`[OfflineCache] setEmail ${describe(store, id, email, places, stored)}`)
+    store.log.info(`[OfflineCache] setEmail ${descriptionOf(store, id, email, places, stored)}`)
     const { adoptedId } = inWriteTransaction(store, followUps => {
       const joined = joinConversation(store, email, places, followUps)
       write(store, id, joined, places, stored, options, followUps)
@@ -97,7 +97,7 @@ export const emailWrites = (store: StoreContext) => {
             refreshExpiry(store, id, email)
             continue
           }
-          store.log.debug(`[OfflineCache] setEmails ${describe(store, id, email, places, stored)}`)
+          store.log.debug(`[OfflineCache] setEmails ${descriptionOf(store, id, email, places, stored)}`)
           if (write(store, id, joined, places, stored, options, followUps)) newIds.push(id)
           counts.written++
         }
@@ -194,7 +194,7 @@ export const _deleteEmailInCurrentTransaction = (store: StoreContext, emailId: s
   return isRemoved ? 1 : 0
 }
 
-const describe = (
+const descriptionOf = (
   store: StoreContext,
   id: string,
   { accountId, unread, unreadUntrusted, isStarred }: IncomingEmail,

@@ -24,30 +24,58 @@ export const _countFolderTotal = (
   floor: number | null,
   view: ListView & CategoryView = {},
 ): number => {
+  const { accountId, folderId } = folder
   const place = placeConditions(folder, floor)
-  const shown = listConditions(view)
-  const readUpTo =
-    view.filterUnread === true ? _folderReadWatermark(store, folder.accountId, folder.folderId) : null
+  const readUpTo = view.filterUnread === true ? _folderReadWatermark(store, accountId, folderId) : null
   const stored = [
     ...listConditions({ ...view, stickyEmailIds: null, stickyThreadIds: null }),
-    ...(readUpTo === null ? [] : [{ sql: '', stored: 'ef.date_ts > :readUpTo', values: { readUpTo } }]),
+    ...(readUpTo === null ? [] : [{ sql: 'true', stored: 'ef.date_ts > :readUpTo', values: { readUpTo } }]),
   ]
-  const correction = store
+  const isRemembered =
+    isOnlyUnread(view) && readUpTo === null && floor === _unreadFloor(store, accountId, folderId)
+  const count = isRemembered
+    ? _storedUnreadCount(store, accountId, folderId)
+    : countStored(store, place, stored)
+  return count + correctionOf(store, place, stored, view)
+}
+
+const MESSAGES = 'CROSS JOIN emails e ON e.id = ef.email_id'
+
+const countStored = (
+  store: StoreContext,
+  place: readonly Condition[],
+  stored: readonly Condition[],
+): number => {
+  const where = storedWhereOf(stored)
+  return Number(
+    store
+      .statement(`
+        SELECT count(*) AS count FROM email_folders ef ${where === 'true' ? '' : MESSAGES}
+        WHERE ${whereOf(place)} AND ${where}`)
+      .get(valuesOf([...place, ...stored]))?.count,
+  )
+}
+
+/** By how much the list is longer, or shorter, than what is stored. */
+const correctionOf = (
+  store: StoreContext,
+  place: readonly Condition[],
+  stored: readonly Condition[],
+  view: ListView & CategoryView,
+): number => {
+  const shown = listConditions(view)
+  const where = storedWhereOf(stored)
+  // Where flags do not matter, all that waits takes messages out of the list.
+  const mayShow = view.filterUnread === true || view.filterFlagged === true
+  const shows = mayShow ? `((${whereOf(shown)}) IS TRUE)` : '0'
+  const row = store
     .statement(`
       WITH affected (email_id) AS (${affectedIds(view, valuesOf(shown))})
-      SELECT coalesce(sum(((${whereOf(shown)}) IS TRUE) - ((${storedWhereOf(stored)}) IS TRUE)), 0) AS count
+      SELECT coalesce(sum(${shows} - ((${where}) IS TRUE)), 0) AS count
       FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id
-      CROSS JOIN emails e ON e.id = ef.email_id
-      WHERE ${whereOf(place)}`)
-    .get(valuesOf([...place, ...shown, ...stored]))
-  const isRemembered =
-    isOnlyUnread(view) &&
-    readUpTo === null &&
-    floor === _unreadFloor(store, folder.accountId, folder.folderId)
-  const count = isRemembered
-    ? _storedUnreadCount(store, folder.accountId, folder.folderId)
-    : countStored(store, place, stored)
-  return count + Number(correction?.count)
+      ${mayShow || where !== 'true' ? MESSAGES : ''} WHERE ${whereOf(place)}`)
+    .get(valuesOf([...place, ...stored, ...(mayShow ? shown : [])]))
+  return Number(row?.count)
 }
 
 /** Those with a waiting change, those on their way, and those that the list keeps. */
@@ -67,20 +95,4 @@ const affectedIds = (
       ? ['SELECT id FROM emails WHERE thread_id IN (SELECT value FROM json_each(:stickyThreads))']
       : []),
   ].join(' UNION ')
-}
-
-const countStored = (
-  store: StoreContext,
-  place: readonly Condition[],
-  stored: readonly Condition[],
-): number => {
-  const where = storedWhereOf(stored)
-  const messages = where === 'true' ? '' : 'CROSS JOIN emails e ON e.id = ef.email_id'
-  return Number(
-    store
-      .statement(
-        `SELECT count(*) AS count FROM email_folders ef ${messages} WHERE ${whereOf(place)} AND ${where}`,
-      )
-      .get(valuesOf([...place, ...stored]))?.count,
-  )
 }

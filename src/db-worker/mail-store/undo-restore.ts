@@ -32,13 +32,11 @@ export const undoRestore = (store: StoreContext) => ({
   /** Runs inside the transaction that takes the removal back. Answers what it means for the unread counts. */
   restoreForUndo(request: UndoRestoreRequest): readonly UnreadChange[] {
     const { accountId, folderId } = request
-    const concerned = 'threadId' in request ? { threadId: request.threadId, emailIds: [] } : request
-    const before = _rawUnreadByEmailSync(store, { ...concerned, accountId })
-    if ('threadId' in request) {
-      _restoreThreadToFolderSync(store, request.threadId, accountId, folderId, null)
-    } else {
-      for (const emailId of request.emailIds) restoreOne(store, emailId, accountId, folderId)
-    }
+    const threadId = 'threadId' in request ? request.threadId : null
+    const emailIds = 'emailIds' in request ? request.emailIds : []
+    const before = _rawUnreadByEmailSync(store, { accountId, emailIds, threadId })
+    if (threadId) _restoreThreadToFolderSync(store, threadId, accountId, folderId, null)
+    else for (const emailId of emailIds) restoreOne(store, emailId, accountId, folderId)
     const after = _rawUnreadByEmailSync(store, { accountId, emailIds: before.emailIds })
     return changesBetween(before.rows, after.rows)
   },
