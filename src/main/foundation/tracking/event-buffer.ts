@@ -71,12 +71,16 @@ export class EventBuffer {
     return batch
   }
 
-  /** After an upload that has not settled them. The first event of a key keeps counting. */
+  /**
+   * After an upload that has not settled them. The first event of a key keeps counting, unless it was shed meanwhile:
+   * what it then counts would never be told.
+   */
   keep(events: readonly TrackingEvent[]): void {
+    const present = new Set(this.#events)
     for (const event of events) {
+      const isCounting = AGGREGATED_EVENTS.has(event.event_name) && present.has(event)
       const key = aggregationKey(event)
-      if (AGGREGATED_EVENTS.has(event.event_name) && !this.#aggregates.has(key))
-        this.#aggregates.set(key, event)
+      if (isCounting && !this.#aggregates.has(key)) this.#aggregates.set(key, event)
     }
   }
 

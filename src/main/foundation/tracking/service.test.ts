@@ -154,6 +154,23 @@ test('too many events shed repeated errors first, then the oldest', () => {
   ])
 })
 
+test('an error that was shed on its way to a failing server is reported when it happens again', async () => {
+  const service = start()
+  service.track('error_http_status')
+  const blocked = Promise.withResolvers<UploadAnswer>()
+  answer = () => blocked.promise
+  await nextFlush()
+  trackMany(service, MAX_BUFFER_SIZE)
+  blocked.resolve({ status: 503, body: null })
+  await vi.advanceTimersByTimeAsync(0)
+
+  answer = () => ({ status: 200, body: null })
+  await nextFlush()
+  service.track('error_http_status')
+  service.persistNow()
+  expect(spooled()).toMatchObject([{ event_name: 'error_http_status', properties: { count: 1 } }])
+})
+
 test('signed out, only what needs no session leaves; a refusal holds it back for a minute', async () => {
   sessionId = null
   const service = start()
