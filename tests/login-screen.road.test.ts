@@ -4,8 +4,10 @@ import { expect, test } from 'vitest'
 import { json } from '#dev/platform-server/answers.ts'
 import { startApp, type TestApp } from './support/start-app.ts'
 import { createUserBrowser } from './support/user-browser.ts'
+import { waitFor } from './support/wait-for.ts'
 
 const door = (app: TestApp) => app.page().getByRole('button', { name: 'Anmelden', exact: true })
+const cookies = (app: TestApp) => app.page().context()
 const inbox = (app: TestApp) => app.page().waitForURL(/#\/inbox$/)
 
 test('a user signs in at the window, is let in without a network, and hears when that has ended', {
@@ -27,12 +29,15 @@ test('a user signs in at the window, is let in without a network, and hears when
   )
   await app.startAgain()
   await inbox(app)
+  const expires = Date.now() / 1000 + 3600
+  await cookies(app).addCookies([{ name: 'left', value: '1', url: app.platform.origins.default, expires }])
   await app.process().quit()
   for (const end of ends) end()
 
   faults.plan('GET /api/is_login', { answer: json({ status: 1, data: { is_login: false } }) })
   await app.startAgain()
   await app.page().getByText('Deine Anmeldung ist abgelaufen.').waitFor()
+  await waitFor('the cookies to go', async () => (await cookies(app).cookies()).length === 0)
   await door(app).click()
   await browser.signIn(app)
   await inbox(app)
@@ -40,6 +45,7 @@ test('a user signs in at the window, is let in without a network, and hears when
 
 test('a page runs no script from elsewhere, and shows pictures from anywhere', async () => {
   const app = await startApp()
+  await app.page().getByRole('heading').waitFor()
   const { default: picture } = app.platform.origins
   app.platform.faults.plan('GET /picture', {
     answer: {

@@ -38,8 +38,8 @@ export class WebSignIn {
     // Or they would bring the cookie back.
     await this.#pendingWrites
     try {
-      const clearing = this.#webSession().then(webSession => webSession.clearData([...this.#origins]))
-      await withMojoDeadline(clearing, this.#deadlineMs, 'clearData')
+      const webSession = await this.#webSession()
+      await withMojoDeadline(webSession.clearData([...this.#origins]), this.#deadlineMs, 'clearData')
       log.info('[App] Web session data cleared')
     } catch (error) {
       log.warn('[App] Web session data clear failed', error)

@@ -47,7 +47,9 @@ export class AppWindows {
   main(): PlatformWindow | undefined {
     return this.#main
   }
+  /** It can clear what pages have stored only while a window is there. */
   async webSession(): Promise<WebSession> {
+    await this.openMain()
     return (await this.#opening).webSession
   }
   readonly showMessageBox: ShowMessageBox = async (options, parent) =>
