@@ -7,6 +7,9 @@ import type { TestApp } from './start-app.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 import { waitFor } from './wait-for.ts'
 
+/** The system starts a process for each page, which takes its time on a busy machine. */
+const OPENING_LIMIT_MS = 30_000
+
 /** The user's own browser, in which the application opens pages. Start the application with its environment. */
 export const createUserBrowser = () => {
   const folder = temporaryFolder()
@@ -18,7 +21,7 @@ export const createUserBrowser = () => {
     environment: { BROWSER: program },
     /** Clicks on the first link of the next page that opens; the system hands it to the application. */
     async signIn({ userDataFolder, environment }: TestApp): Promise<void> {
-      const address = await waitFor('the page in the browser', () => pages()[followed])
+      const address = await waitFor('the page in the browser', () => pages()[followed], OPENING_LIMIT_MS)
       followed += 1
       const callback = new URLSearchParams({ ...(await followPage(address)) })
       const link = `vedovud://auth/callback?${callback}`
