@@ -37,11 +37,15 @@ export const createMessageBox =
     return answer ?? { button: options.cancelButton ?? options.buttons.length - 1, checked: false }
   }
 
+let lastQuestion = 0
+
 /** A page that loads anew is asked again. Nothing comes back from one whose window closes. */
 const askInPage = async (
   { session, targetId }: Page,
   options: MessageBoxOptions,
 ): Promise<MessageBoxAnswer | undefined> => {
+  // A page can be asked before it has loaded: then the second time finds the box of the first.
+  const question = `question${++lastQuestion}`
   let hasEnded = false
   const ended = session.ended.then(() => {
     hasEnded = true
@@ -49,7 +53,7 @@ const askInPage = async (
   const draw = async (): Promise<MessageBoxAnswer> => {
     const world = { frameId: targetId, worldName: PLATFORM_WORLD }
     const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
-    const expression = `(${drawMessageBox})(${JSON.stringify(options)})`
+    const expression = `globalThis.${question} ??= (${drawMessageBox})(${JSON.stringify(options)})`
     const asked = { contextId, expression, awaitPromise: true, returnByValue: true }
     return (await session.send('Runtime.evaluate', asked)).result.value
   }
