@@ -63,14 +63,19 @@ test('a link signs in although it starts the application, and the session stays 
     return start
   }
 
-  // One that nobody here has asked for signs in only when the user says so.
+  // One that nobody here has asked for signs in only when the user says so, also when it starts the application.
+  await app.process().kill()
   const code = platform.store.of(signInGrants).issue()
-  openLink(`vedovud://auth/callback?${new URLSearchParams({ code, provider: 'google' })}`)
+  const asking = openLink(`vedovud://auth/callback?${new URLSearchParams({ code, provider: 'google' })}`)
+  await app.process().reconnect()
   const question = app.page().getByRole('alertdialog')
   await question.waitFor()
   await question.getByRole('button').last().click()
   await question.waitFor({ state: 'detached' })
   expect(await whoIsSignedIn(app)).toBeUndefined()
+  asking.kill()
+  await once(asking, 'exit')
+  await app.startAgain()
 
   await app.page().evaluate(() => void vedovudBridge.auth.login({ provider: 'web_select' }))
   const address = await waitFor(

@@ -52,8 +52,11 @@ export class AppWindows {
     await this.openMain()
     return (await this.#opening).webSession
   }
-  readonly showMessageBox: ShowMessageBox = async (options, parent) =>
-    (await this.#opening).showMessageBox(options, parent)
+  /** A question that comes first waits for the window that draws it. */
+  readonly showMessageBox: ShowMessageBox = async (options, parent) => {
+    await this.openMain()
+    return (await this.#opening).showMessageBox(options, parent)
+  }
 
   /** Settles when the main window is there. It is opened only once. */
   openMain(): Promise<void> {
