@@ -1,4 +1,4 @@
-import { mkdir, readFile, readlink, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 
@@ -13,32 +13,32 @@ const PREFERENCES = {
   translate: { enabled: false },
 }
 
-/** The browser's own folder, ready for a start. What the user changes later, such as a window's place, stays. */
-export const prepareProfile = async (
-  userDataFolder: string,
-  spellCheckerLanguages?: readonly string[],
-): Promise<string> => {
+/**
+ * The browser's own folder, ready for a start. What the user changes later, such as a window's place, stays. All at
+ * once, because nothing else at the start of the application takes as long as the browser that waits for this.
+ */
+export const prepareProfile = (userDataFolder: string, spellCheckerLanguages?: readonly string[]): string => {
   const profile = join(userDataFolder, 'browser')
-  await mkdir(join(profile, 'Default'), { recursive: true })
-  await removeForeignLock(profile)
-  await writePreferences(join(profile, 'Default', 'Preferences'), spellCheckerLanguages)
+  mkdirSync(join(profile, 'Default'), { recursive: true })
+  removeForeignLock(profile)
+  writePreferences(join(profile, 'Default', 'Preferences'), spellCheckerLanguages)
   return profile
 }
 
 /** The browser reads them when it starts, and only then. */
-const writePreferences = async (file: string, languages: readonly string[] | undefined): Promise<void> => {
-  const preferences = parsePreferences(await readFile(file, 'utf8').catch(() => ''))
+const writePreferences = (file: string, languages: readonly string[] | undefined): void => {
+  const preferences = readPreferences(file)
   if (languages) preferences.spellcheck = { ...preferences.spellcheck, dictionaries: languages }
-  await writeFile(`${file}.new`, JSON.stringify(preferences))
-  await rename(`${file}.new`, file)
+  writeFileSync(`${file}.new`, JSON.stringify(preferences))
+  renameSync(`${file}.new`, file)
 }
 
 type Preferences = Record<string, unknown> & { spellcheck?: object }
 
 /** The first start finds none, and a damaged file the browser would replace too. */
-const parsePreferences = (text: string): Preferences => {
+const readPreferences = (file: string): Preferences => {
   try {
-    return JSON.parse(text)
+    return JSON.parse(readFileSync(file, 'utf8'))
   } catch {
     return { ...PREFERENCES }
   }
@@ -48,10 +48,18 @@ const parsePreferences = (text: string): Preferences => {
  * After a crash the browser takes over its own old lock, but one with another host name it takes for a second
  * computer's, and refuses to start. Notebooks change their name with the network.
  */
-const removeForeignLock = async (profile: string): Promise<void> => {
-  const owner = await readlink(join(profile, 'SingletonLock')).catch(() => undefined)
+const removeForeignLock = (profile: string): void => {
+  const owner = readLock(profile)
   if (!owner || owner.startsWith(`${hostname()}-`)) return
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
-    await rm(join(profile, name), { force: true })
+    rmSync(join(profile, name), { force: true })
+  }
+}
+
+const readLock = (profile: string): string | undefined => {
+  try {
+    return readlinkSync(join(profile, 'SingletonLock'))
+  } catch {
+    return undefined
   }
 }

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowser } from './find-browser.ts'
+import { handOver } from './hand-over.ts'
 import { prepareProfile } from './profile.ts'
 import type { ProtocolSession } from './protocol.ts'
 
@@ -58,8 +59,9 @@ export const startBrowser = async (
   }
   const isHeadless = Boolean(process.env.VEDOVUD_HEADLESS)
   const debugPort = process.env.VEDOVUD_DEBUG_PORT
+  const profile = prepareProfile(userDataFolder, spellCheckerLanguages)
   const flags = [
-    `--user-data-dir=${await prepareProfile(userDataFolder, spellCheckerLanguages)}`,
+    `--user-data-dir=${profile}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
     // The browser refuses its sandbox to root, and the second flag keeps it from complaining in every window.
@@ -82,8 +84,10 @@ export const startBrowser = async (
         await session.send('Target.createTarget', { url: address, newWindow: true })
         return
       }
-      // The running browser takes the address over. It has no other way to open a window without tabs.
-      const messenger = startBrowserProcess(program, [...flags, `--app=${address}`])
+      // The running browser has no other way to open a window without tabs than to be started again.
+      const args = [...flags, `--app=${address}`]
+      if (await handOver(profile, args)) return
+      const messenger = startBrowserProcess(program, args)
       // Without a running browser it would become one.
       void exit.then(messenger.end)
       const { code, lastWords } = await messenger.exit

@@ -41,9 +41,10 @@ export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): P
     process.exitCode = 1
     void lifecycle.quit()
   })
-  await Promise.all([
+  // Both are done long before the first window shows a page.
+  Promise.all([
     grantSessionPermissions(runtime.webSession),
     runtime.webSession.replaceForbiddenPictures(fetchRemotePicture),
-  ])
+  ]).catch((error: unknown) => log.error('[App] The pages have not got their permissions', error))
   return runtime
 }
