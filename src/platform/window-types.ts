@@ -32,6 +32,9 @@ export type WindowEvents = {
   loadFailed: [reason: string]
   /** The page's process is gone. The window stays and can be reloaded. */
   crashed: [reason: string, exitCode: number]
+  /** The page has given no answer for some seconds. A press of the close button still arrives. */
+  unresponsive: []
+  responsive: []
   /** The user asked to close. Emitted only while `holdClose` is on; the window stays until `close()` is called. */
   closeRequested: []
   closed: []
@@ -59,7 +62,10 @@ export type PlatformWindow = Readonly<{
   setTitle(title: string): Promise<void>
   /** As the option of this name: `#rrggbb`. */
   setBackgroundColor(color: string): Promise<void>
+  /** Also when the page hangs. */
   reload(): Promise<void>
+  /** What the page's script does right now, also when it hangs; nothing when it does nothing. Takes milliseconds. */
+  readCallStack(): Promise<string | undefined>
   /** Closes also when the page refuses. */
   close(): Promise<void>
   /** While on, a press of the window's close button is reported instead of carried out. */

@@ -41,6 +41,7 @@ export const createTestWindow = (): TestWindow => {
     setTitle: action('title'),
     setBackgroundColor: action('background'),
     reload: action('reload'),
+    readCallStack: async () => undefined,
     async close() {
       if (isClosed) return
       told.push('close')

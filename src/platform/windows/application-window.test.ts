@@ -18,6 +18,7 @@ const PAGE = `<!doctype html><title>Page</title><a href="${ADDRESS}other">link</
     const { key, defaultPrevented } = event
     setTimeout(() => keys.push([key, defaultPrevented, event.defaultPrevented].join(' ')))
   })
+  function sortMail() { for (;;); }
 </script>`
 
 let browser: Browser
@@ -49,7 +50,9 @@ const openWindow = async () => {
       async connect() {
         page.session.on('Fetch.requestPaused', ({ requestId }) => {
           const body = Buffer.from(PAGE).toString('base64')
-          void page.session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body })
+          page.session
+            .send('Fetch.fulfillRequest', { requestId, responseCode: 200, body })
+            .catch(() => undefined)
         })
         await page.session.send('Fetch.enable', { patterns: [{ urlPattern: `${ADDRESS}*` }] })
         return { nextAddress: () => ADDRESS, push: () => undefined }
@@ -57,7 +60,10 @@ const openWindow = async () => {
     },
   )
   const events: string[] = []
-  const names = ['loaded', 'crashed', 'closeRequested', 'closed', 'maximizeChanged', 'boundsChanged'] as const
+  const names = [
+    ...(['loaded', 'crashed', 'unresponsive', 'responsive', 'closeRequested', 'closed'] as const),
+    ...(['maximizeChanged', 'boundsChanged'] as const),
+  ]
   for (const name of names) {
     window.on(name, (...details: WindowEvents[typeof name]) =>
       events.push([name, ...details.map(String)].join(' ')),
@@ -117,6 +123,7 @@ test('a held window reports the press of its close button, and no other way out 
   expect([events, await run('location.href')]).toEqual([[], ADDRESS])
 
   window.holdClose(false)
+  await run('onbeforeunload = event => event.preventDefault()')
   await settle()
   await page.session.send('Page.close')
   await hear('closed')
@@ -130,6 +137,23 @@ test('a window closes although its page hangs and objects', async () => {
   run('for (;;);').catch(() => undefined)
   await window.close()
   expect(window.isClosed()).toBe(true)
+})
+
+test('a page that hangs tells where, lets the close button through, and can be loaded again', async () => {
+  const { window, page, events, hear, run } = await openWindow()
+  const other = await openWindow()
+  expect(await window.readCallStack()).toBeUndefined()
+  window.holdClose(true)
+  await run('setTimeout(sortMail)')
+  expect(await window.readCallStack()).toMatch(/^ +at sortMail \(https:.*:\d+:\d+\)$/)
+
+  await hear('unresponsive')
+  page.session.send('Page.close').catch(() => undefined)
+  await hear('closeRequested')
+  await window.reload()
+  await hear('loaded')
+  expect([events, await run('document.title'), await other.run('1')]).toEqual([[], 'Mail', 1])
+  await Promise.all([window.close(), other.window.close()])
 })
 
 test('a page whose process is gone loads again in its window', async () => {

@@ -5,6 +5,7 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import type { PlatformWindow, WindowEvents, WindowOptions } from '../window-types.ts'
 import { holdCloseRequests } from './close-requests.ts'
 import { guardFrames } from './frame-guard.ts'
+import { watchForHangs } from './hang-watch.ts'
 import type { Page } from './pages.ts'
 import { openWindowBounds } from './window-bounds.ts'
 import { watchWindow } from './window-watch.ts'
@@ -34,6 +35,7 @@ export const openApplicationWindow = async (
   let isClosed = false
   let hasFocus = false
   let showsPage = false
+  let isReplacingPage = false
 
   /** A window that closes while it is told something is no failure of the one who tells it. */
   const attempt = async (task: Promise<unknown>): Promise<void> => {
@@ -57,6 +59,16 @@ export const openApplicationWindow = async (
     const url = connection.nextAddress()
     const { errorText } = await closeRequests.letLeave(() => page.send('Page.navigate', { url }))
     if (errorText) events.emit('loadFailed', errorText)
+  }
+
+  const reload = async (): Promise<void> => {
+    isReplacingPage = true
+    try {
+      await hangs.makeWay()
+      await load()
+    } finally {
+      isReplacingPage = false
+    }
   }
 
   const close = async (): Promise<void> => {
@@ -86,9 +98,10 @@ export const openApplicationWindow = async (
       return writeTitle()
     },
     setBackgroundColor: color => attempt(paintBackground(page, color)),
-    reload: () => attempt(load()),
+    reload: () => attempt(reload()),
     close: () => attempt(closeRequests.letLeave(close)),
     holdClose: closeRequests.hold,
+    readCallStack: () => hangs.readCallStack(),
     push: (channel, payload) => connection.push(channel, payload),
     on(name, listener) {
       events.on(name, listener as never)
@@ -97,7 +110,9 @@ export const openApplicationWindow = async (
   }
 
   const stopHearingCrashes = browser.on('Target.targetCrashed', crash => {
-    if (crash.targetId === targetId) events.emit('crashed', crash.status, crash.errorCode)
+    if (crash.targetId === targetId && !isReplacingPage) {
+      events.emit('crashed', crash.status, crash.errorCode)
+    }
   })
   void page.ended.then(() => {
     isClosed = true
@@ -124,15 +139,19 @@ export const openApplicationWindow = async (
     await bounds.place({ ...options.size, ...options.place })
     if (options.maximized) await bounds.setState('maximized')
   }
-  const [connection] = await Promise.all([
+  const [connection, hangs] = await Promise.all([
     connect(window),
+    watchForHangs(page, {
+      unresponsive: () => events.emit('unresponsive'),
+      responsive: () => events.emit('responsive'),
+    }),
     guardFrames(page),
     watchWindow(page, watch),
     paintBackground(page, options.backgroundColor),
     takePlace(),
   ])
   await page.send('Runtime.runIfWaitingForDebugger')
-  void window.reload()
+  void attempt(load())
   return window
 }
 

@@ -60,11 +60,13 @@ export const holdCloseRequests = (
   })
   page.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
-    const isCloseRequest = !mayLeave && !wantsToNavigate
+    const isClosePress = !mayLeave && !wantsToNavigate
     wantsToNavigate = false
+    // A page that objects for itself keeps no window open.
+    const accept = mayLeave || (isClosePress && !isHolding)
     // While the dialog is open, the browser forgets what else it is told to do with the page.
-    const answered = page.send('Page.handleJavaScriptDialog', { accept: mayLeave })
-    void answered.then(() => isCloseRequest && requested(), ignoreClosed)
+    const answered = page.send('Page.handleJavaScriptDialog', { accept })
+    void answered.then(() => isClosePress && !accept && requested(), ignoreClosed)
   })
 
   return {

@@ -1,0 +1,111 @@
+// A page whose script never ends answers nothing. Only the debugger can step in: it lets the script stand still for a
+// moment, tells where, and lets through what waits for the page, such as a press of the window's close button.
+
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolSession } from '../browser/protocol.ts'
+
+export type HangWatch = Readonly<{
+  /** Where the page's script is right now, as an error would tell it. Nothing while it does nothing. */
+  readCallStack(): Promise<string | undefined>
+  /** Settles when another page can take the place of this one. One that hangs would never leave, so its process ends. */
+  makeWay(): Promise<void>
+}>
+
+export type HangReports = Readonly<{ unresponsive(): void; responsive(): void }>
+
+const ASK_INTERVAL_MS = 1000
+/** A page that works hard may owe this many answers. */
+const PATIENCE = 3
+const LEAVE_LIMIT_MS = 1000
+
+export const watchForHangs = async (page: ProtocolSession, reports: HangReports): Promise<HangWatch> => {
+  let hasProcess = true
+  let isAsked = false
+  let missedAnswers = 0
+  let stackQuestion: PromiseWithResolvers<string | undefined> | undefined
+
+  /** Timers stand still in a paused page. An error counts too: a page that makes room for the next one is well. */
+  const nextTurn = async (): Promise<void> => {
+    const expression = 'new Promise(resolve => setTimeout(resolve))'
+    await page.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(ignore)
+  }
+
+  const ask = async (): Promise<void> => {
+    isAsked = true
+    await nextTurn()
+    isAsked = false
+    if (missedAnswers >= PATIENCE) reports.responsive()
+    missedAnswers = 0
+  }
+
+  const readCallStack = (): Promise<string | undefined> => {
+    if (stackQuestion) return stackQuestion.promise
+    const question = Promise.withResolvers<string | undefined>()
+    stackQuestion = question
+    // An idle page pauses only when it is given something to run.
+    const pause = [page.send('Debugger.pause'), page.send('Runtime.evaluate', { expression: '0' })]
+    void Promise.allSettled(pause).then(() => {
+      if (stackQuestion === question) answerStackQuestion(undefined)
+    })
+    return question.promise
+  }
+
+  const answerStackQuestion = (stack: Promise<string | undefined> | undefined): void => {
+    stackQuestion?.resolve(stack)
+    stackQuestion = undefined
+  }
+
+  const watch = (): void => {
+    if (!hasProcess) return
+    if (!isAsked) return void ask()
+    missedAnswers += 1
+    if (missedAnswers === PATIENCE) reports.unresponsive()
+    if (missedAnswers >= PATIENCE) void readCallStack()
+  }
+
+  page.on('Debugger.paused', ({ callFrames }) => {
+    const stack = readStack(page, callFrames).catch(ignore)
+    answerStackQuestion(stack)
+    void stack.then(() => page.send('Debugger.resume')).catch(ignore)
+  })
+  page.on('Inspector.targetCrashed', () => {
+    hasProcess = false
+  })
+  page.on('Inspector.targetReloadedAfterCrash', () => {
+    hasProcess = true
+  })
+  const timer = setInterval(watch, ASK_INTERVAL_MS).unref()
+  void page.ended.then(() => clearInterval(timer))
+  await page.send('Debugger.enable', { maxScriptsCacheSize: 0 })
+
+  return {
+    readCallStack,
+    async makeWay() {
+      if (!hasProcess) return
+      const answers = nextTurn().then(() => true)
+      if (await Promise.race([answers, delay(LEAVE_LIMIT_MS, false, { ref: false })])) return
+      const { promise: crashed, resolve } = Promise.withResolvers<void>()
+      const stop = page.on('Inspector.targetCrashed', () => resolve())
+      page.send('Page.crash').catch(ignore)
+      await Promise.race([crashed, page.ended])
+      stop()
+    },
+  }
+}
+
+const readStack = async (
+  page: ProtocolSession,
+  [innermost]: readonly Protocol.Debugger.CallFrame[],
+): Promise<string | undefined> => {
+  if (!innermost) return undefined
+  const question = { callFrameId: innermost.callFrameId, expression: 'new Error().stack' }
+  const { result } = await page.send('Debugger.evaluateOnCallFrame', question)
+  // The question itself stands there too, and scripts that did not come from a file are our own.
+  const lines = String(result.value)
+    .split('\n')
+    .filter(line => line.includes('https://') && !line.includes('eval at'))
+  return lines.join('\n') || undefined
+}
+
+const ignore = (): undefined => undefined
