@@ -2,7 +2,8 @@ import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import type { Readable } from 'node:stream'
+import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -41,6 +42,31 @@ test('the browser dies with a killed main process, and a new one starts at once 
   await next.close()
   await waitFor('the browsers to end', () => processesOf(folder).length === 0, 5000)
 })
+
+test.runIf(process.platform === 'linux')(
+  'on a screen, each window opens in the running browser',
+  async () => {
+    const screen = spawn('Xvfb', ['-displayfd', '3'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+    afterUse(() => screen.kill())
+    const [display] = await once(screen.stdio[3] as Readable, 'data')
+    vi.stubEnv('DISPLAY', `:${String(display).trim()}`)
+    vi.stubEnv('VEDOVUD_HEADLESS', '')
+    afterUse(() => vi.unstubAllEnvs())
+
+    const { session, openWindow } = await start(temporaryFolder())
+    const addresses = ['data:text/html,first', 'data:text/html,second']
+    for (const address of addresses) await openWindow(address)
+    const pages = await waitFor('both windows', async () => {
+      const { targetInfos } = await session.send('Target.getTargets')
+      const found = addresses.flatMap(address => targetInfos.filter(({ url }) => url === address))
+      return found.length === 2 && found
+    })
+    const windows = await Promise.all(
+      pages.map(({ targetId }) => session.send('Browser.getWindowForTarget', { targetId })),
+    )
+    expect(new Set(windows.map(({ windowId }) => windowId)).size).toBe(2)
+  },
+)
 
 test('a lock that was left behind under another host name is no obstacle', async () => {
   const folder = temporaryFolder()
