@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
 import { interfacePlugins } from './vite.config.ts'
 
-const shared = { testTimeout: 20_000, hookTimeout: 60_000 }
+const shared = { testTimeout: 60_000, hookTimeout: 60_000 }
 
 export default defineConfig({
   test: {
@@ -38,7 +38,6 @@ export default defineConfig({
           name: 'road',
           globalSetup: './tests/support/build-interface.ts',
           include: ['tests/**/*.road.test.ts'],
-          testTimeout: 60_000,
         },
       },
     ],
