@@ -71,6 +71,9 @@ test('a menu opens at the pointer, and inside the window at its edges', async ()
   await mouse('press', 100, 100)
   await mouse('release', 100, 100)
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await rightClick(100, 80)
+  await userEvent.tab()
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
 })
 
 test('keys move through the items, and a colour is chosen below its item', async () => {

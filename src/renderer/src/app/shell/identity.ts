@@ -32,9 +32,14 @@ export const useIdentity = () => {
     if (session.value === undefined) return ''
     return session.value ? session.value.userName.trim() || session.value.email : t('common.notSignedIn')
   })
+  /** Unless the label is the address already. */
+  const address = computed(() => {
+    const email = session.value?.email
+    return email === label.value ? undefined : email
+  })
   const membership = computed(() => info.value && (info.value.membershipTiers.join(' + ') || t('nav.free')))
   /** For usage events. */
   const tier = computed(() => info.value && (info.value.membershipTiers.join('+').toLowerCase() || 'free'))
 
-  return { session, label, membership, tier, refresh }
+  return { session, label, address, membership, tier, refresh }
 }

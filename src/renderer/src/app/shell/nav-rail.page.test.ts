@@ -75,6 +75,7 @@ test('the account menu tells who is signed in, and keeps it when it cannot be re
   await entry('Ada Lovelace').click()
   const menu = page.getByRole('dialog', { name: 'Account' })
   await expect.element(menu.getByText('Pro + Team')).toBeVisible()
+  await expect.element(menu.getByText('ada@example.com')).toBeVisible()
   await menu.getByRole('button', { name: /^Ada Lovelace/ }).click()
   await expect.poll(() => hub).toHaveLength(1)
   expect(events).toEqual([['account_hub_opened', { source: 'nav_rail', tier: 'pro+team' }]])
@@ -83,6 +84,9 @@ test('the account menu tells who is signed in, and keeps it when it cannot be re
     throw new Error('no answer')
   }
   await entry('Ada Lovelace').click()
+  // What lies behind an open menu is out of reach of the mouse, and of the keyboard too.
+  await userEvent.tab({ shift: true })
+  await expect.element(menu.getByRole('button', { name: 'Sign out' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(menu).not.toBeInTheDocument()
   await entry('Ada Lovelace').click()
