@@ -202,12 +202,13 @@ export class MainApp {
   }
 
   #open(session: Session, isRestored: boolean): Promise<void> {
+    // Windows ask for a user's features only once, and do not wait for the sign-out before.
+    this.#userInfo.initialize()
     return this.#userTurns.open({
       session,
       isStillSignedIn: () => this.#auth.getSession() === session,
       mailbox: [],
       account: [
-        { name: 'user information', run: () => this.#userInfo.initialize() },
         { name: 'device registration', run: () => this.#deviceRegistration.register('app_start') },
         { name: 'session check', run: () => isRestored && this.#auth.revalidateAsync() },
         { name: 'first run', run: () => this.#installEvents.trackFirstRun() },
