@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { startPlatform } from '#tests/support/platform-server.ts'
 import { sessions } from './sessions.ts'
@@ -59,13 +60,11 @@ test('faults happen in their order, then the server is itself again', async () =
 test('a body can fall silent in its middle while the connection stays open', async () => {
   const { origins, faults } = await startPlatform()
   faults.plan('GET /robots.txt', { silentAfterBytes: 5 })
-  const answer = await fetch(`${origins.default}/robots.txt`, { signal: AbortSignal.timeout(200) })
-  const pieces: string[] = []
-  const reading = async () => {
-    for await (const piece of answer.body ?? []) pieces.push(new TextDecoder().decode(piece))
-  }
-  await expect(reading()).rejects.toMatchObject({ name: 'TimeoutError' })
-  expect(pieces).toEqual(['User-'])
+  const { body } = await fetch(`${origins.default}/robots.txt`)
+  const reader = body?.getReader()
+  expect(new TextDecoder().decode((await reader?.read())?.value)).toBe('User-')
+  expect(await Promise.race([reader?.read(), pause(200, 'silence')])).toBe('silence')
+  await reader?.cancel()
 })
 
 test('a streamed answer arrives piece by piece, and its source ends when the client leaves', async () => {
