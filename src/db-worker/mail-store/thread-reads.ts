@@ -63,7 +63,7 @@ const kindsIn = ({ includeTrash, includeSpam }: ThreadView) => ({
 })
 
 /** As JSON, because the path of an IMAP folder may hold any separator. */
-export const foldersOfAccount = (account: string): string =>
+const foldersOfAccount = (account: string): string =>
   `(SELECT nullif(json_group_array(own.folder_id), '[]') FROM email_folders own
     WHERE own.account_id = ${account} AND own.email_id = e.id)`
 
