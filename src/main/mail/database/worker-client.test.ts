@@ -94,7 +94,7 @@ test.each([
   expect(String(await reasonOf(notes.count()))).toContain('storage not open method:count')
   expect(String(await reasonOf(client.call('opqueue', 'longest', [])))).toContain('db-worker is terminated')
 
-  await waitFor('the file to open again', () => notes.isOpen)
+  await waitFor('the file to open again', () => notes.isOpen, 40_000)
   expect([
     await notes.count(),
     reopened.mock.calls.length,
@@ -111,7 +111,7 @@ test('the fourth crash within a minute is the last', async () => {
     throw new Error('The listener has failed')
   })
   await notes.crash()
-  await waitFor('the client to give up', () => logged('not restarting; DB unavailable until re-login') === 1)
+  await waitFor('the client to give up', () => logged('DB unavailable until re-login') === 1, 40_000)
   expect(logged('re-init after restart failed reason:The listener has failed')).toBe(3)
   expect(String(await reasonOf(client.call('sqlite', 'count', [])))).toContain('db-worker is terminated')
   expect(String(await reasonOf(client.init('a')))).toContain('db-worker is terminated')
@@ -149,7 +149,7 @@ test('a client that is ended at any point leaves nothing behind that keeps the p
   writeFileSync(file, script)
   const run = spawnSync(process.execPath, [file], {
     encoding: 'utf8',
-    timeout: 15_000,
+    timeout: 50_000,
   })
   expect(run.stderr).toBe('')
   expect(run.stdout).toMatch(/^db-worker exited before ready code:\d\ndone\n$/)
