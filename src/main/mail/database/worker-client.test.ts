@@ -110,7 +110,8 @@ test('the fourth crash within a minute is the last', async () => {
     // Counts as a failed try, like an opening that fails.
     throw new Error('The listener has failed')
   })
-  await notes.crash()
+  // The thread may die before its answer is out.
+  await reasonOf(notes.crash())
   await waitFor('the client to give up', () => logged('DB unavailable until re-login') === 1, 40_000)
   expect(logged('re-init after restart failed reason:The listener has failed')).toBe(3)
   expect(String(await reasonOf(client.call('sqlite', 'count', [])))).toContain('db-worker is terminated')
