@@ -41,7 +41,7 @@ export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): P
     process.exitCode = 1
     void lifecycle.quit()
   })
-  // Both are done long before the first window shows a page.
+  // The first window opens meanwhile: its page needs neither before its user does something.
   Promise.all([
     grantSessionPermissions(runtime.webSession),
     runtime.webSession.replaceForbiddenPictures(fetchRemotePicture),
