@@ -1,9 +1,9 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
-import { startApp } from '#tests/support/start-app.ts'
+import { startApp, type TestApp } from '#tests/support/start-app.ts'
 
 // What the page's own functions see.
 declare const navigator: {
@@ -11,6 +11,12 @@ declare const navigator: {
   permissions: { query(permission: { name: string }): Promise<{ state: string }> }
 }
 declare const Image: new () => { src: string; naturalWidth: number; onload: () => void; onerror: () => void }
+
+let app: TestApp
+beforeAll(async () => {
+  app = await startApp()
+  await app.page().getByRole('heading').waitFor()
+})
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>'
 
@@ -24,7 +30,7 @@ test('a page copies, dictates and shows forbidden pictures without a question, a
   afterUse(() => server.close())
   await once(server, 'listening')
 
-  const page = (await startApp()).page()
+  const page = app.page()
   const permissions = await page.evaluate(async () => {
     const names = ['microphone', 'clipboard-write', 'geolocation', 'camera', 'notifications']
     return Promise.all(names.map(async name => (await navigator.permissions.query({ name })).state))
@@ -44,4 +50,28 @@ test('a page copies, dictates and shows forbidden pictures without a question, a
     address,
   )
   expect([width, cookies]).toEqual([7, [undefined, undefined]])
+})
+
+test('a page runs no script from elsewhere, and shows pictures from anywhere', async () => {
+  const { default: picture } = app.platform.origins
+  app.platform.faults.plan('GET /picture', {
+    answer: { status: 200, headers: { 'content-type': 'image/svg+xml' }, body: PICTURE },
+  })
+  const seen = await app.page().evaluate(`(async () => {
+    const refused = []
+    const allRefused = new Promise(resolve => {
+      addEventListener('securitypolicyviolation', ({ blockedURI }) => refused.push(blockedURI) === 3 && resolve())
+    })
+    const add = (name, values) => document.body.appendChild(Object.assign(document.createElement(name), values))
+    add('script', { text: 'window.hasRun = true' })
+    add('script', { src: 'https://elsewhere.example/script.js' })
+    const sent = await fetch('https://elsewhere.example/data').then(() => true, () => false)
+    const picture = add('img', { src: '${picture}/picture' })
+    await Promise.all([picture.decode(), allRefused])
+    return { refused, sent, hasRun: 'hasRun' in window, width: picture.naturalWidth }
+  })()`)
+  expect(seen).toEqual({
+    refused: ['inline', 'https://elsewhere.example/script.js', 'https://elsewhere.example/data'],
+    ...{ sent: false, hasRun: false, width: 7 },
+  })
 })

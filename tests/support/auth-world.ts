@@ -11,6 +11,7 @@ import { appFacts } from '#platform/app-facts.ts'
 import type { MessageBoxOptions } from '#platform/message-box.ts'
 import { afterUse } from './after-use.ts'
 import { startPlatform } from './platform-server.ts'
+import { linkOnPage } from './sign-in-page.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
 type Event = { [Name in keyof AuthEvent]: readonly [Name, ...AuthEvent[Name]] }[keyof AuthEvent]
@@ -80,11 +81,8 @@ export const openAuthWorld = async () => {
 }
 
 /** What the first link of the page would bring to the application. */
-export const followPage = async (address: string): Promise<AuthCallbackParams> => {
-  const page = await (await fetch(address)).text()
-  const [, link = ''] = /href="([^"]+)"/.exec(page) ?? []
-  return callbackOf(link.replaceAll('&#38;', '&'))
-}
+export const followPage = async (address: string): Promise<AuthCallbackParams> =>
+  callbackOf(await linkOnPage(address))
 
 /** An answer that begins at once and ends when it is released. */
 export const heldAnswer = (answer: Answer) => {

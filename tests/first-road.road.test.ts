@@ -1,0 +1,109 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { json } from '#dev/platform-server/answers.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { startApp, type TestApp } from './support/start-app.ts'
+import { createUserBrowser, openLink } from './support/user-desktop.ts'
+import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const button = (app: TestApp, name: string) => app.page().getByRole('button', { name, exact: true })
+const currentMode = (app: TestApp) => app.page().locator('[aria-current="page"]').getAttribute('aria-label')
+
+/** The platform takes every request and answers none. Gives its end. */
+const silence = ({ platform }: TestApp) => {
+  const ends = (['GET /{...path}', 'POST /{...path}'] as const).map(endpoint =>
+    platform.faults.plan(endpoint, { silentAfterBytes: 0 }, 1000),
+  )
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+const sessionsIn = (requests: TestApp['platform']['requests']['all']) =>
+  new Set(requests.flatMap(({ headers }) => headers.cookie?.match(/(?<=session_id=)[^;]+/g) ?? []))
+
+/** Every text that opens a session, as the platform has seen it. */
+const secretsOf = ({ platform: { requests } }: TestApp): readonly string[] => {
+  const names = ['code', 'token', 'code_verifier']
+  const sent = requests.all.flatMap(({ query }) => names.map(name => query.get(name) ?? ''))
+  return [...new Set(sent.filter(Boolean)), ...sessionsIn(requests.all)]
+}
+
+/** Which of the texts can be read in the files of the application, or have been reported. */
+const readable = ({ userDataFolder, platform }: TestApp, texts: readonly string[]) => {
+  const files = readdirSync(userDataFolder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+  const reports = platform.requests.to('POST /api/tracking/').map(({ body }) => body.toString())
+  return texts.filter(text => [...files, ...reports].some(written => written.includes(text)))
+}
+
+test('a new user signs in, works, comes back without a network, and leaves nothing behind', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: { ...browser.environment, LANG: 'de_DE.UTF-8' } })
+  await button(app, 'Anmelden').click()
+  expect(app.page().url()).toMatch(/#\/login\?next=\/inbox$/)
+
+  // The application ends while the user is in the browser, and the link there starts it again.
+  const link = await browser.followPage()
+  await app.process().kill()
+  const started = await openLink(app, link)
+  await app.process().reconnect()
+  await button(app, 'Mara Ellison').waitFor()
+
+  expect(await currentMode(app)).toBe('E-Mail')
+  await button(app, 'Kalender').click()
+  expect(await currentMode(app)).toBe('Kalender')
+  await app.page().keyboard.press('Shift+Tab')
+  await app.page().keyboard.press('Enter')
+  expect(await currentMode(app)).toBe('E-Mail')
+  await app.page().evaluate(() => void vedovudBridge.window.close())
+  await started.ended
+  // The system's language, which nobody has chosen here.
+  expect(readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')).not.toContain('de-DE')
+
+  const endSilence = silence(app)
+  await app.startAgain()
+  await button(app, 'Mara Ellison').click()
+  const cookies = app.page().context()
+  await cookies.addCookies([{ name: 'session_id', value: 'left', url: app.platform.origins.default }])
+  await button(app, 'Abmelden').click()
+  await button(app, 'Anmelden').waitFor()
+  await waitFor('the cookies to go', async () => (await cookies.cookies()).length === 0)
+  endSilence()
+
+  const requestsBefore = app.platform.requests.all.length
+  await button(app, 'Anmelden').click()
+  await browser.signIn(app)
+  await button(app, 'Mara Ellison').waitFor()
+  const sessionsAfter = sessionsIn(app.platform.requests.all.slice(requestsBefore))
+  const sessionsBefore = sessionsIn(app.platform.requests.all.slice(0, requestsBefore))
+  expect([sessionsBefore.size, sessionsAfter.size]).toEqual([1, 1])
+  expect(sessionsAfter.intersection(sessionsBefore).size).toBe(0)
+
+  // The browser would encrypt cookies with a key that everybody knows.
+  expect(await app.page().context().cookies()).toEqual([])
+  await app.process().quit()
+  expect(secretsOf(app).length).toBeGreaterThanOrEqual(6)
+  expect(readable(app, secretsOf(app))).toEqual([])
+})
+
+test('a user whose session the platform has ended hears of it, and signs in again', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: browser.environment })
+  await button(app, 'Sign in').click()
+  await browser.signIn(app)
+  await button(app, 'Mara Ellison').waitFor()
+  await app.process().quit()
+
+  app.platform.faults.plan('GET /api/is_login', { answer: json({ status: 1, data: { is_login: false } }) })
+  await app.startAgain()
+  await app.page().getByText('Your sign-in has expired. Sign in again.').waitFor()
+  await button(app, 'Sign in').click()
+  await browser.signIn(app)
+  await button(app, 'Mara Ellison').waitFor()
+})
