@@ -114,6 +114,15 @@ test.each([
     },
   },
   { damage: 'a lost page and a missing end', expected: ALL, strike: cutOff },
+  {
+    damage: 'a header that tells a length of terabytes',
+    expected: ALL,
+    strike: () => {
+      const bytes = readFileSync(path)
+      bytes.writeUInt32BE(0xffff_fff0, 28)
+      writeFileSync(path, bytes)
+    },
+  },
 ])('$damage: the user goes on with a fresh file', async ({ expected, strike }) => {
   strike()
   const old = readFileSync(path)

@@ -1,7 +1,7 @@
 // Servers give back nearly everything that a damaged database held. What only the device had is taken over from the
 // copy, as far as it can be read: waiting changes, drafts in work, and the local mail of IMAP accounts.
 
-import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
 import { sqliteErrorCode } from '../sqlite-error-code.ts'
@@ -16,8 +16,7 @@ type Row = Readonly<Record<string, SQLOutputValue>>
 export const rescueRows = (connection: DatabaseSync, path: string, log: Log): void => {
   const copy = damagedCopyOf(path)
   if (!existsSync(copy)) return
-  restoreLength(copy)
-  const damaged = new DatabaseSync(copy, { readBigInts: true })
+  const damaged = openDamaged(copy)
   const rescue = (table: string, condition?: string, ...values: readonly SQLInputValue[]): number =>
     insertRows(connection, table, readableRows(damaged, table, condition, values))
   const idsIn = (table: string, column: string): string =>
@@ -49,22 +48,11 @@ export const rescueRows = (connection: DatabaseSync, path: string, log: Log): vo
   }
 }
 
-/** SQLite reads nothing of a file that is shorter than its header says. The missing end is filled with zeros. */
-const restoreLength = (path: string): void => {
-  const file = openSync(path, 'r+')
-  try {
-    const header = Buffer.alloc(100)
-    readSync(file, header, 0, header.length, 0)
-    const isSound =
-      header.toString('latin1', 0, 16) === 'SQLite format 3\0' &&
-      header.readUInt32BE(24) === header.readUInt32BE(92)
-    // The largest size of a page does not fit into its two bytes and stands there as 1.
-    const pageBytes = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16)
-    const fullLength = pageBytes * header.readUInt32BE(28)
-    if (isSound && fstatSync(file).size < fullLength) ftruncateSync(file, fullLength)
-  } finally {
-    closeSync(file)
-  }
+/** A file that is shorter than its header says, because its end is missing, is only read with the schema writable. */
+const openDamaged = (path: string): DatabaseSync => {
+  const damaged = new DatabaseSync(path, { readBigInts: true, defensive: false })
+  damaged.exec('PRAGMA writable_schema = ON')
+  return damaged
 }
 
 const SQLITE_ERROR = 1
