@@ -14,7 +14,6 @@ import { reportNetwork } from './app/network-reports.ts'
 import { installRendererPerf } from './app/perf/long-frames.ts'
 import { startRendererSpanFlush } from './app/perf/span-flush.ts'
 import { initAppPreferences } from './app/preferences.ts'
-
 import { createAppRouter } from './app/router.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from './app/shell-intents.ts'
 import { initTheme } from './app/theme.ts'

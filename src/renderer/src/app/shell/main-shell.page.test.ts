@@ -84,14 +84,18 @@ test('what has waited for the mail screen comes once, when that screen listens',
 
 test('the next user finds neither name nor mode of the one before, also when that name comes late', async () => {
   const answers: ((session: PublicSession) => void)[] = []
-  const signOuts = recordCalls<[]>()
+  const signOut = Promise.withResolvers<void>()
   openPageBridge({
     auth: {
       getSession: () =>
         new Promise<PublicSession>(resolve => {
           answers.push(resolve)
         }),
-      logout: signOuts.answer,
+      logout: () => {
+        signOut.resolve()
+        // The platform takes its time.
+        return new Promise<never>(() => {})
+      },
     },
     userCenter: { getInfo: () => null },
     inbox: { ready: recordCalls<[]>().answer },
@@ -102,7 +106,8 @@ test('the next user finds neither name nor mode of the one before, also when tha
   await entry('Calendar').click()
   await entry('Account').click()
   await entry('Sign out').click()
-  await expect.poll(() => signOuts.calls).toHaveLength(1)
+  await signOut.promise
+  expect(entry('Calendar').element().closest('[inert]')).not.toBeNull()
 
   user.value = 'next'
   await expect.poll(() => answers).toHaveLength(3)
