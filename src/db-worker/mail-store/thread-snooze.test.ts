@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { type OpenedStore, openStore } from '#tests/support/open-mail-store.ts'
-import type { SnoozeUpdate } from './thread-snooze.ts'
+import { RAISE_TO_PIN_SQL, type SnoozeUpdate } from './thread-snooze.ts'
 
 const RECEIVED = '2026-01-01T00:00:00.000Z'
 const ARMED = '2026-01-02T00:00:00.000Z'
@@ -179,4 +179,9 @@ test('what has come back stays at its time, newer mail above it, and says when i
   expect(mail.listResurfacedThreads('a')).toEqual([
     { threadId: 't', snoozedUntil: UNTIL, resurfacedAt: null, acknowledged: false },
   ])
+})
+
+test('finds the messages to raise by their conversation, however full the inbox is', () => {
+  const plan = opened.rows(`EXPLAIN QUERY PLAN ${RAISE_TO_PIN_SQL}`).map(row => String(row.detail))
+  expect(plan[0]).toContain('(account_id=? AND email_id=?')
 })

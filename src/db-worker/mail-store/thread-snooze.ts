@@ -3,6 +3,7 @@
 // in any order, so every write states in its own condition over which record it may go.
 
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
+import { inTransaction } from '../transaction.ts'
 import { _invalidateBaseCounts, countedWrite } from './folder-counters.ts'
 import { parseDateMs } from './record-fields.ts'
 import type { StoreContext } from './store-context.ts'
@@ -116,6 +117,12 @@ const HIDDEN_ROWS_SQL = `
   CROSS JOIN emails e ON e.thread_id = s.thread_id
   CROSS JOIN email_folders ef ON ef.account_id = s.account_id AND ef.email_id = e.id AND ef.folder_id = ?
   WHERE s.account_id = ? AND s.state = 'snoozed'`
+
+/** The plus signs keep it to the members of the conversation: otherwise each of them would walk through the whole folder. */
+export const RAISE_TO_PIN_SQL = `
+  UPDATE email_folders SET date_ts = :pin
+  WHERE account_id = :account AND email_id IN (SELECT id FROM emails WHERE thread_id = :thread)
+    AND +folder_id = :folder AND +date_ts < :pin`
 
 export const threadSnooze = (store: StoreContext) => {
   const recordsOf = (accountId: string, condition: string): readonly ThreadSnooze[] => {
@@ -258,13 +265,13 @@ export const threadSnooze = (store: StoreContext) => {
     /** Likewise: a page puts every message back to its own date. Answers which conversations have moved. */
     reapplyResurfaceSortFloors(accountId: string, folderId: string): readonly string[] {
       if (!accountId || !folderId) return []
-      const raise = store.statement(`
-        UPDATE email_folders SET date_ts = :pin WHERE account_id = :account AND folder_id = :folder AND date_ts < :pin
-          AND email_id IN (SELECT id FROM emails WHERE thread_id = :thread)`)
-      const raised = listResurfaceSortPins(accountId).filter(({ threadId, effectiveSortAt }) => {
-        const pin = parseDateMs(effectiveSortAt)
-        return pin && raise.run({ pin, account: accountId, folder: folderId, thread: threadId }).changes > 0
-      })
+      const raised = inTransaction(store.connection, () =>
+        listResurfaceSortPins(accountId).filter(({ threadId, effectiveSortAt }) => {
+          const pin = parseDateMs(effectiveSortAt)
+          const values = { pin, account: accountId, folder: folderId, thread: threadId }
+          return pin && store.statement(RAISE_TO_PIN_SQL).run(values).changes > 0
+        }),
+      )
       if (raised.length > 0) _invalidateBaseCounts(store, accountId, folderId)
       return raised.map(({ threadId }) => threadId)
     },
