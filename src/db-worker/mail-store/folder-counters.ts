@@ -267,11 +267,9 @@ export const countedWrite = <Result>(
 ): Result =>
   inCountedTransaction(store, () => {
     if (!_hasCounters(store)) return work()
-    const before = emailIds.map(id => _readCounterRowState(store, id))
+    const before = new Map(emailIds.map(id => [id, _readCounterRowState(store, id)]))
     const result = work()
-    for (const [index, id] of emailIds.entries()) {
-      _deferCounterTransition(store, before[index] ?? null, _readCounterRowState(store, id))
-    }
+    for (const [id, state] of before) _deferCounterTransition(store, state, _readCounterRowState(store, id))
     return result
   })
 

@@ -38,6 +38,16 @@ const MOVES: readonly (readonly [string, string, string | null, ProviderMoves | 
       },
       ['2: INBOX Label', '9: Done', 'local: INBOX'],
     ],
+    [
+      'two IMAP copies that became one',
+      'imap-a@post.example',
+      'INBOX',
+      {
+        [`${SERVER_ID}1`]: { id: `${SERVER_ID}9`, folderId: 'Done' },
+        [`${SERVER_ID}2`]: { id: `${SERVER_ID}9`, folderId: 'Done' },
+      },
+      ['3: Work', '9: Done', 'local: INBOX'],
+    ],
   ]
 
 test.each(MOVES)(
