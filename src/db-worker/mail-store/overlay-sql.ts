@@ -72,7 +72,7 @@ export const READ_UP_TO = payloadValue('apply.watermarkDateTs')
 export const folderReadMaskExpr = (accountId: string, folderId: string, dateTs: string): string =>
   `EXISTS (${folderReads('1', accountId, folderId)} AND ${READ_UP_TO} >= ${dateTs})`
 
-/** Selects from the changes of one kind to one message. */
+/** Selects from the changes of one kind to one message. One that cannot be read changes nothing. */
 const changesOf = (
   select: string,
   opType: OpType,
@@ -82,7 +82,7 @@ const changesOf = (
 ): string =>
   `SELECT ${select} FROM op_queue live
     WHERE live.account_id = ${accountId} AND live.email_id = ${messageId} AND live.op_type = '${opType}'
-      AND live.status IN (${statuses})`
+      AND live.status IN (${statuses}) AND json_valid(live.payload_json)`
 
 const NEWEST = 'ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1'
 

@@ -150,6 +150,8 @@ test('damaged payloads and changes that were taken back hide nothing more', () =
   }
   wait('thread-trash', {}, { thread_id: 't1', payload_json: '{"apply":{},"retired":true}' })
   expect(shown()).toBe('folder thread unread')
+  opened.store.connection.exec('UPDATE emails SET unread = 0, is_starred = 1')
+  expect(shown()).toBe('folder thread starred inStarred')
   expect(_withRestorePins(opened.store, 'm1', 'a', ['WORK'])).toEqual(['WORK'])
 })
 
