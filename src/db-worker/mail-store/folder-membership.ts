@@ -141,8 +141,8 @@ export const _folderMembershipMatches = (
   accountId: string,
   folders: readonly string[] | null,
 ): boolean => {
-  if (!folders?.length) return true
   const wanted = _normaliseFolderIdSet(folders)
+  if (wanted.size === 0) return true
   const present = store
     .statement('SELECT folder_id FROM email_folders WHERE account_id = ? AND email_id = ?')
     .all(accountId, emailId)

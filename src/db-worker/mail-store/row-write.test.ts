@@ -83,7 +83,7 @@ test.each(['preserve', 'overwrite'] as const)(
         attachments: [{ filename: 'a.pdf', size: 9 }],
         providerCategory: '',
       },
-      [],
+      [''],
       { extrasMode: mode },
     )
     expect(found('lamp')).toEqual(['m1'])
@@ -114,7 +114,7 @@ test('a message that the server repeats can be skipped, one with any news cannot
     { unifiedCategory: 'fyi', hasAttachments: undefined, to: undefined },
   ]
   for (const same of repeated) expect([same, canSkip(same)]).toEqual([same, true])
-  expect(canSkip({}, null)).toBe(true)
+  expect([canSkip({}, null), canSkip({}, [''])]).toEqual([true, true])
   const news = [
     { subject: 'Other' },
     { unread: false },

@@ -156,7 +156,7 @@ const completedFrom = (
 }
 
 /**
- * Writes one message. The folders become all that this account has of it; null or an empty list leaves them alone. Runs
+ * Writes one message. The folders become all that this account has of it; where none is named they stay. Runs
  * inside the caller's transaction, which `inCountedTransaction` makes. Answers whether the record could be written.
  */
 export const _putEmail = (
@@ -174,7 +174,8 @@ export const _putEmail = (
     )
     return false
   }
-  const folders = syncFolders?.length ? _withRestorePins(store, id, accountId, syncFolders) : null
+  const named = _normaliseFolderIdList(syncFolders)
+  const folders = named.length > 0 ? _withRestorePins(store, id, accountId, named) : null
   const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
   const body = bodyOf(received)
   const email = completedFrom(received, accountId, body !== null, stored)
