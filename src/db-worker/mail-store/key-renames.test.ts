@@ -24,6 +24,7 @@ const placesOf = (id: string) => opened.mail.getFoldersForEmails(IMAP, [id]).get
 test.each(['before', 'after'])('a draft made offline takes its server id, %s the sync has it', order => {
   put('temporary', { isDraft: true, unread: true, subject: 'lamp', textBody: 'Oil' })
   opened.mail.setPendingDraft('temporary', IMAP, { subject: 'lamp' })
+  opened.mail.setPendingDraft('served', IMAP, { subject: 'left over' })
   wait('draft-upsert', {}, { account_id: IMAP, email_id: 'temporary' })
   opened.store.connection.exec(`UPDATE emails SET draft_state = 'sending', sending_since = 'now'`)
   if (order === 'after') put('served', { isDraft: true, subject: 'lamp', textBody: 'Oil' })

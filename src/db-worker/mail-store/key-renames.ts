@@ -87,7 +87,7 @@ export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId:
 }
 
 const renameIn = (store: StoreContext, table: string, oldId: string, newId: string): void => {
-  store.statement(`UPDATE ${table} SET email_id = ? WHERE email_id = ?`).run(newId, oldId)
+  store.statement(`UPDATE OR REPLACE ${table} SET email_id = ? WHERE email_id = ?`).run(newId, oldId)
 }
 
 /** Folds the message into the one that has the new id already, which the server has written. */
