@@ -50,7 +50,8 @@ const settingText = (value: unknown): string | null =>
 const jsonText = (value: unknown): string | null =>
   value === undefined || value === null ? null : JSON.stringify(value)
 
-const count = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+/** A larger number could be written, but its row never read again. */
+const count = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0)
 
 export const accountToRow = (account: IncomingAccount & Readonly<{ id: string }>): AccountRow => {
   const either = (name: string, otherName: string): unknown => account[name] ?? account[otherName]

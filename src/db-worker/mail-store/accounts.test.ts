@@ -36,12 +36,13 @@ test('an account comes back as it was last known, with yes, no, empty and unknow
   }
   expect(readBack(known)).toMatchObject(known)
 
-  const unknown = readBack({ hasEmailScope: 'yes' })
+  const unknown = readBack({ hasEmailScope: 'yes', unreadCount: 1e18 })
   expect(unknown).toMatchObject({
     email: '',
     platform: 'gmail',
     isConnected: true,
     needsReauth: false,
+    unreadCount: 0,
     folders: null,
     sendAs: null,
     promoSignatureEnabled: true,

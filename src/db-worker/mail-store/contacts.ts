@@ -133,10 +133,15 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
   )
 }
 
+/** Null for anything but a text: an answer holds no number of any size. */
+export const SENDER_PHOTO_URL_SQL = `CASE WHEN json_valid(e.extras_json) THEN
+  CASE json_type(e.extras_json, '$.senderPhotoUrl') WHEN 'text' THEN json_extract(e.extras_json, '$.senderPhotoUrl') END
+  END`
+
 /** The text index narrows the messages down, because senders have no index of their own. */
 const contactPhotoSql = (matches: string): string => `
   SELECT photo FROM (
-    SELECT e.date, CASE WHEN json_valid(e.extras_json) THEN json_extract(e.extras_json, '$.senderPhotoUrl') END AS photo
+    SELECT e.date, ${SENDER_PHOTO_URL_SQL} AS photo
     FROM ${matches} hit CROSS JOIN emails e ON e.rowid = hit.rowid
     WHERE ${senderIs(':address')}
     ORDER BY e.date DESC LIMIT ${CONTACT_PHOTO_PROBE})

@@ -25,7 +25,7 @@ beforeEach(() => {
     unread: true,
     senderPhotoUrl: 'https://x',
   })
-  put('other', 5, { from: 'steve@post.example', snippet: 'lighthouse', senderPhotoUrl: ' ' }, 'Work')
+  put('other', 5, { from: 'steve@post.example', snippet: 'lighthouse', senderPhotoUrl: 1e18 }, 'Work')
 })
 
 const dateOf = (day: number) => new Date(Date.UTC(2026, 0, day)).toISOString()

@@ -5,7 +5,7 @@ import type { SendAsIdentity } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { serializeError } from '../serialize-error.ts'
 import { recipientParticipantClause, senderIs } from './address-matching.ts'
-import { asPhotoUrl, LIST_USER_EMAILS_SQL } from './contacts.ts'
+import { asPhotoUrl, LIST_USER_EMAILS_SQL, SENDER_PHOTO_URL_SQL } from './contacts.ts'
 import { type EmailTableRow, rowToEmail } from './email-record.ts'
 import { _ftsMatchSource } from './full-text-index.ts'
 import {
@@ -101,7 +101,7 @@ export const search = (store: StoreContext) => ({
         SELECT e.id, e.account_id AS accountId, e.thread_id AS threadId, e.conversation_id AS conversationId,
           ifnull(e.subject, '') AS subject, ifnull(e.from_addr, '') AS "from", ifnull(e.snippet, '') AS snippet, e.date,
           e.unread, e.is_draft AS isDraft, e.has_attachments AS hasAttachments,
-          CASE WHEN json_valid(e.extras_json) THEN json_extract(e.extras_json, '$.senderPhotoUrl') END AS senderPhotoUrl
+          ${SENDER_PHOTO_URL_SQL} AS senderPhotoUrl
         FROM ${found.source} WHERE ${whereOf(found.conditions)} ORDER BY e.date DESC LIMIT :limit`)
       .all({ ...valuesOf(found.conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) })
       .map(
