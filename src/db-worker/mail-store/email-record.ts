@@ -183,7 +183,7 @@ export const coerceFromField = (value: unknown): string | null => {
 /** Text that is no date stays as it is. */
 export const toIsoDate = (value: unknown): string | null => {
   if (!value) return null
-  if (typeof value === 'string') return isoTextOf(Date.parse(value)) ?? (value.trim() || null)
+  if (typeof value === 'string') return isoTextOf(Date.parse(value.trim())) ?? (value.trim() || null)
   if (typeof value === 'number') return isoTextOf(value)
   return value instanceof Date ? isoTextOf(value.getTime()) : null
 }

@@ -32,6 +32,7 @@ test('expired mail goes with all that hangs on it, a few at a time', () => {
     { deleted: 1, more: false },
     { deleted: 0, more: false },
   ])
+  expect(opened.mail.deleteExpiredEmails(NOW, 0).more).toBe(false)
   for (const table of ['email_bodies', 'email_folders', `email_fts('lamp')`]) {
     expect([table, opened.values(`SELECT email_id FROM ${table}`)]).toEqual([table, ['fresh']])
   }

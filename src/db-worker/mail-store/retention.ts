@@ -55,7 +55,7 @@ export const retention = (store: StoreContext) => ({
       store.log.info(`[OfflineCache] Expired-email sweep deleted:${deleted} limit:${limit}`)
       _invalidateBaseCounts(store)
     }
-    return { deleted, more: deleted === limit }
+    return { deleted, more: deleted > 0 && deleted === limit }
   },
 
   /** What the user has not sent yet, the waiting changes and the contacts stay. */
