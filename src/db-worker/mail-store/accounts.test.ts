@@ -107,5 +107,7 @@ test('a removed account takes along only what no other account holds', () => {
   expect(values('SELECT DISTINCT account_id FROM email_folders ORDER BY 1')).toEqual(['b', 'c'])
   expect([mail.getFolderCursor('a', 'INBOX'), mail.getAllAccountSyncStates()]).toEqual([null, []])
   expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(0)
-  expect(opened.logLines.at(-1)).toBe('[OfflineCache] deleteAccount kept shared rows account_id:a rehomed:2')
+  expect(opened.logLines.at(-1)).toBe(
+    '[OfflineCache] deleteAccount kept shared rows account_id:ca978112ca1b rehomed:2',
+  )
 })

@@ -1,5 +1,6 @@
 // The user's connected mailboxes as last known, so that a start does not wait for the server.
 
+import { shortHash } from '#shared/telemetry/values.ts'
 import { inTransaction } from '../transaction.ts'
 import {
   type AccountRow,
@@ -83,7 +84,7 @@ export const accounts = (store: StoreContext) => ({
       const { changes } = store.statement(REHOME_SQL).run(accountId)
       if (changes) {
         store.log.info(
-          `[OfflineCache] deleteAccount kept shared rows account_id:${accountId} rehomed:${changes}`,
+          `[OfflineCache] deleteAccount kept shared rows account_id:${shortHash(accountId)} rehomed:${changes}`,
         )
       }
       for (const table of SYNC_TABLES) deleteFrom(table, 'account_id = ?')

@@ -52,7 +52,7 @@ test('a page comes into the cache with one call, and costs next to nothing when 
   const headers = [{ email: message('m1'), folders: ['INBOX', 'Work'] }, ...page.slice(1)]
   expect(opened.mail.setEmails(headers)).toEqual([])
   expect(opened.logLines.at(-1)).toMatch(
-    /^\[OfflineCache\] setEmails batch attempted:3 written:0 new:0 adopted_imap_sent:0 skipped_dirty:0 skipped_unchanged:3 accounts:\[a\] duration_ms:\d+$/,
+    /^\[OfflineCache\] setEmails batch attempted:3 written:0 new:0 adopted_imap_sent:0 skipped_dirty:0 skipped_unchanged:3 accounts:\[ca978112ca1b\] duration_ms:\d+$/,
   )
   const isFresh = opened.values('SELECT cached_at FROM emails')
   expect(new Set(isFresh)).toEqual(new Set([new Date(clock.now).toISOString()]))

@@ -1,6 +1,7 @@
 // Writes whole messages: pages and news of the synchronisation, and what this device has sent itself.
 
 import { listOf } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { addContactsFromRecord, type ContactMention } from './contact-extraction.ts'
 import { _evictContactsIfOverCap, _upsertContactsInTx } from './contacts.ts'
 import {
@@ -102,7 +103,7 @@ export const emailWrites = (store: StoreContext) => {
           counts.written++
         }
       })
-      const named = [...accounts].slice(0, 4).join(',') || '-'
+      const named = [...accounts].slice(0, 4).map(shortHash).join(',') || '-'
       store.log.info(
         `[OfflineCache] setEmails batch attempted:${counts.attempted} written:${counts.written} new:${newIds.length} adopted_imap_sent:${counts.adopted} skipped_dirty:${counts.dirty} skipped_unchanged:${counts.unchanged} accounts:[${named}${accounts.size > 4 ? ',...' : ''}] duration_ms:${Math.round(performance.now() - start)}`,
       )
@@ -203,7 +204,7 @@ const descriptionOf = (
 ): string => {
   const account = columnText(accountId)
   const flag = (value: unknown) => (value ? 1 : 0)
-  return `email_id:${id} account_id:${account || '-'} folders:[${_formatFoldersForLog(store, account, places)}] unread:${flag(unread)}${unreadUntrusted ? '?' : ''} is_starred:${flag(isStarred)} new:${flag(!stored)}`
+  return `email_id:${id} account_id:${shortHash(account) ?? '-'} folders:[${_formatFoldersForLog(store, account, places)}] unread:${flag(unread)}${unreadUntrusted ? '?' : ''} is_starred:${flag(isStarred)} new:${flag(!stored)}`
 }
 
 /** Each folder with its well-known name, where one is known. */

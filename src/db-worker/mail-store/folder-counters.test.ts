@@ -72,7 +72,7 @@ test('a badge that has drifted is mended, and the log tells', () => {
   expect(unread()).toBe(1)
   expect(opened.mail.calibrateFolderCounters('a', 'INBOX')).toEqual({ drifted: true })
   expect(opened.logLines.at(-1)).toBe(
-    '[OfflineCache] folder counter drift kind:unread account_id:a folder_id:INBOX cached:1 actual:0',
+    '[OfflineCache] folder counter drift kind:unread account_id:ca978112ca1b folder_id:INBOX cached:1 actual:0',
   )
   expect([unread(), opened.mail.calibrateFolderCounters('a', 'INBOX')]).toEqual([0, { drifted: false }])
 })

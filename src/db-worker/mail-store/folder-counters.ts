@@ -2,6 +2,7 @@
 // the cached rows is remembered and kept right by every write; what the waiting changes make of it is computed each time,
 // over the few messages that they touch.
 
+import { shortHash } from '#shared/telemetry/values.ts'
 import { inTransaction } from '../transaction.ts'
 import { _syncFloor } from './folder-cursors.ts'
 import {
@@ -178,7 +179,7 @@ export const folderCounters = (store: StoreContext) => ({
       if (known && known.count !== actual) {
         drifted = true
         store.log.warn(
-          `[OfflineCache] folder counter drift kind:${kind} account_id:${accountId} folder_id:${folderId} cached:${known.count} actual:${actual}`,
+          `[OfflineCache] folder counter drift kind:${kind} account_id:${shortHash(accountId)} folder_id:${folderId} cached:${known.count} actual:${actual}`,
         )
       }
       remember(store, kind, values, actual)

@@ -17,6 +17,7 @@ import {
   normalizeMessageId,
 } from '#shared/mail/message-ids.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { baseSubject } from './base-subject.ts'
 import {
@@ -171,7 +172,9 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
   if (peer) return withThread(ownThread)
 
   const noteRelink = (via: string) =>
-    store.log.info(`[OfflineCache] Relinked IMAP reply email_id:${id} account_id:${accountId} via:${via}`)
+    store.log.info(
+      `[OfflineCache] Relinked IMAP reply email_id:${id} account_id:${shortHash(accountId)} via:${via}`,
+    )
   const ancestors = messageAncestry(email.references as readonly string[], textOf(email.inReplyTo))
   for (const ancestor of ancestors.toReversed()) {
     const parent = threadOfMessage(store, accountId, ancestor)
@@ -256,7 +259,7 @@ export const _pullOrphanRepliesOntoImapSend = (
       .statement('UPDATE emails SET thread_id = ? WHERE account_id = ? AND thread_id = ?')
       .run(threadId, accountId, thread)
     store.log.info(
-      `[OfflineCache] Relinked IMAP reply thread onto send email_id:${id} account_id:${accountId} rows:${changes}`,
+      `[OfflineCache] Relinked IMAP reply thread onto send email_id:${id} account_id:${shortHash(accountId)} rows:${changes}`,
     )
   }
 }

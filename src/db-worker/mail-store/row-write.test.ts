@@ -146,7 +146,7 @@ test('an account moves a message among its own folders only, and not out of one 
 
 test('odd values of a server cost their own field, not the message', () => {
   put({ subject: 'No id' })
-  expect(opened.logLines.at(-1)).toBe('[OfflineCache] _putEmail SKIP id:? accountId:undefined')
+  expect(opened.logLines.at(-1)).toBe('[OfflineCache] _putEmail SKIP id:? accountId:?')
   put(
     {
       id: 'odd',

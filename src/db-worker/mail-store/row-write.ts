@@ -1,5 +1,6 @@
 // The one way by which a whole message gets into the database: its row, body, folders and search entry.
 
+import { shortHash } from '#shared/telemetry/values.ts'
 import {
   buildExtrasJson,
   type EmailTableRow,
@@ -169,9 +170,7 @@ export const _putEmail = (
   const id = filledText(received.id)
   const accountId = filledText(received.accountId)
   if (!id || !accountId) {
-    store.log.warn(
-      `[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${JSON.stringify(received.accountId)}`,
-    )
+    store.log.warn(`[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${shortHash(accountId) ?? '?'}`)
     return false
   }
   const named = _normaliseFolderIdList(syncFolders)

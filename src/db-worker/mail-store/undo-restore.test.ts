@@ -74,7 +74,7 @@ test("a name of Outlook's servers is no folder: development fails by it, the use
   const request = { accountId: 'a', folderId: 'inbox', emailIds: ['m1'] }
   expect(opened.mail.restoreForUndo(request)).toEqual([])
   expect(opened.logLines.at(-1)).toContain(
-    'rejected literal wellKnownName email_id:m1 account_id:a folder_id:inbox',
+    'rejected literal wellKnownName email_id:m1 account_id:ca978112ca1b folder_id:inbox',
   )
   const quiet = () => {}
   const log = { debug: quiet, info: quiet, warn: quiet, error: quiet }

@@ -1,6 +1,7 @@
 // Brings mail back into a folder of the cache when the user takes a removal back, and tells how far the cache of a folder
 // reaches.
 
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { UndoRestoreRequest, UnreadChange } from '#shared/types/op-queue.ts'
 import { countedWrite } from './folder-counters.ts'
 import { _placeInFolder } from './folder-membership.ts'
@@ -58,7 +59,7 @@ export const _ensureEmailInFolderSync = (
 ): boolean => {
   if (!emailId || !folderId) return false
   if (OUTLOOK_WELL_KNOWN_LITERALS.has(folderId)) {
-    const refusal = `[OfflineCache] ensureEmailInFolder rejected literal wellKnownName email_id:${emailId} account_id:${accountId} folder_id:${folderId} resolve it with resolveOutlookFolderGuid first`
+    const refusal = `[OfflineCache] ensureEmailInFolder rejected literal wellKnownName email_id:${emailId} account_id:${shortHash(accountId)} folder_id:${folderId} resolve it with resolveOutlookFolderGuid first`
     if (!store.isProduction) throw new Error(refusal)
     store.log.warn(refusal)
     return false
@@ -68,12 +69,12 @@ export const _ensureEmailInFolderSync = (
     .get(accountId, emailId, folderId)
   if (isThere) {
     store.log.debug(
-      `[OfflineCache] ensureEmailInFolder no-op email_id:${emailId} folder_id:${folderId} account_id:${accountId} (already mapped)`,
+      `[OfflineCache] ensureEmailInFolder no-op email_id:${emailId} folder_id:${folderId} account_id:${shortHash(accountId)} (already mapped)`,
     )
     return false
   }
   store.log.debug(
-    `[OfflineCache] ensureEmailInFolder inserted email_id:${emailId} folder_id:${folderId} account_id:${accountId} date_ts:${dateTs}`,
+    `[OfflineCache] ensureEmailInFolder inserted email_id:${emailId} folder_id:${folderId} account_id:${shortHash(accountId)} date_ts:${dateTs}`,
   )
   countedWrite(store, [emailId], () => _placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
   return true
