@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
 import { startBrowser } from './browser/start-browser.ts'
 import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
 import { createContent } from './content/attach-content.ts'
@@ -6,9 +7,12 @@ import { openDisplays } from './displays.ts'
 import { createMessageBox } from './message-box.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
 import { openWebSession } from './web-session.ts'
+import { WindowClosedError } from './window-closed-error.ts'
 import type { PlatformWindow, WindowRuntime, WindowRuntimeOptions } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
 import { openPages, type Page } from './windows/pages.ts'
+
+const CLOSE_LIMIT_MS = 3000
 
 type RuntimeEvents = { lost: [reason: string]; processEnded: [end: ChildProcessEnd] }
 
@@ -74,6 +78,8 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
             push: pageCalls.push,
           }
         },
+      }).catch(async (error: Error) => {
+        throw (await endsSoon(page)) ? new WindowClosedError(error.message) : error
       })
       windows.set(window, page)
       window.on('closed', () => windows.delete(window))
@@ -89,3 +95,7 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
     },
   }
 }
+
+/** A command to a window that is closing fails a moment before its end is known. */
+const endsSoon = ({ session }: Page): Promise<boolean> =>
+  Promise.race([session.ended.then(() => true), delay(CLOSE_LIMIT_MS, false, { ref: false })])

@@ -119,6 +119,7 @@ export type WindowRuntime = Readonly<{
   webSession: WebSession
   displays(sessionBus: MessageBus): Displays
   showMessageBox: ShowMessageBox
+  /** Rejects with a `WindowClosedError` when the user closes the window before it is there. */
   openWindow(options: WindowOptions): Promise<PlatformWindow>
   windows(): readonly PlatformWindow[]
   /** The browser ended without having been asked to. */

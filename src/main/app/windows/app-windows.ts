@@ -5,6 +5,7 @@ import type { ShowMessageBox } from '#platform/message-box.ts'
 import type { MessageBus } from '#platform/message-bus.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { WebSession } from '#platform/web-session.ts'
+import { WindowClosedError } from '#platform/window-closed-error.ts'
 import type { PageCallHandler, PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
 import { flushDraftsForQuit } from '../quit.ts'
 import { openMainWindow } from './main-window.ts'
@@ -62,7 +63,10 @@ export class AppWindows {
   openMain(): Promise<void> {
     this.#mainOpening ??= this.#openMain().catch((error: unknown) => {
       // Who quits during the start takes the browser away from under the window.
-      if (!this.#isEnding) throw error
+      if (this.#isEnding) return
+      if (!(error instanceof WindowClosedError)) throw error
+      log.info('[App] The main window was closed while it opened')
+      void this.#needs.lifecycle.quit()
     })
     return this.#mainOpening
   }
