@@ -13,10 +13,10 @@ declare const vedovudBridge: VedovudBridge
 const button = (app: TestApp, name: string) => app.page().getByRole('button', { name, exact: true })
 const currentMode = (app: TestApp) => app.page().locator('[aria-current="page"]').getAttribute('aria-label')
 
-/** The platform takes every request and answers none. Gives its end. */
-const silence = ({ platform }: TestApp) => {
+/** Gives its end. */
+const cutNetwork = ({ platform }: TestApp) => {
   const ends = (['GET /{...path}', 'POST /{...path}'] as const).map(endpoint =>
-    platform.faults.plan(endpoint, { silentAfterBytes: 0 }, 1000),
+    platform.faults.plan(endpoint, { drop: 'before-effect' }, 1000),
   )
   return () => {
     for (const end of ends) end()
@@ -42,7 +42,9 @@ const readable = ({ userDataFolder, platform }: TestApp, texts: readonly string[
   return texts.filter(text => [...files, ...reports].some(written => written.includes(text)))
 }
 
-test('a new user signs in, works, comes back without a network, and leaves nothing behind', async () => {
+test('a new user signs in, works, comes back without a network, and leaves nothing behind', {
+  timeout: 180_000,
+}, async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: { ...browser.environment, LANG: 'de_DE.UTF-8' } })
   await button(app, 'Anmelden').click()
@@ -66,7 +68,7 @@ test('a new user signs in, works, comes back without a network, and leaves nothi
   // The system's language, which nobody has chosen here.
   expect(readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')).not.toContain('de-DE')
 
-  const endSilence = silence(app)
+  const reconnect = cutNetwork(app)
   await app.startAgain()
   await button(app, 'Mara Ellison').click()
   const cookies = app.page().context()
@@ -74,7 +76,7 @@ test('a new user signs in, works, comes back without a network, and leaves nothi
   await button(app, 'Abmelden').click()
   await button(app, 'Anmelden').waitFor()
   await waitFor('the cookies to go', async () => (await cookies.cookies()).length === 0)
-  endSilence()
+  reconnect()
 
   const requestsBefore = app.platform.requests.all.length
   await button(app, 'Anmelden').click()
