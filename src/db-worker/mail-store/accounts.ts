@@ -1,5 +1,6 @@
 // The user's connected mailboxes as last known, so that a start does not wait for the server.
 
+import { isRecord } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { inTransaction } from '../transaction.ts'
 import {
@@ -12,7 +13,6 @@ import {
 import { _invalidateBaseCounts } from './folder-counters.ts'
 import { _flattenFolders, _syncFolderKindsForAccount } from './folder-kinds.ts'
 import type { StoreContext } from './store-context.ts'
-import { isRecord } from './stored-json.ts'
 
 const upsertOf = (row: AccountRow): string => {
   const columns = Object.keys(row)

@@ -1,9 +1,9 @@
 // The record of a cached message and its row. Fields that have no column of their own lie together in `extras_json`.
 
-import { listOf } from '#shared/outside-values.ts'
+import { isRecord, listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { serializeError } from '../serialize-error.ts'
-import { isRecord, storedRecord } from './stored-json.ts'
+import { storedRecord } from './stored-json.ts'
 
 /** A record as it arrives: fields may go by the server's names and hold anything. */
 export type IncomingEmail = Readonly<Record<string, unknown>>

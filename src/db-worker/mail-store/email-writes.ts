@@ -1,6 +1,6 @@
 // Writes whole messages: pages and news of the synchronisation, and what this device has sent itself.
 
-import { listOf } from '#shared/outside-values.ts'
+import { isRecord, listOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { addContactsFromRecord, type ContactMention } from './contact-extraction.ts'
 import { _evictContactsIfOverCap, _upsertContactsInTx } from './contacts.ts'
@@ -29,7 +29,6 @@ import {
 } from './record-fields.ts'
 import { _canSkipEmailWrite, _putEmail, storedEmailRow, type WriteOptions } from './row-write.ts'
 import type { StoreContext } from './store-context.ts'
-import { isRecord } from './stored-json.ts'
 
 type ExtrasMode = Pick<WriteOptions, 'extrasMode'>
 

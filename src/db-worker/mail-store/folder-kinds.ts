@@ -2,11 +2,11 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
-import { listOf } from '#shared/outside-values.ts'
+import { isRecord, listOf } from '#shared/outside-values.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
 import { inTransaction } from '../transaction.ts'
-import { isRecord, storedValue } from './stored-json.ts'
+import { storedValue } from './stored-json.ts'
 
 type Statements = Pick<DatabaseSync, 'prepare'>
 

@@ -1,10 +1,10 @@
 import { beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import type { RemoteStore } from '#main/mail/database/store-proxies.ts'
+import { joinOperations } from '#shared/join-operations.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { SQLiteStorage } from './mail-store.ts'
-import { joinOperations } from './operations.ts'
 import type { StoreContext } from './store-context.ts'
 
 const newTally = () => ({ calls: 0 })

@@ -1,7 +1,7 @@
 // The mail store's operations, which the main process calls by name. A file exports one function that makes its
-// operations from the store's context, and has its place in the list at the end, in alphabetical order. Two operations
-// of one name fail the type check.
+// operations from the store's context, and has its place in the list at the end, in alphabetical order.
 
+import { joinOperations } from '#shared/join-operations.ts'
 import { accounts } from './accounts.ts'
 import { agentRecents } from './agent-recents.ts'
 import { bodies } from './bodies.ts'
@@ -21,36 +21,11 @@ import { pendingDrafts } from './pending-drafts.ts'
 import { retention } from './retention.ts'
 import { search } from './search.ts'
 import { storageStats } from './storage-stats.ts'
-import type { StoreContext } from './store-context.ts'
 import { syncState } from './sync-state.ts'
 import { threadMoves } from './thread-moves.ts'
 import { threadReads } from './thread-reads.ts'
 import { threadSnooze } from './thread-snooze.ts'
 import { undoRestore } from './undo-restore.ts'
-
-type OperationFile = (store: StoreContext) => object
-
-type Together<Parts> = (Parts extends object ? (part: Parts) => void : never) extends (
-  whole: infer Whole,
-) => void
-  ? Whole
-  : never
-
-type OperationsOf<Files extends Readonly<Record<string, OperationFile>>> = Together<
-  ReturnType<Files[keyof Files]>
->
-
-type NamedTwice<Files extends Readonly<Record<string, OperationFile>>> = {
-  [Name in keyof Files]: keyof ReturnType<Files[Name]> & keyof OperationsOf<Omit<Files, Name>>
-}[keyof Files]
-
-export const joinOperations =
-  <Files extends Readonly<Record<string, OperationFile>>>(
-    files: Files &
-      ([NamedTwice<Files>] extends [never] ? unknown : Readonly<{ namedTwice: NamedTwice<Files> }>),
-  ) =>
-  (store: StoreContext): OperationsOf<Files> =>
-    Object.assign({}, ...Object.values(files).map(file => file(store)))
 
 export const createOperations = joinOperations({
   accounts,

@@ -2,9 +2,8 @@
 
 import { addressSet } from '#shared/mail/addresses.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
-import { listOf } from '#shared/outside-values.ts'
+import { isRecord, listOf } from '#shared/outside-values.ts'
 import { type IncomingEmail, toIsoDate } from './email-record.ts'
-import { isRecord } from './stored-json.ts'
 
 /** Days after the last write at which a cached message may go. */
 const RETENTION_CONFIG = { defaultRetentionDays: 90, starredRetentionDays: 180 } as const

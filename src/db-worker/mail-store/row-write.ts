@@ -28,31 +28,11 @@ export type WriteOptions = Readonly<{
   existingRow?: EmailTableRow | undefined
 }>
 
-/** What the upsert takes. Not all of it are columns. */
-type RowValues = Readonly<{
-  id: string
-  account_id: string
-  thread_id: string | null
-  conversation_id: string | null
-  subject: string | null
-  snippet: string | null
-  from_addr: string | null
-  date: string
-  unread: number
-  is_starred: number
-  is_draft: number
-  has_attachments: number | null
-  platform: string | null
-  draft_id: string | null
-  message_id: string | null
-  reply_to_message_id: string | null
-  has_full_body: number
-  cached_at: string
-  expires_at: string
-  provider_category: string | null
-  unified_category: string | null
-  extras_json: string
-}>
+/** Without what only a read adds, and the state of a draft, which has operations of its own. */
+type RowValues = Omit<
+  EmailTableRow,
+  'draft_state' | 'sending_since' | 'membership_account_id' | 'list_sort_ts' | 'folder_ids_json'
+>
 
 const REPLACED_COLUMNS = [
   'account_id',

@@ -5,8 +5,8 @@ import type { Log } from '#shared/types/log.ts'
 export type FolderResolver = (accountId: string, folderId: string) => string | null | undefined
 
 /**
- * What every file of operations receives. Connection, path, statements, memory and timers belong to the file that is open at the moment and fail while
- * none is: ask for them in each call and keep none.
+ * What every file of operations receives. Connection, path, statements, memory and timers belong to the file that is open
+ * at the moment and fail while none is: ask for them in each call and keep none.
  */
 export type StoreContext = Readonly<{
   isOpen: boolean

@@ -1,8 +1,7 @@
+import { recordOf } from '#shared/outside-values.ts'
+
 /** The object in a JSON column. Text that is damaged, or holds something else, counts as an empty one. */
-export const storedRecord = (json: unknown): Readonly<Record<string, unknown>> => {
-  const value = storedValue(json)
-  return isRecord(value) ? value : {}
-}
+export const storedRecord = (json: unknown): Readonly<Record<string, unknown>> => recordOf(storedValue(json))
 
 /** Undefined for text that is no JSON. */
 export const storedValue = (json: unknown): unknown => {
@@ -13,6 +12,3 @@ export const storedValue = (json: unknown): unknown => {
     return undefined
   }
 }
-
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

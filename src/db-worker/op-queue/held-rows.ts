@@ -1,9 +1,10 @@
 // Changes that wait although nothing has failed, so that the user can still take them back, and what a message on its
 // way learns about its draft.
 
+import { isRecord } from '#shared/outside-values.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/store-context.ts'
-import { isRecord, storedValue } from '../mail-store/stored-json.ts'
+import { storedValue } from '../mail-store/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 

@@ -1,7 +1,7 @@
 // Keeps every change of mail that the user makes until the server has it, and for a while longer. Nothing here talks to a
 // server.
 
-import { joinOperations } from '../mail-store/operations.ts'
+import { joinOperations } from '#shared/join-operations.ts'
 import { clearing } from './clearing.ts'
 import { crashRecovery } from './crash-recovery.ts'
 import { enqueueing } from './enqueue.ts'
