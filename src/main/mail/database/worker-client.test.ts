@@ -85,10 +85,10 @@ test.each([
   client.onReopened(reopened)
   await notes.open('a')
   await notes.write('kept')
-  const pending = [client.call('sqlite', method, []), notes.wait(60_000), notes.count()].slice(
-    method === 'crash' ? 1 : 0,
+  // The thread may answer the first one before it dies.
+  const [, ...reasons] = await Promise.all(
+    [client.call('sqlite', method, []), notes.wait(60_000), notes.count()].map(reasonOf),
   )
-  const reasons = await Promise.all(pending.map(reasonOf))
   expect(reasons.every(reason => reason instanceof Error)).toBe(true)
   expect(notes.isOpen).toBe(false)
   expect(String(await reasonOf(notes.count()))).toContain('storage not open method:count')

@@ -45,6 +45,8 @@ const recordEvents = () => {
   return events.calls
 }
 
+const newestToast = () => useAppToast().toasts.value[0]?.text
+
 test('contacts copied from a chip read back as the same people', async () => {
   const events = recordEvents()
   const copied = holdClipboard()
@@ -59,6 +61,8 @@ test('contacts copied from a chip read back as the same people', async () => {
   await page.getByText('Lovelace, Ada').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy all 5 addresses' }).click()
   await expect.poll(copied).toHaveLength(1)
+  // A slow machine may need longer for the next copy than a toast stays.
+  expect(newestToast()).toBe('5 addresses copied')
   const readBack = splitAddressList(copied()[0]).map(parseContact)
   expect(readBack.map(({ name, address }) => [name, address])).toEqual(people)
 
@@ -66,7 +70,7 @@ test('contacts copied from a chip read back as the same people', async () => {
   await page.getByRole('menuitem', { name: 'Copy address' }).click()
   await expect.poll(copied).toHaveLength(2)
   expect(copied()[1]).toBe('layla@example.com')
-  expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual(['Address copied', '5 addresses copied'])
+  expect(newestToast()).toBe('Address copied')
   const request = { via: 'context_menu', field: 'to' }
   expect(events).toEqual([
     ['mail_recipient_email_copied', { ...request, format: 'list', count: 5 }],
