@@ -3,11 +3,15 @@ import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
 import { interfacePlugins } from './vite.config.ts'
 
-const shared = { testTimeout: 60_000, hookTimeout: 60_000 }
+// For a busy machine: a test that passes waits for none of them.
+const shared = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } }
 
 export default defineConfig({
   test: {
     globalSetup: './tests/support/test-run.ts',
+    // What the application writes matters only where something has failed.
+    silent: 'passed-only',
+    reporters: process.stdout.isTTY ? 'default' : 'minimal',
     projects: [
       {
         test: {
