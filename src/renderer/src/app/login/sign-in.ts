@@ -25,11 +25,22 @@ export const useSignIn = () => {
   const isBusy = ref(false)
   const isCancelling = ref(false)
   const status = ref('')
+  /** The status tells why something did not work. */
+  const hasFailed = ref(false)
   /** No doors show before it is known. */
   const entryMode = ref<LoginEntryMode>()
   const endpoints = shallowRef<readonly LoginEndpointDescription[]>([])
   const currentEndpointId = ref(DEFAULT_LOGIN_ENDPOINT_ID)
   const isSwitching = ref(false)
+
+  const clearStatus = () => {
+    status.value = ''
+    hasFailed.value = false
+  }
+  const fail = (reason: string) => {
+    status.value = reason
+    hasFailed.value = true
+  }
 
   const enter = async () => {
     // The answer and the last status event both come here, and the first of them leaves the screen.
@@ -58,11 +69,11 @@ export const useSignIn = () => {
   const selectEndpoint = async (id: string) => {
     if (!auth || id === currentEndpointId.value || isSwitching.value || isBusy.value) return
     isSwitching.value = true
-    status.value = ''
+    clearStatus()
     try {
       const answer = await auth.setLoginEndpoint(id)
       if (!answer.success) {
-        status.value = t('auth.loginFailed', { msg: answer.error })
+        fail(t('auth.loginFailed', { msg: answer.error }))
         return
       }
       currentEndpointId.value = id
@@ -70,7 +81,7 @@ export const useSignIn = () => {
       await loadEntryMode()
       await enterWithSession()
     } catch {
-      status.value = t('auth.loginFailed', { msg: 'ipc_error' })
+      fail(t('auth.loginFailed', { msg: 'ipc_error' }))
     } finally {
       isSwitching.value = false
     }
@@ -79,12 +90,13 @@ export const useSignIn = () => {
   const signIn = async (request: LoginRequest) => {
     if (!auth || isBusy.value) return
     isBusy.value = true
-    status.value = ''
+    clearStatus()
     try {
-      const { success } = await auth.login(request)
+      const { success, cancelled } = await auth.login(request)
       if (success) await enter()
+      else hasFailed.value = !cancelled
     } catch {
-      status.value = t('auth.loginFailed', { msg: 'ipc_error' })
+      fail(t('auth.loginFailed', { msg: 'ipc_error' }))
     } finally {
       isBusy.value = false
       isCancelling.value = false
@@ -94,7 +106,7 @@ export const useSignIn = () => {
   const signInWithCompany = async (address: string) => {
     const email = address.trim()
     if (COMPANY_ADDRESS.test(email)) await signIn({ provider: 'sso', email })
-    else status.value = t('auth.invalidEmail')
+    else fail(t('auth.invalidEmail'))
   }
 
   const cancelSignIn = async () => {
@@ -106,6 +118,7 @@ export const useSignIn = () => {
   }
 
   const showStatus = ({ key, params = {}, fallback }: LoginStatusEvent) => {
+    hasFailed.value = false
     if (key === LOGIN_SUCCESS) {
       status.value = t('auth.signedIn')
       void enter()
@@ -135,7 +148,7 @@ export const useSignIn = () => {
   })
 
   return {
-    ...{ isBusy, isCancelling, status, entryMode, endpoints, currentEndpointId, isSwitching },
+    ...{ isBusy, isCancelling, status, hasFailed, entryMode, endpoints, currentEndpointId, isSwitching },
     ...{ selectEndpoint, signIn, signInWithCompany, cancelSignIn },
   }
 }
