@@ -119,6 +119,27 @@ test('the fourth crash within a minute is the last', async () => {
   expect(await start().notes.open('a')).toBeUndefined()
 })
 
+test('whoever opens a file while the thread is being replaced gets that file, also after another crash', async () => {
+  const { client, notes } = start()
+  await notes.open('a')
+  const crash = async (times: number) => {
+    await reasonOf(notes.crash())
+    await waitFor('the end of the thread', () => logged('worker exited UNEXPECTEDLY') === times, 40_000)
+  }
+  await crash(1)
+  await notes.open('b')
+  await waitFor('the file to open', () => notes.isOpen, 40_000)
+  await notes.write('of b')
+  await crash(2)
+  await waitFor('the file to open again', () => notes.isOpen, 40_000)
+  expect(await notes.count()).toBe(1)
+
+  await crash(3)
+  const opening = reasonOf(client.init('c'))
+  await client.terminate()
+  expect(String(await opening)).toContain('db-worker is terminated')
+})
+
 test('a client that is ended at any point leaves nothing behind that keeps the process alive', () => {
   const modules = ['./worker-client.ts', './store-proxies.ts'].map(
     path => new URL(path, import.meta.url).href,

@@ -112,6 +112,8 @@ export class DbWorkerClient {
     this.#terminated = true
     clearTimeout(this.#restartTimer)
     this.#restartTimer = undefined
+    // Whoever waits for the next thread would wait for ever.
+    if (!this.#hasThread) this.#ready.reject(new Error(TERMINATED))
     await this.#worker.terminate()
   }
 
@@ -237,9 +239,10 @@ export class DbWorkerClient {
     }
     this.#restartTimes = [...recent, now]
     const attempt = this.#restartTimes.length
-    const userId = this.#currentUserId
     this.#restartTimer = setTimeout(() => {
       this.#restartTimer = undefined
+      // Read only now: another user may have opened a file since the crash.
+      const userId = this.#currentUserId
       this.#log.warn(`[DbClient] restarting crashed worker attempt:${attempt}`)
       this.#worker = this.#spawn()
       if (userId === undefined) this.#terminated = false
