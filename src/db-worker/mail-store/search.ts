@@ -169,10 +169,13 @@ type Messages = Readonly<{
   conditions: readonly Condition[]
 }>
 
-/** By the place in any folder, or by its own date for a message that lies in none. Takes `since` and `sinceIso`. */
+/**
+ * By the place in any folder, or by its own date for a message that lies in none. Takes `since` and `sinceIso`. Both indexes
+ * begin with the account, of which there are few: by them only the recent part of each is read.
+ */
 const RECENT_IDS = `
-  SELECT placed.email_id FROM email_folders placed WHERE placed.date_ts >= :since
-  UNION SELECT lone.id FROM emails lone WHERE lone.date >= :sinceIso
+  SELECT placed.email_id FROM email_folders placed INDEXED BY idx_ef_list WHERE placed.date_ts >= :since
+  UNION SELECT lone.id FROM emails lone INDEXED BY idx_emails_account_date WHERE lone.date >= :sinceIso
     AND NOT EXISTS (SELECT 1 FROM email_folders held WHERE held.email_id = lone.id)`
 
 /** Null when nothing can match. Starts from whatever leaves the fewest messages to look at. */
