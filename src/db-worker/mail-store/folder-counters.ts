@@ -70,14 +70,20 @@ const correctionOf = (shows: string, stored: string, opTypes?: string): string =
   FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id CROSS JOIN emails e ON e.id = ef.email_id
   WHERE ${IN_FOLDER}`
 
-/** The lists of drafts and of starred mail leave out what is being sent. */
-const countOfSending = (shows: string): string => `
-  SELECT count(*) AS count FROM emails e INDEXED BY idx_emails_sending
-  CROSS JOIN email_folders ef ON ef.email_id = e.id
-  WHERE e.draft_state = 'sending' AND ${IN_FOLDER} AND ${shows} AND ${IS_VISIBLE}`
+/** Starts from the few messages of a kind, where the folder holds many. */
+const countOfFew = (index: string, condition: string): string => `
+  SELECT count(*) AS count FROM emails e INDEXED BY ${index} CROSS JOIN email_folders ef ON ef.email_id = e.id
+  WHERE ${condition} AND ${IN_FOLDER}`
 
-const BASE_SQL = { unread: countOfRows('e.unread = 1'), drafts: countOfRows('e.is_draft = 1') } as const
-const STARRED_SQL = countOfRows(flaggedRawExpr('e'))
+/** The lists of drafts and of starred mail leave out what is being sent. */
+const countOfSending = (shows: string): string =>
+  countOfFew('idx_emails_sending', `e.draft_state = 'sending' AND ${shows} AND ${IS_VISIBLE}`)
+
+const BASE_SQL = {
+  unread: countOfRows('e.unread = 1'),
+  drafts: countOfFew('idx_emails_draft', 'e.is_draft = 1'),
+} as const
+const STARRED_SQL = countOfFew('idx_emails_starred', flaggedRawExpr('e'))
 const UNREAD_CORRECTION_SQL = correctionOf(SHOWS_UNREAD, 'e.unread', `'mark-read'`)
 const DRAFTS_CORRECTION_SQL = correctionOf('e.is_draft', 'e.is_draft')
 const STARRED_CORRECTION_SQL = correctionOf(SHOWS_STAR, 'e.is_starred', `'star'`)
