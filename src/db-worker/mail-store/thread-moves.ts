@@ -45,13 +45,15 @@ export const threadMoves = (store: StoreContext) => {
   return {
     /** Of the conversations in the folder. A message without one is a conversation of its own. */
     getFolderThreadKeys(accountId: string, folderId: string): ReadonlySet<string> {
-      const keys = store
+      // A large inbox has tens of thousands: one text is read in half the time of as many rows.
+      const row = store
         .statement(`
-          SELECT DISTINCT ifnull(e.thread_id, e.id) AS key
+          SELECT json_group_array(ifnull(e.thread_id, e.id)) AS keys
           FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
           WHERE ef.account_id = ? AND ef.folder_id = ?`)
-        .all(accountId || null, folderId || null)
-      return new Set(keys.map(({ key }) => String(key)).filter(Boolean))
+        .get(accountId || null, folderId || null)
+      const keys: readonly string[] = JSON.parse(String(row?.keys))
+      return new Set(keys.filter(Boolean))
     },
 
     /** The message itself stays. False as well when an undo is returning it to this folder. */
