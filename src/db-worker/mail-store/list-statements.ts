@@ -89,6 +89,19 @@ const SHOWS_UNREAD = `${unreadOverlayExpr('e.id', 'ef.account_id', 'e.unread', {
   dateTs: 'ef.date_ts',
 })} = 1`
 
+/** All that a list of starred mail can hold. They are few, and the places of all others need not be looked at closely. */
+const mayBeStarred = (hasStickyEmails: boolean, hasStickyThreads: boolean): string => {
+  const sources = [
+    'SELECT id FROM emails INDEXED BY idx_emails_starred WHERE is_starred = 1',
+    `SELECT email_id FROM op_queue WHERE op_type = 'star'`,
+    ...(hasStickyEmails ? ['SELECT value FROM json_each(:stickyEmails)'] : []),
+    ...(hasStickyThreads
+      ? ['SELECT id FROM emails WHERE thread_id IN (SELECT value FROM json_each(:stickyThreads))']
+      : []),
+  ]
+  return `ef.email_id IN (${sources.join(' UNION ALL ')})`
+}
+
 const anyOf = (texts: readonly string[]): string => `(${texts.join(' OR ')})`
 
 /** Nothing here belongs to one folder, so the folders of a merged list can share the conditions. */
@@ -108,6 +121,7 @@ export const viewConditions = (view: ListView): readonly Condition[] => {
       : []),
     ...(filterFlagged === true
       ? [
+          { sql: mayBeStarred(stickyEmails.length > 0, stickyThreads.length > 0), values },
           {
             sql: flaggedViewSql(stickyEmails.length, stickyThreads.length, 'ef.account_id'),
             stored: anyOf([flaggedRawExpr('e'), ...sticky]),
