@@ -5,7 +5,7 @@ import { inTransaction } from '../transaction.ts'
 import { escapeLikePattern, senderIs } from './address-matching.ts'
 import { addContactsFromEmail, type ContactMention } from './contact-extraction.ts'
 import { _ftsMatchSource } from './full-text-index.ts'
-import { parseDateMs } from './record-fields.ts'
+import { clamp, parseDateMs } from './record-fields.ts'
 import { segmentFtsText } from './search-text.ts'
 import type { StoreContext } from './store-context.ts'
 
@@ -59,7 +59,9 @@ export const contacts = (store: StoreContext) => ({
     const typed = text.trim().toLowerCase()
     if (!typed) return []
     const pattern = `%${escapeLikePattern(typed)}%`
-    const rows = store.statement(SEARCH_CONTACTS_SQL).all({ pattern, limit }) as ContactRow[]
+    const rows = store
+      .statement(SEARCH_CONTACTS_SQL)
+      .all({ pattern, limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) }) as ContactRow[]
     return rows.map(row =>
       hitOf(row, options.withPhotos ? _senderPhotoForContact(store, row.email_lower) : null),
     )
@@ -67,7 +69,9 @@ export const contacts = (store: StoreContext) => ({
 
   /** What to offer before anything is typed. */
   topContacts(limit = DEFAULT_LIMIT): readonly ContactHit[] {
-    const rows = store.statement(TOP_CONTACTS_SQL).all({ limit }) as ContactRow[]
+    const rows = store
+      .statement(TOP_CONTACTS_SQL)
+      .all({ limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) }) as ContactRow[]
     return rows.map(row => hitOf(row, null))
   },
 })
