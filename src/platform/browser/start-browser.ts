@@ -16,6 +16,15 @@ export type Browser = Readonly<{
   close(): Promise<void>
 }>
 
+const UNWANTED_FEATURES = [
+  // The interface reaches the main process over a loopback address.
+  'LocalNetworkAccessChecks',
+  'Translate',
+  // Suggestions for an address bar that no window has: getting them ready takes half of the browser's start.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+]
+
 const FLAGS = [
   '--class=Vedovud',
   '--disable-background-networking',
@@ -27,8 +36,7 @@ const FLAGS = [
   '--disable-pinch',
   '--disable-renderer-backgrounding',
   '--disable-sync',
-  // The interface reaches the main process over a loopback address.
-  '--disable-features=LocalNetworkAccessChecks,Translate',
+  `--disable-features=${UNWANTED_FEATURES.join()}`,
   '--hide-crash-restore-bubble',
   '--no-default-browser-check',
   '--no-first-run',
