@@ -5,6 +5,7 @@ import { afterUse, closeAll } from '#tests/support/after-use.ts'
 import { startApp } from '#tests/support/start-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
+import { tellAppMemory } from './memory.ts'
 
 type Call = () => Promise<unknown>
 
@@ -58,6 +59,7 @@ try {
       'one over the bare protocol',
       overProtocol(load),
     )
+  await tellAppMemory(app.process())
 } finally {
   await closeAll()
 }

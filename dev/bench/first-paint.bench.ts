@@ -1,10 +1,11 @@
-// From the start of the application to the first thing that its window shows, beside an empty page in the same browser.
+// From the start of the application to the first thing that its window shows, beside an empty window of the same browser.
 
 import { startBrowser } from '#platform/browser/start-browser.ts'
 import { closeAll } from '#tests/support/after-use.ts'
 import { startApp } from '#tests/support/start-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
+import { tellAppMemory } from './memory.ts'
 
 /** Runs in the page. The time of day in milliseconds. */
 const firstPaint = `new Promise(resolve => {
@@ -40,7 +41,9 @@ const showEmptyPage = async (): Promise<number> => {
 }
 
 try {
-  await compare('First paint after', startApplication, 'an empty page', showEmptyPage)
+  await compare('From start to first paint', startApplication, 'an empty window', showEmptyPage)
+  await app.startAgain()
+  await tellAppMemory(app.process())
 } finally {
   await closeAll()
 }

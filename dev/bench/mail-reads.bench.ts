@@ -1,12 +1,66 @@
-// Merged lists, jumps, searches and the rest that reads a large mailbox, through the database's own thread. Beside each
+// Filtered and merged lists, jumps, searches and the rest that reads a large mailbox, through the database's own thread. Beside each
 // call stands the same work as one bare statement.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { compare } from './compare.ts'
-import { openLargeMailbox } from './large-mailbox.ts'
-import { ACCOUNTS, MESSAGES, messageOf } from './sample-mail.ts'
+import { openLargeMailbox, timed } from './large-mailbox.ts'
+import { ACCOUNTS, MESSAGES, messageOf, PAGE, pageOf } from './sample-mail.ts'
 
 const { store, each, bare } = await openLargeMailbox()
+
+const [account] = ACCOUNTS
+
+const writeAgain = async (): Promise<void> => {
+  let ms = 0
+  for (let first = 0; first < MESSAGES; first += PAGE) {
+    const page = pageOf(first, false)
+    ms += await timed(() => store.setEmails(page))
+  }
+  console.log(`A known page of ${PAGE} messages again: ${((ms * PAGE) / MESSAGES).toPrecision(3)} ms`)
+}
+
+const VIEWS = [
+  ['all mail', {}, 'true'],
+  ['unread mail', { filterUnread: true }, 'e.unread = 1'],
+  ['starred mail', { filterFlagged: true }, 'e.is_starred = 1'],
+  ['mail with attachments', { filterAttachments: true }, 'e.has_attachments = 1'],
+] as const
+
+const readLists = async (): Promise<void> => {
+  for (const [name, view, condition] of VIEWS) {
+    await compare(
+      `A page of 50 of ${name}`,
+      each(() => store.getEmailsForFolder(account, 'INBOX', view)),
+      'a bare read',
+      bare(
+        `SELECT e.* FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
+         WHERE ef.account_id = ? AND ef.folder_id = 'INBOX' AND ${condition}
+         ORDER BY ef.date_ts DESC, ef.email_id LIMIT 50`,
+        account,
+      ),
+    )
+  }
+}
+
+/** Each with other filters and other messages that stay in the list. */
+const readOnAndOn = async (): Promise<void> => {
+  const megabytes = () => Math.round(process.memoryUsage().rss / 2 ** 20)
+  const read = async (first: number): Promise<void> => {
+    for (let n = first; n < first + 5_000; n++) {
+      await store.getEmailsForFolder(account, 'INBOX', {
+        filterUnread: n % 2 === 0,
+        filterFlagged: n % 3 === 0,
+        sinceTs: Date.parse(messageOf(200 + (n % 50)).email.date),
+        stickyEmailIds: Array.from({ length: n % 200 }, (_, index) => `m${n + index}`),
+        stickyThreadIds: Array.from({ length: n % 7 }, (_, index) => `t0-${n + index}`),
+      })
+    }
+  }
+  await read(0)
+  const before = megabytes()
+  await read(5_000)
+  console.log(`Memory after 5,000 reads: ${before} MB, after 10,000: ${megabytes()} MB`)
+}
 
 const SIX_FOLDERS = ACCOUNTS.flatMap(accountId =>
   ['INBOX', 'Work'].map(folderId => ({ accountId, folderId })),
@@ -48,7 +102,6 @@ const readMerged = async (): Promise<void> => {
 
 const findWords = async (): Promise<void> => {
   const searches = [
-    ['a word that 10,000 messages hold', 'keeper', '"keeper"*'],
     ['a word that nearly all hold', 'lamp', '"lamp"*'],
     ['two letters with which a word of most begins', '1a', '"1a"*'],
   ] as const
@@ -87,7 +140,6 @@ const findWords = async (): Promise<void> => {
 }
 
 const readThreads = async (): Promise<void> => {
-  const [account] = ACCOUNTS
   const threads = Array.from({ length: 50 }, (_, n) => `t0-${n * 9}`)
   await compare(
     'The counts of 50 conversations',
@@ -116,6 +168,9 @@ const pickForPrefetch = async (): Promise<void> => {
 }
 
 try {
+  await writeAgain()
+  await readLists()
+  await readOnAndOn()
   await readMerged()
   await findWords()
   await readThreads()

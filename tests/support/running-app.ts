@@ -8,6 +8,7 @@ import { waitFor } from './wait-for.ts'
 
 /** One process of the application with its windows, from start to end. */
 export type RunningApp = Readonly<{
+  processId: number
   /** The oldest first. */
   windows(): readonly Page[]
   /** Playwright gives up a page that has crashed, also when the application has loaded it again. This finds it anew. */
@@ -89,5 +90,5 @@ export const runApp = async (environment: NodeJS.ProcessEnv): Promise<RunningApp
     await kill()
     throw error
   }
-  return { windows, reconnect, output: () => output, exitCode, quit, kill }
+  return { processId: child.pid as number, windows, reconnect, output: () => output, exitCode, quit, kill }
 }
