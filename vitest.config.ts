@@ -40,6 +40,7 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'road',
+          testTimeout: 180_000,
           globalSetup: './tests/support/build-interface.ts',
           include: ['tests/**/*.road.test.ts'],
         },

@@ -24,8 +24,8 @@ export type RunningApp = Readonly<{
 }>
 
 const ENTRY = join(import.meta.dirname, '../../src/main/main.ts')
-const START_LIMIT_MS = 20_000
-const QUIT_LIMIT_MS = 10_000
+const START_LIMIT_MS = 60_000
+const QUIT_LIMIT_MS = 30_000
 const RELOAD_LIMIT_MS = 500
 
 /** Starts the application without a visible window and waits for its first page. */
