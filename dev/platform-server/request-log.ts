@@ -1,6 +1,6 @@
 import { type Endpoint, matcherOf, type ReceivedRequest } from './routes.ts'
 
-const WAIT_MS = 10_000
+const WAIT_MS = 30_000
 
 /** Every request that arrived whole, in order, also those that met a fault. */
 export class RequestLog {
