@@ -19,5 +19,5 @@ for (const name of word ? ALL.filter(name => name.includes(word)) : FIGURES) {
 }
 if (!word)
   console.log(
-    `\nMore about one thing: npm run bench -- ${ALL.filter(name => !FIGURES.includes(name)).join(', ')}`,
+    `\nMore about one thing: npm run bench -- ${ALL.filter(name => !FIGURES.includes(name)).join(' | ')}`,
   )
