@@ -1,4 +1,5 @@
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { messageOf } from '#shared/outside-values.ts'
 
 export type AuthorityStore = Readonly<{
   read(kind: 'default' | 'system'): readonly string[]
@@ -39,6 +40,6 @@ export const trustSystemAuthorities = (store: AuthorityStore = runtimeStore): Tr
     counts.mergedCount = merged.length
     return outcome('merged')
   } catch (error) {
-    return outcome('failed', error instanceof Error ? error.message : String(error))
+    return outcome('failed', messageOf(error))
   }
 }

@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto'
 import { Entry } from '@napi-rs/keyring'
+import { messageOf } from '#shared/outside-values.ts'
 
 const [service = '', account = ''] = process.argv.slice(2)
 try {
@@ -11,5 +12,5 @@ try {
   if (entry.getPassword() === null) entry.setPassword(randomBytes(32).toString('base64'))
   process.stdout.write(entry.getPassword() ?? '')
 } catch (error) {
-  process.stderr.write(error instanceof Error ? error.message : String(error))
+  process.stderr.write(messageOf(error))
 }

@@ -2,6 +2,7 @@
 // second run finds nothing to do.
 
 import type { DatabaseSync } from 'node:sqlite'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import {
   IMAP_RFC_THREAD_PREFIX,
   IMAP_RFC_THREAD_V1_PREFIX,
@@ -22,7 +23,8 @@ const rangeOf = (prefix: string): readonly [from: string, below: string] => [
 ]
 
 const IN_RANGE = 'thread_id >= ? AND thread_id < ?'
-const isImapAccount = (accountId: unknown): accountId is string => String(accountId).startsWith('imap-')
+const isImapAccount = (accountId: unknown): accountId is string =>
+  typeof accountId === 'string' && isImapAccountId(accountId)
 
 /** The old ids did not tell the mailbox: two accounts that held the same mail shared a conversation. */
 export const _migrateImapThreadIdsToV2 = (connection: DatabaseSync, log: Log): void => {

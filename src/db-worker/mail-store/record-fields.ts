@@ -1,5 +1,6 @@
 // Small rules about the fields of a record on its way into the database.
 
+import { accountEmailFromAccountId, isImapAccountId } from '#shared/mail/account-ids.ts'
 import { addressSet } from '#shared/mail/addresses.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { isRecord, listOf } from '#shared/outside-values.ts'
@@ -86,11 +87,9 @@ export const _normaliseFolderIdSet = (...sources: readonly unknown[]): ReadonlyS
 /** Only messages with such an id are known to an IMAP server. */
 export const SERVER_SIDE_IMAP_ID = `${IMAP_MESSAGE_REF_PREFIX}v2:`
 
-const IMAP_ACCOUNT_PREFIX = 'imap-'
-
 /** Whether the user has sent the message from this very mailbox. */
 export const isOwnImapMessage = (email: Readonly<{ accountId: string; from?: string | null }>): boolean => {
-  if (!email.accountId.startsWith(IMAP_ACCOUNT_PREFIX)) return false
-  const ownAddress = email.accountId.slice(IMAP_ACCOUNT_PREFIX.length).toLowerCase()
+  if (!isImapAccountId(email.accountId)) return false
+  const ownAddress = accountEmailFromAccountId(email.accountId).toLowerCase()
   return ownAddress !== '' && addressSet([email.from]).has(ownAddress)
 }

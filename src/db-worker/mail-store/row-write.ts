@@ -1,5 +1,6 @@
 // The one way by which a whole message gets into the database: its row, body, folders and search entry.
 
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import {
   buildExtrasJson,
@@ -114,8 +115,6 @@ export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]
     .statement('SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))')
     .all(JSON.stringify(emailIds)) as EmailTableRow[]
 
-const isImapAccount = (accountId: string): boolean => accountId.startsWith('imap-')
-
 /** What the stored row knows and the record does not. */
 const completedFrom = (
   email: NormalisedEmail,
@@ -125,7 +124,7 @@ const completedFrom = (
 ): NormalisedEmail => {
   if (!stored) return email
   // Headers alone come without the preview of the text.
-  const keepsSnippet = isImapAccount(accountId) && !email.snippet && !hasBody
+  const keepsSnippet = isImapAccountId(accountId) && !email.snippet && !hasBody
   return {
     ...email,
     ...(keepsSnippet && { snippet: stored.snippet }),

@@ -5,6 +5,7 @@ import { redactText } from '#main/foundation/http/redact-url.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
+import { messageOf } from '#shared/outside-values.ts'
 
 type RegistrationReason = 'app_start' | 'accounts_changed'
 
@@ -67,7 +68,7 @@ export class DeviceRegistrationService {
       trackEvent(`device_registration_${ok ? 'succeeded' : 'failed'}`, { reason, status, duration_ms })
     } catch (failure) {
       const duration_ms = duration()
-      const error = redactText(failure instanceof Error ? failure.message : String(failure), 200)
+      const error = redactText(messageOf(failure), 200)
       log.warn(`[DeviceRegistration] POST failed reason:${reason} duration_ms:${duration_ms} error:${error}`)
       trackEvent('device_registration_failed', { reason, duration_ms, error })
     }

@@ -1,4 +1,4 @@
-import { messageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/log-outlines.ts'
 import type { Log } from '#shared/types/log.ts'
 
 type OauthDependencies = Readonly<{
@@ -30,7 +30,7 @@ export const launchIncrementalOauth = async (
   try {
     userToken = await emailApi.getEncryptedDorovId()
   } catch (error) {
-    const reason = messageOf(error)
+    const reason = safeMessageOf(error)
     logger.warn(note(`encrypted_dorov_id_fetch_failed token_attached:false reason:${reason}`))
     throw error
   }

@@ -5,7 +5,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
 import { redactLink } from '#main/session/application-links.ts'
-import { messageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/log-outlines.ts'
 import type { AppFacts } from '#platform/app-facts.ts'
 
 const log = getLogger('main')
@@ -14,7 +14,7 @@ export const logLaunchFacts = (facts: Pick<AppFacts, 'arguments' | 'homeFolder'>
   try {
     log.info(provenanceOf(facts.arguments))
   } catch (error) {
-    log.warn(`[Boot] Launch provenance probe failed reason:${messageOf(error)}`)
+    log.warn(`[Boot] Launch provenance probe failed reason:${safeMessageOf(error)}`)
   }
   try {
     const plists = launchPlists(facts.homeFolder).join(',') || 'none'
@@ -23,7 +23,7 @@ export const logLaunchFacts = (facts: Pick<AppFacts, 'arguments' | 'homeFolder'>
       `[Boot] Launch environment openAtLogin:- wasOpenedAtLogin:- xpc_service:${service} launchd_plists:${plists}`,
     )
   } catch (error) {
-    log.warn(`[Boot] Launch environment probe failed reason:${messageOf(error)}`)
+    log.warn(`[Boot] Launch environment probe failed reason:${safeMessageOf(error)}`)
   }
 }
 

@@ -3,7 +3,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/log-outlines.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
 import { givenCode } from '#shared/telemetry/values.ts'
@@ -65,7 +65,7 @@ export class OauthReturns {
       if (!attempts) throw new Error('No attempt to add a mailbox')
       this.land(await attempts.completeBindFlow(answer))
     } catch (error) {
-      log.warn(`[App] oauthBind settle failed reason:${messageOf(error)}`)
+      log.warn(`[App] oauthBind settle failed reason:${safeMessageOf(error)}`)
     }
   }
 

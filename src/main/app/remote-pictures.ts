@@ -1,6 +1,6 @@
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/log-outlines.ts'
 import type { Picture } from '#platform/web-session.ts'
 
 const TIMEOUT_MS = 30_000
@@ -18,7 +18,7 @@ export const fetchRemotePicture = async (address: string): Promise<Picture | und
     if (!answer.bodyUsed) await answer.body?.cancel()
     return bytes && { type, bytes }
   } catch (error) {
-    getLogger('main').debug(`[RemotePictures] Picture not loaded reason:${messageOf(error)}`)
+    getLogger('main').debug(`[RemotePictures] Picture not loaded reason:${safeMessageOf(error)}`)
     return undefined
   }
 }

@@ -11,6 +11,7 @@ import {
 } from '#platform/applications-folder.ts'
 import type { ShowMessageBox } from '#platform/message-box.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 import { trackEvent } from './tracking/facade.ts'
@@ -144,7 +145,7 @@ export class AppLocation {
         return this.#notMoved(reason)
       }
     } catch (error) {
-      const reason = (error instanceof Error ? error.message : String(error)).slice(0, 160) || 'unknown'
+      const reason = messageOf(error).slice(0, 160) || 'unknown'
       this.#log.error(`[AppLocation] Move threw reason:${reason}`)
       const failed = this.#notMoved('error')
       await showMessageBox({

@@ -4,6 +4,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { messageOf } from '#shared/outside-values.ts'
 import { getLogger } from './logger.ts'
 
 type Waiter = Readonly<{ seq: number; resolve: () => void; reject: (error: unknown) => void }>
@@ -21,8 +22,6 @@ const log = getLogger('main')
 const entries = new Map<string, DeferredWriteEntry>()
 
 const temporaryPath = (path: string, kind: 'async' | 'quit'): string => `${path}.${kind}.tmp`
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /** Resolves when the file holds this value or a newer one; rejects when the write that covered it failed. */
 export const scheduleDeferredJsonWriteSettled = (

@@ -1,5 +1,6 @@
 // One line in regular intervals, from which a reader of the log sees that the application lived and how it fared.
 
+import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 
@@ -29,7 +30,7 @@ export const startHeartbeat = ({
       const words = Object.entries({ uptime_s: uptimeS, ...snapshot() })
       log.info(`${tag} tick ${words.map(([name, value]) => `${name}:${inOneWord(value)}`).join(' ')}`)
     } catch (error) {
-      log.warn(`${tag} snapshot_failed reason:${error instanceof Error ? error.message : String(error)}`)
+      log.warn(`${tag} snapshot_failed reason:${messageOf(error)}`)
     }
   }
   tick()

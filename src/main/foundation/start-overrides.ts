@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { appFacts, type ChangeableAppFacts } from '#platform/app-facts.ts'
+import { messageOf } from '#shared/outside-values.ts'
 
 type Variables = Readonly<Record<string, string | undefined>>
 type MovableApp = Pick<ChangeableAppFacts, 'isPackaged' | 'moveFolders'>
@@ -32,7 +33,7 @@ export const writeBootSmokeMarker = (
     renameSync(`${path}.tmp`, path)
     return true
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = messageOf(error)
     console.error(`[BootSmoke] marker_write_failed path:${path} reason:${reason}`)
     return false
   }

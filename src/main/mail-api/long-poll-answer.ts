@@ -1,7 +1,7 @@
 import { text } from 'node:stream/consumers'
 import type { StreamResult } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { isRecord } from '#shared/outside-values.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
 import type { NotificationSnapshot } from '#shared/types/notifications.ts'
 import { MailApiError } from './mail-api-error.ts'
 import { type ChangeEvent, parseChangeEvent } from './wire/change-event.ts'
@@ -50,7 +50,7 @@ const readRecord = async (answer: StreamResult, watch: AnswerWatch): Promise<Wir
     throw new TypeError('The body is no record')
   } catch (error) {
     watch.signal.throwIfAborted()
-    const words = error instanceof Error ? error.message : String(error)
+    const words = messageOf(error)
     log.warn(`[MailApi] ${ACTION} parse_failed status:${answer.status} message:${words}`)
     throw new MailApiError({ message: `${ACTION}: malformed JSON body`, code: 'parse_error', cause: error })
   }

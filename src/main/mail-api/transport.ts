@@ -9,6 +9,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { Payload } from '#main/foundation/http/payload.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformAccess } from '#main/session/platform-request.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import { MailApiError } from './mail-api-error.ts'
 
 type RequestOptions = Pick<
@@ -38,7 +39,7 @@ export const _send = async <Answer>(request: () => Promise<Answer>, action: stri
       throw error
     }
     log.error(`[MailApi] ${action} unexpected_error`, error)
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     throw new MailApiError({ message, code: 'NetworkError', cause: error })
   }
 }

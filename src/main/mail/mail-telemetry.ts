@@ -1,5 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import * as events from '#shared/telemetry/mail-events.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -20,9 +21,7 @@ export const createMailTelemetry = (track: Track, log: Pick<Log, 'warn'>) => {
         name = event.name
         track(event.name, event.properties)
       } catch (error) {
-        log.warn(
-          `[MailTelemetry] Emit failed event:${name} reason:${error instanceof Error ? error.message : error}`,
-        )
+        log.warn(`[MailTelemetry] Emit failed event:${name} reason:${messageOf(error)}`)
       }
     }
   return {

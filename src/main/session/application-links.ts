@@ -11,7 +11,7 @@ import { cutText } from '#shared/text/cut.ts'
 import type { AuthCallbackParams } from './auth-context.ts'
 import type { AuthService } from './auth-service.ts'
 import { type DeepLinkRoute, readRoute, routeKeyOf } from './link-routes.ts'
-import { messageOf } from './log-outlines.ts'
+import { safeMessageOf } from './log-outlines.ts'
 
 export type { DeepLinkRoute } from './link-routes.ts'
 
@@ -88,7 +88,7 @@ export class DeepLinkService {
       this.#activate?.()
       this.#handle(link)
     } catch (error) {
-      log.error(`[DeepLink] Link failed reason:${messageOf(error)}`)
+      log.error(`[DeepLink] Link failed reason:${safeMessageOf(error)}`)
     }
   }
 
@@ -136,7 +136,7 @@ export class DeepLinkService {
     const fail = (reason = '') => log.warn(`[DeepLink] Auth callback processing failed${reason}`)
     this.#auth.handleCallback(callback).then(
       isSignedIn => isSignedIn || fail(),
-      (error: unknown) => fail(` reason:${messageOf(error)}`),
+      (error: unknown) => fail(` reason:${safeMessageOf(error)}`),
     )
     return undefined
   }
@@ -146,7 +146,7 @@ export class DeepLinkService {
     if (!/^https?:\/\//i.test(address))
       return `open_link blocked non-http target:${cutText(address, LOGGED_WORD_LENGTH)}`
     this.#collaborators.shell.openAddress(address).catch((error: unknown) => {
-      log.warn(`[DeepLink] open_link failed reason:${messageOf(error)}`)
+      log.warn(`[DeepLink] open_link failed reason:${safeMessageOf(error)}`)
     })
     return undefined
   }

@@ -5,7 +5,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { AuthContext } from './auth-context.ts'
 import { extractJsonBody } from './json-answer.ts'
-import { messageOf, outlineOfAnswer, outlineOfFailure } from './log-outlines.ts'
+import { outlineOfAnswer, outlineOfFailure, safeMessageOf } from './log-outlines.ts'
 import type { SignInRefusal } from './sign-in-refusal.ts'
 
 type CompanyAnswer = Readonly<
@@ -38,7 +38,7 @@ export const checkCompany = async (
     await client.get(environment.getURL('/api/saml/check-sso'), { email })
   } catch (error) {
     log.warn(`[Auth] Company check failed ${outlineOfFailure(error)}`)
-    return refuse('auth.failedToConnect', 'check_sso_failed', messageOf(error))
+    return refuse('auth.failedToConnect', 'check_sso_failed', safeMessageOf(error))
   }
   if (!client.ok) {
     log.warn(`[Auth] Company check failed ${outlineOfAnswer(client)}`)

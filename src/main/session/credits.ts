@@ -4,7 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import type { CreditSummary } from '#shared/types/session.ts'
 import { extractJsonBody } from './json-answer.ts'
-import { messageOf } from './log-outlines.ts'
+import { safeMessageOf } from './log-outlines.ts'
 import type { Membership } from './membership.ts'
 import { askPlatform, type PlatformAccess } from './platform-request.ts'
 
@@ -53,7 +53,7 @@ const readCredits = async (
     if (status !== 0 || typeof remaining !== 'number') return give(`unavailable status:${status}`)
     return { remaining, orgPoolStatus: textOf(answer.org_pool_status), orgQuota: answer.org_quota }
   } catch (error) {
-    return give(`fetch failed reason:${messageOf(error)}`)
+    return give(`fetch failed reason:${safeMessageOf(error)}`)
   }
 }
 

@@ -4,6 +4,7 @@
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { redactText } from '#main/foundation/http/redact-url.ts'
+import { messageOf } from '#shared/outside-values.ts'
 
 export const outlineOfAnswer = (client: VURaziClient, excerptLength = 300): string => {
   const type = client.headers?.get('content-type') ?? '-'
@@ -12,8 +13,7 @@ export const outlineOfAnswer = (client: VURaziClient, excerptLength = 300): stri
 
 export const outlineOfFailure = (error: unknown): string => {
   const code = error instanceof VURaziError ? error.code : '-'
-  return `code:${code} message:${messageOf(error)}`
+  return `code:${code} message:${safeMessageOf(error)}`
 }
 
-export const messageOf = (error: unknown): string =>
-  redactText(error instanceof Error ? error.message : String(error), 200)
+export const safeMessageOf = (error: unknown): string => redactText(messageOf(error), 200)

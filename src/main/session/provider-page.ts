@@ -7,7 +7,7 @@ import { textOf } from '#shared/outside-values.ts'
 import type { SignInProvider } from '#shared/types/session.ts'
 import type { AuthContext, SignInAttempt } from './auth-context.ts'
 import { extractJsonBody } from './json-answer.ts'
-import { messageOf, outlineOfAnswer, outlineOfFailure } from './log-outlines.ts'
+import { outlineOfAnswer, outlineOfFailure, safeMessageOf } from './log-outlines.ts'
 import { newSessionIdOf } from './session-cookie.ts'
 import type { SignInRefusal } from './sign-in-refusal.ts'
 
@@ -47,7 +47,7 @@ export const findProviderPage = async (
 
 const connectionRefusal = (error: unknown): SignInRefusal => {
   log.warn(`[Auth] The sign-in could not begin ${outlineOfFailure(error)}`)
-  const msg = messageOf(error)
+  const msg = safeMessageOf(error)
   return {
     status:
       error instanceof VURaziError

@@ -1,6 +1,7 @@
 // Calls between a window's page and the main process. `page-side.ts` is the other end, `wire.ts` what lies between.
 
 import { randomUUID } from 'node:crypto'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { LoopbackServer } from '../content/loopback-server.ts'
@@ -63,7 +64,7 @@ export const attachPageCalls = async (
     try {
       transmit(load, { kind: 'answer', id, value: await options.call(channel, args) })
     } catch (error) {
-      transmit(load, { kind: 'failure', id, reason: error instanceof Error ? error.message : String(error) })
+      transmit(load, { kind: 'failure', id, reason: messageOf(error) })
     }
   }
 

@@ -2,7 +2,7 @@
 // out is off.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/log-outlines.ts'
 import type { UserInfoService } from '#main/session/user-profile.ts'
 
 type AiWriteV2Gate = Readonly<{ isSwitchedOn: () => boolean; isDogfood: () => Promise<boolean> }>
@@ -18,7 +18,7 @@ export const isDogfoodUser = async (
     const info = (await userInfo.getUserCenterInfo()) ?? (await userInfo.refresh())
     return info?.isDogfood ?? false
   } catch (error) {
-    log.warn(`[Gates] dogfood gate lookup failed reason:${messageOf(error)}`)
+    log.warn(`[Gates] dogfood gate lookup failed reason:${safeMessageOf(error)}`)
     return false
   }
 }

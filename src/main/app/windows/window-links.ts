@@ -1,5 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/log-outlines.ts'
 
 const WEB_ADDRESS = /^https?:\/\//i
 
@@ -12,6 +12,6 @@ export const openRequestedWindow = async (
   try {
     await openAddress(address)
   } catch (error) {
-    getLogger('main').warn(`[WindowLinks] The system opened no browser reason:${messageOf(error)}`)
+    getLogger('main').warn(`[WindowLinks] The system opened no browser reason:${safeMessageOf(error)}`)
   }
 }

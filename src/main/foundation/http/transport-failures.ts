@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/outside-values.ts'
 import { VURaziError } from './errors.ts'
 import { redactText, redactUrlForLog } from './redact-url.ts'
 
@@ -48,7 +49,7 @@ export const isTransient = ({ errorCode, cause }: VURaziError): boolean =>
 export const describeFailure = (failure: unknown): string => {
   const cause = innermostCause(failure)
   const code = codeOf(cause)
-  const message = cause instanceof Error ? cause.message : String(cause)
+  const message = messageOf(cause)
   return redactText(code === undefined || message.includes(code) ? message : `${code} ${message}`.trim())
 }
 

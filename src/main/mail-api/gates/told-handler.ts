@@ -1,4 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
 
 const log = getLogger('main')
 
@@ -11,7 +12,7 @@ export const toldHandler = <Arguments extends readonly unknown[]>(name: string) 
     },
     tell: (...args: Arguments): void => {
       Promise.try(() => handler?.(...args)).catch((error: unknown) => {
-        log.warn(`[MailApi] ${name} handler threw message:${error instanceof Error ? error.message : error}`)
+        log.warn(`[MailApi] ${name} handler threw message:${messageOf(error)}`)
       })
     },
   }

@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { getLogger } from '#main/foundation/logger.ts'
 import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-stats.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type {
   DbWorkerEvent,
   DbWorkerRequest,
@@ -273,8 +274,6 @@ const newReadyState = (): ReadyState => {
   state.promise.catch(() => undefined)
   return state
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 const toError = ({ message, name, stack, code }: SerializedError): Error => {
   const error = new Error(message)
