@@ -124,7 +124,11 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
       }),
     )
   }
-  if (ok) void attempts.registerBoundAccountsAndRefresh(back.bound, 'oauth-bind').catch(() => undefined)
+  if (ok) {
+    attempts
+      .registerBoundAccountsAndRefresh(back.bound, 'oauth-bind')
+      .catch(error => log.warn(`[App] addAccount register failed reason:${safeMessageOf(error)}`))
+  }
 }
 
 const track = ({ name, properties }: TelemetryEvent): void => trackEvent(name, properties)
