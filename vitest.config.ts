@@ -17,7 +17,7 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'node',
-          include: ['{src,shared,dev,tests/support}/**/*.test.ts'],
+          include: ['{src,shared,local-backend,dev,tests/support}/**/*.test.ts'],
           exclude: ['**/*.page.test.ts'],
         },
       },

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
+import { json } from '#local-backend/answers.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp, type TestApp } from './support/start-app.ts'
 import { createUserBrowser, openLink } from './support/user-desktop.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { signInGrants } from '#dev/platform-server/sign-in-grants.ts'
+import { signInGrants } from '#local-backend/sign-in-grants.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp, type TestApp } from './support/start-app.ts'
 import { createUserBrowser, openLink } from './support/user-desktop.ts'

@@ -10,7 +10,7 @@ const CHECKS = {
   'format and lint': 'biome ci --colors=off',
   'forgotten promises': 'oxlint --type-aware',
   'forgotten promises in components': 'node dev/tasks/check-page-scripts.mjs',
-  'import rules': 'depcruise src shared dev tests --config .dependency-cruiser.cjs',
+  'import rules': 'depcruise src shared local-backend dev tests --config .dependency-cruiser.cjs',
   'dead code': 'knip',
   texts: 'node dev/tasks/check-texts.ts',
 }

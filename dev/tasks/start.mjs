@@ -12,7 +12,7 @@ const { DISPLAY, WAYLAND_DISPLAY, VEDOVUD_HEADLESS } = process.env
 if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !VEDOVUD_HEADLESS)
   giveUp('There is no display to open a window on. Without a desktop, use: xvfb-run npm start')
 
-const platform = start('node', ['dev/platform-server/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
+const platform = start('node', ['local-backend/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
 platform.child.stdout.pipe(process.stdout)
 const isReady = once(platform.child.stdout, 'data')
 if (await run('node', ['dev/tasks/build.mjs']))

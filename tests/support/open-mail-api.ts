@@ -1,13 +1,13 @@
-import { mailboxes } from '#dev/platform-server/mailboxes.ts'
-import { sessions } from '#dev/platform-server/sessions.ts'
-import type { SampleOptions } from '#dev/sample-data/sample-data.ts'
+import { mailboxes } from '#local-backend/mailboxes.ts'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import { sessions } from '#local-backend/sessions.ts'
 import { resetAuthFailureState } from '#main/mail/direct/auth-failure-gate.ts'
 import type { CreateNativeMailRuntime } from '#main/mail-api/direct-route.ts'
 import { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/message-gone-gate.ts'
 import { afterUse } from './after-use.ts'
-import { startPlatform } from './platform-server.ts'
+import { startPlatform } from './local-backend.ts'
 
 type Options = SampleOptions & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
-import { sessions } from '#dev/platform-server/sessions.ts'
+import { json } from '#local-backend/answers.ts'
+import { sessions } from '#local-backend/sessions.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { setVURaziUnauthorizedObserver } from '#main/foundation/http/observers.ts'
 import { afterUse } from '#tests/support/after-use.ts'

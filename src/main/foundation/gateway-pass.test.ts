@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { PlatformServer } from '#dev/platform-server/server.ts'
-import { sessions } from '#dev/platform-server/sessions.ts'
-import { startPlatform } from '#tests/support/platform-server.ts'
+import type { PlatformServer } from '#local-backend/server.ts'
+import { sessions } from '#local-backend/sessions.ts'
+import { startPlatform } from '#tests/support/local-backend.ts'
 import { NativeWaf } from './gateway-pass.ts'
 import { type RequestSettings, type SendRequest, sendRequest } from './http/transport.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { type Answer, json } from '#dev/platform-server/answers.ts'
-import type { Endpoint } from '#dev/platform-server/routes.ts'
+import { type Answer, json } from '#local-backend/answers.ts'
+import type { Endpoint } from '#local-backend/router.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { EmailApiService } from './email-api-service.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
-import type { Mailbox } from '#dev/platform-server/mailbox.ts'
+import { json } from '#local-backend/answers.ts'
+import type { Mailbox } from '#local-backend/mailbox.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { ChangesPage } from './change-feed.ts'

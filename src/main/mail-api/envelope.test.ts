@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Answer, json } from '#dev/platform-server/answers.ts'
+import { type Answer, json } from '#local-backend/answers.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { _unwrap, _unwrapAnswer, _unwrapImapSmtp } from './envelope.ts'
 import { parseUnresolvedRecipients, readProviderErrorFields } from './mail-api-error.ts'

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
+import { json } from '#local-backend/answers.ts'
 import { getLogger, initLogger } from '#main/foundation/logger.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'

@@ -1,7 +1,7 @@
 import { PassThrough } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { type Answer, json } from '#dev/platform-server/answers.ts'
+import { type Answer, json } from '#local-backend/answers.ts'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { waitFor } from '#tests/support/wait-for.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
-import type { Endpoint } from '#dev/platform-server/routes.ts'
+import { json } from '#local-backend/answers.ts'
+import type { Endpoint } from '#local-backend/router.ts'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { EmailApiService } from './email-api-service.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
+import { json } from '#local-backend/answers.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { _unwrapAnswer } from './envelope.ts'

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { sessions } from '#dev/platform-server/sessions.ts'
+import { sessions } from '#local-backend/sessions.ts'
 import { openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 

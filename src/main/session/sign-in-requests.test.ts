@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
+import { json } from '#local-backend/answers.ts'
 import { openAuthWorld } from '#tests/support/auth-world.ts'
 import { normalizeAllowedDomains } from './allowed-domains.ts'
 import { ssoRejection } from './company-check.ts'

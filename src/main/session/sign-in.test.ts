@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
-import { sessions } from '#dev/platform-server/sessions.ts'
+import { json } from '#local-backend/answers.ts'
+import { sessions } from '#local-backend/sessions.ts'
 import { followPage, heldAnswer, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 

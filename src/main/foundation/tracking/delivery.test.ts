@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { trackedEvents } from '#dev/platform-server/families/tracking.ts'
-import { sessions } from '#dev/platform-server/sessions.ts'
-import { startPlatform } from '#tests/support/platform-server.ts'
+import { trackedEvents } from '#local-backend/routes/tracking.ts'
+import { sessions } from '#local-backend/sessions.ts'
+import { startPlatform } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
 test('events of a killed process reach the platform from the next one', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { json } from '#dev/platform-server/answers.ts'
+import { json } from '#local-backend/answers.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { parseCalendarInvitation, parseCalendarInviteImportTarget } from './invitation.ts'
 import { markUnreadUntrusted, parseAttachment, parseEmail, parseEmailDetail } from './message.ts'

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { startPlatform } from '#tests/support/platform-server.ts'
+import { startPlatform } from '#tests/support/local-backend.ts'
 import { sessions } from './sessions.ts'
 
 const cookieOf = (sessionId: string) => ({ headers: { cookie: `theme=dark; session_id=${sessionId}` } })

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
-import { byPrecision, type Route } from './routes.ts'
+import { byPrecision, type Route } from './router.ts'
 
-const folder = new URL('./families/', import.meta.url)
+const folder = new URL('./routes/', import.meta.url)
 
 /** The routes of every file in `families/`. A new family is a new file there and needs no other line. */
 export const loadRoutes = async (): Promise<Route[]> => {

@@ -3,13 +3,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
-import { createSampleData, type SampleOptions } from '#dev/sample-data/sample-data.ts'
 import { type Answer, json, sendAnswer } from './answers.ts'
-import { loadRoutes } from './families.ts'
 import { Faults } from './faults.ts'
+import { loadRoutes } from './load-routes.ts'
 import { listenSideBySide, stopListening } from './ports.ts'
 import { RequestLog } from './request-log.ts'
-import { type LoginEndpoint, matcherOf, type ReceivedRequest, UnreadableBody } from './routes.ts'
+import { type LoginEndpoint, matcherOf, type ReceivedRequest, UnreadableBody } from './router.ts'
+import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
 import { PlatformStore } from './store.ts'
 
 // 64 KB of headers, and room for the request line.

@@ -1,10 +1,10 @@
 // Signing in through the browser. Every page ends in a link that brings the application a code or a token.
 
 import { randomBytes } from 'node:crypto'
-import type { SampleData } from '#dev/sample-data/sample-data.ts'
 import { type Answer, json } from '../answers.ts'
 import { htmlPage } from '../pages.ts'
-import { type ReceivedRequest, route } from '../routes.ts'
+import { type ReceivedRequest, route } from '../router.ts'
+import type { SampleData } from '../sample/sample-data.ts'
 import { sessions } from '../sessions.ts'
 import { signInGrants } from '../sign-in-grants.ts'
 import type { PlatformStore } from '../store.ts'

@@ -1,4 +1,4 @@
-import type { SampleData } from '#dev/sample-data/sample-data.ts'
+import type { SampleData } from './sample/sample-data.ts'
 
 /**
  * Everything that one running server remembers. Each family declares what it keeps as a function that makes the

@@ -1,4 +1,4 @@
-import { route } from '../routes.ts'
+import { route } from '../router.ts'
 
 /** An application that lost the network asks for this file until somebody answers. */
 export default [

@@ -1,5 +1,5 @@
-import { type PlatformServer, startPlatformServer } from '#dev/platform-server/server.ts'
-import type { SampleOptions } from '#dev/sample-data/sample-data.ts'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import { type PlatformServer, startPlatformServer } from '#local-backend/server.ts'
 import { afterUse } from './after-use.ts'
 
 /** A web platform of the test's own on free ports, with sample data, a request log and faults to plan. */

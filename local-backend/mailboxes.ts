@@ -1,8 +1,8 @@
 // The mail that the server keeps. It begins as the sample mail. Whatever changes it makes one entry in `changes`, from
 // which the feeds answer and at which held requests wake.
 
-import type { SampleData } from '#dev/sample-data/sample-data.ts'
 import { Mailbox, type MailChange } from './mailbox.ts'
+import type { SampleData } from './sample/sample-data.ts'
 
 export type MailboxChange = MailChange & Readonly<{ position: number; mailbox: Mailbox }>
 

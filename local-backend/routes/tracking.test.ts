@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startPlatform } from '#tests/support/platform-server.ts'
+import { startPlatform } from '#tests/support/local-backend.ts'
 import { sessions } from '../sessions.ts'
 import { trackedEvents } from './tracking.ts'
 

@@ -1,5 +1,5 @@
 import type { Answer } from './answers.ts'
-import { type Endpoint, matcherOf, type ReceivedRequest } from './routes.ts'
+import { type Endpoint, matcherOf, type ReceivedRequest } from './router.ts'
 
 export type Fault = Readonly<{
   /** Before anything else happens. */

@@ -1,5 +1,5 @@
 import { json } from '../answers.ts'
-import { route } from '../routes.ts'
+import { route } from '../router.ts'
 import { sessionIdOf, sessions } from '../sessions.ts'
 
 export default [

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import type { SampleData, SampleUser } from '#dev/sample-data/sample-data.ts'
 import { type Answer, json } from './answers.ts'
 import {
   type Endpoint,
@@ -8,7 +7,8 @@ import {
   type Route,
   type RouteRequest,
   route,
-} from './routes.ts'
+} from './router.ts'
+import type { SampleData, SampleUser } from './sample/sample-data.ts'
 import type { PlatformStore } from './store.ts'
 
 const COOKIE = 'session_id='

@@ -1,7 +1,7 @@
 import { json } from '../answers.ts'
 import { mailboxes } from '../mailboxes.ts'
 import { deviceOf, notificationState } from '../notification-state.ts'
-import type { ReceivedRequest } from '../routes.ts'
+import type { ReceivedRequest } from '../router.ts'
 import { userRoute } from '../sessions.ts'
 import type { PlatformStore } from '../store.ts'
 

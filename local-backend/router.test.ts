@@ -1,5 +1,5 @@
 import { expect, expectTypeOf, test } from 'vitest'
-import { byPrecision, type Endpoint, matcherOf, route } from './routes.ts'
+import { byPrecision, type Endpoint, matcherOf, route } from './router.ts'
 
 const endpoints: Endpoint[] = [
   'GET /files/{...path}',

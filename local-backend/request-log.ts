@@ -1,4 +1,4 @@
-import { type Endpoint, matcherOf, type ReceivedRequest } from './routes.ts'
+import { type Endpoint, matcherOf, type ReceivedRequest } from './router.ts'
 
 const WAIT_MS = 30_000
 

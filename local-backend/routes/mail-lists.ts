@@ -1,10 +1,10 @@
-import type { SampleFolder, SampleMessage } from '#dev/sample-data/records.ts'
 import { type Answer, json } from '../answers.ts'
 import { changeIn, cursorText, readCursor } from '../mail-cursors.ts'
 import { emailRecord } from '../mail-records.ts'
 import { liesIn, type Mailbox } from '../mailbox.ts'
 import { type Mailboxes, mailboxes } from '../mailboxes.ts'
 import { notConnected } from '../missing-account.ts'
+import type { SampleFolder, SampleMessage } from '../sample/records.ts'
 import { userRoute } from '../sessions.ts'
 
 type ListRequest = Readonly<{

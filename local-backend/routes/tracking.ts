@@ -1,6 +1,6 @@
 import { ANONYMOUS_OK_EVENTS } from '#shared/telemetry/event-sets.ts'
 import { json } from '../answers.ts'
-import { route } from '../routes.ts'
+import { route } from '../router.ts'
 import { sessions } from '../sessions.ts'
 
 type TrackedEvent = Readonly<{

@@ -1,8 +1,8 @@
 // A cursor names a place in the changes of a mailbox: of all of it at Gmail, of one folder elsewhere.
 
-import type { SampleFolder } from '#dev/sample-data/records.ts'
 import { liesIn, type Mailbox } from './mailbox.ts'
 import type { MailboxChange } from './mailboxes.ts'
+import type { SampleFolder } from './sample/records.ts'
 
 const LINK = 'https://delta.example/me/mailFolders'
 

@@ -1,5 +1,5 @@
 import { htmlPage } from '../pages.ts'
-import { route } from '../routes.ts'
+import { route } from '../router.ts'
 
 /** Pages that the application opens in the browser. Nobody does anything there but look. */
 const PAGES = {
