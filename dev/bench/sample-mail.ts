@@ -1,7 +1,7 @@
 // A large mailbox that is the same every time.
 
 import { DatabaseSync } from 'node:sqlite'
-import { SCHEMA_SQL } from '#db-worker/mail-store/schema.ts'
+import { SCHEMA_SQL } from '#db-worker/mail-store/file/schema.ts'
 import { inTransaction } from '#db-worker/transaction.ts'
 
 export const MESSAGES = 100_000

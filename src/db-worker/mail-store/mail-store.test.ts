@@ -4,8 +4,8 @@ import { joinOperations } from '#shared/join-operations.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import type { StoreContext } from './core/store-context.ts'
 import { SQLiteStorage } from './mail-store.ts'
-import type { StoreContext } from './store-context.ts'
 
 const newTally = () => ({ calls: 0 })
 

@@ -1,7 +1,7 @@
 // What leaves the queue without having been sent, or after it has had its effect.
 
 import type { OpType } from '#shared/types/op-queue.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000

@@ -2,8 +2,8 @@
 // harm. A message cannot: it may have been delivered, and the user decides.
 
 import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
-import { payloadValue } from '../mail-store/overlay-sql.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
+import { payloadValue } from '../mail-store/core/overlay-sql.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { IN_ORDER_OF_WRITING, IS_RETIRED_SQL } from './queue-conditions.ts'
 import { selectOps } from './queued-ops.ts'

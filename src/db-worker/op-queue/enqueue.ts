@@ -9,8 +9,8 @@ import {
   MERGE_GROUPS,
   type OpPayload,
 } from '#shared/types/op-queue.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
-import { storedRecord } from '../mail-store/stored-json.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { storedRecord } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
 
 type FoldedRow = Readonly<{

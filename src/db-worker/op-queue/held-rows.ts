@@ -3,8 +3,8 @@
 
 import { isRecord } from '#shared/outside-values.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
-import { storedValue } from '../mail-store/stored-json.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { storedValue } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 

@@ -3,10 +3,10 @@
 
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
-import { _folderReadMaskedIds, type MetadataOverlay } from '../mail-store/overlay-rows.ts'
-import { folderReads, OVERLAY_ACTIVE_STATUSES } from '../mail-store/overlay-sql.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
-import { storedValue } from '../mail-store/stored-json.ts'
+import { _folderReadMaskedIds, type MetadataOverlay } from '../mail-store/core/overlay-rows.ts'
+import { folderReads, OVERLAY_ACTIVE_STATUSES } from '../mail-store/core/overlay-sql.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { storedValue } from '../mail-store/core/stored-json.ts'
 import { IN_ORDER_OF_WRITING } from './queue-conditions.ts'
 
 /** A folder that is being marked as read, up to the newest message that the user could see. */

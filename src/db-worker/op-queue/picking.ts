@@ -1,7 +1,7 @@
 // What an account's worker does next, and when.
 
 import type { OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
 import {
   CONFIRMED_TTL_SQL,
   FOLDER_READ_RETENTION_SQL,

@@ -1,6 +1,6 @@
 // Conditions that several statements on the queue share. The change is `live` in all of them.
 
-import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/overlay-sql.ts'
+import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 
 /** Steps of one undo are written in the same millisecond. */
 export const IN_ORDER_OF_WRITING = 'ORDER BY live.created_at, live.rowid'

@@ -1,6 +1,6 @@
 import type { SQLInputValue } from 'node:sqlite'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
 
 export const QUEUED_OP_COLUMNS = `id, email_id AS emailId, account_id AS accountId, op_type AS opType,
   payload_json AS payloadJson, status, attempt_count AS attemptCount, last_error AS lastError,

@@ -1,7 +1,7 @@
 // The way of a change through the statuses. Between two calls the user may take a change back, or another worker may
 // take it on: whoever has read a status earlier names it here, and learns whether it still held.
 
-import type { StoreContext } from '../mail-store/store-context.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
 

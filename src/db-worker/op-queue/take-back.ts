@@ -9,8 +9,8 @@ import {
   type UndoTarget,
   type UnreadChange,
 } from '#shared/types/op-queue.ts'
-import { inCountedTransaction } from '../mail-store/folder-counters.ts'
-import type { StoreContext } from '../mail-store/store-context.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { enqueue } from './enqueue.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
 import { selectOps } from './queued-ops.ts'

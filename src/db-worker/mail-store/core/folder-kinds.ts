@@ -1,0 +1,56 @@
+// Which folders are an account's trash and spam, so that reads can leave them out without its folder tree.
+
+import type { DatabaseSync } from 'node:sqlite'
+import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
+import { isRecord, listOf } from '#shared/outside-values.ts'
+import type { Folder } from '#shared/types/account.ts'
+import type { Log } from '#shared/types/log.ts'
+import { inTransaction } from '../../transaction.ts'
+import { storedValue } from './stored-json.ts'
+
+type Statements = Pick<DatabaseSync, 'prepare'>
+
+/** The top level only: a nested folder is the user's own, whatever its name. Older versions stored one bare list. */
+export const _flattenFolders = (folders: unknown): readonly Folder[] => {
+  const lists = isRecord(folders) ? [folders.primary, folders.more] : [folders]
+  return lists.flatMap(list =>
+    listOf(list as readonly unknown[]).filter(isRecord),
+  ) as readonly unknown[] as Folder[]
+}
+
+/** Answers how many folders it has written. One that is listed twice counts as what it was called last. */
+const putFolderKinds = (statements: Statements, accountId: string, folders: readonly Folder[]): number => {
+  const put = statements.prepare(`
+    INSERT INTO folder_kinds (account_id, folder_id, is_trash, is_spam) VALUES (?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET is_trash = excluded.is_trash, is_spam = excluded.is_spam`)
+  const known = folders.filter(({ id }) => typeof id === 'string' && id !== '')
+  for (const folder of known) {
+    put.run(accountId, folder.id, Number(FOLDER_MATCHERS.trash(folder)), Number(FOLDER_MATCHERS.spam(folder)))
+  }
+  return known.length
+}
+
+/** Belongs into the transaction that stores the account. */
+export const _syncFolderKindsForAccount = (
+  statements: Statements,
+  accountId: string,
+  folders: readonly Folder[],
+): void => {
+  statements.prepare('DELETE FROM folder_kinds WHERE account_id = ?').run(accountId)
+  putFolderKinds(statements, accountId, folders)
+}
+
+export const _backfillFolderKinds = (connection: DatabaseSync, log: Log): void => {
+  const accounts = connection
+    .prepare('SELECT id, folders_json FROM accounts WHERE folders_json IS NOT NULL')
+    .all() as { id: string; folders_json: string }[]
+  if (accounts.length === 0) return
+  const written = inTransaction(connection, () =>
+    accounts.reduce(
+      (sum, { id, folders_json }) =>
+        sum + putFolderKinds(connection, id, _flattenFolders(storedValue(folders_json))),
+      0,
+    ),
+  )
+  log.info(`[OfflineCache] folder_kinds backfill accounts:${accounts.length} folders:${written}`)
+}

@@ -1,0 +1,38 @@
+// A database that SQLite cannot read is put aside under one fixed name, and the user goes on with a fresh one.
+
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { sqliteErrorCode } from '../../sqlite-error-code.ts'
+
+const SQLITE_CORRUPT = 11
+const SQLITE_NOTADB = 26
+
+/** A locked file, a full disk or a missing right is no damage: the same file opens again later. */
+export const isDamage = (error: unknown): boolean => {
+  const code = sqliteErrorCode(error) ?? 0
+  return code === SQLITE_NOTADB || (code & 0xff) === SQLITE_CORRUPT
+}
+
+export const damagedCopyOf = (path: string): string => path.replace(/\.db$/, '.damaged.db')
+
+/** What SQLite writes beside a database. */
+const COMPANIONS = ['-wal', '-shm'] as const
+
+export const removeDatabase = (path: string): void => {
+  for (const ending of ['', ...COMPANIONS]) rmSync(`${path}${ending}`, { force: true })
+}
+
+export const putAside = (path: string): void => {
+  const copy = damagedCopyOf(path)
+  removeDatabase(copy)
+  renameSync(path, copy)
+  finishPuttingAside(path)
+}
+
+/** Before a fresh file is made: SQLite would delete the companions of the old one, or take them for its own. */
+export const finishPuttingAside = (path: string): void => {
+  const copy = damagedCopyOf(path)
+  if (existsSync(path) || !existsSync(copy)) return
+  for (const ending of COMPANIONS) {
+    if (existsSync(`${path}${ending}`)) renameSync(`${path}${ending}`, `${copy}${ending}`)
+  }
+}

@@ -1,0 +1,146 @@
+// Opens a user's file, whatever version wrote it, and brings it to the present schema.
+
+import { DatabaseSync } from 'node:sqlite'
+import type { Log } from '#shared/types/log.ts'
+import { serializeError } from '../../serialize-error.ts'
+import { inTransaction } from '../../transaction.ts'
+import { _backfillFolderKinds } from '../core/folder-kinds.ts'
+import { columnsOf, copyRows, hasTable } from '../core/tables.ts'
+import { finishPuttingAside, isDamage, putAside } from './damaged-file.ts'
+import { migrate, QUEUE_STASH } from './migrations.ts'
+import { _applyBakedQueryStats } from './planner-stats.ts'
+import { rescueRows } from './rescue-rows.ts'
+import { SCHEMA_SQL, SCHEMA_VERSION } from './schema.ts'
+
+const LOCK_WAIT_MS = 5_000
+
+/** The first has no effect on a new file once the journal stands. */
+const PRAGMAS = `
+PRAGMA auto_vacuum = INCREMENTAL;
+PRAGMA journal_mode = WAL;
+PRAGMA synchronous = NORMAL;
+PRAGMA cache_size = -65536;
+PRAGMA mmap_size = 268435456;
+PRAGMA journal_size_limit = 67108864;
+`
+
+/** The columns that came to `accounts` after its first version. */
+const LATER_ACCOUNT_COLUMNS = [
+  'send_as_json TEXT',
+  'has_email_scope INTEGER',
+  'has_calendar_scope INTEGER',
+  'has_contacts_scope INTEGER',
+  'is_shared INTEGER',
+  'shared_owner_email TEXT',
+  'display_email TEXT',
+  'preferred_from_address TEXT',
+  'sender_name TEXT',
+  'is_global_default INTEGER',
+  'groups_json TEXT',
+  'promo_signature_enabled INTEGER',
+] as const
+
+export const openDatabase = (path: string, log: Log): DatabaseSync => {
+  finishPuttingAside(path)
+  try {
+    return openFile(path, log)
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    putAside(path)
+    return openFile(path, log)
+  }
+}
+
+const openFile = (path: string, log: Log): DatabaseSync => {
+  const connection = new DatabaseSync(path, { timeout: LOCK_WAIT_MS })
+  try {
+    connection.exec(PRAGMAS)
+    // Inside a transaction this pragma does nothing. The migrations drop and rebuild tables on which others hang.
+    connection.exec('PRAGMA foreign_keys = OFF')
+    const hasFreeSpace = inTransaction(connection, () => bringUpToDate(connection, path, log))
+    connection.exec('PRAGMA foreign_keys = ON')
+    if (hasFreeSpace) compact(connection, log)
+    refreshFolderKinds(connection, log)
+    connection.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    _applyBakedQueryStats(connection, log)
+    return connection
+  } catch (error) {
+    connection.close()
+    throw error
+  }
+}
+
+/** Answers whether much of the file is unused afterwards. */
+const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolean => {
+  const storedVersion = numberOf(connection, 'user_version')
+  const isOfToday = storedVersion === SCHEMA_VERSION
+  if (!isOfToday) {
+    log.info(`[OfflineCache] Schema migration from:${storedVersion} to:${SCHEMA_VERSION} mode:additive`)
+  }
+  const hasFreeSpace = !isOfToday && migrate(connection, storedVersion, log)
+  setOldTextIndexAside(connection)
+  freeIndexNames(connection)
+  connection.exec(SCHEMA_SQL)
+  bringQueueBack(connection, log)
+  addAccountColumns(connection)
+  if (storedVersion === 0) rescueRows(connection, path, log)
+  connection.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`)
+  return hasFreeSpace
+}
+
+const numberOf = (connection: DatabaseSync, pragma: string): number =>
+  Number(connection.prepare(`PRAGMA ${pragma}`).get()?.[pragma])
+
+/** An index without recipients stays readable while the new one is filled in the background, row by row. */
+const setOldTextIndexAside = (connection: DatabaseSync): void => {
+  if (!hasTable(connection, 'email_fts') || columnsOf(connection, 'email_fts').includes('recipients')) return
+  connection.exec(`
+    ALTER TABLE email_fts RENAME TO email_fts_legacy;
+    CREATE TABLE email_fts_rebuild (last_rowid INTEGER NOT NULL);
+    INSERT INTO email_fts_rebuild (last_rowid) VALUES (0);`)
+}
+
+/** Indexes stay on a renamed table. The schema text would take them for those of the new queue. */
+const freeIndexNames = (connection: DatabaseSync): void => {
+  const indexes = connection
+    .prepare(`SELECT name FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`)
+    .all(QUEUE_STASH)
+  for (const { name } of indexes) connection.exec(`DROP INDEX "${name}"`)
+}
+
+const bringQueueBack = (connection: DatabaseSync, log: Log): void => {
+  if (!hasTable(connection, QUEUE_STASH)) return
+  const stashed = connection.prepare(`SELECT count(*) AS rows FROM ${QUEUE_STASH}`).get()?.rows
+  const copied = copyRows(connection, QUEUE_STASH, 'op_queue')
+  connection.exec(`DROP TABLE ${QUEUE_STASH}`)
+  log.info(`[OfflineCache] v48→v49 op_queue rows restored copied:${copied} stashed:${stashed}`)
+}
+
+const addAccountColumns = (connection: DatabaseSync): void => {
+  const present = new Set(columnsOf(connection, 'accounts'))
+  for (const column of LATER_ACCOUNT_COLUMNS) {
+    const [name = ''] = column.split(' ')
+    if (!present.has(name)) connection.exec(`ALTER TABLE accounts ADD COLUMN ${column}`)
+  }
+}
+
+/** Keeps the row ids of the messages, on which their entries in the text index hang. */
+const compact = (connection: DatabaseSync, log: Log): void => {
+  const start = performance.now()
+  const megabytes = () =>
+    ((numberOf(connection, 'page_count') * numberOf(connection, 'page_size')) / 2 ** 20).toFixed(1)
+  const before = megabytes()
+  connection.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
+  const duration = Math.round(performance.now() - start)
+  log.info(
+    `[OfflineCache] v27 post-migration VACUUM size_before_mb:${before} size_after_mb:${megabytes()} duration_ms:${duration}`,
+  )
+}
+
+const refreshFolderKinds = (connection: DatabaseSync, log: Log): void => {
+  try {
+    _backfillFolderKinds(connection, log)
+  } catch (error) {
+    log.warn(`[OfflineCache] folder_kinds backfill failed reason:${serializeError(error).message}`)
+  }
+}

@@ -1,0 +1,44 @@
+import type { DatabaseSync, StatementSync } from 'node:sqlite'
+import { registerLowerCase } from '../core/address-matching.ts'
+import { StatementCache } from '../core/statement-cache.ts'
+
+/** A connection with all that hangs on it and ends with it. */
+export class OpenFile {
+  readonly connection: DatabaseSync
+  readonly path: string
+  readonly #statements: StatementCache
+  readonly #memories = new Map<() => object, object>()
+  readonly #timers = new Set<NodeJS.Timeout>()
+
+  constructor(connection: DatabaseSync, path: string) {
+    this.connection = connection
+    this.path = path
+    this.#statements = new StatementCache(connection)
+    registerLowerCase(connection)
+  }
+
+  statement(sql: string): StatementSync {
+    return this.#statements.statement(sql)
+  }
+
+  memory<Memory extends object>(create: () => Memory): Memory {
+    const known = this.#memories.get(create)
+    if (known) return known as Memory
+    const created = create()
+    this.#memories.set(create, created)
+    return created
+  }
+
+  later(delayMs: number, work: () => void): void {
+    const timer = setTimeout(() => {
+      this.#timers.delete(timer)
+      work()
+    }, delayMs)
+    this.#timers.add(timer.unref())
+  }
+
+  close(): void {
+    for (const timer of this.#timers) clearTimeout(timer)
+    this.connection.close()
+  }
+}

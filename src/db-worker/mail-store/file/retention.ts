@@ -1,0 +1,81 @@
+// Mail that nobody has written for a while goes. The next synchronisation of its folder brings it back, so what no server
+// has must stay.
+
+import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
+import { serializeError } from '../../serialize-error.ts'
+import { inTransaction } from '../../transaction.ts'
+import { OVERLAY_ACTIVE_STATUSES } from '../core/overlay-sql.ts'
+import { IS_LOCAL_IMAP_ROW } from '../core/query-conditions.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _invalidateBaseCounts } from '../folders/folder-counters.ts'
+
+const DEFAULT_LIMIT = 500
+
+/** An Outlook conversation has the same id only in the same mailbox; elsewhere another user's snooze says nothing. */
+const IS_SNOOZED = `EXISTS (
+  SELECT 1 FROM thread_snooze s WHERE s.thread_id = emails.thread_id
+    AND (s.account_id = emails.account_id OR lower(emails.platform) = 'outlook'))`
+
+const EXPIRED_SQL = `
+  SELECT id, rowid FROM emails
+  WHERE expires_at <= :cutoff AND draft_state IS NULL AND NOT ${IS_LOCAL_IMAP_ROW}
+    AND NOT EXISTS (SELECT 1 FROM draft_pending WHERE email_id = emails.id)
+    AND id NOT IN (
+      SELECT email_id FROM op_queue WHERE status IN (${OVERLAY_ACTIVE_STATUSES}) AND email_id IS NOT NULL)
+    AND NOT (:keepsSnoozed AND ${IS_SNOOZED})
+  LIMIT :limit`
+
+const CLEARED_TABLES = [
+  'email_fts',
+  'email_bodies',
+  'emails',
+  'accounts',
+  'folder_cursors',
+  'account_sync_state',
+  'global_sync_state',
+] as const
+
+export const retention = (store: StoreContext) => ({
+  /** A few at a time, because every call of the user waits behind this one. */
+  deleteExpiredEmails(
+    cutoffIso: string,
+    limit = DEFAULT_LIMIT,
+  ): Readonly<{ deleted: number; more: boolean }> {
+    const deleted = inTransaction(store.connection, () => {
+      const expired = store
+        .statement(EXPIRED_SQL)
+        .all({ cutoff: cutoffIso, keepsSnoozed: isSnoozeEnabledSync() ? 1 : 0, limit })
+      for (const { id, rowid } of expired) {
+        store.statement('DELETE FROM email_fts WHERE rowid = ?').run(rowid ?? null)
+        store.statement('DELETE FROM emails WHERE id = ?').run(id ?? null)
+      }
+      return expired.length
+    })
+    if (deleted > 0) {
+      store.log.info(`[OfflineCache] Expired-email sweep deleted:${deleted} limit:${limit}`)
+      _invalidateBaseCounts(store)
+    }
+    return { deleted, more: deleted > 0 && deleted === limit }
+  },
+
+  /** What the user has not sent yet, the waiting changes and the contacts stay. */
+  clearAll(): void {
+    if (!store.isOpen) {
+      store.log.warn('[OfflineCache] Database not open, skipping clearAll')
+      return
+    }
+    inTransaction(store.connection, () => {
+      for (const table of CLEARED_TABLES) clearTable(store, table)
+    })
+    _invalidateBaseCounts(store)
+    store.log.info('[OfflineCache] All data cleared')
+  },
+})
+
+const clearTable = (store: StoreContext, table: string): void => {
+  try {
+    store.connection.exec(`DELETE FROM ${table}`)
+  } catch (error) {
+    store.log.warn(`[OfflineCache] Failed to clear table:${table} reason:${serializeError(error).message}`)
+  }
+}

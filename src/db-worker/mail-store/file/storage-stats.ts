@@ -1,0 +1,73 @@
+// How much the cache holds.
+
+import { statSync } from 'node:fs'
+import { OFFLINE_STORAGE_CONFIG } from '../core/storage-config.ts'
+import type { StoreContext } from '../core/store-context.ts'
+
+export type StorageEstimate = Readonly<{ used: number; quota: number; emailCount: number }>
+
+export type DetailedStorageStats = Readonly<{
+  total: number
+  withBody: number
+  /** Bytes of the database file. */
+  estimatedSize: number
+  accounts: readonly Readonly<{
+    accountId: string
+    email: string
+    provider: string
+    count: number
+    withBody: number
+    size: number
+    oldestDate: string | null
+    newestDate: string | null
+  }>[]
+}>
+
+const fileSize = (path: string): number => {
+  try {
+    return statSync(path).size
+  } catch {
+    return 0
+  }
+}
+
+const emailCounts = (store: StoreContext) => {
+  const row = store.statement('SELECT count(*) AS total, total(has_full_body) AS withBody FROM emails').get()
+  return { total: Number(row?.total), withBody: Number(row?.withBody) }
+}
+
+export const storageStats = (store: StoreContext) => ({
+  getStorageEstimate(): StorageEstimate {
+    return {
+      used: fileSize(store.databasePath),
+      quota: OFFLINE_STORAGE_CONFIG.maxStorageBytes,
+      emailCount: emailCounts(store).total,
+    }
+  },
+
+  getDetailedStorageStats(): DetailedStorageStats {
+    const accounts = store
+      .statement(`
+        SELECT account_id AS accountId, coalesce(a.email, '') AS email, coalesce(a.platform, 'gmail') AS provider,
+          count(*) AS count, sum(has_full_body) AS withBody, 0 AS size, min(date) AS oldestDate, max(date) AS newestDate
+        FROM emails LEFT JOIN accounts a ON a.id = account_id GROUP BY account_id`)
+      .all() as readonly unknown[]
+    return {
+      ...emailCounts(store),
+      estimatedSize: fileSize(store.databasePath),
+      accounts: accounts as DetailedStorageStats['accounts'],
+    }
+  },
+
+  /** For diagnosis: the folders under which each account's mail is filed. */
+  debugGetFolderIds(): Readonly<Record<string, readonly string[]>> {
+    const places = store.statement('SELECT DISTINCT account_id, folder_id FROM email_folders').all()
+    const byAccount = Map.groupBy(places, ({ account_id }) => String(account_id || 'unknown'))
+    return Object.fromEntries(
+      [...byAccount].map(([accountId, rows]) => [
+        accountId,
+        rows.map(row => String(row.folder_id || 'unknown')),
+      ]),
+    )
+  },
+})

@@ -1,0 +1,157 @@
+// How far down each folder's cache is complete, and whether the server has more. The lists of unread and of starred mail
+// have cursors of their own: a page of theirs has gaps for every other list.
+
+import { columnText } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+
+export type ViewCursor = Readonly<{
+  /** Epoch milliseconds. Null shows all that is cached. */
+  syncedOldestDateTs: number | null
+  hasMore: boolean
+  /** ISO text. */
+  lastFetchedAt: string | null
+}>
+
+export type FolderCursor = ViewCursor & Readonly<{ initialSyncDone: boolean }>
+
+type Table = 'folder_cursors' | 'unread_folder_cursors' | 'flagged_folder_cursors'
+
+type CursorRow = Readonly<{
+  account_id: string
+  folder_id: string
+  has_more: number
+  last_fetched_at: string | null
+  synced_oldest_date_ts: number | null
+  initial_sync_done?: number
+}>
+
+const viewCursorOf = (row: CursorRow): ViewCursor => ({
+  syncedOldestDateTs: row.synced_oldest_date_ts,
+  hasMore: row.has_more === 1,
+  lastFetchedAt: row.last_fetched_at,
+})
+
+const folderCursorOf = (row: CursorRow): FolderCursor => ({
+  ...viewCursorOf(row),
+  initialSyncDone: row.initial_sync_done === 1,
+})
+
+const cursorsIn = (store: StoreContext, table: Table) => {
+  const OF_FOLDER = 'account_id = ? AND folder_id = ?'
+
+  const row = (accountId: string, folderId: string) =>
+    store.statement(`SELECT * FROM ${table} WHERE ${OF_FOLDER}`).get(accountId, folderId) as
+      | CursorRow
+      | undefined
+
+  /** Fields that are absent stay as they are. The list of a view is taken to go on until a page says otherwise. */
+  const save = (accountId: string, folderId: string, cursor: Partial<FolderCursor>): void => {
+    const stored = row(accountId, folderId)
+    const { hasMore, lastFetchedAt, syncedOldestDateTs, initialSyncDone } = cursor
+    const values = {
+      account_id: accountId,
+      folder_id: folderId,
+      has_more:
+        hasMore === undefined ? (stored?.has_more ?? Number(table !== 'folder_cursors')) : Number(hasMore),
+      last_fetched_at:
+        lastFetchedAt === undefined ? (stored?.last_fetched_at ?? null) : columnText(lastFetchedAt),
+      synced_oldest_date_ts:
+        syncedOldestDateTs === undefined ? (stored?.synced_oldest_date_ts ?? null) : syncedOldestDateTs,
+      ...(table === 'folder_cursors' && {
+        initial_sync_done:
+          initialSyncDone === undefined ? (stored?.initial_sync_done ?? 0) : Number(initialSyncDone),
+      }),
+    }
+    const columns = Object.keys(values)
+    store
+      .statement(`
+        INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
+        ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`)
+      .run(values)
+  }
+
+  return {
+    row,
+    save,
+    /** Only ever moves towards older mail. Answers whether it has moved. */
+    pullDown(accountId: string, folderId: string, candidateTs: unknown): boolean {
+      if (typeof candidateTs !== 'number' || !Number.isFinite(candidateTs)) return false
+      const floor = row(accountId, folderId)?.synced_oldest_date_ts ?? null
+      if (floor !== null && floor <= candidateTs) return false
+      save(accountId, folderId, { syncedOldestDateTs: candidateTs })
+      return true
+    },
+    clear(accountId: string, folderId: string): void {
+      store.statement(`DELETE FROM ${table} WHERE ${OF_FOLDER}`).run(accountId, folderId)
+    },
+    clearAccount(accountId: string): void {
+      store.statement(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
+    },
+  }
+}
+
+export const folderCursors = (store: StoreContext) => {
+  const all = cursorsIn(store, 'folder_cursors')
+  const unread = cursorsIn(store, 'unread_folder_cursors')
+  const flagged = cursorsIn(store, 'flagged_folder_cursors')
+  const viewCursor = (view: typeof all, accountId: string, folderId: string): ViewCursor | null => {
+    const row = view.row(accountId, folderId)
+    return row ? viewCursorOf(row) : null
+  }
+  return {
+    getFolderCursor(accountId: string, folderId: string): FolderCursor | null {
+      const row = all.row(accountId, folderId)
+      return row ? folderCursorOf(row) : null
+    },
+    getAllFolderCursors(): readonly (FolderCursor & Readonly<{ accountId: string; folderId: string }>)[] {
+      const rows = store.statement('SELECT * FROM folder_cursors').all() as CursorRow[]
+      return rows.map(row => ({ accountId: row.account_id, folderId: row.folder_id, ...folderCursorOf(row) }))
+    },
+    saveFolderCursor: all.save,
+    pullDownSyncedOldestDate: all.pullDown,
+    clearFolderCursor: all.clear,
+    clearAllFolderCursorsForAccount: all.clearAccount,
+
+    getUnreadFolderCursor: (accountId: string, folderId: string) => viewCursor(unread, accountId, folderId),
+    saveUnreadFolderCursor: (accountId: string, folderId: string, cursor: Partial<ViewCursor>): void =>
+      unread.save(accountId, folderId, cursor),
+    pullDownUnreadSyncedOldestDate(accountId: string, folderId: string, candidateTs: unknown): void {
+      unread.pullDown(accountId, folderId, candidateTs)
+    },
+    clearUnreadFolderCursor: unread.clear,
+    clearAllUnreadFolderCursorsForAccount: unread.clearAccount,
+
+    getFlaggedFolderCursor: (accountId: string, folderId: string) => viewCursor(flagged, accountId, folderId),
+    saveFlaggedFolderCursor: (accountId: string, folderId: string, cursor: Partial<ViewCursor>): void =>
+      flagged.save(accountId, folderId, cursor),
+    pullDownFlaggedSyncedOldestDate(accountId: string, folderId: string, candidateTs: unknown): void {
+      flagged.pullDown(accountId, folderId, candidateTs)
+    },
+    clearFlaggedFolderCursor: flagged.clear,
+    clearAllFlaggedFolderCursorsForAccount: flagged.clearAccount,
+  }
+}
+
+const FLOOR_SQL =
+  'SELECT synced_oldest_date_ts AS floor FROM folder_cursors WHERE account_id = :account AND folder_id = :folder'
+
+/** A view shows rows down to where either list reaches. */
+const viewFloorSql = (table: Table): string =>
+  `SELECT min(floor) AS floor FROM (${FLOOR_SQL} UNION ALL ${FLOOR_SQL.replace('folder_cursors', table)})`
+
+const FLOORS = {
+  all: FLOOR_SQL,
+  unread: viewFloorSql('unread_folder_cursors'),
+  flagged: viewFloorSql('flagged_folder_cursors'),
+} as const
+
+/** How far down a list of the folder is complete, in epoch milliseconds. Null shows all that is cached. */
+export const _syncFloor = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+  view: keyof typeof FLOORS = 'all',
+): number | null => {
+  const floor = store.statement(FLOORS[view]).get({ account: accountId, folder: folderId })?.floor
+  return typeof floor === 'number' ? floor : null
+}

@@ -1,0 +1,187 @@
+// Reads of one folder's list, and of single messages. Every read already shows the changes that still wait in the queue.
+
+import type { EmailRow } from '#shared/types/email.ts'
+import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import { _applyOverlayBatch, _applyOverlaySingle } from '../core/overlay-rows.ts'
+import { clamp, columnText, parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _syncFloor } from '../folders/folder-cursors.ts'
+import { _attachFoldersForRows } from '../folders/folder-membership.ts'
+import { _countFolderTotal } from '../folders/folder-totals.ts'
+import { storedEmailRows } from '../messages/row-write.ts'
+import { listSearchMatch } from '../search/full-text-index.ts'
+import {
+  type CategoryView,
+  type Condition,
+  type ListedFolder,
+  type ListView,
+  listConditions,
+  NOT_SENDING,
+  NOT_TAKEN_OUT,
+  placeConditions,
+  valuesOf,
+  whereOf,
+  withClampedStickyIds,
+} from './list-statements.ts'
+
+export type PageOptions = ListView &
+  CategoryView &
+  Readonly<{
+    offset?: number
+    limit?: number
+    /** Epoch milliseconds. Nothing older is listed. */
+    sinceTs?: number | null
+  }>
+
+export type FolderPage = Readonly<{
+  emails: readonly EmailRow[]
+  /** Of all pages. */
+  total: number
+  hasMore: boolean
+}>
+
+export type EmailQuery = Readonly<{
+  accountId?: string
+  unread?: boolean
+  hasFullBody?: boolean
+  /** ISO texts. */
+  dateRange?: Readonly<{ start?: string; end?: string }>
+  limit?: number
+  offset?: number
+}>
+
+const DEFAULT_LIMIT = 50
+
+/** Where `ef` is the place in the folder by which a list has come to the message. */
+export const LISTED_COLUMNS = 'e.*, ef.account_id AS membership_account_id, ef.date_ts AS list_sort_ts'
+
+/** Joined in this order, the rows come sorted out of the index of the folder. */
+export const LISTED_MESSAGES = 'email_folders ef CROSS JOIN emails e ON e.id = ef.email_id'
+
+/** By `email_id` and not by the message's own id: only the first belongs to the index. */
+export const LIST_ORDER = 'ORDER BY ef.date_ts DESC, ef.email_id'
+
+export const folderPages = (store: StoreContext) => ({
+  /** With the body, if there is one. */
+  getEmail(emailId: string): EmailRow | null {
+    const row = store
+      .statement(
+        'SELECT e.*, html_body, text_body FROM emails e LEFT JOIN email_bodies ON email_id = e.id WHERE e.id = ?',
+      )
+      .get(emailId || null) as (EmailTableRow & EmailBodyRow) | undefined
+    return row ? _applyOverlaySingle(store, rowToEmail(row, row)) : null
+  },
+
+  /** Without their bodies. Those that are not cached are missing. */
+  getEmails: (emailIds: readonly string[]): readonly EmailRow[] =>
+    _applyOverlayBatch(
+      store,
+      storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
+    ),
+
+  getEmailsForFolder(accountId: string, folderId: string, options: PageOptions = {}): FolderPage {
+    const view = withClampedStickyIds(store, options)
+    const folder = { accountId, folderId }
+    const floor = floorOf(store, folder, view)
+    const offset = clamp(options.offset ?? 0, 0, Number.MAX_SAFE_INTEGER)
+    const limit = clamp(options.limit ?? DEFAULT_LIMIT, 0, Number.MAX_SAFE_INTEGER)
+    const conditions = [...placeConditions(folder, floor), ...listConditions(view)]
+    const rows = store
+      .statement(`
+        SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)}
+        ${LIST_ORDER} LIMIT :limit OFFSET :offset`)
+      .all({ ...valuesOf(conditions), limit, offset }) as EmailTableRow[]
+    const total = _countFolderTotal(store, folder, floor, view)
+    return {
+      emails: _attachFoldersForRows(
+        store,
+        _applyOverlayBatch(
+          store,
+          rows.map(row => rowToEmail(row, null, folderId)),
+        ),
+      ),
+      total,
+      hasMore: offset + rows.length < total,
+    }
+  },
+
+  /** Of a folder as the plain list has it; without a folder all cached messages of the account, or of all accounts. */
+  countEmails({ accountId, folderId }: Partial<ListedFolder> = {}): number {
+    if (accountId && folderId) {
+      const folder = { accountId, folderId }
+      return _countFolderTotal(store, folder, floorOf(store, folder, {}))
+    }
+    const count = accountId
+      ? store.statement('SELECT count(*) AS count FROM emails WHERE account_id = ?').get(accountId)
+      : store.statement('SELECT count(*) AS count FROM emails').get()
+    return Number(count?.count)
+  },
+
+  /** Newest first, in whatever folder. Picks by the stored state: a message may come back with a newer one. */
+  queryEmails({
+    accountId,
+    unread,
+    hasFullBody,
+    dateRange,
+    limit,
+    offset,
+  }: EmailQuery = {}): readonly EmailRow[] {
+    const conditions: readonly Condition[] = [
+      ...(accountId ? [{ sql: 'account_id = :accountId', values: { accountId } }] : []),
+      ...(typeof unread === 'boolean' ? [{ sql: `unread = ${unread ? 1 : 0}` }] : []),
+      ...(typeof hasFullBody === 'boolean' ? [{ sql: `has_full_body = ${hasFullBody ? 1 : 0}` }] : []),
+      ...(dateRange?.start
+        ? [{ sql: 'date >= :start', values: { start: columnText(dateRange.start) } }]
+        : []),
+      ...(dateRange?.end ? [{ sql: 'date <= :end', values: { end: columnText(dateRange.end) } }] : []),
+    ]
+    const rows = store
+      .statement(
+        `SELECT * FROM emails WHERE ${whereOf(conditions)} ORDER BY date DESC LIMIT :limit OFFSET :offset`,
+      )
+      .all({
+        ...valuesOf(conditions),
+        limit: clamp(limit ?? DEFAULT_LIMIT, 0, Number.MAX_SAFE_INTEGER),
+        offset: clamp(offset ?? 0, 0, Number.MAX_SAFE_INTEGER),
+      }) as EmailTableRow[]
+    return _applyOverlayBatch(
+      store,
+      rows.map(row => rowToEmail(row)),
+    )
+  },
+
+  /** Those of the messages that are still unread in the folder and no drafts, newest first. */
+  getUnreadFolderAnchorIds(
+    accountId: string,
+    folderId: string,
+    emailIds: readonly string[],
+    sinceTs: number,
+  ): readonly string[] {
+    const conditions = [...placeConditions({ accountId, folderId }, sinceTs), NOT_SENDING, NOT_TAKEN_OUT]
+    const rows = store
+      .statement(`
+        SELECT ${LISTED_COLUMNS} FROM json_each(:emails) asked
+        CROSS JOIN email_folders ef ON ef.email_id = asked.value CROSS JOIN emails e ON e.id = ef.email_id
+        WHERE ${whereOf(conditions)}`)
+      .all({ ...valuesOf(conditions), emails: JSON.stringify([...new Set(emailIds)]) }) as EmailTableRow[]
+    return _applyOverlayBatch(
+      store,
+      rows.map(row => rowToEmail(row, null, folderId)),
+    )
+      .filter(({ unread, isDraft }) => unread && !isDraft)
+      .toSorted((one, other) => parseDateMs(other.date) - parseDateMs(one.date))
+      .map(({ id }) => id)
+  },
+})
+
+/** A search goes through everything that is cached. */
+const floorOf = (
+  store: StoreContext,
+  { accountId, folderId }: ListedFolder,
+  { filterUnread, filterFlagged, searchTerm, sinceTs }: PageOptions,
+): number | null => {
+  const isSearch = listSearchMatch(searchTerm) !== null
+  const view = filterFlagged === true ? 'flagged' : filterUnread === true ? 'unread' : 'all'
+  const floor = isSearch ? null : _syncFloor(store, accountId, folderId, view)
+  return sinceTs && sinceTs > 0 ? Math.max(floor ?? 0, sinceTs) : floor
+}

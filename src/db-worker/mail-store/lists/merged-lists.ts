@@ -1,0 +1,224 @@
+// One list over folders of several accounts, and the window that moves over any list. A place in a list is the time of a
+// message there and its id: unlike a number it stays right when mail arrives above.
+
+import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
+import { rowToEmail } from '../core/email-record.ts'
+import { _applyOverlayBatch } from '../core/overlay-rows.ts'
+import { _dedupeAggregateRows, SENDING_SUPPRESS } from '../core/query-conditions.ts'
+import { clamp, parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _attachFoldersForRows } from '../folders/folder-membership.ts'
+import { storedEmailRows } from '../messages/row-write.ts'
+import { LIST_ORDER, LISTED_MESSAGES } from './folder-pages.ts'
+import {
+  type Condition,
+  categoryConditions,
+  type ListView,
+  NOT_SENDING,
+  NOT_TAKEN_OUT,
+  placeConditions,
+  storedWhereOf,
+  valuesOf,
+  viewConditions,
+  whereOf,
+  withClampedStickyIds,
+} from './list-statements.ts'
+
+export type MergedView = ListView &
+  Readonly<{
+    /** Epoch milliseconds. Nothing older is listed. */
+    floorDate?: number | null
+  }>
+
+type Bound = WindowCursor & Readonly<{ inclusive?: boolean }>
+
+export type RangeOptions = MergedView &
+  Readonly<{
+    limit: number
+    /** The newer and the older edge. */
+    upper?: Bound | null
+    lower?: Bound | null
+    /** Which end is kept when there are more rows than the limit: the upper one, unless it says "top". */
+    cut?: 'top' | 'bottom'
+  }>
+
+export type Range = Readonly<{
+  /** Newest first. */
+  rows: readonly EmailRow[]
+  truncated: boolean
+}>
+
+const DEFAULT_LIMIT = 50
+const JUMP_STEPS = 40
+
+/** A range of times, on which the index can seek, without the rows of the edge itself that lie beyond it. */
+const below = ({ ts, id, inclusive }: Bound): Condition => ({
+  sql: `ef.date_ts <= :upperTs AND NOT (ef.date_ts = :upperTs AND ef.email_id ${inclusive ? '<' : '<='} :upperId)`,
+  values: { upperTs: ts, upperId: id },
+})
+
+const above = ({ ts, id, inclusive }: Bound): Condition => ({
+  sql: `ef.date_ts >= :lowerTs AND NOT (ef.date_ts = :lowerTs AND ef.email_id ${inclusive ? '>' : '>='} :lowerId)`,
+  values: { lowerTs: ts, lowerId: id },
+})
+
+export const mergedLists = (store: StoreContext) => {
+  const getAggregateEmailsRange = (pairs: readonly FolderPair[], options: RangeOptions): Range => {
+    const { upper, lower, floorDate = null } = options
+    const limit = clamp(options.limit, 1, Number.MAX_SAFE_INTEGER - 1)
+    const isFromBelow = options.cut === 'top'
+    const shared = [
+      ...viewConditions(withClampedStickyIds(store, options)),
+      ...(upper ? [below(upper)] : []),
+      ...(lower ? [above(lower)] : []),
+      NOT_SENDING,
+      NOT_TAKEN_OUT,
+    ]
+    const places = withOneCategoryForm(pairs)
+      .flatMap(pair => {
+        const conditions = [...placeConditions(pair, floorDate), ...categoryConditions(pair), ...shared]
+        return store
+          .statement(`
+            SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts FROM ${LISTED_MESSAGES}
+            WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} LIMIT :limit`)
+          .all({ ...valuesOf(conditions), limit: limit + 1 }) as Place[]
+      })
+      .toSorted(isFromBelow ? (one, other) => inListOrder(other, one) : inListOrder)
+    const kept = _dedupeAggregateRows(places.slice(0, limit))
+    return {
+      rows: rowsAt(store, isFromBelow ? kept.toReversed() : kept),
+      truncated: places.length > limit,
+    }
+  }
+
+  /** `edges` narrow the range down. */
+  const countWithin = (
+    pairs: readonly FolderPair[],
+    view: MergedView,
+    edges: readonly Condition[],
+  ): number => {
+    const shared = viewConditions(view)
+    return withOneCategoryForm(pairs)
+      .map(pair => {
+        const place = [...placeConditions(pair, view.floorDate ?? null), ...edges]
+        return countStored(store, place, [...categoryConditions(pair), ...shared])
+      })
+      .reduce((total, count) => total + count, 0)
+  }
+
+  return {
+    /** The page after a date, or after a message of that date. */
+    getAggregateEmails(
+      pairs: readonly FolderPair[],
+      options: MergedView &
+        Readonly<{ limit?: number; beforeDate?: string | null; beforeId?: string | null }> = {},
+    ): readonly EmailRow[] {
+      const { limit = DEFAULT_LIMIT, beforeDate, beforeId } = options
+      const ts = parseDateMs(beforeDate)
+      const before = beforeId ? { ts, id: beforeId } : { ts: ts - 1, id: '', inclusive: true }
+      return getAggregateEmailsRange(pairs, { ...options, limit, upper: beforeDate ? before : null }).rows
+    },
+
+    getAggregateEmailsRange,
+
+    /** How long the scrollbar is, and how far down it stands. Counts what is stored, whatever waits. */
+    countAggregateRange: (
+      pairs: readonly FolderPair[],
+      options: MergedView & Readonly<{ above?: WindowCursor | null }> = {},
+    ): number =>
+      countWithin(pairs, withClampedStickyIds(store, options), options.above ? [above(options.above)] : []),
+
+    /** The newest message of the millisecond into which the given place falls, counted from 0. */
+    locateAggregateCursor(
+      pairs: readonly FolderPair[],
+      ordinal: number,
+      options: MergedView = {},
+    ): WindowCursor | null {
+      const view = withClampedStickyIds(store, options)
+      const times = ordinal >= 0 ? timesOf(store, pairs, options.floorDate ?? null) : null
+      if (!times) return null
+      let { oldest, newest } = times
+      let newer = 0
+      for (let step = 0; step < JUMP_STEPS && oldest < newest; step++) {
+        const middle = Math.floor((oldest + newest) / 2)
+        // Only the half that is still in question is counted, so all steps together cost little more than one count.
+        const upperHalf = [above({ ts: middle, id: '' }), below({ ts: newest, id: '', inclusive: true })]
+        const count = countWithin(pairs, view, upperHalf)
+        if (newer + count > ordinal) oldest = middle + 1
+        else {
+          newest = middle
+          newer += count
+        }
+      }
+      const upper = { ts: oldest, id: '', inclusive: true }
+      const [row] = getAggregateEmailsRange(pairs, { ...view, limit: 1, upper }).rows
+      return row ? { ts: row.listSortTs ?? parseDateMs(row.date), id: row.id } : null
+    },
+  }
+}
+
+type Place = Readonly<{ id: string; accountId: string; ts: number }>
+
+const REVERSED_ORDER = 'ORDER BY ef.date_ts, ef.email_id DESC'
+
+const inListOrder = (one: Place, other: Place): number => other.ts - one.ts || (one.id < other.id ? -1 : 1)
+
+/** In a tab that joins the providers each folder falls back to its provider's names. */
+const withOneCategoryForm = (pairs: readonly FolderPair[]): readonly FolderPair[] => {
+  const categoryUnified = pairs.some(pair => pair.categoryRaw && pair.categoryUnified === true)
+  return pairs.map(pair => ({ ...pair, categoryUnified }))
+}
+
+const rowsAt = (store: StoreContext, places: readonly Place[]): readonly EmailRow[] => {
+  const rows = storedEmailRows(
+    store,
+    places.map(({ id }) => id),
+  )
+  const rowOf = new Map(rows.map(row => [row.id, row]))
+  const emails = places.flatMap(({ id, accountId, ts }) => {
+    const row = rowOf.get(id)
+    return row ? rowToEmail({ ...row, membership_account_id: accountId, list_sort_ts: ts }) : []
+  })
+  return _attachFoldersForRows(store, _applyOverlayBatch(store, emails))
+}
+
+/** Without the messages on their way, but with whatever else waits for the servers. */
+const countStored = (
+  store: StoreContext,
+  place: readonly Condition[],
+  view: readonly Condition[],
+): number => {
+  const countOf = (from: string, conditions: readonly Condition[], where: string): number =>
+    Number(
+      store.statement(`SELECT count(*) AS count FROM ${from} WHERE ${where}`).get(valuesOf(conditions))
+        ?.count,
+    )
+  if (view.length > 0) {
+    const conditions = [...place, ...view]
+    return countOf(LISTED_MESSAGES, conditions, `${storedWhereOf(conditions)} AND ${SENDING_SUPPRESS}`)
+  }
+  const sending = `emails e INDEXED BY idx_emails_sending CROSS JOIN email_folders ef ON ef.email_id = e.id`
+  return (
+    countOf('email_folders ef', place, whereOf(place)) -
+    countOf(sending, place, `e.draft_state = 'sending' AND ${whereOf(place)}`)
+  )
+}
+
+const timesOf = (
+  store: StoreContext,
+  pairs: readonly FolderPair[],
+  floor: number | null,
+): Readonly<{ oldest: number; newest: number }> | null => {
+  const times = pairs.flatMap(pair => {
+    const place = placeConditions(pair, floor)
+    const edge = (order: string) =>
+      store
+        .statement(
+          `SELECT ef.date_ts AS ts FROM email_folders ef WHERE ${whereOf(place)} ORDER BY ef.date_ts ${order} LIMIT 1`,
+        )
+        .all(valuesOf(place))
+        .map(({ ts }) => Number(ts))
+    return [...edge('ASC'), ...edge('DESC')]
+  })
+  return times.length > 0 ? { oldest: Math.min(...times), newest: Math.max(...times) } : null
+}

@@ -1,0 +1,115 @@
+// Texts of messages that were cached without them: when the user opens a message, and ahead of that in the background.
+// Neither touches what a list shows of the message.
+
+import type { EmailAttachment } from '#shared/types/email.ts'
+import { inTransaction } from '../../transaction.ts'
+import type { EmailTableRow, IncomingEmail } from '../core/email-record.ts'
+import { IS_DRAFT_AT_WORK } from '../core/query-conditions.ts'
+import { columnText } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { storedRecord } from '../core/stored-json.ts'
+import { _reindexEmail } from '../search/full-text-index.ts'
+import { _putBody, storedEmailRow } from './row-write.ts'
+
+/** Older mail gets its text when it is opened. */
+const BODY_PREFETCH_WINDOW_DAYS = 45
+const DAY_MS = 86_400_000
+
+export type PrefetchCandidate = Readonly<{
+  emailId: string
+  threadId: string
+  accountId: string
+  accountEmail: string | null
+}>
+
+export type InvitationExtras = Readonly<{ calendarInvitation?: unknown; calendarData?: unknown }>
+
+/** The order of the joins keeps to the messages without a text, newest first. */
+const NEXT_CANDIDATE_SQL = `
+  SELECT e.id AS emailId, e.thread_id AS threadId, e.account_id AS accountId, a.email AS accountEmail
+  FROM emails e INDEXED BY idx_emails_needs_body CROSS JOIN accounts a ON a.id = e.account_id
+  WHERE e.has_full_body = 0 AND e.date >= :floor AND e.thread_id IS NOT NULL AND NOT ${IS_DRAFT_AT_WORK}
+    AND e.id NOT IN (SELECT value FROM json_each(:emails))
+    AND e.account_id NOT IN (SELECT value FROM json_each(:accounts))
+    AND e.thread_id NOT IN (SELECT value FROM json_each(:threads))
+  ORDER BY e.date DESC LIMIT 1`
+
+export const bodies = (store: StoreContext) => ({
+  /** As the server has just given it, an empty one included. */
+  updateEmailBody(emailId: string, body: IncomingEmail): void {
+    const row = emailId && body ? storedEmailRow(store, emailId) : undefined
+    if (!row) return
+    const html = columnText(body.htmlBody || body.html_body)
+    const text = columnText(body.textBody || body.text_body)
+    inTransaction(store.connection, () => writeBody(store, row, html, text, Boolean(html || text)))
+  },
+
+  /** Some lists come without it. A known one stays. */
+  backfillEmailMessageId: (emailId: string, messageId: string): boolean =>
+    Boolean(emailId && messageId) &&
+    store
+      .statement(`UPDATE emails SET message_id = ? WHERE id = ? AND ifnull(message_id, '') = ''`)
+      .run(messageId, emailId).changes > 0,
+
+  /** The server gives the attachments of a draft new ids with every save. */
+  updateEmailAttachments(emailId: string, attachments: readonly EmailAttachment[] | undefined): void {
+    const row = emailId ? storedEmailRow(store, emailId) : undefined
+    if (row) writeExtras(store, emailId, { ...storedRecord(row.extras_json), attachments })
+  },
+
+  /** The newest message without a text, except for those that are named. */
+  pickNextPrefetchCandidate(
+    emailIds: readonly string[],
+    accountIds: readonly string[] = [],
+    threadIds: readonly string[] = [],
+  ): PrefetchCandidate | null {
+    const candidate = store.statement(NEXT_CANDIDATE_SQL).get({
+      floor: new Date(store.now() - BODY_PREFETCH_WINDOW_DAYS * DAY_MS).toISOString(),
+      emails: JSON.stringify(emailIds ?? []),
+      accounts: JSON.stringify(accountIds ?? []),
+      threads: JSON.stringify(threadIds ?? []),
+    })
+    return (candidate as PrefetchCandidate | undefined) ?? null
+  },
+
+  /** A draft that the user has begun to edit since keeps its text. A message without any text counts as complete. */
+  upsertBodyForPrefetch(
+    emailId: string,
+    html: string | null,
+    text: string | null,
+    extras?: InvitationExtras | null,
+  ): 'written' | 'protected' | 'no-row' {
+    const row = emailId ? storedEmailRow(store, emailId) : undefined
+    if (!row) return 'no-row'
+    if (store.statement(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`).get(emailId)) {
+      return 'protected'
+    }
+    inTransaction(store.connection, () => {
+      const known = storedRecord(row.extras_json)
+      // The known invitation may carry the user's answer.
+      const isNews = extras && ('calendarInvitation' in extras || 'calendarData' in extras)
+      if (isNews && known.calendarInvitation == null) {
+        const { calendarInvitation, calendarData } = { ...known, ...extras }
+        writeExtras(store, emailId, { ...known, calendarInvitation, calendarData })
+      }
+      writeBody(store, row, columnText(html), columnText(text), true)
+    })
+    return 'written'
+  },
+})
+
+const writeExtras = (store: StoreContext, emailId: string, extras: IncomingEmail): void => {
+  store.statement('UPDATE emails SET extras_json = ? WHERE id = ?').run(JSON.stringify(extras), emailId)
+}
+
+const writeBody = (
+  store: StoreContext,
+  row: EmailTableRow,
+  html: string | null,
+  text: string | null,
+  isComplete: boolean,
+): void => {
+  _putBody(store, row.id, { html, text })
+  store.statement('UPDATE emails SET has_full_body = ? WHERE id = ?').run(isComplete ? 1 : 0, row.id)
+  _reindexEmail(store, row)
+}

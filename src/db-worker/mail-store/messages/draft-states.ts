@@ -1,0 +1,44 @@
+// Where a draft stands between the composer and the mail server.
+
+import type { EmailRow } from '#shared/types/email.ts'
+import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import type { StoreContext } from '../core/store-context.ts'
+
+type DraftState = NonNullable<EmailRow['draftState']>
+
+export const draftStates = (store: StoreContext) => {
+  const clear = (emailId: string, state: DraftState): boolean =>
+    store
+      .statement(
+        'UPDATE emails SET draft_state = NULL, sending_since = NULL WHERE id = ? AND draft_state = ?',
+      )
+      .run(emailId || null, state).changes > 0
+
+  return {
+    setEmailDraftState(emailId: string, state: DraftState | null): void {
+      store.statement('UPDATE emails SET draft_state = ? WHERE id = ?').run(state, emailId || null)
+    },
+
+    /** From now on the message shows in no list. */
+    markEmailSending(emailId: string, sinceIso: string): void {
+      store
+        .statement(`UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ?`)
+        .run(sinceIso, emailId || null)
+    },
+
+    /** False when it was not being sent. */
+    clearEmailSending: (emailId: string): boolean => clear(emailId, 'sending'),
+
+    clearEmailSendFailed: (emailId: string): boolean => clear(emailId, 'send_failed'),
+
+    /** Without an account those of all accounts. */
+    listSendingEmails(accountId: string | null): readonly EmailRow[] {
+      const rows = store
+        .statement(`
+          SELECT * FROM emails INDEXED BY idx_emails_sending
+          WHERE draft_state = 'sending' AND account_id = ifnull(?, account_id)`)
+        .all(accountId || null) as EmailTableRow[]
+      return rows.map(row => rowToEmail(row))
+    },
+  }
+}

@@ -1,0 +1,169 @@
+// Changes parts of a stored message: its flags when the user acts, and whatever the server's news tell about it.
+
+import type { SQLInputValue } from 'node:sqlite'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
+import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
+import { _normaliseFolderIdList, _patchTouchesContent, columnText } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { storedRecord } from '../core/stored-json.ts'
+import { countedWrite } from '../folders/folder-counters.ts'
+import { _foldersOf, _withRestorePins, _writeFolderMembership } from '../folders/folder-membership.ts'
+import { _reindexEmail } from '../search/full-text-index.ts'
+import { _isThreadSnoozed } from '../threads/thread-snooze.ts'
+import { _hasPendingDraft } from './pending-drafts.ts'
+import { storedEmailRow } from './row-write.ts'
+
+export type FlagPatch = Readonly<{ unread?: boolean | null; isStarred?: boolean | null }>
+
+/** Undefined leaves the column alone. */
+type ColumnValue = (value: unknown) => SQLInputValue | undefined
+
+const flag: ColumnValue = value => (value ? 1 : 0)
+const oppositeFlag: ColumnValue = value => (value ? 0 : 1)
+const filledText: ColumnValue = value => (typeof value === 'string' && value ? value : undefined)
+
+/** Names of columns come from here and never from a patch. */
+const COLUMNS: ReadonlyMap<string, readonly [column: string, ColumnValue]> = new Map([
+  ['is_starred', ['is_starred', flag]],
+  ['isStarred', ['is_starred', flag]],
+  ['is_draft', ['is_draft', flag]],
+  ['isDraft', ['is_draft', flag]],
+  ['unread', ['unread', flag]],
+  ['is_read', ['unread', oppositeFlag]],
+  ['isRead', ['unread', oppositeFlag]],
+  ['has_attachments', ['has_attachments', flag]],
+  ['hasAttachments', ['has_attachments', flag]],
+  ['provider_category', ['provider_category', filledText]],
+  ['providerCategory', ['provider_category', filledText]],
+  ['unified_category', ['unified_category', filledText]],
+  ['unifiedCategory', ['unified_category', filledText]],
+  ['subject', ['subject', columnText]],
+  ['snippet', ['snippet', columnText]],
+  ['from_addr', ['from_addr', columnText]],
+  ['date', ['date', toIsoDate]],
+  ['platform', ['platform', columnText]],
+  ['draft_id', ['draft_id', columnText]],
+  ['message_id', ['message_id', columnText]],
+  ['thread_id', ['thread_id', columnText]],
+  ['conversation_id', ['conversation_id', columnText]],
+])
+
+/** Folders have rows of their own, and the other names are long gone. */
+const NOT_STORED: ReadonlySet<string> = new Set([
+  'folder_id',
+  'folderId',
+  'added_folder_ids',
+  'addedFolderIds',
+  'removed_folder_ids',
+  'removedFolderIds',
+  'is_flagged',
+  'isFlagged',
+  'flag_color',
+  'flagColor',
+])
+
+const SEARCHED_KEYS = ['subject', 'snippet', 'from_addr', 'from', 'to', 'cc'] as const
+
+export const emailPatches = (store: StoreContext) => ({
+  /** Answers the folders of the message, whose lists have changed. */
+  patchEmailMeta(emailId: string, patch: FlagPatch): readonly string[] {
+    if (!emailId || !patch) return []
+    const { unread = null, isStarred = null } = patch
+    countedWrite(store, [emailId], () =>
+      store
+        .statement(`
+          UPDATE emails SET unread = ifnull(?, unread), is_starred = ifnull(?, is_starred) WHERE id = ?`)
+        .run(unread === null ? null : Number(unread), isStarred === null ? null : Number(isStarred), emailId),
+    )
+    return store
+      .statement('SELECT DISTINCT folder_id FROM email_folders WHERE email_id = ?')
+      .all(emailId)
+      .map(row => String(row.folder_id))
+  },
+
+  /** Takes the server's names. Whatever has no column of its own is kept beside them. */
+  patchEmail(emailId: string, patch: IncomingEmail): void {
+    const keys = Object.keys(patch ?? {})
+    if (!emailId || keys.length === 0) return
+    if (_patchTouchesContent(patch) && _hasPendingDraft(store, emailId)) {
+      store.log.info(`[OfflineCache] patchEmail skip dirty_draft email_id:${emailId} (content patch)`)
+      return
+    }
+    const row = storedEmailRow(store, emailId)
+    if (!row) return
+    const columns = columnsIn(patch)
+    const extras = Object.entries(patch).filter(([key]) => !COLUMNS.has(key) && !NOT_STORED.has(key))
+    const move = folderMoveIn(patch)
+    store.log.debug(
+      `[OfflineCache] patchEmail email_id:${emailId} cols:${columns.length} extras:${extras.length} folder_move:${move.target ?? '-'} folder_delta:${move.isDelta ? `+${move.added.length}/-${move.removed.length}` : '-'} keys:[${keys.join(',')}]`,
+    )
+    countedWrite(store, [emailId], () => {
+      writeColumns(store, emailId, columns)
+      if (extras.length > 0) {
+        const merged = { ...storedRecord(row.extras_json), ...Object.fromEntries(extras) }
+        store.statement('UPDATE emails SET extras_json = ? WHERE id = ?').run(JSON.stringify(merged), emailId)
+      }
+      const patched = storedEmailRow(store, emailId) ?? row
+      const folders = foldersAfter(store, patched, move)
+      if (folders) {
+        const places = _withRestorePins(store, emailId, row.account_id, folders)
+        const date = patched.date ?? new Date(store.now()).toISOString()
+        _writeFolderMembership(store, emailId, row.account_id, places, date)
+      }
+      if (SEARCHED_KEYS.some(key => key in patch)) _reindexEmail(store, patched)
+    })
+  },
+})
+
+type Assignment = readonly [column: string, value: SQLInputValue]
+
+const columnsIn = (patch: IncomingEmail): readonly Assignment[] =>
+  Object.entries(patch).flatMap(([key, given]): readonly Assignment[] => {
+    const [column, toValue] = COLUMNS.get(key) ?? []
+    const value = toValue?.(given)
+    return column === undefined || value === undefined ? [] : [[column, value]]
+  })
+
+/** Of two names for one column the later one counts. */
+const writeColumns = (store: StoreContext, emailId: string, columns: readonly Assignment[]): void => {
+  const values = Object.fromEntries(columns)
+  const assignments = Object.keys(values).map(column => `${column} = :${column}`)
+  if (assignments.length === 0) return
+  store
+    .statement(`UPDATE emails SET ${assignments.join(', ')} WHERE id = :id`)
+    .run({ ...values, id: emailId })
+}
+
+type FolderMove = Readonly<{
+  /** The only folder from now on. Outweighs the rest. */
+  target: string | undefined
+  added: readonly string[]
+  removed: readonly string[]
+  isDelta: boolean
+}>
+
+const folderMoveIn = (patch: IncomingEmail): FolderMove => {
+  const [target] = _normaliseFolderIdList([patch.folder_id, patch.folderId])
+  const added = _normaliseFolderIdList(patch.added_folder_ids, patch.addedFolderIds)
+  const removed = _normaliseFolderIdList(patch.removed_folder_ids, patch.removedFolderIds)
+  return { target, added, removed, isDelta: target === undefined && added.length + removed.length > 0 }
+}
+
+/** Null leaves the message where it is. */
+const foldersAfter = (
+  store: StoreContext,
+  { id, account_id, platform, thread_id }: EmailTableRow,
+  { target, added, removed, isDelta }: FolderMove,
+): readonly string[] | null => {
+  if (target !== undefined) return [target]
+  if (!isDelta) return null
+  const present = _foldersOf(store, account_id, [id]).get(id) ?? []
+  const folders = new Set([...present.filter(folder => !removed.includes(folder)), ...added])
+  if (platform?.toLowerCase() !== 'gmail') return [...folders]
+
+  // Gmail has no archive: mail lies there when no label places it elsewhere, unless the user has only put it off.
+  folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
+  const isHidden = thread_id !== null && _isThreadSnoozed(store, account_id, thread_id)
+  const isArchived = isGmailArchivedFolderSet(folders) && !isHidden
+  return isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
+}

@@ -1,0 +1,222 @@
+// Writes whole messages: pages and news of the synchronisation, and what this device has sent itself.
+
+import { isRecord, listOf } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import {
+  type EmailBodyRow,
+  type EmailTableRow,
+  type IncomingEmail,
+  normaliseEmail,
+  rowToEmail,
+} from '../core/email-record.ts'
+import {
+  calculateExpiryIso,
+  columnText,
+  isEmailItem,
+  parseDateMs,
+  resolveFoldersForWrite,
+} from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { countedWrite, inCountedTransaction } from '../folders/folder-counters.ts'
+import { addContactsFromRecord, type ContactMention } from '../records/contact-extraction.ts'
+import { _evictContactsIfOverCap, _upsertContactsInTx } from '../records/contacts.ts'
+import {
+  _adoptImapSentCopy,
+  _commitOrphanPulls,
+  _pullOrphanRepliesOntoImapSend,
+  _relinkImapReplyThread,
+} from './imap-sent-copies.ts'
+import { _removeEmailRow } from './key-renames.ts'
+import { _hasPendingDraft } from './pending-drafts.ts'
+import { _canSkipEmailWrite, _putEmail, storedEmailRow, type WriteOptions } from './row-write.ts'
+
+type ExtrasMode = Pick<WriteOptions, 'extrasMode'>
+
+export type SetEmailOptions = ExtrasMode &
+  Readonly<{
+    /** For whoever writes the very text that still waits to be saved. */
+    bypassPendingGuard?: boolean
+  }>
+
+type WithFolders = Readonly<{ email: IncomingEmail; folders: readonly string[] }>
+
+export const emailWrites = (store: StoreContext) => {
+  /** Without folders the record's own one counts. Null leaves the message where it is. */
+  const setEmail = (
+    email: IncomingEmail,
+    folders?: readonly string[] | null,
+    options: SetEmailOptions = {},
+  ): void => {
+    const id = columnText(email?.id)
+    if (!id) return
+    if (!options.bypassPendingGuard && _hasPendingDraft(store, id)) {
+      store.log.info(`[OfflineCache] setEmail skip dirty_draft email_id:${id}`)
+      return
+    }
+    const places = resolveFoldersForWrite(email, folders)
+    const stored = storedEmailRow(store, id)
+    store.log.info(`[OfflineCache] setEmail ${descriptionOf(store, id, email, places, stored)}`)
+    const { adoptedId } = inWriteTransaction(store, followUps => {
+      const joined = joinConversation(store, email, places, followUps)
+      write(store, id, joined, places, stored, options, followUps)
+      return joined
+    })
+    if (adoptedId) {
+      store.log.info(`[OfflineCache] adopted IMAP sent copy old_id:${adoptedId} new_id:${id}`)
+    }
+  }
+
+  return {
+    setEmail,
+
+    /** All of them, or none. Answers which are new to this device. */
+    setEmails(items: readonly (IncomingEmail | WithFolders)[], options: ExtrasMode = {}): readonly string[] {
+      if (listOf(items).length === 0) return []
+      const start = performance.now()
+      const counts = { attempted: 0, written: 0, adopted: 0, dirty: 0, unchanged: 0 }
+      const accounts = new Set<string>()
+      const newIds: string[] = []
+      inWriteTransaction(store, followUps => {
+        for (const item of items) {
+          const { email, folders } = isEmailItem(item) ? item : { email: item as IncomingEmail }
+          const id = isRecord(email) ? columnText(email.id) : null
+          if (!id) continue
+          counts.attempted++
+          if (email.accountId) accounts.add(String(email.accountId))
+          if (_hasPendingDraft(store, id)) {
+            counts.dirty++
+            store.log.debug(`[OfflineCache] setEmails skip dirty_draft email_id:${id}`)
+            continue
+          }
+          const stored = storedEmailRow(store, id)
+          const places = resolveFoldersForWrite(email, folders)
+          const joined = joinConversation(store, email, places, followUps)
+          if (joined.adoptedId) counts.adopted++
+          else if (stored && _canSkipEmailWrite(store, joined.email, places, options, stored)) {
+            counts.unchanged++
+            refreshExpiry(store, id, email)
+            continue
+          }
+          store.log.debug(`[OfflineCache] setEmails ${descriptionOf(store, id, email, places, stored)}`)
+          if (write(store, id, joined, places, stored, options, followUps)) newIds.push(id)
+          counts.written++
+        }
+      })
+      const named = [...accounts].slice(0, 4).map(shortHash).join(',') || '-'
+      store.log.info(
+        `[OfflineCache] setEmails batch attempted:${counts.attempted} written:${counts.written} new:${newIds.length} adopted_imap_sent:${counts.adopted} skipped_dirty:${counts.dirty} skipped_unchanged:${counts.unchanged} accounts:[${named}${accounts.size > 4 ? ',...' : ''}] duration_ms:${Math.round(performance.now() - start)}`,
+      )
+      return newIds
+    },
+
+    /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
+    deleteEmail(emailId: string): number {
+      if (!emailId) return 0
+      return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
+    },
+
+    /** Over what is stored. The changes that still wait stay in the queue: the server may refuse them. */
+    updateEmail(emailId: string, updates: IncomingEmail): void {
+      const row = emailId && updates ? storedEmailRow(store, emailId) : undefined
+      if (!row) return
+      const body = store
+        .statement('SELECT html_body, text_body FROM email_bodies WHERE email_id = ?')
+        .get(emailId) as EmailBodyRow | undefined
+      setEmail({ ...rowToEmail(row, body), ...updates }, null)
+    },
+  }
+}
+
+/** What the writes of one transaction leave to be done at its end. */
+type FollowUps = Readonly<{ contacts: ContactMention[]; examinedSends: Set<string> }>
+
+const inWriteTransaction = <Result>(store: StoreContext, work: (followUps: FollowUps) => Result): Result => {
+  const followUps: FollowUps = { contacts: [], examinedSends: new Set() }
+  const result = inCountedTransaction(store, () => {
+    const written = work(followUps)
+    _upsertContactsInTx(store, followUps.contacts)
+    return written
+  })
+  _commitOrphanPulls(store, followUps.examinedSends)
+  if (followUps.contacts.length > 0) _evictContactsIfOverCap(store)
+  store.emailsWritten()
+  return result
+}
+
+type Joined = ReturnType<typeof _adoptImapSentCopy>
+
+/** Also for a message that has nothing new: answers to it may have come since. */
+const joinConversation = (
+  store: StoreContext,
+  received: IncomingEmail,
+  places: readonly string[] | null,
+  { examinedSends }: FollowUps,
+): Joined => {
+  const { email, adoptedId } = _adoptImapSentCopy(store, received, places)
+  const relinked = _relinkImapReplyThread(store, email)
+  _pullOrphanRepliesOntoImapSend(store, relinked, examinedSends)
+  return { email: relinked, adoptedId }
+}
+
+/** Answers whether the message is new to this device. */
+const write = (
+  store: StoreContext,
+  id: string,
+  { email, adoptedId }: Joined,
+  places: readonly string[] | null,
+  stored: EmailTableRow | undefined,
+  { extrasMode }: ExtrasMode,
+  { contacts }: FollowUps,
+): boolean => {
+  const existingRow = adoptedId ? storedEmailRow(store, id) : stored
+  const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
+  if (!isWritten || existingRow) return false
+  const record = normaliseEmail(email)
+  addContactsFromRecord(contacts, record, parseDateMs(record.date))
+  return true
+}
+
+const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): void => {
+  const now = store.now()
+  store
+    .statement('UPDATE emails SET cached_at = ?, expires_at = ? WHERE id = ?')
+    .run(
+      columnText(email.cachedAt) || new Date(now).toISOString(),
+      columnText(email.expiresAt) || calculateExpiryIso(normaliseEmail(email), now),
+      id,
+    )
+}
+
+/** The message with everything that hangs on it, but not its waiting changes. */
+export const _deleteEmailInCurrentTransaction = (store: StoreContext, emailId: string): number => {
+  const isRemoved = _removeEmailRow(store, emailId)
+  store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(emailId)
+  return isRemoved ? 1 : 0
+}
+
+const descriptionOf = (
+  store: StoreContext,
+  id: string,
+  { accountId, unread, unreadUntrusted, isStarred }: IncomingEmail,
+  places: readonly string[] | null,
+  stored: EmailTableRow | undefined,
+): string => {
+  const account = columnText(accountId)
+  const flag = (value: unknown) => (value ? 1 : 0)
+  return `email_id:${id} account_id:${shortHash(account) ?? '-'} folders:[${_formatFoldersForLog(store, account, places)}] unread:${flag(unread)}${unreadUntrusted ? '?' : ''} is_starred:${flag(isStarred)} new:${flag(!stored)}`
+}
+
+/** Each folder with its well-known name, where one is known. */
+const _formatFoldersForLog = (
+  store: StoreContext,
+  accountId: string | null,
+  folders: readonly string[] | null,
+): string => {
+  if (!folders?.length) return '-'
+  return folders
+    .map(folder => {
+      const name = accountId ? store.folderName(accountId, folder) : undefined
+      return name ? `${folder}|${name}` : folder
+    })
+    .join(',')
+}

@@ -1,0 +1,270 @@
+// Keeps conversations of IMAP mail in one piece. This device sends such mail itself and writes it down at once; the
+// provider's own copy comes later, under another id. Some relays even give it another Message-ID on the way, so that the
+// answers name a message that nobody has.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { addressSet } from '#shared/mail/addresses.ts'
+import {
+  canonicalImapRfcThreadId,
+  IMAP_RFC_THREAD_PREFIX,
+  messageAncestry,
+  parseImapRfcThreadId,
+} from '#shared/mail/imap-thread-ids.ts'
+import { isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
+import {
+  IMAP_MESSAGE_REF_PREFIX,
+  isVedovudIntentMessageId,
+  normalizeMessageId,
+} from '#shared/mail/message-ids.ts'
+import { listOf, textOf } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { baseSubject } from '../core/base-subject.ts'
+import {
+  coerceFromField,
+  type EmailTableRow,
+  type IncomingEmail,
+  rowToEmail,
+  toIsoDate,
+} from '../core/email-record.ts'
+import { isOwnImapMessage, parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { countedWrite } from '../folders/folder-counters.ts'
+import { _foldersOf } from '../folders/folder-membership.ts'
+import { _reindexEmail } from '../search/full-text-index.ts'
+import { _lendBody, _renameEmailKeyDirect, _renameEmailKeyMerge } from './key-renames.ts'
+import { _emailCarriesBody, storedEmailRow } from './row-write.ts'
+
+/** Between a send and the date of the provider's copy, either way. An answer may seem as much older than what it answers. */
+const PROVIDER_SENT_COPY_WINDOW_MS = 10 * 60_000
+
+/** How long after a send an answer to it can still be told by its subject. */
+const REWRITTEN_PARENT_WINDOW_MS = 30 * 86_400_000
+
+/** What these rules read of a record, whatever a server has put there. */
+const partsOf = (email: IncomingEmail) => {
+  const recipients = (...fields: readonly ('to' | 'cc' | 'bcc')[]) =>
+    addressSet(fields.flatMap(field => listOf(email[field] as readonly string[])))
+  return {
+    id: textOf(email.id),
+    accountId: textOf(email.accountId),
+    messageId: textOf(email.messageId),
+    threadId: textOf(email.threadId),
+    dateMs: parseDateMs(toIsoDate(email.date)),
+    from: coerceFromField(email.from),
+    subject: baseSubject(email.subject),
+    recipients,
+  }
+}
+
+const LATEST_DATE_MS = 8.64e15
+
+const isoOf = (milliseconds: number): string =>
+  new Date(Math.max(-LATEST_DATE_MS, Math.min(milliseconds, LATEST_DATE_MS))).toISOString()
+
+/** Message-IDs are stored with and without their angle brackets. */
+const bothForms = (messageId: string): readonly [string, string] => {
+  const bare = normalizeMessageId(messageId)
+  return [bare, `<${bare}>`]
+}
+
+const isRfcThreadId = (threadId: string | null | undefined): threadId is string =>
+  textOf(threadId).startsWith(IMAP_RFC_THREAD_PREFIX)
+
+const haveCommon = (some: ReadonlySet<string>, others: ReadonlySet<string>): boolean =>
+  !some.isDisjointFrom(others)
+
+type Adoption = Readonly<{
+  email: IncomingEmail
+  /** The id that the message had on this device. */
+  adoptedId: string | null
+}>
+
+/**
+ * The provider's copy takes the place of the one that this device has written, so that the message shows once. Runs, like
+ * all here, in the transaction that then writes the record.
+ */
+export const _adoptImapSentCopy = (
+  store: StoreContext,
+  email: IncomingEmail,
+  folders: readonly string[] | null,
+): Adoption => {
+  const asItIs = { email, adoptedId: null }
+  const { id, accountId, messageId } = partsOf(email)
+  if (!isImapAccountId(accountId) || !messageId || !folders?.length) return asItIs
+  const forms = bothForms(messageId)
+  if (forms.includes(id)) return asItIs
+  const row = forms.map(form => storedEmailRow(store, form)).find(Boolean)
+  const own = row ? rowToEmail(row) : _findProvisionalImapSentCopy(store, email)
+  if (!own || own.accountId !== accountId || !isLocalImapSentCopy(own)) return asItIs
+  const ownFolders = _foldersOf(store, accountId, [own.id]).get(own.id) ?? []
+  if (!ownFolders.some(folder => folders.includes(folder))) return asItIs
+
+  const isAdopted = countedWrite(store, [own.id, id], () => takePlace(store, own.id, id))
+  const keepsSnippet = !email.snippet && !_emailCarriesBody(email)
+  return {
+    email: keepsSnippet ? { ...email, snippet: own.snippet } : email,
+    adoptedId: isAdopted ? own.id : null,
+  }
+}
+
+const takePlace = (store: StoreContext, ownId: string, id: string): boolean => {
+  const listed = storedEmailRow(store, id)
+  if (!listed) return _renameEmailKeyDirect(store, ownId, id)
+  _lendBody(store, ownId, id)
+  _reindexEmail(store, listed)
+  return _renameEmailKeyMerge(store, ownId, id)
+}
+
+const LOCAL_SENT_SQL = `
+  SELECT * FROM emails
+  WHERE account_id = ? AND date >= ? AND date <= ? AND id = message_id AND is_draft = 0 ORDER BY date DESC`
+
+/** For relays that rewrite Message-IDs: the copy with the same subject and recipients, sent at the same time. */
+export const _findProvisionalImapSentCopy = (store: StoreContext, email: IncomingEmail): EmailRow | null => {
+  const { id, accountId, dateMs, recipients } = partsOf(email)
+  if (!id.startsWith(IMAP_MESSAGE_REF_PREFIX) || email.isDraft || !dateMs) return null
+  const rows = store
+    .statement(LOCAL_SENT_SQL)
+    .all(
+      accountId,
+      isoOf(dateMs - PROVIDER_SENT_COPY_WINDOW_MS),
+      isoOf(dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
+    ) as EmailTableRow[]
+  const addressees = recipients('to', 'cc')
+  const isTheSame = (own: EmailRow): boolean =>
+    own.localSmtpSentIdProvisional === true &&
+    own.subject.trim() === textOf(email.subject).trim() &&
+    addressees.symmetricDifference(partsOf(own).recipients('to', 'cc')).size === 0
+  return rows.map(row => rowToEmail(row)).find(isTheSame) ?? null
+}
+
+const THREAD_BY_MESSAGE_ID_SQL = `
+  SELECT thread_id FROM emails INDEXED BY idx_emails_msgid WHERE message_id IN (?, ?) AND account_id = ?`
+
+/** Undefined when no message of the account has the Message-ID. */
+const threadOfMessage = (store: StoreContext, accountId: string, messageId: string) =>
+  store.statement(THREAD_BY_MESSAGE_ID_SQL).get(...bothForms(messageId), accountId) as
+    | Readonly<{ thread_id: string | null }>
+    | undefined
+
+const OWN_SENDS_SQL = `
+  SELECT * FROM emails
+  WHERE account_id = ? AND date >= ? AND date <= ?
+    AND (message_id GLOB 'vedovud.*' OR message_id GLOB '<vedovud.*') ORDER BY date DESC`
+
+/** Gives an answer the conversation of what it answers, where its own headers lead to another one. */
+export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail): IncomingEmail => {
+  const reply = partsOf(email)
+  const { id, accountId } = reply
+  if (!isImapAccountId(accountId) || typeof email.threadId !== 'string') return email
+  const ownThread = canonicalImapRfcThreadId(email.threadId, accountId)
+  const withThread = (threadId: string): IncomingEmail =>
+    threadId === email.threadId ? email : { ...email, threadId }
+  if (!isRfcThreadId(ownThread)) return withThread(ownThread)
+
+  // The headers of a message stay the same, so another stored conversation comes from an earlier run.
+  const storedThread = storedEmailRow(store, id)?.thread_id
+  if (isRfcThreadId(storedThread)) return withThread(storedThread)
+  const peer = store
+    .statement('SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?')
+    .get(accountId, ownThread, id)
+  if (peer) return withThread(ownThread)
+
+  const noteRelink = (via: string) =>
+    store.log.info(
+      `[OfflineCache] Relinked IMAP reply email_id:${id} account_id:${shortHash(accountId)} via:${via}`,
+    )
+  const ancestors = messageAncestry(email.references as readonly string[], textOf(email.inReplyTo))
+  for (const ancestor of ancestors.toReversed()) {
+    const parent = threadOfMessage(store, accountId, ancestor)
+    if (!parent) continue
+    if (!parent.thread_id || parent.thread_id === ownThread) return withThread(ownThread)
+    noteRelink('ancestor')
+    return withThread(parent.thread_id)
+  }
+  if (ancestors.length === 0 || email.imapRelayRewritesId !== true) return withThread(ownThread)
+
+  // Without the word of the provider two strangers' "Invoice" would become one conversation.
+  const senders = addressSet([reply.from])
+  if (!reply.dateMs || !reply.subject || senders.size === 0) return withThread(ownThread)
+  const sends = store
+    .statement(OWN_SENDS_SQL)
+    .all(
+      accountId,
+      isoOf(reply.dateMs - REWRITTEN_PARENT_WINDOW_MS),
+      isoOf(reply.dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
+    ) as EmailTableRow[]
+  const answered = sends
+    .map(row => rowToEmail(row))
+    .find(send => {
+      const { subject, recipients } = partsOf(send)
+      return (
+        send.id !== id &&
+        isVedovudIntentMessageId(send.messageId) &&
+        isOwnImapMessage(send) &&
+        subject === reply.subject &&
+        haveCommon(recipients('to', 'cc', 'bcc'), senders) &&
+        send.threadId !== null
+      )
+    })
+  if (!answered?.threadId) return withThread(ownThread)
+  noteRelink('subject')
+  return withThread(answered.threadId)
+}
+
+const createExaminedSends = (): Set<string> => new Set()
+
+const OTHER_THREADS_SQL = `
+  SELECT thread_id, subject, from_addr FROM emails
+  WHERE account_id = ? AND date >= ? AND date <= ? AND thread_id <> ?`
+
+/**
+ * The same for answers that were stored before the message that they answer. Each send is examined once: `examined` takes
+ * those of this transaction, and `_commitOrphanPulls` remembers them when it is written.
+ */
+export const _pullOrphanRepliesOntoImapSend = (
+  store: StoreContext,
+  email: IncomingEmail,
+  examined: Set<string>,
+): void => {
+  const { id, accountId, messageId, threadId, dateMs, from, subject, recipients } = partsOf(email)
+  const isRewrittenSend =
+    email.imapRelayRewritesId === true &&
+    !email.isDraft &&
+    isImapAccountId(accountId) &&
+    isRfcThreadId(threadId) &&
+    isVedovudIntentMessageId(messageId) &&
+    isOwnImapMessage({ accountId, from })
+  const key = [accountId, id, threadId].join('\0')
+  if (!isRewrittenSend || examined.has(key) || store.memory(createExaminedSends).has(key)) return
+  examined.add(key)
+
+  const addressees = recipients('to', 'cc', 'bcc')
+  if (!dateMs || !subject || addressees.size === 0) return
+  const others = store
+    .statement(OTHER_THREADS_SQL)
+    .all(accountId, isoOf(dateMs), isoOf(dateMs + REWRITTEN_PARENT_WINDOW_MS), threadId) as Pick<
+    EmailTableRow,
+    'thread_id' | 'subject' | 'from_addr'
+  >[]
+  const answers = others.filter(
+    other => baseSubject(other.subject) === subject && haveCommon(addressSet([other.from_addr]), addressees),
+  )
+  for (const thread of new Set(answers.map(({ thread_id }) => thread_id))) {
+    const root = parseImapRfcThreadId(thread)?.root
+    // A conversation whose first message is here has lost nothing.
+    if (!root || threadOfMessage(store, accountId, root)) continue
+    const { changes } = store
+      .statement('UPDATE emails SET thread_id = ? WHERE account_id = ? AND thread_id = ?')
+      .run(threadId, accountId, thread)
+    store.log.info(
+      `[OfflineCache] Relinked IMAP reply thread onto send email_id:${id} account_id:${shortHash(accountId)} rows:${changes}`,
+    )
+  }
+}
+
+export const _commitOrphanPulls = (store: StoreContext, examined: ReadonlySet<string>): void => {
+  const known = store.memory(createExaminedSends)
+  for (const key of examined) known.add(key)
+}

@@ -1,0 +1,182 @@
+// A message may get another id: a draft when a server stores it for the first time, IMAP mail whenever it moves. Folders
+// and body follow the message by themselves. Its search entry, unsaved text and waiting changes are taken along here, in
+// the same transaction.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isUniqueConstraintError, mergeExtrasJson, rowToEmail } from '../core/email-record.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { countedWrite } from '../folders/folder-counters.ts'
+import { _writeFolderMembership } from '../folders/folder-membership.ts'
+import { _reindexEmail } from '../search/full-text-index.ts'
+import { storedEmailRow } from './row-write.ts'
+
+/** A message on its way whose sent copy has arrived. */
+export type SendConfirmCandidate = Readonly<{
+  id: string
+  accountId: string
+  messageId: string | null
+  /** ISO text. */
+  sendingSince: string | null
+  /** Null when the message itself has become the copy. */
+  sentRowId: string | null
+}>
+
+/** Message-IDs are stored with and without their angle brackets. */
+const SEND_CONFIRM_SQL = `
+  SELECT e.id, e.account_id AS accountId, e.message_id AS messageId, e.sending_since AS sendingSince, NULL AS sentRowId
+  FROM emails e INDEXED BY idx_emails_sending WHERE e.draft_state = 'sending' AND e.is_draft = 0
+  UNION ALL
+  SELECT e.id, e.account_id, e.message_id, e.sending_since, sent.id
+  FROM emails e INDEXED BY idx_emails_sending CROSS JOIN emails sent
+    ON sent.message_id IN (trim(e.message_id, ' <>'), '<' || trim(e.message_id, ' <>') || '>')
+  WHERE e.draft_state = 'sending' AND trim(e.message_id, ' <>') <> ''
+    AND sent.account_id = e.account_id AND sent.id <> e.id AND sent.is_draft = 0`
+
+export const keyRenames = (store: StoreContext) => ({
+  listSendConfirmCandidates: (): readonly SendConfirmCandidate[] =>
+    store.statement(SEND_CONFIRM_SQL).all() as unknown as readonly SendConfirmCandidate[],
+
+  /**
+   * Closes a save that the server has confirmed: the draft stands under the server's id, and its unsaved text is gone. When
+   * this fails the text stays, and the draft opens with it. Answers whether the draft was still there.
+   */
+  confirmDraftUpsert(oldId: string | null, newId: string, draftId: string | null): boolean {
+    if (!newId) return false
+    const ids = oldId && oldId !== newId ? [oldId, newId] : [newId]
+    const confirm = (rename: () => boolean): boolean =>
+      countedWrite(store, ids, () => {
+        const isThere = rename()
+        if (draftId) {
+          store
+            .statement('UPDATE emails SET draft_id = :draft WHERE id = :id AND draft_id IS NOT :draft')
+            .run({ draft: draftId, id: newId })
+        }
+        store.statement('DELETE FROM draft_pending WHERE email_id IN (?, ?)').run(oldId, newId)
+        return isThere
+      })
+    if (!oldId || oldId === newId) return confirm(() => true)
+
+    try {
+      return confirm(() => _renameEmailKeyDirect(store, oldId, newId))
+    } catch (error) {
+      if (!isUniqueConstraintError(error)) throw error
+      store.log.warn(`[OfflineCache] confirmDraftUpsert merge — sync raced ahead old:${oldId} new:${newId}`)
+      return confirm(() => _renameEmailKeyMerge(store, oldId, newId))
+    }
+  },
+
+  /** False when there is nothing to take along; the old message is then of no use any more. */
+  confirmImapMove(oldId: string, newId: string, accountId: string, folderId: string): boolean {
+    if (!oldId || !newId || oldId === newId || !folderId || !isImapAccountId(accountId)) return false
+    return countedWrite(store, [oldId, newId], () =>
+      _confirmImapMoveInCurrentTransaction(store, oldId, newId, accountId, folderId),
+    )
+  },
+})
+
+/** Answers whether the message was there. Fails when the new id is taken. */
+export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {
+  const { changes } = store.statement('UPDATE emails SET id = ? WHERE id = ?').run(newId, oldId)
+  if (changes === 0) return false
+  store
+    .statement(`
+      UPDATE email_fts SET email_id = :id WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = :id)`)
+    .run({ id: newId })
+  for (const table of ['draft_pending', 'op_queue']) renameIn(store, table, oldId, newId)
+  return true
+}
+
+const renameIn = (store: StoreContext, table: string, oldId: string, newId: string): void => {
+  store.statement(`UPDATE OR REPLACE ${table} SET email_id = ? WHERE email_id = ?`).run(newId, oldId)
+}
+
+/** Folds the message into the one that has the new id already, which the server has written. */
+export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: string): boolean => {
+  const old = storedEmailRow(store, oldId)
+  if (!storedEmailRow(store, newId)) return false
+  if (old?.draft_state === 'sending') {
+    store
+      .statement(`
+        UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ? AND draft_state IS NULL`)
+      .run(old.sending_since, newId)
+  }
+  store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(newId)
+  for (const table of ['draft_pending', 'op_queue']) renameIn(store, table, oldId, newId)
+  return _removeEmailRow(store, oldId)
+}
+
+/** The message with its body, folders and search entry. */
+export const _removeEmailRow = (store: StoreContext, emailId: string): boolean => {
+  store
+    .statement('DELETE FROM email_fts WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = ?)')
+    .run(emailId)
+  return store.statement('DELETE FROM emails WHERE id = ?').run(emailId).changes > 0
+}
+
+export const _confirmImapMoveInCurrentTransaction = (
+  store: StoreContext,
+  oldId: string,
+  newId: string,
+  accountId: string,
+  folderId: string,
+): boolean => {
+  const old = storedEmailRow(store, oldId)
+  const provided = storedEmailRow(store, newId)
+  if (old?.account_id !== accountId) return false
+  if (provided && provided.account_id !== accountId) return false
+  if (!provided) {
+    if (!_renameEmailKeyDirect(store, oldId, newId)) return false
+    _renamePhysicalImapThreadId(store, accountId, old.thread_id, oldId, newId)
+    _writeFolderMembership(store, newId, accountId, [folderId], old.date)
+    return true
+  }
+  store
+    .statement('UPDATE emails SET extras_json = ? WHERE id = ?')
+    .run(mergeExtrasJson(old.extras_json, rowToEmail(provided)), newId)
+  _lendBody(store, oldId, newId)
+  _renamePhysicalImapThreadId(store, accountId, old.thread_id, oldId, newId)
+  if (!_renameEmailKeyMerge(store, oldId, newId)) return false
+  _writeFolderMembership(store, newId, accountId, [folderId], provided.date)
+  _reindexEmail(store, provided)
+  return true
+}
+
+/** To a message that has none. */
+export const _lendBody = (store: StoreContext, fromId: string, toId: string): void => {
+  const { changes } = store
+    .statement(`
+      INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at)
+      SELECT :to, html_body, text_body, fetched_at FROM email_bodies
+      WHERE email_id = :from AND (html_body <> '' OR text_body <> '')
+        AND NOT EXISTS (SELECT 1 FROM emails WHERE id = :to AND has_full_body = 1)
+      ON CONFLICT (email_id) DO UPDATE SET
+        html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at
+      WHERE ifnull(html_body, '') = '' AND ifnull(text_body, '') = ''`)
+    .run({ from: fromId, to: toId })
+  if (changes > 0) store.statement('UPDATE emails SET has_full_body = 1 WHERE id = ?').run(toId)
+}
+
+/** A message without any Message-ID is a conversation of its own, named by the message's id. */
+export const _renamePhysicalImapThreadId = (
+  store: StoreContext,
+  accountId: string,
+  threadId: string | null,
+  oldId: string,
+  newId: string,
+): void => {
+  if (threadId !== oldId) return
+  const values = { account: accountId, old: oldId, new: newId }
+  const isOld = 'account_id = :account AND thread_id = :old'
+  store
+    .statement(`
+      UPDATE op_queue SET payload_json = json_set(payload_json, '$.apply.threadId', :new)
+      WHERE account_id = :account AND op_type IN ('thread-move', 'thread-archive', 'thread-trash')
+        AND CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.threadId') = :old END`)
+    .run(values)
+  for (const table of ['emails', 'op_queue']) {
+    store.statement(`UPDATE ${table} SET thread_id = :new WHERE ${isOld}`).run(values)
+  }
+  // A snooze that the new conversation has already stays.
+  store.statement(`UPDATE OR IGNORE thread_snooze SET thread_id = :new WHERE ${isOld}`).run(values)
+  store.statement(`DELETE FROM thread_snooze WHERE ${isOld}`).run({ account: accountId, old: oldId })
+}

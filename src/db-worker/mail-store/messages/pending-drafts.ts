@@ -1,0 +1,108 @@
+// What the user has written and the server has not confirmed. While a draft has an entry here, nothing that comes from the
+// server may change it.
+
+import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { storedValue } from '../core/stored-json.ts'
+
+export type PendingDraft = Readonly<{
+  emailId: string
+  accountId: string
+  payload: unknown
+  /** ISO text; null while a save may still be on its way. */
+  failedAt: string | null
+  /** When the first of these unsaved versions was written. */
+  createdAt: string
+}>
+
+type PendingRow = Readonly<{
+  email_id: string
+  account_id: string
+  payload_json: string
+  failed_at: string | null
+  created_at: string
+}>
+
+/** Nothing for a payload that cannot be read. The row stays. */
+const draftsOf = (rows: readonly unknown[]): readonly PendingDraft[] =>
+  (rows as readonly PendingRow[]).flatMap(row => {
+    const payload = storedValue(row.payload_json)
+    if (payload === undefined) return []
+    return {
+      emailId: row.email_id,
+      accountId: row.account_id,
+      payload,
+      failedAt: row.failed_at,
+      createdAt: row.created_at,
+    }
+  })
+
+export const pendingDrafts = (store: StoreContext) => ({
+  setPendingDraft(
+    emailId: string,
+    accountId: string,
+    payload: unknown,
+    failedAt: string | null = null,
+  ): void {
+    if (!emailId || !accountId) return
+    store
+      .statement(`
+        INSERT INTO draft_pending (email_id, account_id, payload_json, failed_at, created_at)
+        VALUES (?, ?, ?, ?, ?)
+        ON CONFLICT (email_id) DO UPDATE SET
+          account_id = excluded.account_id, payload_json = excluded.payload_json, failed_at = excluded.failed_at`)
+      .run(emailId, accountId, JSON.stringify(payload ?? null), failedAt, new Date(store.now()).toISOString())
+  },
+
+  getPendingDraft(emailId: string): PendingDraft | null {
+    const rows = store.statement('SELECT * FROM draft_pending WHERE email_id = ?').all(emailId || null)
+    return draftsOf(rows)[0] ?? null
+  },
+
+  /** Oldest first, as is the next. */
+  listPendingDrafts(accountId: string): readonly PendingDraft[] {
+    return draftsOf(
+      store
+        .statement('SELECT * FROM draft_pending WHERE account_id = ? ORDER BY created_at, rowid')
+        .all(accountId || null),
+    )
+  },
+
+  listFailedDrafts(accountId: string): readonly PendingDraft[] {
+    return draftsOf(
+      store
+        .statement(`
+          SELECT * FROM draft_pending WHERE account_id = ? AND failed_at IS NOT NULL ORDER BY created_at, rowid`)
+        .all(accountId || null),
+    )
+  },
+
+  markPendingDraftFailed(emailId: string, failedAt: string): void {
+    store.statement('UPDATE draft_pending SET failed_at = ? WHERE email_id = ?').run(failedAt, emailId)
+  },
+
+  clearPendingDraft(emailId: string): void {
+    store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(emailId)
+  },
+
+  /** At a start no save can be on its way any more. Answers how many there were. */
+  promoteAllPendingToFailed(failedAt: string): number {
+    const { changes } = store
+      .statement('UPDATE draft_pending SET failed_at = ? WHERE failed_at IS NULL')
+      .run(failedAt)
+    return Number(changes)
+  },
+
+  hasPendingDraft: (emailId: string): boolean => _hasPendingDraft(store, emailId),
+
+  /** Whether a save waits for the server, or is on its way. */
+  hasQueuedDraftUpsert: (emailId: string): boolean =>
+    store
+      .statement(`
+        SELECT 1 FROM op_queue
+        WHERE email_id = ? AND op_type = 'draft-upsert' AND status IN (${OVERLAY_PENDING_STATUSES})`)
+      .get(emailId || null) !== undefined,
+})
+
+export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
+  store.statement('SELECT 1 FROM draft_pending WHERE email_id = ?').get(emailId || null) !== undefined

@@ -1,0 +1,251 @@
+// The one way by which a whole message gets into the database: its row, body, folders and search entry.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import {
+  buildExtrasJson,
+  type EmailTableRow,
+  type IncomingEmail,
+  mergeExtrasJson,
+  type NormalisedEmail,
+  normaliseEmail,
+  preserveEmptyAttachmentIds,
+} from '../core/email-record.ts'
+import { _normaliseFolderIdList, calculateExpiryIso, columnText, parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import {
+  _deferCounterTransition,
+  _hasCounters,
+  _readCounterRowState,
+  type CounterRowState,
+} from '../folders/folder-counters.ts'
+import {
+  _folderMembershipMatches,
+  _withRestorePins,
+  _writeFolderMembership,
+} from '../folders/folder-membership.ts'
+import { _refreshEmailFts } from '../search/full-text-index.ts'
+
+export type WriteOptions = Readonly<{
+  /** "preserve" lays the record over what is stored; "overwrite" is for a record that is known to be whole. */
+  extrasMode?: 'preserve' | 'overwrite'
+  /** Saves reading the stored row again. */
+  existingRow?: EmailTableRow | undefined
+}>
+
+/** Without what only a read adds, and the state of a draft, which has operations of its own. */
+type RowValues = Omit<
+  EmailTableRow,
+  'draft_state' | 'sending_since' | 'membership_account_id' | 'list_sort_ts' | 'folder_ids_json'
+>
+
+const REPLACED_COLUMNS = [
+  'account_id',
+  'thread_id',
+  'conversation_id',
+  'subject',
+  'snippet',
+  'from_addr',
+  'date',
+  'is_starred',
+  'is_draft',
+  'platform',
+  'draft_id',
+  'message_id',
+  'reply_to_message_id',
+  'cached_at',
+  'expires_at',
+  'extras_json',
+] as const satisfies readonly (keyof RowValues)[]
+
+/** A record that does not know them says nothing against what is stored. */
+const KEPT_WHEN_NULL = ['has_attachments', 'provider_category', 'unified_category'] as const
+
+const COLUMNS = ['id', 'unread', 'has_full_body', ...REPLACED_COLUMNS, ...KEPT_WHEN_NULL]
+
+/** Never by replacing the row: its id holds the search entry, and its end would take body and folders along. */
+const UPSERT_SQL = `
+  INSERT INTO emails (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(column => `:${column}`).join(', ')})
+  ON CONFLICT (id) DO UPDATE SET
+    ${REPLACED_COLUMNS.map(column => `${column} = excluded.${column}`).join(', ')},
+    ${KEPT_WHEN_NULL.map(column => `${column} = coalesce(excluded.${column}, ${column})`).join(', ')},
+    has_full_body = max(has_full_body, excluded.has_full_body),
+    unread = CASE WHEN :unread_untrusted THEN unread ELSE excluded.unread END`
+
+type Body = Readonly<{ html: string | null; text: string | null }>
+
+/** Null when the record carries none. */
+const bodyOf = (email: IncomingEmail): Body | null => {
+  const html = columnText(email.htmlBody || email.html_body)
+  const text = columnText(email.textBody || email.text_body || email.body)
+  return html || text ? { html, text } : null
+}
+
+export const _emailCarriesBody = (email: IncomingEmail): boolean => bodyOf(email) !== null
+
+/** Empty text says as little as a missing value. */
+const filledText = (value: unknown): string | null => columnText(value) || null
+
+const flag = (value: unknown): number => (value ? 1 : 0)
+
+const knownFlag = (value: unknown): number | null => (typeof value === 'boolean' ? flag(value) : null)
+
+/** The columns that a record shares with its stored row. */
+const coreValues = (email: NormalisedEmail) => ({
+  thread_id: columnText(email.threadId),
+  conversation_id: columnText(email.conversationId),
+  subject: columnText(email.subject),
+  snippet: columnText(email.snippet),
+  from_addr: email.from,
+  unread: flag(email.unread),
+  is_starred: flag(email.isStarred),
+  is_draft: flag(email.isDraft),
+  platform: columnText(email.platform),
+})
+
+const valuesWhenKnown = (email: NormalisedEmail) => ({
+  message_id: filledText(email.messageId),
+  draft_id: columnText(email.draftId),
+  reply_to_message_id: columnText(email.replyToMessageId),
+  has_attachments: knownFlag(email.hasAttachments),
+})
+
+export const storedEmailRow = (store: StoreContext, emailId: string): EmailTableRow | undefined =>
+  store.statement('SELECT * FROM emails WHERE id = ?').get(emailId) as EmailTableRow | undefined
+
+/** In no set order. */
+export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]): readonly EmailTableRow[] =>
+  store
+    .statement('SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))')
+    .all(JSON.stringify(emailIds)) as EmailTableRow[]
+
+/** What the stored row knows and the record does not. */
+const completedFrom = (
+  email: NormalisedEmail,
+  accountId: string,
+  hasBody: boolean,
+  stored: EmailTableRow | undefined,
+): NormalisedEmail => {
+  if (!stored) return email
+  // Headers alone come without the preview of the text.
+  const keepsSnippet = isImapAccountId(accountId) && !email.snippet && !hasBody
+  return {
+    ...email,
+    ...(keepsSnippet && { snippet: stored.snippet }),
+    ...(email.unreadUntrusted === true && { unread: stored.unread === 1 }),
+    ...('attachments' in email && {
+      attachments: preserveEmptyAttachmentIds(email.attachments, stored.extras_json),
+    }),
+  }
+}
+
+/**
+ * Writes one message. The folders become all that this account has of it; where none is named they stay. Runs
+ * inside the caller's transaction, which `inCountedTransaction` makes. Answers whether the record could be written.
+ */
+export const _putEmail = (
+  store: StoreContext,
+  raw: IncomingEmail,
+  syncFolders: readonly string[] | null,
+  { extrasMode = 'preserve', existingRow }: WriteOptions = {},
+): boolean => {
+  const received = normaliseEmail(raw)
+  const id = filledText(received.id)
+  const accountId = filledText(received.accountId)
+  if (!id || !accountId) {
+    store.log.warn(`[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${shortHash(accountId) ?? '?'}`)
+    return false
+  }
+  const named = _normaliseFolderIdList(syncFolders)
+  const folders = named.length > 0 ? _withRestorePins(store, id, accountId, named) : null
+  const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
+  const body = bodyOf(received)
+  const email = completedFrom(received, accountId, body !== null, stored)
+  const now = new Date(store.now()).toISOString()
+  const date = email.date ?? now
+  const before = _hasCounters(store) ? _readCounterRowState(store, id) : undefined
+
+  const values: RowValues = {
+    id,
+    account_id: accountId,
+    ...coreValues(email),
+    ...valuesWhenKnown(email),
+    date,
+    has_full_body: flag(body),
+    cached_at: filledText(email.cachedAt) ?? now,
+    expires_at: filledText(email.expiresAt) ?? calculateExpiryIso(email, store.now()),
+    provider_category: typeof email.providerCategory === 'string' ? email.providerCategory || null : null,
+    unified_category: typeof email.unifiedCategory === 'string' ? email.unifiedCategory || null : null,
+    extras_json:
+      extrasMode === 'overwrite' ? buildExtrasJson(email) : mergeExtrasJson(stored?.extras_json, email),
+  }
+  store.statement(UPSERT_SQL).run({ ...values, unread_untrusted: flag(email.unreadUntrusted) })
+  if (folders) _writeFolderMembership(store, id, accountId, folders, date)
+  if (before !== undefined) {
+    const isUnread = email.unreadUntrusted && before ? before.unread : values.unread === 1
+    const memberships = membershipsAfter(before, accountId, folders, date)
+    _deferCounterTransition(store, before, { unread: isUnread, isDraft: values.is_draft === 1, memberships })
+  }
+  if (body) _putBody(store, id, body)
+  _refreshEmailFts(store, { ...email, id }, stored, body)
+  return true
+}
+
+export const _putBody = (store: StoreContext, emailId: string, { html, text }: Body): void => {
+  store
+    .statement(`
+      INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at) VALUES (?, ?, ?, ?)
+      ON CONFLICT (email_id) DO UPDATE SET
+        html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at`)
+    .run(emailId, html, text, new Date(store.now()).toISOString())
+}
+
+const membershipsAfter = (
+  before: CounterRowState | null,
+  accountId: string,
+  folders: readonly string[] | null,
+  date: string,
+): CounterRowState['memberships'] => {
+  const earlier = before?.memberships ?? []
+  if (!folders) return earlier
+  const written = new Set(_normaliseFolderIdList(folders))
+  return [
+    ...earlier.filter(({ account_id }) => account_id !== accountId),
+    ...[...written].map(folder_id => ({ account_id: accountId, folder_id, date_ts: parseDateMs(date) })),
+  ]
+}
+
+const hasSameValues = (values: Readonly<Record<string, unknown>>, row: EmailTableRow): boolean =>
+  Object.entries(values).every(([column, value]) => row[column as keyof EmailTableRow] === value)
+
+const withoutUnknown = (values: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null))
+
+export const _emailCoreMatchesRow = (email: NormalisedEmail, row: EmailTableRow): boolean =>
+  email.accountId === row.account_id &&
+  email.date === row.date &&
+  hasSameValues(coreValues(email), row) &&
+  hasSameValues(withoutUnknown(valuesWhenKnown(email)), row)
+
+/**
+ * Whether a write would change nothing that is shown. Servers repeat what they have said at every turn, and writing all
+ * of that again would be most of the work.
+ */
+export const _canSkipEmailWrite = (
+  store: StoreContext,
+  raw: IncomingEmail,
+  folders: readonly string[] | null,
+  { extrasMode = 'preserve' }: WriteOptions,
+  existingRow: EmailTableRow,
+): boolean => {
+  const received = normaliseEmail(raw)
+  const { id, accountId } = received
+  if (extrasMode !== 'preserve' || typeof id !== 'string' || typeof accountId !== 'string') return false
+  if (bodyOf(received)) return false
+  const email = completedFrom(received, accountId, false, existingRow)
+  return (
+    _emailCoreMatchesRow(email, existingRow) &&
+    mergeExtrasJson(existingRow.extras_json, email) === existingRow.extras_json &&
+    _folderMembershipMatches(store, id, accountId, folders)
+  )
+}

@@ -1,0 +1,113 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type OpenedStore, openStore } from '#tests/support/open-mail-store.ts'
+import { inTransaction } from '../../transaction.ts'
+import { _putEmail } from '../messages/row-write.ts'
+
+let opened: OpenedStore
+
+beforeEach(() => {
+  opened = openStore()
+})
+
+const readBack = (account: object) => {
+  opened.mail.setAccount({ id: 'a', ...account })
+  return opened.mail.getAccounts()[0]
+}
+
+test('an account comes back as it was last known, with yes, no, empty and unknown apart', () => {
+  const known = {
+    id: 'a',
+    email: 'ada@post.example',
+    name: 'Ada',
+    platform: 'outlook',
+    needsReauth: true,
+    isConnected: false,
+    unreadCount: 7,
+    scopes: ['mail'],
+    folders: { primary: [{ id: 'INBOX', children: [{ id: 'x' }] }], more: [] },
+    sendAs: [],
+    groups: [],
+    hasEmailScope: false,
+    isShared: true,
+    isGlobalDefault: false,
+    promoSignatureEnabled: true,
+    preferredFromAddress: null,
+    senderName: 'Ada L.',
+  }
+  expect(readBack(known)).toMatchObject(known)
+
+  const unknown = readBack({ hasEmailScope: 'yes', unreadCount: 1e18 })
+  expect(unknown).toMatchObject({
+    email: '',
+    platform: 'gmail',
+    isConnected: true,
+    needsReauth: false,
+    unreadCount: 0,
+    folders: null,
+    sendAs: null,
+    promoSignatureEnabled: true,
+  })
+  for (const name of [
+    'groups',
+    'hasEmailScope',
+    'isShared',
+    'isGlobalDefault',
+    'preferredFromAddress',
+    'senderName',
+  ]) {
+    expect(unknown).not.toHaveProperty(name)
+  }
+  expect(readBack({ account_email: 'x', needs_reauth: true, promo_signature_enabled: false })).toMatchObject({
+    email: 'x',
+    needsReauth: true,
+    promoSignatureEnabled: false,
+  })
+  opened.store.connection.exec(`UPDATE accounts SET folders_json = '{', groups_json = '[', scopes_json = 'x'`)
+  expect(opened.mail.getAccounts()).toMatchObject([{ folders: null, scopes: null }])
+})
+
+test('a list adds and changes accounts, and keeps their kinds of folder in step', () => {
+  const { mail, values } = opened
+  const trash = { id: 'TRASH' }
+  expect(mail.hasAccounts()).toBe(false)
+  for (const nothing of [[], null, [{ email: 'no id' }, null]]) mail.setAccounts(nothing)
+  expect(mail.hasAccounts()).toBe(false)
+  mail.setAccounts([
+    { id: 'b', folders: { primary: [trash, trash] } },
+    { id: 'a', folders: [trash] },
+  ])
+  const trashes = () => values('SELECT account_id FROM folder_kinds WHERE is_trash = 1 ORDER BY 1')
+  expect(trashes()).toEqual(['a', 'b'])
+  mail.setAccounts([{ id: 'a', folders: { primary: [] } }])
+  expect(trashes()).toEqual(['b'])
+  expect(mail.getAccounts().map(({ id }) => id)).toEqual(['b', 'a'])
+})
+
+test('a removed account takes along only what no other account holds', () => {
+  const { mail, store, values } = opened
+  const put = (id: string, accountId: string) =>
+    _putEmail(store, { id, accountId, subject: id, textBody: 'lamp', unread: true }, ['INBOX'])
+  mail.setAccounts([{ id: 'a' }, { id: 'c' }])
+  inTransaction(store.connection, () => {
+    put('shared', 'b')
+    put('shared', 'c')
+    put('shared', 'a')
+    put('left', 'b')
+    put('left', 'a')
+    put('own', 'a')
+  })
+  mail.saveFolderCursor('a', 'INBOX', { hasMore: true })
+  mail.saveAccountSyncState({ accountId: 'a' })
+  expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(3)
+
+  mail.deleteAccount('a')
+  expect(values(`SELECT id || ' ' || account_id FROM emails ORDER BY id`)).toEqual(['left b', 'shared c'])
+  expect(values(`SELECT email_id FROM email_fts('lamp') ORDER BY 1`)).toEqual(['left', 'shared'])
+  expect(values('SELECT email_id FROM email_bodies ORDER BY 1')).toEqual(['left', 'shared'])
+  expect(values('SELECT DISTINCT account_id FROM email_folders ORDER BY 1')).toEqual(['b', 'c'])
+  expect([mail.getFolderCursor('a', 'INBOX'), mail.getAllAccountSyncStates()]).toEqual([null, []])
+  expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(0)
+  expect(opened.logLines.at(-1)).toBe(
+    '[OfflineCache] deleteAccount kept shared rows account_id:ca978112ca1b rehomed:2',
+  )
+})

@@ -1,0 +1,94 @@
+// The user's connected mailboxes as last known, so that a start does not wait for the server.
+
+import { isRecord } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import { inTransaction } from '../../transaction.ts'
+import { _flattenFolders, _syncFolderKindsForAccount } from '../core/folder-kinds.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _invalidateBaseCounts } from '../folders/folder-counters.ts'
+import {
+  type AccountRow,
+  accountFromRow,
+  accountToRow,
+  type IncomingAccount,
+  type StoredAccount,
+} from './account-row.ts'
+
+const upsertOf = (row: AccountRow): string => {
+  const columns = Object.keys(row)
+  const replaced = columns.filter(column => column !== 'id' && column !== 'promo_signature_enabled')
+  return `
+    INSERT INTO accounts (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
+    ON CONFLICT (id) DO UPDATE SET ${replaced.map(column => `${column} = excluded.${column}`).join(', ')},
+      promo_signature_enabled = coalesce(excluded.promo_signature_enabled, promo_signature_enabled)`
+}
+
+const hasId = (account: unknown): account is IncomingAccount & Readonly<{ id: string }> =>
+  isRecord(account) && typeof account.id === 'string' && account.id !== ''
+
+const putAccounts = (store: StoreContext, accounts: readonly unknown[]): void => {
+  const known = accounts.filter(hasId)
+  if (known.length === 0) return
+  inTransaction(store.connection, () => {
+    for (const account of known) {
+      const row = accountToRow(account)
+      store.statement(upsertOf(row)).run(row)
+      _syncFolderKindsForAccount({ prepare: store.statement }, account.id, _flattenFolders(account.folders))
+    }
+  })
+}
+
+/** Rows stay when another account holds the message too. They must not go on naming this one, by which much is found. */
+const REHOME_SQL = `
+  UPDATE emails SET account_id = (
+    SELECT ef.account_id FROM email_folders ef LEFT JOIN accounts holder ON holder.id = ef.account_id
+    WHERE ef.email_id = emails.id ORDER BY holder.id IS NULL, ef.account_id LIMIT 1)
+  WHERE account_id = ?`
+
+const HELD_BY_NOBODY = `account_id = ? AND NOT EXISTS (SELECT 1 FROM email_folders WHERE email_id = emails.id)`
+
+const SYNC_TABLES = [
+  'folder_cursors',
+  'unread_folder_cursors',
+  'flagged_folder_cursors',
+  'account_sync_state',
+]
+
+export const accounts = (store: StoreContext) => ({
+  setAccount(account: unknown): void {
+    putAccounts(store, [account])
+  },
+
+  /** An account that is missing from the list stays. */
+  setAccounts(list: unknown): void {
+    if (Array.isArray(list)) putAccounts(store, list)
+  },
+
+  getAccounts(): readonly StoredAccount[] {
+    const rows = store.statement('SELECT * FROM accounts ORDER BY rowid').all() as AccountRow[]
+    return rows.map(accountFromRow)
+  },
+
+  hasAccounts(): boolean {
+    return store.statement('SELECT 1 FROM accounts LIMIT 1').get() !== undefined
+  },
+
+  deleteAccount(accountId: string): void {
+    const deleteFrom = (table: string, condition: string) =>
+      store.statement(`DELETE FROM ${table} WHERE ${condition}`).run(accountId)
+    inTransaction(store.connection, () => {
+      deleteFrom('accounts', 'id = ?')
+      deleteFrom('email_folders', 'account_id = ?')
+      deleteFrom('email_fts', `rowid IN (SELECT rowid FROM emails WHERE ${HELD_BY_NOBODY})`)
+      deleteFrom('emails', HELD_BY_NOBODY)
+      const { changes } = store.statement(REHOME_SQL).run(accountId)
+      if (changes) {
+        store.log.info(
+          `[OfflineCache] deleteAccount kept shared rows account_id:${shortHash(accountId)} rehomed:${changes}`,
+        )
+      }
+      for (const table of SYNC_TABLES) deleteFrom(table, 'account_id = ?')
+    })
+    _invalidateBaseCounts(store, accountId)
+  },
+})

@@ -1,0 +1,45 @@
+// The user's conversations with the agent, newest first.
+
+import type { AgentRecent, AgentRecentsPage } from '#shared/types/agent-home.ts'
+import { inTransaction } from '../../transaction.ts'
+import { clamp, parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+
+const MAXIMUM_PAGE_SIZE = 200
+
+const IS_UNREAD = 'last_ended_at > last_viewed_at'
+
+export const agentRecents = (store: StoreContext) => ({
+  /** Leaves alone what the user has seen. */
+  upsertAgentRecents(rows: readonly Omit<AgentRecent, 'unread'>[], syncedAtMs: number): void {
+    if (rows.length === 0) return
+    const put = store.statement(`
+      INSERT INTO agent_recents (id, name, update_time_iso, update_time_ts, synced_at) VALUES (?, ?, ?, ?, ?)
+      ON CONFLICT (id) DO UPDATE SET name = excluded.name, update_time_iso = excluded.update_time_iso,
+        update_time_ts = excluded.update_time_ts, synced_at = excluded.synced_at`)
+    inTransaction(store.connection, () => {
+      for (const { id, name, updateTime } of rows) {
+        put.run(id, name, updateTime ?? null, parseDateMs(updateTime), syncedAtMs)
+      }
+    })
+  },
+
+  /** Conversations that are on screen never count as unread. */
+  getAgentRecents(offset: number, limit: number, excludeUnreadIds: readonly string[] = []): AgentRecentsPage {
+    const start = clamp(offset, 0, Number.MAX_SAFE_INTEGER)
+    const items = store
+      .statement(`
+        SELECT id, name, update_time_iso AS updateTime, ${IS_UNREAD} AS unread FROM agent_recents
+        ORDER BY update_time_ts DESC, id DESC LIMIT ? OFFSET ?`)
+      .all(clamp(limit, 1, MAXIMUM_PAGE_SIZE), start)
+      .map(row => ({ ...row, unread: row.unread === 1 }) as AgentRecent)
+    const counts = store
+      .statement(`
+        SELECT count(*) AS total,
+          count(*) FILTER (WHERE ${IS_UNREAD} AND id NOT IN (SELECT value FROM json_each(?))) AS unread
+        FROM agent_recents`)
+      .get(JSON.stringify(excludeUnreadIds.filter(Boolean)))
+    const total = Number(counts?.total)
+    return { items, total, unreadTotal: Number(counts?.unread), hasMore: start + items.length < total }
+  },
+})

@@ -1,0 +1,112 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type OpenedStore, openStore } from '#tests/support/open-mail-store.ts'
+import { inTransaction } from '../../transaction.ts'
+import { _putEmail } from '../messages/row-write.ts'
+import { _evictContactsIfOverCap, _upsertContactsInTx } from './contacts.ts'
+
+let opened: OpenedStore
+
+beforeEach(() => {
+  opened = openStore()
+})
+
+const meet = (email: string, displayName = email, dateMs = 0, sourceMask = 1) =>
+  _upsertContactsInTx(opened.store, [{ email, displayName, dateMs, sourceMask }])
+
+test('an address is counted however it is written, and keeps its first proper name', () => {
+  meet('Ada@Post.example', 'ada@post.example', 5)
+  meet('ada@post.example', 'Ada 😀'.padEnd(255, '.').concat('😀'), 9, 2)
+  meet('ada@post.example', 'Somebody else', 7, 4)
+  expect(opened.rows('SELECT * FROM contacts')).toEqual([
+    {
+      email_lower: 'ada@post.example',
+      display_name: 'Ada 😀'.padEnd(255, '.'),
+      frequency: 3,
+      last_seen_ms: 9,
+      first_seen_ms: 5,
+      source_mask: 7,
+    },
+  ])
+})
+
+test('finds people by any part of name or address, in every script, the most frequent first', () => {
+  const names = { 'e@post.example': 'Émile Zola', 'o_o@post.example': 'Олег', 'p@post.example': '100 % !' }
+  for (const [email, name] of Object.entries(names)) meet(email, name)
+  meet('o_o@post.example', 'Олег', 1_000)
+  const found = (text: string) => opened.mail.searchContacts(text).map(({ email }) => email[0])
+  const searches = ['émile', 'ОЛ', ' ZOL ', '_', '%', '!', 'post', '%p', ' ']
+  expect(searches.map(text => found(text).join(''))).toEqual(['e', 'o', 'e', 'o', 'p', 'p', 'oep', '', ''])
+  expect(opened.mail.topContacts(1)).toEqual([
+    {
+      email: 'o_o@post.example',
+      displayName: 'Олег',
+      photoUrl: null,
+      frequency: 2,
+      lastSeen: '1970-01-01T00:00:01.000Z',
+    },
+  ])
+})
+
+test('shows the photo of the latest mail from an address, not that of a similar one', () => {
+  const mails = [
+    ['bob@post.example', '2026-01-01', 'old'],
+    ['Bob <Bob@post.example>', '2026-01-02', 'new'],
+    ['bob@post.example', '2026-01-03', undefined],
+    ['bob@post.example.org', '2026-01-04', 'other'],
+    ['eve@post.example', '2026-01-01', 'real'],
+    ['eve@post.example', '2026-01-02', ' '],
+  ] as const
+  inTransaction(opened.store.connection, () => {
+    for (const [index, [from, date, senderPhotoUrl]] of mails.entries()) {
+      _putEmail(
+        opened.store,
+        { id: `m${index}`, accountId: 'a', from, date, senderPhotoUrl, to: ['ada@post.example'] },
+        null,
+      )
+    }
+  })
+  for (const name of ['bob', 'eve', 'ada']) meet(`${name}@post.example`)
+  const photos = (options?: object) =>
+    Object.fromEntries(
+      opened.mail.searchContacts('post', 8, options).map(({ email, photoUrl }) => [email[0], photoUrl]),
+    )
+  expect(photos({ withPhotos: true })).toEqual({ a: null, b: 'new', e: null })
+  expect(photos()).toEqual({ a: null, b: null, e: null })
+  opened.store.connection.exec(`UPDATE emails SET extras_json = '{' WHERE id = 'm1'`)
+  expect(photos({ withPhotos: true }).b).toBe('old')
+})
+
+test('drops the rarest and oldest once there are too many', () => {
+  inTransaction(opened.store.connection, () => {
+    for (let n = 0; n < 6_000; n++) meet(`${n}@post.example`, undefined, n)
+    meet('0@post.example')
+  })
+  const count = () => opened.values('SELECT count(*) FROM contacts')[0]
+  _evictContactsIfOverCap(opened.store)
+  expect(count()).toBe(6_000)
+  meet('new@post.example', undefined, 7_000)
+  _evictContactsIfOverCap(opened.store)
+  expect(count()).toBe(5_000)
+  expect(opened.values('SELECT min(last_seen_ms) FROM contacts WHERE frequency = 1')).toEqual([1_002])
+  expect(opened.values(`SELECT frequency FROM contacts WHERE email_lower = '0@post.example'`)).toEqual([2])
+})
+
+test('learns the people of earlier mail once', () => {
+  const { mail, store, values, insert } = opened
+  store.connection.exec('DELETE FROM global_sync_state')
+  insert('emails', {
+    id: 'm1',
+    account_id: 'a',
+    from_addr: 'Bob <bob@post.example>',
+    extras_json: '{"cc":["eve@post.example"]}',
+  })
+  insert('emails', { id: 'm2', account_id: 'a', extras_json: '{"to":' })
+  for (let opening = 0; opening < 2; opening++) {
+    mail.close()
+    mail.open()
+    expect(values(`SELECT display_name || ' ' || frequency FROM contacts ORDER BY 1`)).toEqual([
+      'Bob 1',
+      'eve@post.example 1',
+    ])
+  }
+})

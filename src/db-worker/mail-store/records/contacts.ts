@@ -1,0 +1,172 @@
+// Everybody with whom the user has exchanged mail, learned from the cached messages and kept longer than they.
+
+import { cutText } from '#shared/text/cut.ts'
+import { inTransaction } from '../../transaction.ts'
+import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
+import { clamp, parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _ftsMatchSource } from '../search/full-text-index.ts'
+import { segmentFtsText } from '../search/search-text.ts'
+import { addContactsFromEmail, type ContactMention } from './contact-extraction.ts'
+
+const CONTACTS_EVICT_HIGH = 6_000
+const CONTACTS_EVICT_LOW = 5_000
+const CONTACT_PHOTO_PROBE = 20
+const DISPLAY_NAME_LENGTH = 256
+const DEFAULT_LIMIT = 8
+
+export type ContactHit = Readonly<{
+  /** In lower case. */
+  email: string
+  displayName: string
+  photoUrl: string | null
+  frequency: number
+  /** ISO text; null when no message had a date. */
+  lastSeen: string | null
+}>
+
+type ContactRow = Readonly<{
+  email_lower: string
+  display_name: string | null
+  frequency: number
+  last_seen_ms: number
+}>
+
+const CONTACT_UPSERT_SQL = `
+  INSERT INTO contacts (email_lower, display_name, frequency, last_seen_ms, first_seen_ms, source_mask)
+  VALUES (:email, :name, 1, :date, :date, :source)
+  ON CONFLICT (email_lower) DO UPDATE SET
+    frequency = frequency + 1,
+    last_seen_ms = max(last_seen_ms, excluded.last_seen_ms),
+    source_mask = source_mask | excluded.source_mask,
+    display_name = CASE WHEN display_name = email_lower THEN excluded.display_name ELSE display_name END`
+
+const RANKED = 'ORDER BY frequency DESC, last_seen_ms DESC LIMIT :limit'
+
+const TOP_CONTACTS_SQL = `SELECT * FROM contacts ${RANKED}`
+
+const SEARCH_CONTACTS_SQL = `
+  SELECT * FROM contacts
+  WHERE lower_case(display_name) LIKE :pattern ESCAPE '!' OR email_lower LIKE :pattern ESCAPE '!' ${RANKED}`
+
+export const contacts = (store: StoreContext) => ({
+  /** Best first. A photo costs a look-up for each contact. */
+  searchContacts(
+    text: string,
+    limit = DEFAULT_LIMIT,
+    options: Readonly<{ withPhotos?: boolean }> = {},
+  ): readonly ContactHit[] {
+    const typed = text.trim().toLowerCase()
+    if (!typed) return []
+    const pattern = `%${escapeLikePattern(typed)}%`
+    const rows = store
+      .statement(SEARCH_CONTACTS_SQL)
+      .all({ pattern, limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) }) as ContactRow[]
+    return rows.map(row =>
+      hitOf(row, options.withPhotos ? _senderPhotoForContact(store, row.email_lower) : null),
+    )
+  },
+
+  /** What to offer before anything is typed. */
+  topContacts(limit = DEFAULT_LIMIT): readonly ContactHit[] {
+    const rows = store
+      .statement(TOP_CONTACTS_SQL)
+      .all({ limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) }) as ContactRow[]
+    return rows.map(row => hitOf(row, null))
+  },
+})
+
+const hitOf = (row: ContactRow, photoUrl: string | null): ContactHit => ({
+  email: row.email_lower,
+  displayName: row.display_name || row.email_lower,
+  photoUrl,
+  frequency: row.frequency,
+  lastSeen: row.last_seen_ms ? new Date(row.last_seen_ms).toISOString() : null,
+})
+
+/** Runs inside the transaction that stores the messages. The first proper name stays. */
+export const _upsertContactsInTx = (store: StoreContext, mentions: readonly ContactMention[]): void => {
+  for (const { email, displayName, dateMs, sourceMask } of mentions) {
+    const address = email.toLowerCase()
+    const name = displayName.toLowerCase() === address ? address : cutText(displayName, DISPLAY_NAME_LENGTH)
+    store.statement(CONTACT_UPSERT_SQL).run({ email: address, name, date: dateMs, source: sourceMask })
+  }
+}
+
+/** Keeps the search fast, which reads every row. Runs after the transaction. */
+export const _evictContactsIfOverCap = (store: StoreContext): void => {
+  const count = Number(store.statement('SELECT count(*) AS count FROM contacts').get()?.count)
+  if (count <= CONTACTS_EVICT_HIGH) return
+  const { changes } = store
+    .statement(`
+      DELETE FROM contacts WHERE email_lower IN (
+        SELECT email_lower FROM contacts ORDER BY frequency, last_seen_ms LIMIT ?)`)
+    .run(count - CONTACTS_EVICT_LOW)
+  store.log.info(`[OfflineCache] contacts evicted count:${changes} kept:${CONTACTS_EVICT_LOW}`)
+}
+
+/** Once for each file: learns the people of the mail that is there already. */
+export const backfillContactsIfNeeded = (store: StoreContext): void => {
+  const state = store.connection
+    .prepare('SELECT contacts_backfilled_at FROM global_sync_state WHERE id = 1')
+    .get()
+  if (state?.contacts_backfilled_at) return
+  const start = performance.now()
+  const mentions: ContactMention[] = []
+  let emails = 0
+  const rows = store.connection
+    .prepare(`
+      SELECT from_addr, date, extras_json FROM emails WHERE from_addr IS NOT NULL OR extras_json <> '{}'`)
+    .iterate() as Iterable<{ from_addr: string | null; date: string | null; extras_json: string }>
+  for (const { from_addr, date, extras_json } of rows) {
+    addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))
+    emails++
+  }
+  inTransaction(store.connection, () => {
+    _upsertContactsInTx(store, mentions)
+    store.connection
+      .prepare(`
+        INSERT INTO global_sync_state (id, phase, contacts_backfilled_at) VALUES (1, 'idle', ?)
+        ON CONFLICT (id) DO UPDATE SET contacts_backfilled_at = excluded.contacts_backfilled_at`)
+      .run(new Date(store.now()).toISOString())
+  })
+  _evictContactsIfOverCap(store)
+  const duration = Math.round(performance.now() - start)
+  store.log.info(
+    `[OfflineCache] contacts backfill done emails:${emails} upserts:${mentions.length} ms:${duration}`,
+  )
+}
+
+/** Null for anything but a text: an answer holds no number of any size. */
+export const SENDER_PHOTO_URL_SQL = `CASE WHEN json_valid(e.extras_json) THEN
+  CASE json_type(e.extras_json, '$.senderPhotoUrl') WHEN 'text' THEN json_extract(e.extras_json, '$.senderPhotoUrl') END
+  END`
+
+/** The text index narrows the messages down, because senders have no index of their own. */
+const contactPhotoSql = (matches: string): string => `
+  SELECT photo FROM (
+    SELECT e.date, ${SENDER_PHOTO_URL_SQL} AS photo
+    FROM ${matches} hit CROSS JOIN emails e ON e.rowid = hit.rowid
+    WHERE ${senderIs(':address')}
+    ORDER BY e.date DESC LIMIT ${CONTACT_PHOTO_PROBE})
+  WHERE photo IS NOT NULL ORDER BY date DESC LIMIT 1`
+
+/** The photo that came with the latest mail from this address, if any. Never fails. */
+export const _senderPhotoForContact = (store: StoreContext, emailLower: string): string | null => {
+  const address = emailLower.trim()
+  if (!address || address.includes('"')) return null
+  const match = `from_addr : "${segmentFtsText(address)}"`
+  try {
+    return asPhotoUrl(store.statement(contactPhotoSql(_ftsMatchSource(store))).get({ match, address })?.photo)
+  } catch {
+    // A contact without a photo shows its initials.
+    return null
+  }
+}
+
+export const asPhotoUrl = (value: unknown): string | null =>
+  typeof value === 'string' && value.trim() ? value : null
+
+/** The addresses by which the user is known. */
+export const LIST_USER_EMAILS_SQL = `
+  SELECT email, display_email, send_as_json, platform FROM accounts WHERE suspended IS NULL OR suspended = 0`

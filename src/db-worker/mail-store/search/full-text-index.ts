@@ -1,0 +1,168 @@
+// One entry in the text index for each cached message, under the message's row id.
+
+import { serializeError } from '../../serialize-error.ts'
+import { inTransaction } from '../../transaction.ts'
+import type { EmailTableRow, IncomingEmail } from '../core/email-record.ts'
+import { columnText } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { hasTable } from '../core/tables.ts'
+import { escapeFtsQuery, extractFtsBody, ftsRecipients, segmentFtsText } from './search-text.ts'
+
+type IndexedRow = Readonly<{ rowid: number; extras_json: string }>
+
+const indexedRow = (store: StoreContext, emailId: string): IndexedRow | undefined =>
+  store.statement('SELECT rowid, extras_json FROM emails WHERE id = ?').get(emailId) as IndexedRow | undefined
+
+const storedBody = (store: StoreContext, emailId: string): string => {
+  const body = store
+    .statement('SELECT html_body, text_body FROM email_bodies WHERE email_id = ?')
+    .get(emailId) as Readonly<{ html_body: string | null; text_body: string | null }> | undefined
+  return extractFtsBody(body?.html_body, body?.text_body)
+}
+
+/** The message itself has to be stored already. */
+export const _ftsReplaceRow = (
+  store: StoreContext,
+  emailId: string,
+  subject: string | null,
+  snippet: string | null,
+  fromAddr: string | null,
+  body: string,
+): void => {
+  const row = indexedRow(store, emailId)
+  if (!row) {
+    store.log.warn(`[OfflineCache] _ftsReplaceRow no emails row id:${emailId}`)
+    return
+  }
+  const texts = [subject, snippet, fromAddr, body, ftsRecipients(row.extras_json)]
+  store.statement('DELETE FROM email_fts WHERE rowid = ?').run(row.rowid)
+  store
+    .statement(`
+      INSERT INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients)
+      VALUES (?, ?, ?, ?, ?, ?, ?)`)
+    .run(row.rowid, emailId, ...texts.map(text => segmentFtsText(text ?? '')))
+}
+
+/** Writes the entry anew from all that is stored. */
+export const _reindexEmail = (
+  store: StoreContext,
+  { id, subject, snippet, from_addr }: Pick<EmailTableRow, 'id' | 'subject' | 'snippet' | 'from_addr'>,
+): void => _ftsReplaceRow(store, id, subject, snippet, from_addr, storedBody(store, id))
+
+type WrittenBody = Readonly<{ html: string | null; text: string | null }>
+
+/**
+ * Follows the write of a message's row. A write without a body leaves the indexed one alone; `body` is null then. The
+ * earlier row is unknown for a new message, and when the caller has not read it.
+ */
+export const _refreshEmailFts = (
+  store: StoreContext,
+  email: IncomingEmail & Readonly<{ id: string; from: string | null }>,
+  existingRow: EmailTableRow | undefined,
+  body: WrittenBody | null,
+): void => {
+  const { id, from } = email
+  const subject = columnText(email.subject) ?? ''
+  const snippet = columnText(email.snippet) ?? existingRow?.snippet ?? ''
+  const replace = () =>
+    _ftsReplaceRow(
+      store,
+      id,
+      subject,
+      snippet,
+      from,
+      body ? extractFtsBody(body.html, body.text) : storedBody(store, id),
+    )
+  if (body || !existingRow) {
+    replace()
+    return
+  }
+
+  const row = indexedRow(store, id)
+  if (!row) return
+  const recipients = ftsRecipients(row.extras_json)
+  const isUnchanged =
+    subject === (existingRow.subject ?? '') &&
+    snippet === (existingRow.snippet ?? '') &&
+    (from ?? '') === (existingRow.from_addr ?? '') &&
+    recipients === ftsRecipients(existingRow.extras_json)
+  if (isUnchanged) return
+  const { changes } = store
+    .statement('UPDATE email_fts SET subject = ?, snippet = ?, from_addr = ?, recipients = ? WHERE rowid = ?')
+    .run(...[subject, snippet, from ?? '', recipients].map(segmentFtsText), row.rowid)
+  if (changes === 0) replace()
+}
+
+/** Takes the value `search`, which `listSearchMatch` makes. */
+export const LIST_SEARCH_COND = 'e.rowid IN (SELECT rowid FROM email_fts WHERE email_fts MATCH :search)'
+
+/** Null when there is nothing to search for. */
+export const listSearchMatch = (term: unknown): string | null =>
+  typeof term === 'string' && term.trim() ? escapeFtsQuery(term.trim()) : null
+
+type Rebuild = { isRunning?: boolean }
+
+const createRebuild = (): Rebuild => ({})
+
+/** An index of an earlier version lacks the recipients. It serves searches until the new one is filled. */
+const rebuildOf = (store: StoreContext): Rebuild => {
+  const rebuild = store.memory(createRebuild)
+  rebuild.isRunning ??= hasTable(store.connection, 'email_fts_rebuild')
+  return rebuild
+}
+
+const NEW_MATCHES = 'SELECT rowid, email_id, rank FROM email_fts WHERE email_fts MATCH :match'
+
+const OLD_MATCHES = `
+  SELECT email_fts_legacy.rowid, e.id, email_fts_legacy.rank
+  FROM email_fts_legacy CROSS JOIN emails e ON e.rowid = email_fts_legacy.rowid
+  WHERE email_fts_legacy MATCH :match
+    AND NOT EXISTS (SELECT 1 FROM email_fts renewed WHERE renewed.rowid = email_fts_legacy.rowid)`
+
+/** A source of rows with `rowid`, `email_id` and `rank`; the best match has the lowest. Takes the value `match`. */
+export const _ftsMatchSource = (store: StoreContext): string =>
+  rebuildOf(store).isRunning ? `(${NEW_MATCHES} UNION ALL ${OLD_MATCHES})` : `(${NEW_MATCHES})`
+
+const REBUILD_BATCH_ROWS = 100
+const REBUILD_BATCH_MS = 10
+const REBUILD_DELAY_MS = 10
+const REBUILD_RETRY_DELAY_MS = 1_000
+
+type RowToIndex = Parameters<typeof _reindexEmail>[1] & Readonly<{ rowid: number }>
+
+/** Answers whether there may be more. Calls of the user wait behind this, so it stops early. */
+const rebuildBatch = (store: StoreContext): boolean => {
+  const deadline = performance.now() + REBUILD_BATCH_MS
+  const last = store.statement('SELECT last_rowid FROM email_fts_rebuild').get()?.last_rowid ?? 0
+  const rows = store
+    .statement(`
+      SELECT rowid, id, subject, snippet, from_addr FROM emails
+      WHERE rowid > ? ORDER BY rowid LIMIT ${REBUILD_BATCH_ROWS}`)
+    .all(last) as RowToIndex[]
+  if (rows.length === 0) {
+    store.connection.exec('DROP TABLE email_fts_legacy; DROP TABLE email_fts_rebuild')
+    return false
+  }
+  for (const row of rows) {
+    _reindexEmail(store, row)
+    store.statement('UPDATE email_fts_rebuild SET last_rowid = ?').run(row.rowid)
+    if (performance.now() >= deadline) break
+  }
+  return true
+}
+
+/** Goes on where the last session has stopped. Does nothing when the index is complete. */
+export const _scheduleFtsRebuild = (store: StoreContext, delayMs = REBUILD_DELAY_MS): void => {
+  if (!rebuildOf(store).isRunning) return
+  store.later(delayMs, () => {
+    try {
+      const hasMore = inTransaction(store.connection, () => rebuildBatch(store))
+      if (hasMore) return _scheduleFtsRebuild(store)
+      rebuildOf(store).isRunning = false
+      store.log.info('[OfflineCache] recipient FTS rebuild complete')
+    } catch (error) {
+      store.log.warn(`[OfflineCache] recipient FTS rebuild retry reason:${serializeError(error).message}`)
+      _scheduleFtsRebuild(store, REBUILD_RETRY_DELAY_MS)
+    }
+  })
+}

@@ -1,0 +1,44 @@
+import type { DatabaseSync } from 'node:sqlite'
+import type { Log } from '#shared/types/log.ts'
+import { IS_LOCAL_IMAP_ROW } from '../core/query-conditions.ts'
+import { hasTable } from '../core/tables.ts'
+import { EMAIL_FTS_DDL } from '../file/schema.ts'
+import { fillTextIndex } from './fill-text-index.ts'
+
+const PROGRESS_ROWS = 50_000
+
+/** Messages that the user is working on, or that no server has. */
+const keptWhenExpired = (connection: DatabaseSync): string =>
+  [
+    'draft_state IS NOT NULL',
+    IS_LOCAL_IMAP_ROW,
+    hasTable(connection, 'draft_pending') && 'id IN (SELECT email_id FROM draft_pending)',
+    hasTable(connection, 'op_queue') &&
+      `EXISTS (SELECT 1 FROM op_queue WHERE email_id = emails.id AND status IN ('queued', 'running', 'confirmed'))`,
+  ]
+    .filter(Boolean)
+    .join(' OR ')
+
+/** Foreign keys are off during the migrations, so what hangs on the messages is deleted here. */
+const purgeExpired = (connection: DatabaseSync): number => {
+  const expired = `DELETE FROM emails WHERE expires_at <= ? AND NOT (${keptWhenExpired(connection)})`
+  const { changes } = connection.prepare(expired).run(new Date().toISOString())
+  connection.exec(`
+    DELETE FROM email_bodies WHERE email_id NOT IN (SELECT id FROM emails);
+    DELETE FROM email_folders WHERE email_id NOT IN (SELECT id FROM emails);`)
+  return Number(changes)
+}
+
+/** Entries used to have row ids of their own. Now they have those of their messages. */
+export const rebuildTextIndex = (connection: DatabaseSync, log: Log): void => {
+  const start = performance.now()
+  const purged = purgeExpired(connection)
+  connection.exec(`DROP TABLE IF EXISTS email_fts; ${EMAIL_FTS_DDL}`)
+  const rebuilt = fillTextIndex(connection, rows => {
+    if (rows % PROGRESS_ROWS === 0) log.info(`[OfflineCache] v26→v27 FTS rebuild progress rows:${rows}`)
+  })
+  const duration = Math.round(performance.now() - start)
+  log.info(
+    `[OfflineCache] v26→v27 FTS rowid rebuild purged:${purged} rebuilt:${rebuilt} duration_ms:${duration}`,
+  )
+}

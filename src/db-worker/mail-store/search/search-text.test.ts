@@ -1,0 +1,66 @@
+import { DatabaseSync } from 'node:sqlite'
+import { expect, test } from 'vitest'
+import { EMAIL_FTS_DDL } from '../file/schema.ts'
+import { escapeFtsQuery, extractFtsBody, ftsRecipients, segmentFtsText } from './search-text.ts'
+
+const isFound = (text: string, query: string): boolean => {
+  const connection = new DatabaseSync(':memory:')
+  connection.exec(EMAIL_FTS_DDL)
+  connection.prepare('INSERT INTO email_fts (body) VALUES (?)').run(segmentFtsText(text))
+  const found = connection
+    .prepare('SELECT 1 FROM email_fts WHERE email_fts MATCH ?')
+    .get(escapeFtsQuery(query))
+  connection.close()
+  return found !== undefined
+}
+
+test.each([
+  ['The café opens', 'opens CAFE', true],
+  ['The café opens', 'open', true],
+  ['The café opens', 'ope the', false],
+  ['The café opens', 'o', false],
+  ['plan B', 'b', true],
+  ['明天在北京开会', '北京', true],
+  ['明天在北京开会', '京北', false],
+  ['明天在北京开会', '北开', false],
+  ['𠀀𠀁', '𠀁', true],
+  ['회의 자료', '자료', true],
+  ['The café opens', '"" "', false],
+  ['The café opens', '"caf', true],
+  ['NOT a AND b* (c)', 'NOT (c) AND b*', true],
+  ['The café opens', 'body:opens', false],
+  ['The café opens', 'café - opens', true],
+])('in the text %j the query %j finds something: %s', (text, query, found) => {
+  expect(isFound(text, query)).toBe(found)
+})
+
+test.each([
+  ['<p>from html</p>', '  plain text ', '  plain text '],
+  ['<p>from html</p>', ' \n', 'from html'],
+  [null, undefined, ''],
+  ['<STYLE>p { color: red }</Style ><p>a</p><script>b("</p>")</script\n>c', '', 'a c'],
+  ['a<br>b&nbsp;&amp;&LT;&#39;\n\n c', '', "a b &<' c"],
+  ['1 &lt; 2<p>3 < 4', '', '1 < 2 3 < 4'],
+  ['kept<style>never closed', '', 'kept'],
+])('indexes of the html %j and the text %j: %j', (html, text, indexed) => {
+  expect(extractFtsBody(html, text)).toBe(indexed)
+})
+
+test('cuts long bodies, never through a character', () => {
+  expect(extractFtsBody(null, 'a'.repeat(60_000))).toHaveLength(50_000)
+  expect(extractFtsBody(`<p>${'a'.repeat(49_999)}😀`, null)).toBe('a'.repeat(49_999))
+})
+
+test('reads a body that is made to hold up the thread in the time of any other', () => {
+  const start = performance.now()
+  for (const trap of ['<', '<style', '</style', '<script>', ' ', '&nbsp;', '<style></style ']) {
+    extractFtsBody(trap.repeat(2_000_000 / trap.length), null)
+  }
+  expect(performance.now() - start).toBeLessThan(5_000)
+})
+
+test('indexes open recipients only', () => {
+  const extras = { to: ['Ann <ann@example.org>', 7], cc: ['bob@example.org'], bcc: ['eve@example.org'] }
+  expect(ftsRecipients(JSON.stringify(extras))).toBe('Ann <ann@example.org> bob@example.org')
+  for (const odd of [null, '{', '{"to":"ann@example.org"}', 'null']) expect(ftsRecipients(odd)).toBe('')
+})

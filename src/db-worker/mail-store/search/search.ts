@@ -1,0 +1,272 @@
+// Finds cached mail by words and people, and lists what is newest of it, without a server.
+
+import { selfIdentityAddresses } from '#shared/mail/identities.ts'
+import type { SendAsIdentity } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { serializeError } from '../../serialize-error.ts'
+import { recipientParticipantClause, senderIs } from '../core/address-matching.ts'
+import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import { _applyOverlayBatch } from '../core/overlay-rows.ts'
+import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
+import { clamp } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { storedValue } from '../core/stored-json.ts'
+import {
+  type Condition,
+  NOT_SENDING,
+  NOT_TAKEN_OUT,
+  placeConditions,
+  valuesOf,
+  whereOf,
+} from '../lists/list-statements.ts'
+import { asPhotoUrl, LIST_USER_EMAILS_SQL, SENDER_PHOTO_URL_SQL } from '../records/contacts.ts'
+import { _ftsMatchSource } from './full-text-index.ts'
+import { escapeFtsQuery, segmentFtsText } from './search-text.ts'
+
+/** Every one that is set narrows the result. */
+export type SearchFilters = Readonly<{
+  hasAttachment?: boolean
+  unread?: boolean
+  platform?: string
+  fromMe?: boolean
+  fromSender?: string
+  /** Sender or recipient. */
+  participant?: string
+  /** Epoch milliseconds. */
+  sinceMs?: number
+}>
+
+/** A folder says something only together with its account. */
+type Scope = Readonly<{ accountId?: string; folderId?: string; filters?: SearchFilters }>
+
+export type SearchOptions = Scope &
+  Readonly<{
+    limit?: number
+    /** ISO text. Mail of this very time comes too, so that the next page misses none. */
+    beforeDate?: string
+  }>
+
+export type SearchHit = Readonly<{
+  email: EmailRow
+  /** The best match has the lowest; 0 where no words were asked for. */
+  rank: number
+}>
+
+export type CorpusRow = Readonly<{
+  id: string
+  accountId: string | null
+  threadId: string | null
+  conversationId: string | null
+  subject: string
+  from: string
+  snippet: string
+  date: string
+  unread: boolean
+  isDraft: boolean
+  hasAttachments: boolean
+  senderPhotoUrl: string | null
+}>
+
+const DEFAULT_LIMIT = 50
+const RECENT_DEFAULT_LIMIT = 40
+const RECENT_MAXIMUM_LIMIT = 200
+
+export const search = (store: StoreContext) => ({
+  /** Newest first. Without words it lists the mail of a person. */
+  searchEmails(query: string, options: SearchOptions = {}): readonly SearchHit[] {
+    const words = (query ?? '').trim()
+    const { filters = {}, limit = DEFAULT_LIMIT, beforeDate } = options
+    if (!words && !filters.fromSender && !filters.participant) return []
+    return findOrWarn(store, words ? 'FTS search' : 'sender search', () =>
+      hitsOf(store, options, limit, words ? escapeFtsQuery(words) : null, beforeDate),
+    )
+  },
+
+  listRecentEmails({
+    sinceMs,
+    limit = RECENT_DEFAULT_LIMIT,
+    accountId,
+  }: Readonly<{ sinceMs: number; limit?: number; accountId?: string }>): readonly SearchHit[] {
+    if (!Number.isFinite(sinceMs)) return []
+    const scope = { ...(accountId && { accountId }), filters: { sinceMs } }
+    return findOrWarn(store, 'recent list', () => hitsOf(store, scope, clamp(limit, 1, RECENT_MAXIMUM_LIMIT)))
+  },
+
+  /** Only what the assistant's search reads, for thousands of messages at once. Shows the cached state. */
+  listCorpusForSweep(limit: number, scope: Scope = {}): readonly CorpusRow[] {
+    const found = messagesIn(store, scope, null)
+    if (!found) return []
+    return store
+      .statement(`
+        SELECT e.id, e.account_id AS accountId, e.thread_id AS threadId, e.conversation_id AS conversationId,
+          ifnull(e.subject, '') AS subject, ifnull(e.from_addr, '') AS "from", ifnull(e.snippet, '') AS snippet, e.date,
+          e.unread, e.is_draft AS isDraft, e.has_attachments AS hasAttachments,
+          ${SENDER_PHOTO_URL_SQL} AS senderPhotoUrl
+        FROM ${found.source} WHERE ${whereOf(found.conditions)} ORDER BY e.date DESC LIMIT :limit`)
+      .all({ ...valuesOf(found.conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) })
+      .map(
+        row =>
+          ({
+            ...row,
+            unread: row.unread === 1,
+            isDraft: row.isDraft === 1,
+            hasAttachments: row.hasAttachments === 1,
+            senderPhotoUrl: asPhotoUrl(row.senderPhotoUrl),
+          }) as CorpusRow,
+      )
+  },
+})
+
+/** A search that fails shows nothing; the log tells why. */
+const findOrWarn = (
+  store: StoreContext,
+  what: string,
+  find: () => readonly SearchHit[],
+): readonly SearchHit[] => {
+  try {
+    return find()
+  } catch (error) {
+    if (!store.isOpen) throw error
+    store.log.warn(`[OfflineCache] ${what} failed reason:${serializeError(error).message}`)
+    return []
+  }
+}
+
+const hitsOf = (
+  store: StoreContext,
+  scope: Scope,
+  limit: number,
+  match: string | null = null,
+  beforeDate?: string,
+): readonly SearchHit[] => {
+  const found = messagesIn(store, scope, match)
+  if (!found) return []
+  const { accountId } = scope
+  const before = beforeDate ? [{ sql: 'e.date <= :before', values: { before: beforeDate } }] : []
+  const conditions = [...found.conditions, ...before]
+  // The whole rows are read last: only a few of all that match are shown.
+  const rows = store
+    .statement(`
+      SELECT e.*, top.rank AS rank, ${accountId ? ':account AS membership_account_id,' : ''}
+        (SELECT nullif(json_group_array(DISTINCT held.folder_id), '[]') FROM email_folders held
+          WHERE held.email_id = e.id ${accountId ? 'AND held.account_id = :account' : ''}) AS folder_ids_json
+      FROM (
+        SELECT e.rowid AS message, ${match === null ? '0' : 'hit.rank'} AS rank FROM ${found.source}
+        WHERE ${whereOf(conditions)} ORDER BY e.date DESC, rank LIMIT :limit) top
+      CROSS JOIN emails e ON e.rowid = top.message ORDER BY e.date DESC, top.rank`)
+    .all({ ...valuesOf(conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) }) as (EmailTableRow &
+    Readonly<{ rank: number }>)[]
+  const emails = _applyOverlayBatch(
+    store,
+    rows.map(row => rowToEmail(row)),
+  )
+  return emails.map((email, index) => ({ email, rank: rows[index]?.rank ?? 0 }))
+}
+
+type Messages = Readonly<{
+  /** Where each message is `e`, and its match `hit`. */
+  source: string
+  conditions: readonly Condition[]
+}>
+
+/**
+ * By the place in any folder, or by its own date for a message that lies in none. Takes `since` and `sinceIso`. Both indexes
+ * begin with the account, of which there are few: by them only the recent part of each is read.
+ */
+const RECENT_IDS = `
+  SELECT placed.email_id FROM email_folders placed INDEXED BY idx_ef_list WHERE placed.date_ts >= :since
+  UNION SELECT lone.id FROM emails lone INDEXED BY idx_emails_account_date WHERE lone.date >= :sinceIso
+    AND NOT EXISTS (SELECT 1 FROM email_folders held WHERE held.email_id = lone.id)`
+
+/** Null when nothing can match. Starts from whatever leaves the fewest messages to look at. */
+const messagesIn = (
+  store: StoreContext,
+  { accountId, folderId, filters = {} }: Scope,
+  match: string | null,
+): Messages | null => {
+  const { sinceMs, fromSender } = filters
+  const since = typeof sinceMs === 'number' && Number.isFinite(sinceMs) ? sinceMs : null
+  const filterConditions = _appendScalarFilterClauses(store, filters)
+  if (!filterConditions) return null
+  const conditions = [...filterConditions, NOT_SENDING]
+
+  const phrase = match ?? (fromSender ? senderPhrase(fromSender) : null)
+  if (phrase !== null) conditions.push({ sql: 'true', values: { match: phrase } })
+  const matches =
+    phrase === null ? null : `${_ftsMatchSource(store)} hit CROSS JOIN emails e ON e.rowid = hit.rowid`
+
+  if (accountId && folderId) {
+    conditions.push(...placeConditions({ accountId, folderId }, since), NOT_TAKEN_OUT)
+    const source = matches
+      ? `${matches} CROSS JOIN email_folders ef ON ef.email_id = e.id`
+      : 'email_folders ef CROSS JOIN emails e ON e.id = ef.email_id'
+    return { source, conditions }
+  }
+  if (accountId) conditions.push({ sql: HELD_BY_ACCOUNT, values: { account: accountId } })
+  if (since === null) return { source: matches ?? 'emails e', conditions }
+  const values = { since, sinceIso: new Date(since).toISOString() }
+  return matches
+    ? { source: matches, conditions: [...conditions, { sql: `e.id IN (${RECENT_IDS})`, values }] }
+    : {
+        source: `(${RECENT_IDS}) recent CROSS JOIN emails e ON e.id = recent.email_id`,
+        conditions: [...conditions, { sql: 'true', values }],
+      }
+}
+
+/** The index finds the sender's mail faster than a look at every message. It cuts an address into its words. */
+const senderPhrase = (address: string): string | null =>
+  /[\p{L}\p{N}]/u.test(address) && !/["\0]/.test(address) ? `from_addr : "${segmentFtsText(address)}"` : null
+
+const PARTICIPANT = [
+  senderIs(':participant'),
+  ...['$.to', '$.cc', '$.bcc'].map(path => recipientParticipantClause(path, ':participant')),
+].join(' OR ')
+
+/** Most messages do not name the person anywhere, which a plain look at their text tells much faster. */
+const participantConditions = (participant: string): readonly Condition[] => [
+  { sql: `(${PARTICIPANT})`, values: { participant } },
+  ...(/^[ !#-[\]-~]+$/.test(participant)
+    ? [{ sql: `instr(lower(ifnull(e.from_addr, '') || e.extras_json), :participant) > 0` }]
+    : []),
+]
+
+/** Null when the user's own mail is asked for and no account is there. */
+const _appendScalarFilterClauses = (
+  store: StoreContext,
+  { hasAttachment, unread, platform, fromMe, fromSender, participant }: SearchFilters,
+): Condition[] | null => {
+  const own = fromMe ? _listUserEmailsLowercase(store) : []
+  if (fromMe && own.length === 0) return null
+  return [
+    ...(hasAttachment ? [{ sql: 'e.has_attachments = 1' }] : []),
+    ...(unread ? [{ sql: 'e.unread = 1' }] : []),
+    ...(platform ? [{ sql: 'e.platform = :platform', values: { platform } }] : []),
+    ...(fromMe
+      ? [
+          {
+            sql: `EXISTS (SELECT 1 FROM json_each(:own) own WHERE ${senderIs('own.value')})`,
+            values: { own: JSON.stringify(own) },
+          },
+        ]
+      : []),
+    ...(fromSender ? [{ sql: senderIs(':sender'), values: { sender: fromSender.toLowerCase() } }] : []),
+    ...(participant ? participantConditions(participant.toLowerCase()) : []),
+  ]
+}
+
+type OwnAccountRow = Readonly<Record<'email' | 'display_email' | 'send_as_json' | 'platform', string | null>>
+
+/** Mail from another identity of the user is the user's own as well. */
+const _listUserEmailsLowercase = (store: StoreContext): readonly string[] => {
+  const accounts = store.statement(LIST_USER_EMAILS_SQL).all() as OwnAccountRow[]
+  const addresses = accounts.flatMap(({ email, display_email, send_as_json, platform }) => {
+    const sendAs = storedValue(send_as_json)
+    return selfIdentityAddresses({
+      ...(email !== null && { email }),
+      displayEmail: display_email,
+      ...(platform !== null && { platform }),
+      ...(Array.isArray(sendAs) && { sendAs: sendAs as readonly SendAsIdentity[] }),
+    })
+  })
+  return [...new Set(addresses)]
+}

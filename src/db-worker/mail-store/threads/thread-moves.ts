@@ -1,0 +1,205 @@
+// Takes messages and whole conversations out of folders, follows them to where a server has put them, and brings them
+// back. Where a message lies is a matter of each account, whoever of them has written it last.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isMailboxScopedFolderId } from '../core/outlook-folder-names.ts'
+import { restorePinSql } from '../core/overlay-sql.ts'
+import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
+import { parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { countedWrite } from '../folders/folder-counters.ts'
+import { _placeInFolder, _restorePinnedFolders, _setEmailFolders } from '../folders/folder-membership.ts'
+import { _deleteEmailInCurrentTransaction } from '../messages/email-writes.ts'
+import { _confirmImapMoveInCurrentTransaction } from '../messages/key-renames.ts'
+
+/** A place in a folder as it was before the message left it. */
+export type FolderRowSnapshot = Readonly<{
+  emailId: string
+  accountId: string
+  folderId: string
+  dateTs: number
+}>
+
+/** By the id that each message had: where an IMAP server has put it, and under which id. */
+export type ProviderMoves = Readonly<
+  Record<string, Readonly<{ id?: string | null; folderId?: string | null; didMove?: boolean }>>
+>
+
+export const threadMoves = (store: StoreContext) => {
+  const removeReturning = (
+    emailId: string,
+    accountId: string,
+    folderId: string,
+  ): FolderRowSnapshot | null => {
+    if (!emailId || !accountId || !folderId) return null
+    if (_restorePinnedFolders(store, emailId, accountId).includes(folderId)) return null
+    const removed = countedWrite(store, [emailId], () =>
+      store
+        .statement(`
+          DELETE FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ? RETURNING date_ts`)
+        .get(accountId, emailId, folderId),
+    )
+    return removed ? { emailId, accountId, folderId, dateTs: Number(removed.date_ts) } : null
+  }
+
+  return {
+    /** Of the conversations in the folder. A message without one is a conversation of its own. */
+    getFolderThreadKeys(accountId: string, folderId: string): ReadonlySet<string> {
+      // A large inbox has tens of thousands: one text is read in half the time of as many rows.
+      const row = store
+        .statement(`
+          SELECT json_group_array(ifnull(e.thread_id, e.id)) AS keys
+          FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
+          WHERE ef.account_id = ? AND ef.folder_id = ?`)
+        .get(accountId || null, folderId || null)
+      const keys: readonly string[] = JSON.parse(String(row?.keys))
+      return new Set(keys.filter(Boolean))
+    },
+
+    /** The message itself stays. False as well when an undo is returning it to this folder. */
+    removeEmailFromFolder: (emailId: string, accountId: string, folderId: string): boolean =>
+      removeReturning(emailId, accountId, folderId) !== null,
+
+    /** The same; the answer can be taken back with the next operation. */
+    removeEmailFromFolderReturning: removeReturning,
+
+    restoreEmailFolderRow({ emailId, accountId, folderId, dateTs }: FolderRowSnapshot): void {
+      if (!emailId || !accountId || !folderId) return
+      countedWrite(store, [emailId], () => _placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
+    },
+
+    /** Answers how many messages have left. */
+    removeThreadFromFolder(threadId: string, accountId: string, folderId: string): number {
+      if (!threadId || !accountId || !folderId) return 0
+      const values = { thread: threadId, account: accountId, folder: folderId }
+      const leaving = idsOf(store, LEAVING_MEMBERS_SQL, values)
+      return countedWrite(store, leaving, () => _removeFromFolder(store, accountId, folderId, leaving))
+    },
+
+    /** After a server has moved a conversation. Members that lay elsewhere than in the source folder stay where they are. */
+    relocateThreadToFolder(
+      threadId: string,
+      accountId: string,
+      folderId: string,
+      sourceFolderId?: string | null,
+      providerEmailIds?: ProviderMoves | null,
+    ): void {
+      if (!threadId || !accountId || !folderId) return
+      const values = { thread: threadId, account: accountId }
+      const members = () =>
+        sourceFolderId
+          ? idsOf(store, MEMBERS_IN_FOLDER_SQL, { ...values, folder: sourceFolderId })
+          : idsOf(store, MEMBERS_SQL, values)
+      if (isImapAccountId(accountId)) {
+        const moves = providerEmailIds ?? {}
+        followImapMoves(store, accountId, folderId, providerEmailIds ? Object.keys(moves) : members(), moves)
+        return
+      }
+      for (const emailId of members()) _setEmailFolders(store, emailId, accountId, [folderId])
+    },
+
+    /** Answers how many members were missing from the folder. Without a time each sorts by its own date. */
+    restoreThreadToFolder: (
+      threadId: string,
+      accountId: string,
+      folderId: string,
+      dateTs: number | null,
+    ): number => _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs),
+  }
+}
+
+const MEMBERS_SQL = `SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${HELD_BY_ACCOUNT}`
+
+const MEMBERS_IN_FOLDER_SQL = `
+  SELECT e.id FROM emails e CROSS JOIN email_folders ef
+    ON ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder
+  WHERE e.thread_id = :thread`
+
+const LEAVING_MEMBERS_SQL = `${MEMBERS_IN_FOLDER_SQL} AND :folder NOT IN (${restorePinSql('e.id', ':account')})`
+
+const idsOf = (
+  store: StoreContext,
+  sql: string,
+  values: Readonly<Record<string, string>>,
+): readonly string[] =>
+  store
+    .statement(sql)
+    .all(values)
+    .map(({ id }) => String(id))
+
+export const _removeFromFolder = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+  emailIds: readonly string[],
+): number =>
+  Number(
+    store
+      .statement(`
+        DELETE FROM email_folders
+        WHERE account_id = ? AND folder_id = ? AND email_id IN (SELECT value FROM json_each(?))`)
+      .run(accountId, folderId, JSON.stringify(emailIds)).changes,
+  )
+
+/** What has moved without a new id goes: the next synchronisation brings it from its new folder. */
+const followImapMoves = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+  members: readonly string[],
+  moves: ProviderMoves,
+): void => {
+  const newIds = Object.values(moves).flatMap(({ id }) => id || [])
+  const moved = members.filter(
+    id => id.startsWith(SERVER_SIDE_IMAP_ID) && !newIds.includes(id) && moves[id]?.didMove !== false,
+  )
+  countedWrite(store, [...moved, ...newIds], () => {
+    for (const emailId of moved) {
+      const { id, folderId: newFolder } = moves[emailId] ?? {}
+      const isFollowed =
+        id && _confirmImapMoveInCurrentTransaction(store, emailId, id, accountId, newFolder || folderId)
+      if (!isFollowed) _deleteEmailInCurrentTransaction(store, emailId)
+    }
+  })
+}
+
+/**
+ * The members that the account has, without those that lie in another folder meanwhile; Gmail's labels can stand side by
+ * side. One Outlook mailbox may belong to two accounts, and then the other one's place in the same folder counts too.
+ */
+const RETURNING_MEMBERS_SQL = `
+  SELECT e.id, e.date, EXISTS (
+    SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder
+  ) AS isThere
+  FROM emails e
+  WHERE e.thread_id = :thread
+    AND (${HELD_BY_ACCOUNT} OR (:isOfOneMailbox AND lower(e.platform) = 'outlook' AND EXISTS (
+      SELECT 1 FROM email_folders twin WHERE twin.email_id = e.id AND twin.folder_id = :folder)))
+    AND (lower(e.platform) = 'gmail' OR NOT EXISTS (
+      SELECT 1 FROM email_folders other WHERE other.email_id = e.id AND other.folder_id <> :folder))`
+
+/** May run inside the transaction of an undo, and so waits for nothing. */
+export const _restoreThreadToFolderSync = (
+  store: StoreContext,
+  threadId: string,
+  accountId: string,
+  folderId: string,
+  dateTs: number | null,
+): number => {
+  if (!threadId || !accountId || !folderId) return 0
+  const isOfOneMailbox = isMailboxScopedFolderId(folderId) ? 1 : 0
+  const members = store
+    .statement(RETURNING_MEMBERS_SQL)
+    .all({ thread: threadId, account: accountId, folder: folderId, isOfOneMailbox })
+    .map(({ id, date, isThere }) => ({
+      emailId: String(id),
+      dateTs: dateTs ?? (parseDateMs(date as string | null) || store.now()),
+      isThere: isThere === 1,
+    }))
+  countedWrite(
+    store,
+    members.map(({ emailId }) => emailId),
+    () => _placeInFolder(store, accountId, folderId, members),
+  )
+  return members.filter(({ isThere }) => !isThere).length
+}

@@ -1,0 +1,294 @@
+// Answers about whole conversations, and small questions about what a folder holds. A mailbox may belong to two accounts:
+// each sees its own folders and waiting changes, whoever has written the messages last.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import { _applyOverlayBatch } from '../core/overlay-rows.ts'
+import { folderReadMaskForEmail, threadDeleteOverlay, unreadOverlayExpr } from '../core/overlay-sql.ts'
+import { HELD_BY_ACCOUNT, SENDING_SUPPRESS } from '../core/query-conditions.ts'
+import { clamp, parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _syncFloor } from '../folders/folder-cursors.ts'
+import { _countFolderTotal } from '../folders/folder-totals.ts'
+import { LIST_ORDER, LISTED_COLUMNS, LISTED_MESSAGES } from '../lists/folder-pages.ts'
+import {
+  type CategoryView,
+  categoryConditions,
+  NOT_SENDING,
+  NOT_TAKEN_OUT,
+  placeConditions,
+  valuesOf,
+  whereOf,
+} from '../lists/list-statements.ts'
+
+const THREAD_MEMBER_LIMIT = 100
+
+export type ThreadView = Readonly<{
+  includeTrash?: boolean
+  includeSpam?: boolean
+  /** The list from which the conversation is opened: what is being deleted is gone from there. */
+  viewFolderId?: string | null
+}>
+
+export type ThreadCounts = Readonly<{
+  messageCount: number
+  unreadCount: number
+  hasDraft: boolean
+  hasAttachments: boolean
+  replyMembers: readonly Readonly<{ from: string | null; date: string; isDraft: boolean }>[]
+}>
+
+export type AfterOptions = CategoryView &
+  Readonly<{ beforeDate?: string | null; excludeId?: string | null; limit?: number }>
+
+/** Takes `account`, `trash` and `spam`. A message in the inbox shows even if a copy of it lies in the trash. */
+const HAS_SHOWN_PLACE = `(
+  NOT EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id)
+  OR EXISTS (
+    SELECT 1 FROM email_folders own
+    LEFT JOIN folder_kinds kind ON kind.account_id = own.account_id AND kind.folder_id = own.folder_id
+    WHERE own.account_id = :account AND own.email_id = e.id
+      AND (:trash OR kind.is_trash IS NOT 1) AND (:spam OR kind.is_spam IS NOT 1)))`
+
+const shownMembers = ({ viewFolderId }: ThreadView): string =>
+  `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS} AND ${HAS_SHOWN_PLACE}
+    ${viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account')}` : ''}`
+
+const kindsIn = ({ includeTrash, includeSpam }: ThreadView) => ({
+  trash: includeTrash === true ? 1 : 0,
+  spam: includeSpam === true ? 1 : 0,
+})
+
+/** As JSON, because the path of an IMAP folder may hold any separator. */
+const foldersOfAccount = (account: string): string =>
+  `(SELECT nullif(json_group_array(own.folder_id), '[]') FROM email_folders own
+    WHERE own.account_id = ${account} AND own.email_id = e.id)`
+
+const SHOWS_UNREAD = `(NOT ${folderReadMaskForEmail('e.id', ':account')}
+  AND ${unreadOverlayExpr('e.id', ':account', 'e.unread')})`
+
+export const threadReads = (store: StoreContext) => {
+  const memberIds = (
+    accountId: string,
+    threadId: string,
+    condition: string,
+    limit: number,
+    folder: Readonly<{ folder?: string }> = {},
+  ): readonly string[] =>
+    store
+      .statement(`
+        SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${condition} ORDER BY e.date DESC LIMIT :limit`)
+      .all({
+        account: accountId || null,
+        thread: threadId || null,
+        limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER),
+        ...folder,
+      })
+      .map(({ id }) => String(id))
+
+  const countIn = (accountId: string, folderId: string): number =>
+    _countFolderTotal(store, { accountId, folderId }, _syncFloor(store, accountId, folderId))
+
+  return {
+    /** For fetching texts, so without anything that the user may be writing. */
+    listThreadMemberIds: (
+      accountId: string,
+      threadId: string,
+      {
+        bodilessOnly = false,
+        limit = THREAD_MEMBER_LIMIT,
+      }: Readonly<{ bodilessOnly?: boolean; limit?: number }> = {},
+    ): readonly string[] =>
+      memberIds(
+        accountId,
+        threadId,
+        `${HELD_BY_ACCOUNT} AND e.draft_state IS NULL AND e.id NOT IN (SELECT email_id FROM draft_pending)
+          ${bodilessOnly ? 'AND e.has_full_body = 0' : ''}`,
+        limit,
+      ),
+
+    listThreadMembersInFolder: (
+      accountId: string,
+      threadId: string,
+      folderId: string,
+      limit = THREAD_MEMBER_LIMIT,
+    ): readonly string[] =>
+      memberIds(accountId, threadId, `${IN_FOLDER} AND e.is_draft = 0`, limit, { folder: folderId }),
+
+    /** For a change on an IMAP server, which knows no other messages. One on its way is among them. */
+    listThreadActionMemberIds: (
+      accountId: string,
+      threadId: string,
+      folderId: string,
+      limit = THREAD_MEMBER_LIMIT,
+    ): readonly string[] =>
+      memberIds(accountId, threadId, `${IN_FOLDER} AND e.id GLOB '${SERVER_SIDE_IMAP_ID}*'`, limit, {
+        folder: folderId,
+      }),
+
+    /** Newest first, with the texts unless they are not wanted. */
+    getEmailsForThread(
+      accountId: string,
+      threadId: string,
+      options: ThreadView & Readonly<{ includeBodies?: boolean }> = {},
+    ): readonly EmailRow[] {
+      if (!threadId) return []
+      const hasBodies = options.includeBodies !== false
+      const rows = store
+        .statement(`
+          SELECT e.*, :account AS membership_account_id, ${foldersOfAccount(':account')} AS folder_ids_json
+            ${hasBodies ? ', body.html_body, body.text_body' : ''}
+          FROM emails e ${hasBodies ? 'LEFT JOIN email_bodies body ON body.email_id = e.id' : ''}
+          WHERE e.thread_id = :thread AND ${shownMembers(options)} ORDER BY e.date DESC`)
+        .all({ account: accountId, thread: threadId, ...kindsIn(options) }) as (EmailTableRow &
+        EmailBodyRow)[]
+      return _applyOverlayBatch(
+        store,
+        rows.map(row => rowToEmail(row, row)),
+      )
+    },
+
+    /** For the badges of a list. Conversations without a message to show are missing. */
+    getThreadCounts(
+      accountId: string,
+      threadIds: readonly string[],
+      options: ThreadView = {},
+    ): ReadonlyMap<string, ThreadCounts> {
+      const threads = listOf(threadIds).filter(id => typeof id === 'string' && id !== '')
+      if (threads.length === 0) return new Map()
+      const members = store
+        .statement(`
+          SELECT e.thread_id, e.from_addr, e.date, e.is_draft, e.has_attachments, ${SHOWS_UNREAD} AS unread
+          FROM emails e WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${shownMembers(options)}`)
+        .all({ account: accountId, threads: JSON.stringify(threads), ...kindsIn(options) }) as EmailTableRow[]
+      const byThread = Map.groupBy(members, ({ thread_id }) => String(thread_id))
+      return new Map([...byThread].map(([threadId, rows]) => [threadId, countsOf(rows)]))
+    },
+
+    getDateRange(
+      accountId: string,
+      folderId: string,
+    ): Readonly<{ newest: string | null; oldest: string | null; count: number }> {
+      const count = countIn(accountId, folderId)
+      if (count === 0) return { newest: null, oldest: null, count }
+      const place = placeConditions({ accountId, folderId }, _syncFloor(store, accountId, folderId))
+      const range = store
+        .statement(
+          `SELECT max(e.date) AS newest, min(e.date) AS oldest FROM ${LISTED_MESSAGES} WHERE ${whereOf(place)}`,
+        )
+        .get(valuesOf(place)) as Readonly<{ newest: string | null; oldest: string | null }>
+      return { newest: range.newest, oldest: range.oldest, count }
+    },
+
+    getNewestCachedEmailDate(
+      accountId: string,
+      folderId: string,
+      { excludeIds = [] }: Readonly<{ excludeIds?: readonly string[] }> = {},
+    ): string | null {
+      const excluded = new Set(excludeIds)
+      return newestDate(store, accountId, folderId, ({ id }) => !excluded.has(id))
+    },
+
+    /**
+     * From here on the next refresh asks the server. What only this device has, and a date that lies ahead, would make it
+     * start behind mail that was never fetched.
+     */
+    getNewestSyncAnchorDate: (accountId: string, folderId: string): string | null =>
+      newestDate(
+        store,
+        accountId,
+        folderId,
+        ({ id, date, isUnsent }) =>
+          isUnsent === 0 && isKnownToServer(accountId, id) && parseDateMs(date) <= store.now(),
+      ),
+
+    checkEmailIdsOverlap(
+      accountId: string,
+      folderId: string,
+      emailIds: readonly string[],
+    ): Readonly<{ hasOverlap: boolean; overlappingIds: readonly string[] }> {
+      if (emailIds.length === 0) return { hasOverlap: false, overlappingIds: [] }
+      const rows = store
+        .statement(`
+          SELECT email_id FROM email_folders
+          WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?)) AND folder_id = ?`)
+        .all(accountId || null, JSON.stringify(emailIds), folderId || null)
+      const present = new Set(rows.map(row => row.email_id))
+      const overlappingIds = emailIds.filter(id => present.has(id))
+      return { hasOverlap: overlappingIds.length > 0, overlappingIds }
+    },
+
+    /** The page of the folder from a date on, that date included. Shows the cached state. */
+    getEmailsForFolderAfter(
+      accountId: string,
+      folderId: string,
+      options: AfterOptions = {},
+    ): Readonly<{ emails: readonly EmailRow[]; hasMore: boolean }> {
+      const { beforeDate, excludeId } = options
+      const limit = clamp(options.limit ?? 50, 0, Number.MAX_SAFE_INTEGER - 1)
+      const conditions = [
+        ...placeConditions({ accountId, folderId }, null),
+        ...(beforeDate
+          ? [{ sql: 'ef.date_ts <= :before', values: { before: parseDateMs(beforeDate) } }]
+          : []),
+        ...(excludeId ? [{ sql: 'ef.email_id <> :excluded', values: { excluded: excludeId } }] : []),
+        ...categoryConditions(options),
+        NOT_SENDING,
+        NOT_TAKEN_OUT,
+      ]
+      const rows = store
+        .statement(`
+          SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} LIMIT :limit`)
+        .all({ ...valuesOf(conditions), limit: limit + 1 }) as EmailTableRow[]
+      return {
+        emails: rows.slice(0, limit).map(row => rowToEmail(row, null, folderId)),
+        hasMore: rows.length > limit,
+      }
+    },
+  }
+}
+
+const IN_FOLDER = `EXISTS (
+  SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
+
+const countsOf = (rows: readonly EmailTableRow[]): ThreadCounts => ({
+  messageCount: rows.length,
+  unreadCount: rows.filter(({ unread }) => unread === 1).length,
+  hasDraft: rows.some(({ is_draft }) => is_draft === 1),
+  hasAttachments: rows.some(({ has_attachments }) => has_attachments === 1),
+  replyMembers: rows.map(({ from_addr, date, is_draft }) => ({
+    from: from_addr,
+    date,
+    isDraft: is_draft === 1,
+  })),
+})
+
+const isKnownToServer = (accountId: string, emailId: string): boolean =>
+  isImapAccountId(accountId) ? emailId.startsWith(IMAP_MESSAGE_REF_PREFIX) : !isClientTempEmailId(emailId)
+
+type DatedRow = Readonly<{ id: string; date: string; date_ts: number; isUnsent: number }>
+
+const DATED_ROWS_SQL = `
+  SELECT e.id, e.date, ef.date_ts,
+    e.draft_state IS NOT NULL OR e.id IN (SELECT email_id FROM draft_pending) AS isUnsent
+  FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
+  WHERE ef.account_id = ? AND ef.folder_id = ? ORDER BY ef.date_ts DESC, ef.email_id`
+
+/** In the order of the list, in which a conversation may stand higher than its date, but never lower. */
+const newestDate = (
+  store: StoreContext,
+  accountId: string,
+  folderId: string,
+  counts: (row: DatedRow) => boolean,
+): string | null => {
+  let newest: string | null = null
+  const rows = store.statement(DATED_ROWS_SQL).iterate(accountId || null, folderId || null)
+  for (const row of rows as Iterable<DatedRow>) {
+    if (newest !== null && row.date_ts <= parseDateMs(newest)) break
+    if (row.date && counts(row) && (newest === null || row.date > newest)) newest = row.date
+  }
+  return newest
+}

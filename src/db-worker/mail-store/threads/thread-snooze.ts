@@ -1,0 +1,286 @@
+// Conversations that the user has put off, as the server tells it. A snoozed one is hidden from the inbox; one that has
+// come back stays at the time of its return, with a badge until the user has opened it. What is told may arrive late and
+// in any order, so every write states in its own condition over which record it may go.
+
+import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
+import { inTransaction } from '../../transaction.ts'
+import { parseDateMs } from '../core/record-fields.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { _invalidateBaseCounts, countedWrite } from '../folders/folder-counters.ts'
+import { _removeFromFolder } from './thread-moves.ts'
+
+type SnoozeState = 'snoozed' | 'resurfaced'
+
+/** One arming of a snooze. The time when it was armed tells it apart; where either side lacks that, its end does. */
+export type SnoozeCycle = Readonly<{
+  /** ISO texts, as all times here. */
+  snoozedAt: string | null
+  snoozedUntil: string | null
+}>
+
+/** The server counts its changes of a record. */
+type Versioned = Readonly<{ version: number | null }>
+
+export type ThreadSnooze = SnoozeCycle &
+  Versioned &
+  Readonly<{
+    threadId: string
+    /** The same as the end when new mail has woken the conversation early. */
+    resurfacedAt: string | null
+    state: SnoozeState
+    /** Where the conversation sorts in the inbox since it has come back. */
+    effectiveSortAt: string | null
+    /** The badge has been seen. */
+    acknowledged: boolean
+  }>
+
+export type SnoozeUpdate = Omit<ThreadSnooze, 'acknowledged'> & Readonly<{ accountId: string }>
+
+type SnoozeRow = Readonly<{
+  thread_id: string
+  snoozed_until: string | null
+  state: string
+  effective_sort_at: string | null
+  acknowledged: number
+  snoozed_at: string | null
+  version: number | null
+  resurfaced_at: string | null
+}>
+
+const snoozeOf = (row: SnoozeRow): ThreadSnooze => ({
+  threadId: row.thread_id,
+  snoozedUntil: row.snoozed_until,
+  snoozedAt: row.snoozed_at,
+  version: row.version,
+  resurfacedAt: row.resurfaced_at,
+  state: row.state === 'resurfaced' ? 'resurfaced' : 'snoozed',
+  effectiveSortAt: row.effective_sort_at,
+  acknowledged: row.acknowledged === 1,
+})
+
+/** Whether a record and the given times belong to one arming. Null matches nothing. */
+const isSameCycle = (snoozedAt: string, snoozedUntil: string): string => `(CASE
+  WHEN thread_snooze.snoozed_at IS NOT NULL AND ${snoozedAt} IS NOT NULL THEN thread_snooze.snoozed_at = ${snoozedAt}
+  ELSE thread_snooze.snoozed_until = ${snoozedUntil} END IS TRUE)`
+
+const newerVersion = (version: string): string =>
+  `nullif(max(ifnull(thread_snooze.version, -1), ifnull(${version}, -1)), -1)`
+
+const isNotStale = (version: string): string =>
+  `(thread_snooze.version IS NULL OR ${version} IS NULL OR ${version} >= thread_snooze.version)`
+
+const CONTINUES = isSameCycle('excluded.snoozed_at', 'excluded.snoozed_until')
+
+/**
+ * A badge that was seen before its conversation came back stays seen. Its return is therefore taken whatever the version,
+ * and the higher version stays, so that an earlier hide cannot follow.
+ */
+const UPSERT_SQL = `
+  INSERT INTO thread_snooze (account_id, thread_id, snoozed_until, state, effective_sort_at, snoozed_at, version,
+    resurfaced_at, updated_at)
+  VALUES (:account, :thread, :until, :state, :sortAt, :at, :version, :resurfacedAt, :now)
+  ON CONFLICT (account_id, thread_id) DO UPDATE SET
+    acknowledged = CASE WHEN excluded.state = 'resurfaced' AND ${CONTINUES} THEN acknowledged ELSE 0 END,
+    snoozed_at = CASE WHEN ${CONTINUES} THEN ifnull(excluded.snoozed_at, snoozed_at) ELSE excluded.snoozed_at END,
+    version = CASE WHEN ${CONTINUES} THEN ${newerVersion('excluded.version')} ELSE excluded.version END,
+    snoozed_until = excluded.snoozed_until, state = excluded.state, effective_sort_at = excluded.effective_sort_at,
+    resurfaced_at = excluded.resurfaced_at, updated_at = excluded.updated_at
+  WHERE ${isNotStale('excluded.version')} OR (excluded.state = 'resurfaced' AND ${CONTINUES})`
+
+const OF_THREAD = 'account_id = :account AND thread_id = :thread'
+
+/** Of the record from which the release was decided. It may have moved on since. */
+const RELEASE_GUARD = `
+  AND state IS :state AND snoozed_at IS :at AND snoozed_until IS :until AND version IS :version`
+
+const SEES_BADGE = `${OF_THREAD} AND state = 'resurfaced' AND acknowledged = 0`
+
+const ACKNOWLEDGE_SQL = `
+  UPDATE thread_snooze SET acknowledged = 1, updated_at = :now,
+    version = CASE WHEN :at IS NOT NULL AND ifnull(snoozed_at, :at) = :at THEN ${newerVersion(':version')} ELSE version END
+  WHERE ${SEES_BADGE}`
+
+const ACKNOWLEDGE_GUARDED_SQL = `
+  UPDATE thread_snooze SET acknowledged = 1, updated_at = :now, version = ${newerVersion(':version')},
+    snoozed_at = ifnull(snoozed_at, :at)
+  WHERE ${SEES_BADGE} AND CASE WHEN snoozed_at IS NULL THEN snoozed_until = :until ELSE snoozed_at = :at END
+    AND ${isNotStale(':version')}`
+
+const ACKNOWLEDGE_AHEAD_SQL = `
+  UPDATE thread_snooze SET acknowledged = 1, updated_at = :now, version = ${newerVersion(':version')},
+    snoozed_at = ifnull(snoozed_at, :at)
+  WHERE ${OF_THREAD} AND acknowledged = 0 AND ${isSameCycle(':at', ':until')}`
+
+/** Joined from the snoozes, which are few, to the places in the folder. */
+const HIDDEN_ROWS_SQL = `
+  SELECT DISTINCT s.thread_id, ef.email_id FROM thread_snooze s
+  CROSS JOIN emails e ON e.thread_id = s.thread_id
+  CROSS JOIN email_folders ef ON ef.account_id = s.account_id AND ef.email_id = e.id AND ef.folder_id = ?
+  WHERE s.account_id = ? AND s.state = 'snoozed'`
+
+/** The plus signs keep it to the members of the conversation: otherwise each of them would walk through the whole folder. */
+export const RAISE_TO_PIN_SQL = `
+  UPDATE email_folders SET date_ts = :pin
+  WHERE account_id = :account AND email_id IN (SELECT id FROM emails WHERE thread_id = :thread)
+    AND +folder_id = :folder AND +date_ts < :pin`
+
+export const threadSnooze = (store: StoreContext) => {
+  const recordsOf = (accountId: string, condition: string): readonly ThreadSnooze[] => {
+    const rows = store
+      .statement(`SELECT * FROM thread_snooze WHERE account_id = ? AND ${condition}`)
+      .all(accountId || null)
+    return (rows as SnoozeRow[]).map(snoozeOf)
+  }
+
+  const changesOf = (sql: string, values: Readonly<Record<string, string | number | null>>): number =>
+    values.account && values.thread ? Number(store.statement(sql).run(values).changes) : 0
+
+  const listResurfaceSortPins = (
+    accountId: string,
+  ): readonly Readonly<{ threadId: string; effectiveSortAt: string }>[] =>
+    isSnoozeEnabledSync()
+      ? recordsOf(accountId, `state = 'resurfaced'`).flatMap(({ threadId, effectiveSortAt }) =>
+          effectiveSortAt === null ? [] : { threadId, effectiveSortAt },
+        )
+      : []
+
+  return {
+    /** Answers 0 for what is older than the record; nothing of it may be applied then. */
+    upsertThreadSnooze: (update: SnoozeUpdate): number =>
+      changesOf(UPSERT_SQL, {
+        account: update.accountId,
+        thread: update.threadId,
+        until: update.snoozedUntil,
+        state: update.state,
+        sortAt: update.effectiveSortAt,
+        at: update.snoozedAt,
+        version: update.version,
+        resurfacedAt: update.resurfacedAt,
+        now: store.now(),
+      }),
+
+    /** The user may always. What was decided from an earlier look at the record names it. */
+    clearThreadSnooze(
+      accountId: string,
+      threadId: string,
+      guard?: (SnoozeCycle & Versioned & Readonly<{ state: string | null }>) | null,
+    ): number {
+      const thread = { account: accountId, thread: threadId }
+      const sql = `DELETE FROM thread_snooze WHERE ${OF_THREAD}`
+      if (!guard) return changesOf(sql, thread)
+      const { state, snoozedAt: at, snoozedUntil: until, version } = guard
+      return changesOf(sql + RELEASE_GUARD, { ...thread, state, at, until, version })
+    },
+
+    /** With a guard the server tells it, else the user has opened the conversation and the fence is the server's answer. */
+    markThreadSnoozeAcknowledged(
+      accountId: string,
+      threadId: string,
+      guard?: (SnoozeCycle & Versioned) | null,
+      fence?: (Pick<SnoozeCycle, 'snoozedAt'> & Versioned) | null,
+    ): number {
+      const values = { account: accountId, thread: threadId, now: store.now() }
+      if (!guard) {
+        const { snoozedAt: at = null, version = null } = fence ?? {}
+        return changesOf(ACKNOWLEDGE_SQL, { ...values, at, version })
+      }
+      const { snoozedAt: at, snoozedUntil: until, version } = guard
+      return changesOf(ACKNOWLEDGE_GUARDED_SQL, { ...values, at, until, version })
+    },
+
+    /** The badge was seen before this device has heard that the conversation is back. It stays hidden until then. */
+    markThreadSnoozeAcknowledgedAhead: (
+      accountId: string,
+      threadId: string,
+      { snoozedAt: at, snoozedUntil: until }: SnoozeCycle,
+      fence?: Versioned | null,
+    ): number =>
+      changesOf(ACKNOWLEDGE_AHEAD_SQL, {
+        account: accountId,
+        thread: threadId,
+        now: store.now(),
+        at,
+        until,
+        version: fence?.version ?? null,
+      }),
+
+    getThreadSnooze(accountId: string, threadId: string): ThreadSnooze | null {
+      const row = store
+        .statement('SELECT * FROM thread_snooze WHERE account_id = ? AND thread_id = ?')
+        .get(accountId || null, threadId || null) as SnoozeRow | undefined
+      return row ? snoozeOf(row) : null
+    },
+
+    listResurfacedThreads: (accountId: string) =>
+      recordsOf(accountId, `state = 'resurfaced'`).map(
+        ({ threadId, snoozedUntil, resurfacedAt, acknowledged }) => ({
+          threadId,
+          snoozedUntil,
+          resurfacedAt,
+          acknowledged,
+        }),
+      ),
+
+    listResurfaceSortPins,
+
+    /** Without the records that are settled: those stay for good and would grow into a long request. */
+    listSnoozeReconcileTargets: (accountId: string) =>
+      recordsOf(accountId, `(state = 'snoozed' OR (state = 'resurfaced' AND acknowledged = 0))`).map(
+        ({ threadId, state, snoozedUntil, snoozedAt, version }) => ({
+          threadId,
+          state,
+          snoozedUntil,
+          snoozedAt,
+          version,
+        }),
+      ),
+
+    listThreadSnoozeIds: (accountId: string, state: SnoozeState): readonly string[] =>
+      store
+        .statement('SELECT thread_id FROM thread_snooze WHERE account_id = ? AND state = ?')
+        .all(accountId || null, state)
+        .map(row => String(row.thread_id)),
+
+    isThreadSnoozed: (accountId: string, threadId: string): boolean =>
+      _isThreadSnoozed(store, accountId, threadId),
+
+    /** By the snooze of the asking account, whoever has written the message. */
+    isSnoozedByEmail: (accountId: string, emailId: string): boolean =>
+      store
+        .statement(`
+          SELECT 1 FROM emails e CROSS JOIN thread_snooze s ON s.account_id = ? AND s.thread_id = e.thread_id
+          WHERE e.id = ? AND s.state = 'snoozed'`)
+        .get(accountId || null, emailId || null) !== undefined,
+
+    /** To be called after every write to an inbox: a page brings hidden conversations back. Answers which they were. */
+    reapplySnoozeHides(accountId: string, folderId: string): readonly string[] {
+      if (!accountId || !folderId || !isSnoozeEnabledSync()) return []
+      const rows = store.statement(HIDDEN_ROWS_SQL).all(folderId, accountId)
+      if (rows.length === 0) return []
+      const emailIds = rows.map(row => String(row.email_id))
+      countedWrite(store, emailIds, () => _removeFromFolder(store, accountId, folderId, emailIds))
+      return [...new Set(rows.map(row => String(row.thread_id)))]
+    },
+
+    /** Likewise: a page puts every message back to its own date. Answers which conversations have moved. */
+    reapplyResurfaceSortFloors(accountId: string, folderId: string): readonly string[] {
+      if (!accountId || !folderId) return []
+      const raised = inTransaction(store.connection, () =>
+        listResurfaceSortPins(accountId).filter(({ threadId, effectiveSortAt }) => {
+          const pin = parseDateMs(effectiveSortAt)
+          const values = { pin, account: accountId, folder: folderId, thread: threadId }
+          return pin && store.statement(RAISE_TO_PIN_SQL).run(values).changes > 0
+        }),
+      )
+      if (raised.length > 0) _invalidateBaseCounts(store, accountId, folderId)
+      return raised.map(({ threadId }) => threadId)
+    },
+  }
+}
+
+/** Not one that has come back. */
+export const _isThreadSnoozed = (store: StoreContext, accountId: string, threadId: string): boolean =>
+  isSnoozeEnabledSync() &&
+  store
+    .statement(`SELECT 1 FROM thread_snooze WHERE account_id = ? AND thread_id = ? AND state = 'snoozed'`)
+    .get(accountId || null, threadId || null) !== undefined
