@@ -13,9 +13,9 @@ import { openMessageBus } from '#platform/message-bus.ts'
 import { createProxyResolver } from '#platform/proxy.ts'
 import { createShell } from '#platform/shell.ts'
 import { claimInstance } from '#platform/single-instance.ts'
-import { logLaunchFacts } from './launch-facts.ts'
 import { MainApp } from './main-app.ts'
-import { installSystemCATrust } from './trusted-certificates.ts'
+import { installSystemCATrust } from './security/trusted-certificates.ts'
+import { logLaunchFacts } from './telemetry/launch-facts.ts'
 
 const log = getLogger('main')
 

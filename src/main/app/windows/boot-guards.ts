@@ -3,7 +3,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { BootTelemetry } from '../boot-telemetry.ts'
+import { BootTelemetry } from '../telemetry/boot-telemetry.ts'
 import { isPageVisible } from './page-visibility.ts'
 
 const FALLBACK_SHOW_DELAY_MS = 3_000

@@ -4,11 +4,11 @@ import { appFacts } from '#platform/app-facts.ts'
 import type { Lifecycle } from '#platform/lifecycle.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
 import type { PageCallHandler, WindowRuntime } from '#platform/window-types.ts'
-import { buildFolder } from '../build-folder.ts'
-import { contentSecurityPolicy } from '../content-policy.ts'
-import { fetchRemotePicture } from '../remote-pictures.ts'
-import { grantSessionPermissions } from '../session-permissions.ts'
-import { spellCheckerLanguages } from '../spell-checker.ts'
+import { contentSecurityPolicy } from '../security/content-policy.ts'
+import { fetchRemotePicture } from '../security/remote-pictures.ts'
+import { grantSessionPermissions } from '../security/session-permissions.ts'
+import { buildFolder } from './build-folder.ts'
+import { spellCheckerLanguages } from './spell-checker.ts'
 
 type RuntimeNeeds = Readonly<{
   calls: PageCallHandler

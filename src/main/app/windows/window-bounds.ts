@@ -4,7 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { Displays } from '#platform/displays.ts'
 import type { PlatformWindow, WindowOptions } from '#platform/window-types.ts'
 import type { WindowBounds } from '#shared/types/user-config.ts'
-import { DEFAULT_HEIGHT, DEFAULT_WIDTH, MIN_HEIGHT, MIN_WIDTH } from '../window-policies.ts'
+import { DEFAULT_HEIGHT, DEFAULT_WIDTH, MIN_HEIGHT, MIN_WIDTH } from './window-policies.ts'
 
 const SAVE_DELAY_MS = 300
 /** No arrangement of screens is larger, and the system refuses what is much larger. */

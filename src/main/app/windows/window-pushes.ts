@@ -2,7 +2,7 @@ import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-sta
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { channelOf, type EventName, type PayloadOf } from '#shared/bridge/table.ts'
 import type { BridgeTables } from '#shared/bridge/tables.ts'
-import { pushEvent } from './bridge/push-event.ts'
+import { pushEvent } from '../bridge/push-event.ts'
 
 /** Every event that is meant for all windows takes this way. */
 export type SendToAllWindows = <

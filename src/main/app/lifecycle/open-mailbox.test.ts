@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Session } from '#main/session/auth-context.ts'
 import { openMailboxForSession } from './open-mailbox.ts'
 import { signOutEverywhere } from './sign-out.ts'
-import { UserTurns } from './user-turns.ts'
+import { UserTurns } from './user-switch-queue.ts'
 
 const sessionOf = (email: string): Session => ({
   ...{ sessionId: 's', dorovId: '', email, userName: '', loginAt: 0 },

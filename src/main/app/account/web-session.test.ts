@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WebCookie, WebSession } from '#platform/web-session.ts'
-import { allowedStrovaneOrigins } from './embedded-page/origins.ts'
+import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
 import { WebSignIn } from './web-session.ts'
 
 const ORIGINS = allowedStrovaneOrigins(['https://www.viriroro.example', 'http://127.0.0.1:4870'])

@@ -4,7 +4,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
-import { pushEvent } from './bridge/push-event.ts'
+import { pushEvent } from '../bridge/push-event.ts'
 
 type InboxCollaborators = Readonly<{
   mainWindow: () => PlatformWindow | undefined

@@ -8,9 +8,9 @@ import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
 import { givenCode } from '#shared/telemetry/values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
-import { buildAddAccountFunnelResult, decideAddAccountTerminal } from './add-account-events.ts'
-import type { DeviceRegistrationService } from './device-registration.ts'
-import type { SendToAllWindows } from './window-pushes.ts'
+import type { DeviceRegistrationService } from '../account/device-registration.ts'
+import { buildAddAccountFunnelResult, decideAddAccountTerminal } from '../telemetry/add-account-events.ts'
+import type { SendToAllWindows } from '../windows/window-pushes.ts'
 
 type BoundAccounts = Readonly<{ platform: string; accounts: readonly string[] }>
 
