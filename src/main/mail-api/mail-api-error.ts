@@ -7,7 +7,7 @@ import {
   type WireRecord,
   wireBoolean,
   wireList,
-} from './wire/read-fields.ts'
+} from '#shared/read-fields.ts'
 
 /** A recipient that the server could not turn into an address. */
 export type UnresolvedRecipient = Readonly<{

@@ -1,6 +1,6 @@
-import type { DirectRoute } from './direct-route.ts'
-import type { RequestGates } from './request-gates.ts'
-import type { Transport } from './transport.ts'
+import type { DirectRoute } from './direct/direct-route.ts'
+import type { RequestGates } from './gates/request-gates.ts'
+import type { Transport } from './transport/transport.ts'
 
 /** What the requests of every subject work with. */
 export type MailApi = Readonly<{

@@ -2,18 +2,18 @@
 // after three refusals in a row or at once when the server has no such account any more.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { isAccountGoneResponse } from '#main/mail/direct/account-gone.ts'
+import { filledText, recordOf } from '#shared/read-fields.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import { isAccountGoneResponse } from '../direct/account-gone.ts'
 import {
   type AuthBlockReason,
   getAuthBlockReason,
   isAccountAuthBlocked,
   registerAuthFailure,
   registerTerminalAuthFailure,
-} from '#main/mail/direct/auth-failure-gate.ts'
-import { shortHash } from '#shared/telemetry/values.ts'
-import type { FinishedRequest } from '../envelope.ts'
+} from '../direct/auth-failure-gate.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { filledText, recordOf } from '../wire/read-fields.ts'
+import type { FinishedRequest } from '../transport/envelope.ts'
 import { toldHandler } from './told-handler.ts'
 
 type AccountId = string | undefined

@@ -1,9 +1,9 @@
 // Answers that mean the same for every request.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { advisedWaitMs, type FinishedRequest } from '../envelope.ts'
+import { recordOf, wireText } from '#shared/read-fields.ts'
 import { MailApiError, readProviderErrorFields } from '../mail-api-error.ts'
-import { recordOf, wireText } from '../wire/read-fields.ts'
+import { advisedWaitMs, type FinishedRequest } from '../transport/envelope.ts'
 
 const log = getLogger('main')
 

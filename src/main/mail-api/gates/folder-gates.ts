@@ -1,9 +1,9 @@
 import { getLogger } from '#main/foundation/logger.ts'
+import { recordOf } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import type { FinishedRequest } from '../envelope.ts'
-import { getFolderIdRejectionCode, registerFolderIdRejection } from '../folder-id-gate.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { recordOf } from '../wire/read-fields.ts'
+import type { FinishedRequest } from '../transport/envelope.ts'
+import { getFolderIdRejectionCode, registerFolderIdRejection } from './folder-id-gate.ts'
 import { toldHandler } from './told-handler.ts'
 
 type FolderId = string | undefined

@@ -1,19 +1,19 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import { MailTelemetry } from '#main/mail/mail-telemetry.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
+import { recordOf } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import type { FinishedRequest } from '../envelope.ts'
 import { MailApiError } from '../mail-api-error.ts'
+import { MailTelemetry } from '../mail-telemetry.ts'
+import type { FinishedRequest } from '../transport/envelope.ts'
 import {
   type GateObservation,
   isMessageGone,
   isSuppressionReportable,
   markMessageGone,
   recordSuppressedRead,
-} from '../message-gone-gate.ts'
-import { recordOf } from '../wire/read-fields.ts'
+} from './message-gone-gate.ts'
 
 /** What a read is about. A group's posts may be missing for one user and still be there for the group. */
 export type ReadTarget = Readonly<{

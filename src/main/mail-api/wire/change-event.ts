@@ -1,4 +1,4 @@
-import { filledText, firstOf, idText, recordOf, wireText } from './read-fields.ts'
+import { filledText, firstOf, idText, recordOf, wireText } from '#shared/read-fields.ts'
 
 /** Tells where something has changed, not what: the change feed of the account has that. */
 export type ChangeEvent = Readonly<{

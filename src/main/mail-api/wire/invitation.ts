@@ -1,4 +1,13 @@
 import { isRecord } from '#shared/outside-values.ts'
+import {
+  filledText,
+  firstOf,
+  textOrNull,
+  wireList,
+  wireNumber,
+  wireText,
+  wordOf,
+} from '#shared/read-fields.ts'
 import type {
   AttendeeStatus,
   CalendarAttendee,
@@ -7,7 +16,6 @@ import type {
   InvitationMethod,
   InvitationRecurrence,
 } from '#shared/types/email.ts'
-import { filledText, firstOf, textOrNull, wireList, wireNumber, wireText, wordOf } from './read-fields.ts'
 
 const ATTENDEE_STATUSES: readonly AttendeeStatus[] = ['NEEDS-ACTION', 'ACCEPTED', 'DECLINED', 'TENTATIVE']
 

@@ -1,6 +1,6 @@
 // Fields of a message that the platform names in several ways, or hands on as the mail provider has them.
 
-import { filledText, firstOf, type WireRecord, wireList, wireText } from './read-fields.ts'
+import { filledText, firstOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 
 /** The first name that the record has decides, even when it says null. */
 export const readUnread = (message: WireRecord): boolean => {

@@ -2,9 +2,6 @@
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
 import { isRecord } from '#shared/outside-values.ts'
-import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
-import { parseCalendarInvitation } from './invitation.ts'
-import { readDate, readDraft, readUnread } from './message-fields.ts'
 import {
   filledText,
   firstOf,
@@ -13,7 +10,10 @@ import {
   wireBoolean,
   wireNumber,
   wireText,
-} from './read-fields.ts'
+} from '#shared/read-fields.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { parseCalendarInvitation } from './invitation.ts'
+import { readDate, readDraft, readUnread } from './message-fields.ts'
 import { contactToString, readRecipients, toStringList } from './recipients.ts'
 
 /** Read without its body, a message may know no preview. */

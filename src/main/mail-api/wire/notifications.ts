@@ -3,6 +3,7 @@
 
 import { isMailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
+import { recordOf, type WireRecord, wireBoolean, wordOf } from '#shared/read-fields.ts'
 import type {
   CloudNotificationSettings,
   NotificationAnchor,
@@ -10,7 +11,6 @@ import type {
   NotificationSnapshot,
 } from '#shared/types/notifications.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { recordOf, type WireRecord, wireBoolean, wordOf } from './read-fields.ts'
 
 const ANCHOR_TEXTS = [
   'platform',

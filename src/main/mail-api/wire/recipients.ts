@@ -2,7 +2,7 @@
 
 import { formatRecipient, splitAddressList } from '#shared/mail/recipients.ts'
 import { isRecord } from '#shared/outside-values.ts'
-import { recordOf, type WireRecord, wireList, wireText } from './read-fields.ts'
+import { recordOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 
 type Recipients = readonly string[] | undefined
 

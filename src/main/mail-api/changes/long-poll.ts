@@ -3,10 +3,10 @@
 
 import { abortedByCaller, VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import type { MailApi } from '../mail-api.ts'
+import { notificationDevice } from '../settings/notification-device.ts'
+import { _send } from '../transport/transport.ts'
 import { type AnswerWatch, type LongPollResult, readLongPollAnswer } from './long-poll-answer.ts'
-import type { MailApi } from './mail-api.ts'
-import { notificationDevice } from './notification-device.ts'
-import { _send } from './transport.ts'
 
 export type LongPollParams = Readonly<{
   /** The cursor of the answer before. */

@@ -10,7 +10,7 @@ import type { Payload } from '#main/foundation/http/payload.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformAccess } from '#main/session/platform-request.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { MailApiError } from './mail-api-error.ts'
+import { MailApiError } from '../mail-api-error.ts'
 
 type RequestOptions = Pick<
   ClientOptions,

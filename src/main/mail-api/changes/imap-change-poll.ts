@@ -2,17 +2,17 @@
 // the inbox until something is new.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
-import { classifyImapFailure } from '#main/mail/direct/classify-failure.ts'
-import { MailTelemetry } from '#main/mail/mail-telemetry.ts'
+import { filledText, recordOf, wireList } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
+import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
+import { classifyImapFailure } from '../direct/classify-failure.ts'
+import type { NativeListPage } from '../direct/direct-route.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { MailTelemetry } from '../mail-telemetry.ts'
+import { _unwrapAnswer, type FinishedRequest } from '../transport/envelope.ts'
+import { parseEmail, stripHeaderOnlyImapFields } from '../wire/message.ts'
 import type { ChangesPage, FetchChangesParams } from './change-feed.ts'
-import type { NativeListPage } from './direct-route.ts'
-import { _unwrapAnswer, type FinishedRequest } from './envelope.ts'
-import type { MailApi } from './mail-api.ts'
-import { MailApiError } from './mail-api-error.ts'
-import { parseEmail, stripHeaderOnlyImapFields } from './wire/message.ts'
-import { filledText, recordOf, wireList } from './wire/read-fields.ts'
 
 type ProfileResolver = (accountId: string) => string | null
 

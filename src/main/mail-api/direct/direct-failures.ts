@@ -1,6 +1,6 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
-import { MailPoolError, NativeMailError } from '#main/mail/direct/native-mail-error.ts'
-import { MailApiError } from './mail-api-error.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { MailPoolError, NativeMailError } from './native-mail-error.ts'
 
 type Verdict = Partial<Pick<MailApiError, 'httpStatus' | 'retryAfterMs' | 'retryable'>>
 

@@ -1,10 +1,10 @@
 // Checks around each request: before it, to spare one that cannot succeed, and between its answer and the envelope,
 // to give certain answers a code on which callers act.
 
-import { accountGates } from './gates/account-gates.ts'
-import { answerGates } from './gates/answer-gates.ts'
-import { folderGates } from './gates/folder-gates.ts'
-import { messageGates } from './gates/message-gates.ts'
+import { accountGates } from './account-gates.ts'
+import { answerGates } from './answer-gates.ts'
+import { folderGates } from './folder-gates.ts'
+import { messageGates } from './message-gates.ts'
 
 export const createRequestGates = () => ({
   ...accountGates(),

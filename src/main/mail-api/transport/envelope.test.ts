@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { parseUnresolvedRecipients, readProviderErrorFields } from '../mail-api-error.ts'
 import { _unwrap, _unwrapAnswer, _unwrapImapSmtp } from './envelope.ts'
-import { parseUnresolvedRecipients, readProviderErrorFields } from './mail-api-error.ts'
 import { createTransport } from './transport.ts'
 
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
-import { isAccountAuthBlocked, registerAuthFailure } from '#main/mail/direct/auth-failure-gate.ts'
-import { MailPoolError, NativeMailError } from '#main/mail/direct/native-mail-error.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { isAccountAuthBlocked, registerAuthFailure } from './auth-failure-gate.ts'
 import type { NativeImap, NativeListPage, NativeMailRuntime, NativeMailStart } from './direct-route.ts'
+import { MailPoolError, NativeMailError } from './native-mail-error.ts'
 
 /** Tell callers enough by themselves. */
 const PLAIN_CODES = [

@@ -1,6 +1,6 @@
 // How the platform's JSON is read. A value of another kind than expected counts as not sent, and nothing here throws.
 
-export { recordOf } from '#shared/outside-values.ts'
+export { recordOf } from './outside-values.ts'
 
 export type WireRecord = Readonly<Record<string, unknown>>
 

@@ -3,8 +3,8 @@ import { json } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { EmailApiService } from './email-api-service.ts'
-import { parseCloudNotificationSettings, parseNotificationSnapshot } from './wire/notifications.ts'
+import { EmailApiService } from '../email-api-service.ts'
+import { parseCloudNotificationSettings, parseNotificationSnapshot } from '../wire/notifications.ts'
 
 const SETTINGS = '/api/vu-zodar/settings'
 const PATCH = `PATCH ${SETTINGS}/notification_settings`

@@ -2,12 +2,12 @@
 // the category tabs.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import { filledText, recordOf, type WireRecord, wireBoolean, wireList } from '#shared/read-fields.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import type { PromoSignatureSettings } from '#shared/types/promo-signature.ts'
-import { _unwrapAnswer } from './envelope.ts'
-import type { MailApi } from './mail-api.ts'
-import { MailApiError } from './mail-api-error.ts'
-import { filledText, recordOf, type WireRecord, wireBoolean, wireList } from './wire/read-fields.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { _unwrapAnswer } from '../transport/envelope.ts'
 
 /** What a change leaves out stays as it is. */
 type PromoSignatureChange = Pick<PromoSignatureSettings, 'enabled' | 'disabledAccountIds'>

@@ -2,13 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { _unwrapAnswer } from './envelope.ts'
+import { _unwrapAnswer } from '../transport/envelope.ts'
+import { createTransport } from '../transport/transport.ts'
 import {
   clearAccountFolderRejections,
   clearFolderIdRejection,
   liftForRefreshedTree,
 } from './folder-id-gate.ts'
-import type { ReadTarget } from './gates/message-gates.ts'
+import type { ReadTarget } from './message-gates.ts'
 import {
   clearMessageGone,
   clearMessageGoneForAccount,
@@ -19,7 +20,6 @@ import {
   resetMessageGoneGate,
 } from './message-gone-gate.ts'
 import { createRequestGates } from './request-gates.ts'
-import { createTransport } from './transport.ts'
 
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const READ = 'POST /api/vu-zodar/emails/read'

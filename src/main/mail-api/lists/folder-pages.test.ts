@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Mailbox } from '#local-backend/mailbox.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import type { ParsedEmail } from './wire/message.ts'
+import type { ParsedEmail } from '../wire/message.ts'
 
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const PLATFORMS = ['gmail', 'outlook', 'imap'] as const

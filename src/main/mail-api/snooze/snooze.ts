@@ -2,16 +2,6 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
-import { _unwrapAnswer } from './envelope.ts'
-import type { MailApi } from './mail-api.ts'
-import {
-  parseSnoozeReconcileRecord,
-  parseSnoozeRecord,
-  type SnoozeReconcileRecord,
-  type SnoozeRecord,
-} from './snooze-records.ts'
-import { type SnoozeSnapshot, snoozeSnapshotBody } from './snooze-snapshot.ts'
-import { asAbsoluteIso } from './wire/absolute-time.ts'
 import {
   filledText,
   finiteNumber,
@@ -19,7 +9,17 @@ import {
   type WireRecord,
   wireList,
   wireText,
-} from './wire/read-fields.ts'
+} from '#shared/read-fields.ts'
+import type { MailApi } from '../mail-api.ts'
+import { _unwrapAnswer } from '../transport/envelope.ts'
+import { asAbsoluteIso } from '../wire/absolute-time.ts'
+import {
+  parseSnoozeReconcileRecord,
+  parseSnoozeRecord,
+  type SnoozeReconcileRecord,
+  type SnoozeRecord,
+} from './snooze-records.ts'
+import { type SnoozeSnapshot, snoozeSnapshotBody } from './snooze-snapshot.ts'
 
 /** The server never guesses the mailbox. */
 type Account = Readonly<{ accountId: string; platform: string }>

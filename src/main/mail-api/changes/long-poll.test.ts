@@ -5,8 +5,8 @@ import { type Answer, json } from '#local-backend/answers.ts'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { createTransport } from '../transport/transport.ts'
 import { longPolls } from './long-poll.ts'
-import { createTransport } from './transport.ts'
 
 const POLL = 'GET /api/vu-zodar/poll/mail'
 

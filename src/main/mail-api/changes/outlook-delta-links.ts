@@ -1,7 +1,7 @@
-import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
-import { _unwrapAnswer } from './envelope.ts'
-import type { MailApi } from './mail-api.ts'
-import { firstOf, recordOf } from './wire/read-fields.ts'
+import { firstOf, recordOf } from '#shared/read-fields.ts'
+import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
+import type { MailApi } from '../mail-api.ts'
+import { _unwrapAnswer } from '../transport/envelope.ts'
 
 type DeltaLinkParams = Readonly<{
   accountId: string

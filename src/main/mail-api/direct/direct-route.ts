@@ -4,8 +4,8 @@
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { RequestGates } from '../gates/request-gates.ts'
 import { _nativeCall } from './direct-failures.ts'
-import type { RequestGates } from './request-gates.ts'
 
 export type NativeListParams = Readonly<{
   folderId?: string | undefined

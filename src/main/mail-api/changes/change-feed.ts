@@ -1,15 +1,7 @@
 // What has changed in a mailbox since a cursor that the caller keeps.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { clearAuthFailures } from '#main/mail/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { shortHash } from '#shared/telemetry/values.ts'
-import { _unwrapAnswer, advisedWaitMs, type FinishedRequest } from './envelope.ts'
-import { createImapChangePoll } from './imap-change-poll.ts'
-import type { MailApi } from './mail-api.ts'
-import { MailApiError } from './mail-api-error.ts'
-import { parseSnoozeChange, type SnoozeChange } from './snooze-changes.ts'
-import { type ParsedEmail, parseEmail, stripUntrustedHasAttachmentsFalse } from './wire/message.ts'
 import {
   filledText,
   firstOf,
@@ -18,7 +10,15 @@ import {
   type WireRecord,
   wireList,
   wireText,
-} from './wire/read-fields.ts'
+} from '#shared/read-fields.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { parseSnoozeChange, type SnoozeChange } from '../snooze/snooze-changes.ts'
+import { _unwrapAnswer, advisedWaitMs, type FinishedRequest } from '../transport/envelope.ts'
+import { type ParsedEmail, parseEmail, stripUntrustedHasAttachmentsFalse } from '../wire/message.ts'
+import { createImapChangePoll } from './imap-change-poll.ts'
 
 export type FetchChangesParams = Readonly<{
   accountId: string

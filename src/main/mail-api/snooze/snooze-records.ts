@@ -1,5 +1,5 @@
-import { asAbsoluteIso } from './wire/absolute-time.ts'
-import { filledText, finiteNumber, recordOf, type WireRecord, wordOf } from './wire/read-fields.ts'
+import { filledText, finiteNumber, recordOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
+import { asAbsoluteIso } from '../wire/absolute-time.ts'
 
 type SnoozeTimes = Readonly<{
   threadId: string

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import type { EmailApiService } from './email-api-service.ts'
+import type { EmailApiService } from '../email-api-service.ts'
 
 const SETTINGS = '/api/vu-zodar/settings'
 const THREADS = '/api/vu-zodar/threads'

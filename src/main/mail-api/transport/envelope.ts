@@ -5,15 +5,15 @@ import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord } from '#shared/outside-values.ts'
+import { recordOf, type WireRecord, wireBoolean, wireText, wordOf } from '#shared/read-fields.ts'
 import { cutText } from '#shared/text/cut.ts'
 import {
   MailApiError,
   parseUnresolvedRecipients,
   readProviderErrorFields,
   secondsAsMs,
-} from './mail-api-error.ts'
-import { isSetupToken } from './setup-token.ts'
-import { recordOf, type WireRecord, wireBoolean, wireText, wordOf } from './wire/read-fields.ts'
+} from '../mail-api-error.ts'
+import { isSetupToken } from '../wire/setup-token.ts'
 
 /** A client whose one request has ended. */
 export type FinishedRequest = Pick<

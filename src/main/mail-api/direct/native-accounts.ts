@@ -1,5 +1,5 @@
-import type { MailApi } from './mail-api.ts'
-import { MailApiError } from './mail-api-error.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
 
 /** The IMAP mailboxes that this device serves itself, as the owner of the user's mailbox drives them. */
 export const nativeAccounts = ({ direct, gates }: MailApi) => ({

@@ -1,6 +1,4 @@
 import { isRecord } from '#shared/outside-values.ts'
-import type { ThreadMetadata } from '#shared/types/email.ts'
-import { type ParsedEmail, parseEmail } from './wire/message.ts'
 import {
   filledText,
   firstOf,
@@ -9,7 +7,9 @@ import {
   wireList,
   wireNumber,
   wireText,
-} from './wire/read-fields.ts'
+} from '#shared/read-fields.ts'
+import type { ThreadMetadata } from '#shared/types/email.ts'
+import { type ParsedEmail, parseEmail } from '../wire/message.ts'
 
 /** One page of a folder, whichever way it came. */
 export type EmailListPage = Readonly<{

@@ -3,14 +3,14 @@
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
+import { filledText, recordOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
 import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
-import { _unwrapAnswer } from './envelope.ts'
-import type { MailApi } from './mail-api.ts'
-import { MailApiError } from './mail-api-error.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { _unwrapAnswer } from '../transport/envelope.ts'
+import { asAbsoluteIso } from '../wire/absolute-time.ts'
+import { parseCloudNotificationSettings } from '../wire/notifications.ts'
 import { notificationDevice } from './notification-device.ts'
-import { asAbsoluteIso } from './wire/absolute-time.ts'
-import { parseCloudNotificationSettings } from './wire/notifications.ts'
-import { filledText, recordOf, type WireRecord, wordOf } from './wire/read-fields.ts'
 
 export type ArrivalsRequest = Readonly<{
   platform: string

@@ -2,11 +2,11 @@ import { text } from 'node:stream/consumers'
 import type { StreamResult } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { filledText, firstOf, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
 import type { NotificationSnapshot } from '#shared/types/notifications.ts'
-import { MailApiError } from './mail-api-error.ts'
-import { type ChangeEvent, parseChangeEvent } from './wire/change-event.ts'
-import { parseNotificationSnapshot } from './wire/notifications.ts'
-import { filledText, firstOf, type WireRecord, wireList, wordOf } from './wire/read-fields.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { type ChangeEvent, parseChangeEvent } from '../wire/change-event.ts'
+import { parseNotificationSnapshot } from '../wire/notifications.ts'
 
 type Page = Readonly<{ nextStreamId: string | null; notifications?: NotificationSnapshot | undefined }>
 
