@@ -2,7 +2,7 @@ import '#renderer/styles/all.css'
 import { createPinia } from 'pinia'
 import { onTestFinished } from 'vitest'
 import { type Component, createApp, type Plugin } from 'vue'
-import { i18n } from '#renderer/app/i18n.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 
 /** Draws a component alone in the page, with texts and stores, until the test ends. */
 export const showComponent = (

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest'
-import { i18n } from '#renderer/app/i18n.ts'
-import { ensureMessages } from '#renderer/app/messages.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { ensureMessages } from '#renderer/core/i18n/messages.ts'
 import { DEFAULT_LOCALE, type Locale, localeDir } from '#shared/locales/registry.ts'
 
 const show = (locale: Locale): void => {

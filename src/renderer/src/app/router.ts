@@ -6,9 +6,9 @@ import {
   type Router,
   type RouterHistory,
 } from 'vue-router'
+import { bridge } from '#renderer/core/bridge.ts'
+import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
-import { bridge } from './bridge.ts'
-import { readAccountPreferences } from './preferences.ts'
 
 const routes: readonly RouteRecordRaw[] = [
   { path: '/', redirect: '/inbox' },

@@ -1,4 +1,4 @@
-import type { IconName } from './icons.ts'
+import type { IconName } from '#renderer/core/icons.ts'
 
 /** No colour has an empty key. */
 export type ColorSwatch = Readonly<{ key: string; hex: string; label: string }>

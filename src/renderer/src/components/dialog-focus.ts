@@ -1,6 +1,6 @@
 import type { ObjectDirective } from 'vue'
-import { belongsToInputMethod } from '../app/keymap/input-method.ts'
-import { acquireShortcutSuspension } from '../app/keymap/suspension.ts'
+import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
+import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 
 type DialogFocus = Readonly<{
   /** Selects the element inside the dialog that gets the focus first. */

@@ -1,5 +1,5 @@
+import { bridge } from '#renderer/core/bridge.ts'
 import type { PointerPosition } from '#shared/bridge/window.ts'
-import { bridge } from '../bridge.ts'
 
 const DRAG_THRESHOLD_PX = 4
 

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { bridge, type MainProcess } from '#renderer/core/bridge.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { bridge, type MainProcess } from '../bridge.ts'
 import UpdateMenuRow from './update-menu-row.vue'
 import UpdateReadyPopup from './update-ready-popup.vue'
 

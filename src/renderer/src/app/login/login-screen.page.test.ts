@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createMemoryHistory } from 'vue-router'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import {
   LOGIN_SUCCESS,
   type LoginRequest,
@@ -10,7 +11,6 @@ import {
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppRoot from '../app-root.vue'
-import { appPreferences } from '../preferences.ts'
 import { createAppRouter } from '../router.ts'
 
 const ENDPOINTS = [

@@ -3,6 +3,7 @@
 import { onMounted, onUnmounted, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
+import { bridge } from '#renderer/core/bridge.ts'
 import {
   LOGIN_SUCCESS,
   type LoginEndpointDescription,
@@ -10,7 +11,6 @@ import {
   type LoginRequest,
   type LoginStatusEvent,
 } from '#shared/types/session.ts'
-import { bridge } from '../bridge.ts'
 import { DEFAULT_LOGIN_ENDPOINT_ID } from '../frame/login-endpoints.ts'
 
 const COMPANY_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/

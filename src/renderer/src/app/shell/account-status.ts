@@ -1,5 +1,5 @@
 import { type InjectionKey, inject, provide } from 'vue'
-import type { IconName } from '../../components/icons.ts'
+import type { IconName } from '#renderer/core/icons.ts'
 
 /** Whether a connected mailbox needs the user, and what can be done about it. Reactive. */
 export type AccountStatus = Readonly<{

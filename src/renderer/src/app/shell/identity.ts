@@ -2,8 +2,8 @@
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { bridge } from '#renderer/core/bridge.ts'
 import type { PublicSession, UserCenterInfo } from '#shared/types/session.ts'
-import { bridge } from '../bridge.ts'
 
 export const useIdentity = () => {
   const { t } = useI18n()

@@ -1,5 +1,5 @@
 import type { Component } from 'vue'
-import type { ShellMode } from './shell-host.ts'
+import type { ShellMode } from '#renderer/core/shell-host.ts'
 
 /** Each is loaded when it is first needed: `mail: () => import('../../mail/mail-workspace.vue')`. */
 export type Screens = Readonly<Partial<Record<ShellMode, () => Promise<Readonly<{ default: Component }>>>>>

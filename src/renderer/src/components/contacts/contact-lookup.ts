@@ -2,10 +2,10 @@
 // directory knows.
 
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { bridge } from '#renderer/core/bridge.ts'
 import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { bridge } from '../../app/bridge.ts'
 
 type CardContact = Readonly<{
   email: string

@@ -1,10 +1,10 @@
 // Contacts as text for the clipboard, in the form in which address fields take them.
 
+import { writeClipboardText } from '#renderer/core/clipboard.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import { parseContact, quoteDisplayName } from '#shared/mail/recipients.ts'
-import { writeClipboardText } from '../../app/clipboard.ts'
-import { i18n } from '../../app/i18n.ts'
-import { useTracking } from '../../app/telemetry/use-tracking.ts'
-import { showToast } from '../../app/toasts.ts'
 
 export type CopyContact = Readonly<{ email: string; name?: string | undefined }>
 

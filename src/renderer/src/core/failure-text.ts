@@ -1,6 +1,6 @@
 import { classifyTelemetryError } from '#shared/telemetry/error-class.ts'
 import type { IpcError } from '#shared/types/ipc-result.ts'
-import { i18n } from './i18n.ts'
+import { i18n } from './i18n/i18n.ts'
 import { getLogger } from './logger.ts'
 
 const log = getLogger('Failure')

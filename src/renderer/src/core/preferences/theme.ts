@@ -3,7 +3,7 @@
 import { shallowReactive, watch } from 'vue'
 import { type AccentId, DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import type { ThemeChoice } from '#shared/types/user-config.ts'
-import { bridge } from './bridge.ts'
+import { bridge } from '../bridge.ts'
 import { writePreference } from './write-preference.ts'
 
 export const THEME_VALUES: readonly ThemeChoice[] = ['light', 'dark', 'system']

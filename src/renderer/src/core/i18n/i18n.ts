@@ -7,10 +7,10 @@ import {
   resolveDisplayLocale,
   SUPPORTED_LOCALES,
 } from '#shared/locales/registry.ts'
-import { bridge } from './bridge.ts'
+import { bridge } from '../bridge.ts'
+import { writePreference } from '../preferences/write-preference.ts'
 import { resolveCjkPref } from './cjk-fonts.ts'
 import { ensureMessages, i18n } from './messages.ts'
-import { writePreference } from './write-preference.ts'
 
 export { i18n } from './messages.ts'
 

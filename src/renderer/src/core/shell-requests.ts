@@ -1,7 +1,7 @@
 // Any screen can ask the signed-in frame for a page of the settings or for another workspace. The frame watches these.
 
 import { type DeepReadonly, type Ref, readonly, shallowRef } from 'vue'
-import type { ShellMode } from './shell/shell-host.ts'
+import type { ShellMode } from './shell-host.ts'
 
 export type SettingsTab =
   | 'accounts'

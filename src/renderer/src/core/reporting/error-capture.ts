@@ -2,11 +2,11 @@
 // and reported with the place where it happened; the last ones go along when the user sends feedback.
 
 import type { App } from 'vue'
+import { getLogger } from '../logger.ts'
+import { formatResizeObserverActivity, recentResizeObserverActivity } from '../perf/resize-observers.ts'
+import { usedHeapMb } from '../perf/used-heap.ts'
+import { sendEvent } from '../telemetry/send-event.ts'
 import { describeError, shortMessage, textOf } from './error-words.ts'
-import { getLogger } from './logger.ts'
-import { formatResizeObserverActivity, recentResizeObserverActivity } from './perf/resize-observers.ts'
-import { usedHeapMb } from './perf/used-heap.ts'
-import { sendEvent } from './telemetry/send-event.ts'
 
 type RecentError = Readonly<{ message: string; source: string; line?: number; ts: number }>
 

@@ -1,7 +1,7 @@
 // The one listener for shortcuts. It hears each key before anything on the page does, and runs one command at most.
 
 import { watch } from 'vue'
-import { isAnchoredOverlayOpen } from '../../composables/anchored-overlays.ts'
+import { isAnchoredOverlayOpen } from '../anchored-overlays.ts'
 import { getLogger } from '../logger.ts'
 import { hasSequencePrefix, type KeyBinding, lookup, lookupSequence } from './bindings.ts'
 import { type ParsedCombo, parseEvent } from './combo.ts'

@@ -3,7 +3,7 @@
 
 import { shallowReactive } from 'vue'
 import { UNDO_SEND_DELAY_OPTIONS, type UserConfig } from '#shared/types/user-config.ts'
-import { bridge } from './bridge.ts'
+import { bridge } from '../bridge.ts'
 import { loadDogfoodPrefs } from './dogfood-preferences.ts'
 
 /** Until the main process has answered. Nothing that only some accounts have, and no model, runs before that. */

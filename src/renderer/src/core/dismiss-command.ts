@@ -1,9 +1,9 @@
 // Escape in the signed-in frame: it closes what lies on top. Whoever owns a layer says how that is done.
 
-import { isAnchoredOverlayOpen } from '../../composables/anchored-overlays.ts'
-import { CommandId } from '../keymap/command-ids.ts'
-import { useCommands } from '../keymap/commands.ts'
-import { type ContextKey, type ContextSnapshot, snapshotContext } from '../keymap/contexts.ts'
+import { isAnchoredOverlayOpen } from './anchored-overlays.ts'
+import { CommandId } from './keymap/command-ids.ts'
+import { useCommands } from './keymap/commands.ts'
+import { type ContextKey, type ContextSnapshot, snapshotContext } from './keymap/contexts.ts'
 
 /** From top to bottom, each with the context that tells that it is open. */
 const LAYERS = [

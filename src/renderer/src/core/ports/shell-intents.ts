@@ -1,7 +1,7 @@
 // Mail and calendar ask each other for something without knowing each other.
 
 import { type InjectionKey, inject } from 'vue'
-import { getLogger } from './logger.ts'
+import { getLogger } from '../logger.ts'
 
 type IntentTarget = 'mail' | 'calendar'
 

@@ -2,7 +2,7 @@
 // that opened last, and nothing else in the window hears of it.
 
 import { onScopeDispose, watch } from 'vue'
-import { belongsToInputMethod } from '../app/keymap/input-method.ts'
+import { belongsToInputMethod } from './keymap/input-method.ts'
 
 export type AnchoredOverlay = Readonly<{ close: () => void }>
 

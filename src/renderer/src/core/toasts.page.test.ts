@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import ToastHost from '#renderer/components/toast-host.vue'
 import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import ToastHost from '../components/toast-host.vue'
 import { dismissAllToasts, dismissToast, showToast, updateToast, useAppToast } from './toasts.ts'
 
 const { toasts } = useAppToast()

@@ -2,7 +2,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { configTable } from '#shared/bridge/config.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { bridge, type MainProcess } from './bridge.ts'
+import { bridge, type MainProcess } from '../bridge.ts'
+import { dismissAllToasts, useAppToast } from '../toasts.ts'
 import { readDogfoodPref, setDogfoodPref } from './dogfood-preferences.ts'
 import * as setters from './preference-setters.ts'
 import {
@@ -13,7 +14,6 @@ import {
   refreshSidebarFolderOrder,
 } from './preferences.ts'
 import { setAccent, setTheme, themeState } from './theme.ts'
-import { dismissAllToasts, useAppToast } from './toasts.ts'
 
 type Config = NonNullable<Parameters<typeof openPageBridge>[0]['config']>
 

@@ -3,12 +3,12 @@ import { type App, defineComponent } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { i18n } from '../i18n/i18n.ts'
 import {
   CONFIRM_ERROR_FALLBACK_KEY,
   QORCAL_AGENT_PORT_KEY,
   useQorcalAgentPort,
 } from './calendar-agent-port.ts'
-import { i18n } from './i18n.ts'
 import {
   ATTACHMENT_PREVIEW_COMPONENT_KEY,
   DESCRIPTION_EDITOR_COMPONENT_KEY,

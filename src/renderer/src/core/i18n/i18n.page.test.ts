@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { dismissAllToasts, useAppToast } from '../toasts.ts'
 import {
   getDateTimeFormat,
   getNumberFormat,
@@ -10,7 +11,6 @@ import {
   setLocale,
   uiLocale,
 } from './i18n.ts'
-import { dismissAllToasts, useAppToast } from './toasts.ts'
 
 const root = document.documentElement
 const title = () => i18n.global.t('main.foreignSignIn.signIn')

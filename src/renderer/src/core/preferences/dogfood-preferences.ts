@@ -7,7 +7,7 @@ import {
   type DogfoodPrefs,
   resolveDogfoodPref,
 } from '#shared/config/preference-keys.ts'
-import { bridge } from './bridge.ts'
+import { bridge } from '../bridge.ts'
 import { writePreference } from './write-preference.ts'
 
 const prefs = shallowRef<DogfoodPrefs>({})

@@ -1,5 +1,5 @@
-import { i18n } from './messages.ts'
-import { showToast } from './toasts.ts'
+import { i18n } from '../i18n/messages.ts'
+import { showToast } from '../toasts.ts'
 
 /**
  * Stores a preference and answers whether that has worked. Otherwise the user is told, and the caller leaves on the

@@ -4,7 +4,7 @@ import type { PageError } from '#shared/types/page-error.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { installActivityPing } from './activity-ping.ts'
-import { initRendererCrashReporter } from './crash-reports.ts'
+import { initRendererCrashReporter } from './reporting/crash-reports.ts'
 import { markWindow } from './window-marks.ts'
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 // In which order dates are written: as the user has chosen, else as usual in the region of the system.
 
 import { type ComputedRef, computed, type DeepReadonly, type Ref, readonly, ref } from 'vue'
-import { bridge } from './bridge.ts'
+import { bridge } from '../bridge.ts'
 
 /** Each stands for the order of its locale: day first, month first, year first. */
 const EXPLICIT_LOCALE = { DMY: 'en-GB', MDY: 'en-US', YMD: 'ja-JP' } as const

@@ -5,7 +5,7 @@ import {
   guestPermissionKeysForScope,
   sanitiseGuestPermissionDefaults,
 } from '#shared/calendar/guest-permissions.ts'
-import { bridge, type MainProcess } from './bridge.ts'
+import { bridge, type MainProcess } from '../bridge.ts'
 import { appPreferences, type GateName, readGate, startQuestion, takeOver } from './preferences.ts'
 import { writePreference } from './write-preference.ts'
 

@@ -1,6 +1,6 @@
 // Keys as texts, such as "mod+shift+k". "mod" is the key that a system's own shortcuts use: ⌘ on a Mac, Ctrl elsewhere.
 
-import { i18n } from '../messages.ts'
+import { i18n } from '../i18n/messages.ts'
 
 /** A key press, or the text of one. */
 export type ParsedCombo = Readonly<{

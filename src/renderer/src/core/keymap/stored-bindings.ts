@@ -4,7 +4,7 @@
 import type { KeybindingOverride, UserConfig } from '#shared/types/user-config.ts'
 import { bridge } from '../bridge.ts'
 import { getLogger } from '../logger.ts'
-import { writePreference } from '../write-preference.ts'
+import { writePreference } from '../preferences/write-preference.ts'
 import { setUserOverrides } from './bindings.ts'
 import type { CommandId } from './command-ids.ts'
 

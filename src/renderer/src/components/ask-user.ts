@@ -1,6 +1,6 @@
 import { h, render } from 'vue'
-import ConfirmDialog from '../components/confirm-dialog.vue'
-import { i18n } from './i18n.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import ConfirmDialog from './confirm-dialog.vue'
 
 /** Puts a question over the whole window, for code that needs a yes before it goes on. */
 export const askUser = (question: string): Promise<boolean> =>

@@ -2,7 +2,7 @@
 // are already translated.
 
 import { type ComputedRef, computed, shallowRef } from 'vue'
-import type { IconName } from '../components/icons.ts'
+import type { IconName } from './icons.ts'
 import { getLogger } from './logger.ts'
 
 export type ToastTone = 'info' | 'success' | 'warn' | 'error'

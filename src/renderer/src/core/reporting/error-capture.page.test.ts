@@ -3,13 +3,13 @@ import { createApp, defineComponent, h } from 'vue'
 import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { createTrackedResizeObserver } from '../perf/resize-observers.ts'
 import {
   collectRendererContext,
   installErrorHandlers,
   installRendererErrorListeners,
   setErrorSurfaceProvider,
 } from './error-capture.ts'
-import { createTrackedResizeObserver } from './perf/resize-observers.ts'
 
 let events = recordCalls<[name: string, properties: Readonly<Record<string, unknown>>]>()
 let lines = recordCalls<[LogRecord]>()
