@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { format } from 'node:util'
-import { type LogFile, openLogFile } from '#platform/log-files.ts'
+import { type LogFile, openLogFile } from '#platform/process/log-files.ts'
 import type { Log } from '#shared/types/log.ts'
 
 let opened: Readonly<{ logsDir: string; file: LogFile }> | undefined

@@ -1,16 +1,16 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
+import { type ChildProcessEnd, readProcessEnd } from './browser/child-processes.ts'
 import { startBrowser } from './browser/start-browser.ts'
-import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
+import { openWebSession } from './browser/web-session.ts'
 import { createContent } from './content/attach-content.ts'
-import { openDisplays } from './displays.ts'
-import { createMessageBox } from './message-box.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
-import { openWebSession } from './web-session.ts'
-import { WindowClosedError } from './window-closed-error.ts'
+import { openDisplays } from './system/displays.ts'
 import type { PlatformWindow, WindowRuntime, WindowRuntimeOptions } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
+import { createMessageBox } from './windows/message-box.ts'
 import { openPages, type Page } from './windows/pages.ts'
+import { WindowClosedError } from './windows/window-closed-error.ts'
 
 const CLOSE_LIMIT_MS = 3000
 

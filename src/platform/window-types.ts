@@ -2,11 +2,11 @@
 
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import type { Log } from '#shared/types/log.ts'
-import type { ChildProcessEnd } from './child-processes.ts'
-import type { Displays } from './displays.ts'
-import type { ShowMessageBox } from './message-box.ts'
-import type { MessageBus } from './message-bus.ts'
-import type { WebSession } from './web-session.ts'
+import type { ChildProcessEnd } from './browser/child-processes.ts'
+import type { WebSession } from './browser/web-session.ts'
+import type { Displays } from './system/displays.ts'
+import type { MessageBus } from './system/message-bus.ts'
+import type { ShowMessageBox } from './windows/message-box.ts'
 
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { openMessageBus } from '#platform/message-bus.ts'
+import { openMessageBus } from '#platform/system/message-bus.ts'
 import { afterUse } from './after-use.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 import { waitFor } from './wait-for.ts'

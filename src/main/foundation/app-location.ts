@@ -3,14 +3,14 @@
 
 import { accessSync, constants } from 'node:fs'
 import { dirname } from 'node:path'
-import { appFacts } from '#platform/app-facts.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
 import {
   type ApplicationsFolder,
   applicationsFolder,
   type MoveConflict,
-} from '#platform/applications-folder.ts'
-import type { ShowMessageBox } from '#platform/message-box.ts'
+} from '#platform/process/applications-folder.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'

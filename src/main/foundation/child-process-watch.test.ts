@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { expect, test } from 'vitest'
-import type { ChildProcessEnd } from '#platform/child-processes.ts'
+import type { ChildProcessEnd } from '#platform/browser/child-processes.ts'
 import type { Log } from '#shared/types/log.ts'
 import { installChildProcessWatch } from './child-process-watch.ts'
 

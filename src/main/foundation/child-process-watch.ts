@@ -1,4 +1,4 @@
-import type { Lifecycle } from '#platform/lifecycle.ts'
+import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 

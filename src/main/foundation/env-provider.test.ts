@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createAppFacts } from '#platform/app-facts.ts'
+import { createAppFacts } from '#platform/process/app-facts.ts'
 import { EnvProvider, type Launch } from './env-provider.ts'
 import { createLoginEndpoints, sessionFileForEndpoint } from './login-endpoints.ts'
 

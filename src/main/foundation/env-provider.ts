@@ -3,8 +3,9 @@
 
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { type AppFacts, appFacts } from '#platform/app-facts.ts'
+import { type AppFacts, appFacts } from '#platform/process/app-facts.ts'
 import type { LoginEndpointDescription } from '#shared/types/session.ts'
+import { buildUrlConfig, type UrlConfig } from './backend-urls.ts'
 import { getLogger } from './logger.ts'
 import {
   DEFAULT_LOGIN_ENDPOINT_ID,
@@ -15,7 +16,6 @@ import {
   type LoginEndpoint,
   loginEndpointOrigin,
 } from './login-endpoints.ts'
-import { buildUrlConfig, type UrlConfig } from './platform-urls.ts'
 import { type ReleaseChannel, releaseChannelOf } from './release-channel.ts'
 
 /** Production, development, or a platform server on this machine: the place in `ENV_NAMES`. */

@@ -8,7 +8,7 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 const logsOf = (program: string, isPackaged: boolean) => {
   const logsDir = temporaryFolder()
   const start = `
-    const { appFacts } = await import('#platform/app-facts.ts')
+    const { appFacts } = await import('#platform/process/app-facts.ts')
     Object.assign(appFacts, { isPackaged: ${isPackaged} })
     const { getLogger, initLogger } = await import('#main/foundation/logger.ts')
     const logsDir = ${JSON.stringify(logsDir)}, log = getLogger('main')`

@@ -3,8 +3,8 @@
 
 import { join } from 'node:path'
 import { format } from 'node:util'
-import { appFacts } from '#platform/app-facts.ts'
-import { type LogEntry, type LogFile, type LogLevel, openLogFile } from '#platform/log-files.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import { type LogEntry, type LogFile, type LogLevel, openLogFile } from '#platform/process/log-files.ts'
 import type { Log } from '#shared/types/log.ts'
 
 export type LogChannel = 'main' | 'renderer' | 'console'

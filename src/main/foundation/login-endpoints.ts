@@ -1,7 +1,7 @@
 // The platform stacks that a user can sign in to. Their ids and the names of the environments are stored in
 // the user configuration, so neither ever changes.
 
-import { appFacts } from '#platform/app-facts.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
 
 export const ENV_NAMES = ['production', 'development', 'localhost'] as const
 export type EnvironmentName = (typeof ENV_NAMES)[number]

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createAppFacts } from '#platform/app-facts.ts'
+import { createAppFacts } from '#platform/process/app-facts.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { applyUserDataOverride, writeBootSmokeMarker } from './start-overrides.ts'
 

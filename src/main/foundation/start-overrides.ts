@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { appFacts, type ChangeableAppFacts } from '#platform/app-facts.ts'
+import { appFacts, type ChangeableAppFacts } from '#platform/process/app-facts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
 type Variables = Readonly<Record<string, string | undefined>>

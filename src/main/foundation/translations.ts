@@ -2,7 +2,7 @@
 // interface, and English shows wherever a bundle lacks one.
 
 import { readFileSync } from 'node:fs'
-import { appFacts } from '#platform/app-facts.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
 import {
   DEFAULT_LOCALE,
   type Locale,

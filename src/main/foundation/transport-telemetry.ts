@@ -1,4 +1,4 @@
-import type { TrustOutcome } from '#platform/certificates.ts'
+import type { TrustOutcome } from '#platform/network/certificates.ts'
 import { buildEvent } from '#shared/telemetry/build-event.ts'
 import { trackEvent } from './tracking/facade.ts'
 

@@ -1,7 +1,7 @@
 // The client of the platform's mail API. Its requests lie in files by subject: a file exports one function that makes
 // them, and has its place in the list below, in alphabetical order.
 
-import type { PlatformAccess } from '#main/session/platform-request.ts'
+import type { PlatformAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { changeFeed } from './changes/change-feed.ts'
 import { longPolls } from './changes/long-poll.ts'

@@ -3,12 +3,12 @@
 import type { EventEmitter } from 'node:events'
 import type { EnvProvider, Launch } from '#main/foundation/env-provider.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
-import type { AppFacts } from '#platform/app-facts.ts'
-import type { Keychain } from '#platform/keychain.ts'
-import type { ShowMessageBox } from '#platform/message-box.ts'
-import type { Shell } from '#platform/shell.ts'
+import type { Keychain } from '#platform/keychain/keychain.ts'
+import type { AppFacts } from '#platform/process/app-facts.ts'
+import type { Shell } from '#platform/system/shell.ts'
+import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import type { LoginStatusEvent, LogoutReason, PublicSession, SignInProvider } from '#shared/types/session.ts'
-import type { KeychainStorage } from './encrypted-file.ts'
+import type { KeychainStorage } from './stored/encrypted-file.ts'
 
 /** A refresh changes the record in place; a new sign-in makes a new one. So a late answer knows whose it is. */
 export type Session = PublicSession & Readonly<{ sessionId: string }>

@@ -13,14 +13,19 @@ import type {
   AuthEvent,
   Session,
 } from './auth-context.ts'
-import { isProviderEnabled, startLogin, startLoginViaSelect, startLoginWithSso } from './browser-sign-in.ts'
-import { openSlots, switchEndpoint } from './endpoint-switch.ts'
 import { revalidateSession } from './session-check.ts'
-import { restoreSession } from './session-restore.ts'
-import { cancelLogin, noAttemptYet } from './sign-in-attempt.ts'
-import { handleCallback } from './sign-in-callback.ts'
-import { resolveLoginEntryMode, startRequestedLogin } from './sign-in-requests.ts'
+import {
+  isProviderEnabled,
+  startLogin,
+  startLoginViaSelect,
+  startLoginWithSso,
+} from './sign-in/browser-sign-in.ts'
+import { cancelLogin, noAttemptYet } from './sign-in/sign-in-attempt.ts'
+import { handleCallback } from './sign-in/sign-in-callback.ts'
+import { resolveLoginEntryMode, startRequestedLogin } from './sign-in/sign-in-requests.ts'
 import { signOut } from './sign-out.ts'
+import { openSlots, switchEndpoint } from './stored/endpoint-switch.ts'
+import { restoreSession } from './stored/session-restore.ts'
 
 /** The one owner of the user's sign-in to the platform. */
 export class AuthService extends EventEmitter<AuthEvent> {

@@ -7,9 +7,9 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { type AuthContext, type Session, userIdOf } from './auth-context.ts'
 import { extractJsonBody } from './json-answer.ts'
-import { outlineOfAnswer, outlineOfFailure } from './log-outlines.ts'
 import { sessionCookie } from './session-cookie.ts'
-import { saveSession } from './stored-session.ts'
+import { outlineOfAnswer, outlineOfFailure } from './sign-in/log-outlines.ts'
+import { saveSession } from './stored/stored-session.ts'
 
 type JsonRecord = Readonly<Record<string, unknown>>
 type Identity = Pick<Session, 'dorovId' | 'email' | 'userName'>

@@ -3,9 +3,9 @@ import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { type AuthContext, type Session, userIdOf } from './auth-context.ts'
-import { outlineOfFailure } from './log-outlines.ts'
 import { sessionCookie } from './session-cookie.ts'
-import { dropAttempt } from './sign-in-attempt.ts'
+import { outlineOfFailure } from './sign-in/log-outlines.ts'
+import { dropAttempt } from './sign-in/sign-in-attempt.ts'
 
 const TIMEOUT_MS = 5000
 const log = getLogger('main')

@@ -5,7 +5,7 @@ import type { PlatformServer } from '#local-backend/server.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { EnvProvider } from '#main/foundation/env-provider.ts'
 import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
-import { appFacts } from '#platform/app-facts.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
 import { heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
 import { DeviceRegistrationService } from './device-registration.ts'
 

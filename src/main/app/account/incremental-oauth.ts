@@ -1,4 +1,4 @@
-import { safeMessageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { Log } from '#shared/types/log.ts'
 
 type OauthDependencies = Readonly<{

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { WebCookie, WebSession } from '#platform/web-session.ts'
+import type { WebCookie, WebSession } from '#platform/browser/web-session.ts'
 import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
 import { WebSignIn } from './web-session.ts'
 

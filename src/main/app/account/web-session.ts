@@ -2,7 +2,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Session } from '#main/session/auth-context.ts'
-import type { WebSession } from '#platform/web-session.ts'
+import type { WebSession } from '#platform/browser/web-session.ts'
 import { DEFAULT_MOJO_DEADLINE_MS, withMojoDeadline } from '../lifecycle/runtime-deadline.ts'
 
 const log = getLogger('main')

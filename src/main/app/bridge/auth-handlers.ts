@@ -1,7 +1,7 @@
 import { describeLoginEndpoint, type EnvProvider } from '#main/foundation/env-provider.ts'
 import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
-import { parseLoginRequest } from '#main/session/sign-in-requests.ts'
+import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
+import { drainBoundaryStats } from '#main/foundation/boundary-stats.ts'
 import { quitDraftFlush } from '#main/foundation/quit-draft-flush.ts'
-import { drainBoundaryStats } from '#main/support/boundary-stats.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { crashHandlers } from './crash-handlers.ts'

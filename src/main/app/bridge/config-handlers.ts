@@ -1,7 +1,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
-import type { UserInfoService } from '#main/session/user-profile.ts'
+import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'

@@ -2,8 +2,8 @@
 // out is off.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { safeMessageOf } from '#main/session/log-outlines.ts'
-import type { UserInfoService } from '#main/session/user-profile.ts'
+import type { UserInfoService } from '#main/session/profile/user-profile.ts'
+import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 
 type AiWriteV2Gate = Readonly<{ isSwitchedOn: () => boolean; isDogfood: () => Promise<boolean> }>
 

@@ -1,5 +1,5 @@
+import { notePageStats } from '#main/diagnostics/page-stats.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { notePageStats } from '#main/support/page-stats.ts'
 import { isPageVisible } from '../windows/page-visibility.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'

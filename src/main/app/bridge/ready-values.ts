@@ -3,7 +3,7 @@
 import { takesCrashReports } from '#main/foundation/crash-reporter.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
-import { appFacts } from '#platform/app-facts.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ReadyValues } from '#shared/bridge/tables.ts'
 

@@ -1,7 +1,7 @@
 // Joins the calls of the pages to their handlers. A namespace's handlers are a file beside this one, typed with
 // `satisfies HandlersOf<'window'>`; a large namespace is several files with `satisfies Partial<HandlersOf<'mail'>>`.
 
-import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-stats.ts'
+import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import type { PageMessages } from '#shared/bridge/page-messages.ts'
 import { type AnswerOf, type ArgumentsOf, channelOf, type OperationName } from '#shared/bridge/table.ts'

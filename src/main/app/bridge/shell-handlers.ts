@@ -1,5 +1,5 @@
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
-import type { Shell } from '#platform/shell.ts'
+import type { Shell } from '#platform/system/shell.ts'
 import { teamsAppJoinUrl } from '../windows/window-policies.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'

@@ -1,6 +1,6 @@
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
-import type { UserInfoService } from '#main/session/user-profile.ts'
-import type { Shell } from '#platform/shell.ts'
+import type { UserInfoService } from '#main/session/profile/user-profile.ts'
+import type { Shell } from '#platform/system/shell.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 

@@ -2,7 +2,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import type { DeepLinkRoute } from '#main/session/application-links.ts'
+import type { DeepLinkRoute } from '#main/session/links/application-links.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
 import type { OauthReturns, SettledReturn } from './oauth-returns.ts'
 

@@ -3,7 +3,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { safeMessageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
 import { givenCode } from '#shared/telemetry/values.ts'

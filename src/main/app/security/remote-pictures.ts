@@ -1,7 +1,7 @@
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { safeMessageOf } from '#main/session/log-outlines.ts'
-import type { Picture } from '#platform/web-session.ts'
+import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
+import type { Picture } from '#platform/browser/web-session.ts'
 
 const TIMEOUT_MS = 30_000
 const MAXIMUM_BYTES = 32 * 1024 * 1024

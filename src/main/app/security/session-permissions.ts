@@ -1,4 +1,4 @@
-import type { WebSession } from '#platform/web-session.ts'
+import type { WebSession } from '#platform/browser/web-session.ts'
 
 /** Dictation needs the microphone. A camera is never needed, and only the interface itself may ask where the user is. */
 export const grantSessionPermissions = (webSession: Pick<WebSession, 'setPermissions'>): Promise<void> =>

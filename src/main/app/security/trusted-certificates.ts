@@ -1,6 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
-import { trustSystemAuthorities } from '#platform/certificates.ts'
+import { trustSystemAuthorities } from '#platform/network/certificates.ts'
 
 /** Companies install an authority of their own on their machines. Without it no request would pass their gateway. */
 export const installSystemCATrust = (): void => {

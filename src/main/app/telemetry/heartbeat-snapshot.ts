@@ -1,5 +1,5 @@
-import { describePageStats } from '#main/support/page-stats.ts'
-import { openProcessMeter, type ProcessUse } from '#platform/child-processes.ts'
+import { describePageStats } from '#main/diagnostics/page-stats.ts'
+import { openProcessMeter, type ProcessUse } from '#platform/browser/child-processes.ts'
 
 const megabytes = (bytes: number): number => Math.round(bytes / 2 ** 20)
 

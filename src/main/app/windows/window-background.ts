@@ -1,5 +1,5 @@
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
-import type { Displays } from '#platform/displays.ts'
+import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { accentColorsFor } from '#shared/config/accents.ts'
 

@@ -1,7 +1,7 @@
 // Where the main window stood, and where it opens again.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import type { Displays } from '#platform/displays.ts'
+import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow, WindowOptions } from '#platform/window-types.ts'
 import type { WindowBounds } from '#shared/types/user-config.ts'
 import { DEFAULT_HEIGHT, DEFAULT_WIDTH, MIN_HEIGHT, MIN_WIDTH } from './window-policies.ts'

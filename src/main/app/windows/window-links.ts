@@ -1,5 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import { safeMessageOf } from '#main/session/log-outlines.ts'
+import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 
 const WEB_ADDRESS = /^https?:\/\//i
 

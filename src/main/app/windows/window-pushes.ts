@@ -1,4 +1,4 @@
-import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-stats.ts'
+import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { channelOf, type EventName, type PayloadOf } from '#shared/bridge/table.ts'
 import type { BridgeTables } from '#shared/bridge/tables.ts'

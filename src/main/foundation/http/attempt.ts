@@ -1,4 +1,4 @@
-import { notePressureSlowOp } from '#main/support/pressure-monitor.ts'
+import { notePressureSlowOp } from '../pressure-monitor.ts'
 import { type Answer, readAnswer, readBytes } from './answer.ts'
 import { Deadline } from './deadline.ts'
 import type { VURaziError } from './errors.ts'

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import type { PlatformServer } from '#local-backend/server.ts'
-import { appFacts } from '#platform/app-facts.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
 import type { Log } from '#shared/types/log.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { startPlatform } from '#tests/support/local-backend.ts'

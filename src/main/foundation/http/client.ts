@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
-import { isOnline, isReachable } from '#platform/online-state.ts'
+import { isOnline, isReachable } from '#platform/network/online-state.ts'
 import type { Log } from '#shared/types/log.ts'
 import { nativeWaf } from '../gateway-pass.ts'
 import { getLogger } from '../logger.ts'

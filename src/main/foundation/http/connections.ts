@@ -1,5 +1,5 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici'
-import type { ProxyResolver } from '#platform/proxy.ts'
+import type { ProxyResolver } from '#platform/network/proxy.ts'
 import { getLogger } from '../logger.ts'
 
 // No time-out of the library: a stream may be silent for as long as it likes, and every other request has a deadline.

@@ -8,7 +8,7 @@ import type {
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { Payload } from '#main/foundation/http/payload.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import type { PlatformAccess } from '#main/session/platform-request.ts'
+import type { PlatformAccess } from '#main/session/backend-request.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { MailApiError } from '../mail-api-error.ts'
 

@@ -3,8 +3,8 @@
 
 import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
+import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { estimatePayloadBytes, recordBoundary } from '#main/support/boundary-stats.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
   DbWorkerEvent,

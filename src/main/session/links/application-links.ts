@@ -1,0 +1,182 @@
+// Links of the application's own schemes: what the browser hands back after a sign-in, clicks on notifications, pages of
+// the platform that lead here.
+
+import type { EnvProvider, Launch } from '#main/foundation/env-provider.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { registerLinks, variablesOfRun } from '#platform/links/link-registration.ts'
+import type { Links } from '#platform/links/links.ts'
+import type { Shell } from '#platform/system/shell.ts'
+import { cutText } from '#shared/text/cut.ts'
+import type { AuthCallbackParams } from '../auth-context.ts'
+import type { AuthService } from '../auth-service.ts'
+import { safeMessageOf } from '../sign-in/log-outlines.ts'
+import { type DeepLinkRoute, readRoute, routeKeyOf } from './link-routes.ts'
+
+export type { DeepLinkRoute } from './link-routes.ts'
+
+type LinkCollaborators = Readonly<{
+  environment: Pick<EnvProvider, 'appName' | 'deepLinkScheme' | 'emailDeepLinkScheme'>
+  links: Pick<Links, 'onLink'>
+  shell: Pick<Shell, 'openAddress'>
+  launch: Launch
+}>
+
+const CALLBACK_KEYS = ['code', 'session_id', 'state', 'provider', 'user', 'token', 'api_host'] as const
+const LOGGED_LINK_LENGTH = 500
+const LOGGED_WORD_LENGTH = 80
+
+const log = getLogger('main')
+
+export class DeepLinkService {
+  readonly #collaborators: LinkCollaborators
+  #auth: Pick<AuthService, 'handleCallback'> | undefined
+  #activate: (() => void) | undefined
+  #navigate: ((route: DeepLinkRoute) => void) | undefined
+  #holdStartLink: ((link: string) => void) | undefined
+
+  constructor(collaborators: LinkCollaborators) {
+    this.#collaborators = collaborators
+  }
+
+  setAuthService(auth: Pick<AuthService, 'handleCallback'>): void {
+    this.#auth = auth
+  }
+  /** Brings the application to the front. */
+  setActivateCallback(activate: () => void): void {
+    this.#activate = activate
+  }
+  setNavigateHandler(navigate: (route: DeepLinkRoute) => void): void {
+    this.#navigate = navigate
+  }
+  /**
+   * Keeps the link that started the application until the interface can follow it, and then passes it to `handleURL`.
+   * Sign-in links never wait: nobody who is signed out reaches that moment.
+   */
+  setStartLinkHolder(hold: (link: string) => void): void {
+    this.#holdStartLink = hold
+  }
+
+  /** Makes the system bring the links here, also those that came before. */
+  async register(): Promise<void> {
+    const { environment, links, launch } = this.#collaborators
+    links.onLink((link, { startedTheApplication }) => {
+      const holder = startedTheApplication && !isSignInCallbackLink(link) ? this.#holdStartLink : undefined
+      if (holder) holder(link)
+      else this.handleURL(link)
+    })
+    const script = process.argv[1]
+    if (!script) return
+    const { appName: applicationName, deepLinkScheme, emailDeepLinkScheme } = environment
+    const isRegistered = await registerLinks(
+      {
+        applicationName,
+        schemes: [deepLinkScheme, emailDeepLinkScheme],
+        command: [process.execPath, script],
+        variables: launch.facts.isPackaged ? {} : variablesOfRun(launch.variables),
+        facts: launch.facts,
+      },
+      log,
+    )
+    if (isRegistered)
+      log.info(`[DeepLink] Registered schemes primary:${deepLinkScheme} secondary:${emailDeepLinkScheme}`)
+  }
+
+  /** Whatever is wrong with a link ends in the log. */
+  handleURL(link: string): void {
+    try {
+      this.#activate?.()
+      this.#handle(link)
+    } catch (error) {
+      log.error(`[DeepLink] Link failed reason:${safeMessageOf(error)}`)
+    }
+  }
+
+  #handle(link: string): void {
+    const url = URL.parse(link)
+    if (!url) {
+      log.warn('[DeepLink] Failed to parse URL')
+      return
+    }
+    const { protocol: scheme } = url
+    const route = cutText(routeKeyOf(url), LOGGED_WORD_LENGTH)
+    log.info(`[DeepLink] Received scheme:${scheme} route:${route} safe_url:${loggableLink(url)}`)
+    const isEmailLink = scheme === `${this.#collaborators.environment.emailDeepLinkScheme}:`
+    // What an e-mail link names is the address of a mailbox.
+    trackEvent('app_deep_link_received', { scheme, route: isEmailLink ? 'emailDetail' : route })
+    const refusal = this.#follow(url)
+    if (refusal) log.warn(`[DeepLink] ${cutText(refusal, LOGGED_LINK_LENGTH)}`)
+  }
+
+  /** Answers why the link leads nowhere. */
+  #follow(url: URL): string | undefined {
+    const { deepLinkScheme, emailDeepLinkScheme } = this.#collaborators.environment
+    const { protocol: scheme, host, searchParams: query } = url
+    if (scheme === `${emailDeepLinkScheme}:`) return this.#navigateTo(readEmailRoute(url))
+    if (scheme !== `${deepLinkScheme}:`) return `Unknown scheme scheme:${scheme}`
+    if (isSignInCallback(url)) return this.#finishSignIn(query)
+    if (host === 'open_link') return this.#openOutside(query.get('url'))
+    return this.#navigateTo(readRoute(url))
+  }
+
+  #navigateTo(route: DeepLinkRoute | string): string | undefined {
+    if (typeof route === 'string') return route
+    this.#navigate?.(route)
+    return undefined
+  }
+
+  #finishSignIn(query: URLSearchParams): string | undefined {
+    if (!this.#auth) return 'AuthService not wired, ignoring callback'
+    const given = CALLBACK_KEYS.filter(key => query.has(key)).map(key => [key, query.get(key)])
+    const callback: AuthCallbackParams = Object.fromEntries(given)
+    const { code, session_id: sessionId, token, provider, api_host: host } = callback
+    const present = `code:${Boolean(code)} session_id:${Boolean(sessionId)} token:${Boolean(token)}`
+    const [from, at] = [provider || 'azure', host || '-'].map(word => cutText(word, LOGGED_WORD_LENGTH))
+    log.info(`[DeepLink] Auth callback ${present} provider:${from} api_host:${at}`)
+    const fail = (reason = '') => log.warn(`[DeepLink] Auth callback processing failed${reason}`)
+    this.#auth.handleCallback(callback).then(
+      isSignedIn => isSignedIn || fail(),
+      (error: unknown) => fail(` reason:${safeMessageOf(error)}`),
+    )
+    return undefined
+  }
+
+  #openOutside(address: string | null): string | undefined {
+    if (!address) return 'open_link missing url param'
+    if (!/^https?:\/\//i.test(address))
+      return `open_link blocked non-http target:${cutText(address, LOGGED_WORD_LENGTH)}`
+    this.#collaborators.shell.openAddress(address).catch((error: unknown) => {
+      log.warn(`[DeepLink] open_link failed reason:${safeMessageOf(error)}`)
+    })
+    return undefined
+  }
+}
+
+const readEmailRoute = (url: URL): DeepLinkRoute | string => {
+  try {
+    const account = decodeURIComponent(url.host)
+    const emailId = decodeURIComponent(url.pathname.slice(1))
+    if (!account || !emailId) return `email_link malformed url:${loggableLink(url)}`
+    return { name: 'emailDetail', params: { account, emailId } }
+  } catch {
+    return 'email_link invalid_encoding'
+  }
+}
+
+/** Such a link is for the sign-in, which needs no window. */
+export const isSignInCallbackLink = (link: string): boolean => {
+  const url = URL.parse(link)
+  return url !== null && url.protocol === 'vedovud:' && isSignInCallback(url)
+}
+
+const isSignInCallback = (url: URL): boolean => /adb2c\/api\/auth|auth\/callback/.test(routeKeyOf(url))
+
+/** Where a link leads and how something went. All else in its query can be a secret, a name or an address. */
+const LOGGED_VALUES = /^(page|tab|flow|provider|platform|success|oauth_cancelled|notification_type)$/
+
+export const redactLink = (link: string): string =>
+  link.replace(/([?&][^=&]*=)[^&]*/g, (whole, name: string) =>
+    LOGGED_VALUES.test(name.slice(1, -1)) ? whole : `${name}REDACTED`,
+  )
+
+const loggableLink = ({ href }: URL): string => cutText(redactLink(href), LOGGED_LINK_LENGTH)

@@ -1,0 +1,39 @@
+import { redactText } from '#main/foundation/http/redact-url.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { isRecord, textOf } from '#shared/outside-values.ts'
+import type { AgentLanguageState } from '#shared/types/session.ts'
+import { askPlatform, type PlatformAccess } from '../backend-request.ts'
+import { extractJsonBody } from '../json-answer.ts'
+
+const PATH = '/api/user/agent-language'
+const log = getLogger('main')
+
+export const readAgentLanguage = async (platform: PlatformAccess): Promise<AgentLanguageState> =>
+  parseAnswer('get', await askPlatform(platform, PATH))
+
+/** Answers what is in effect then, which can be another language. */
+export const storeAgentLanguage = async (
+  platform: PlatformAccess,
+  language: string,
+): Promise<AgentLanguageState> => {
+  const state = parseAnswer('set', await askPlatform(platform, PATH, { agent_language: language }))
+  const { agentLanguage, source = 'none' } = state
+  log.info(`[UserInfo] Agent language set requested:${language} effective:${agentLanguage} source:${source}`)
+  return state
+}
+
+const parseAnswer = (
+  operation: 'get' | 'set',
+  client: Awaited<ReturnType<typeof askPlatform>>,
+): AgentLanguageState => {
+  const excerpt = redactText(client.dataAsText, 200)
+  if (!client.ok) throw new Error(`Agent language ${operation} HTTP ${client.status}: ${excerpt}`)
+  const { status, data } = extractJsonBody(client) ?? {}
+  const answer = isRecord(data) ? data : {}
+  const agentLanguage = textOf(answer.agent_language)
+  if ((status !== 0 && status !== 'success') || !agentLanguage)
+    throw new Error(`Agent language ${operation} failed status:${status} body:${excerpt}`)
+  const source = textOf(answer.source)
+  const storedAgentLanguage = textOf(answer.stored_agent_language)
+  return { agentLanguage, ...(source && { source }), ...(storedAgentLanguage && { storedAgentLanguage }) }
+}

@@ -1,0 +1,25 @@
+// Lets a sign-in finish although the application was ended while the user was in the browser.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { parseRecord } from '../json-answer.ts'
+import type { KeychainStorage } from '../stored/encrypted-file.ts'
+
+/** The platform's tokens live half as long, so an older verifier opens nothing. */
+export const ATTEMPT_LIFE_MS = 10 * 60_000
+
+const log = getLogger('main')
+
+export const saveVerifier = (file: KeychainStorage, verifier: string): void =>
+  void file.save(JSON.stringify({ verifier, createdAt: Date.now() }))
+
+/** That of an attempt that can still succeed. Any other one is deleted. */
+export const loadVerifier = (file: KeychainStorage): string | undefined => {
+  const text = file.load()
+  if (text === undefined) return undefined
+  const { verifier, createdAt } = parseRecord(text) ?? {}
+  const isFresh = typeof createdAt === 'number' && Date.now() - createdAt <= ATTEMPT_LIFE_MS
+  if (typeof verifier === 'string' && verifier && isFresh) return verifier
+  log.info('[Auth] Deleted a login attempt that is too old or unreadable')
+  file.delete()
+  return undefined
+}

@@ -1,0 +1,91 @@
+// One sign-in from its start to its end: success, failure, cancel, time-out, sign-out or the next start.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { LoginResult, SignInProvider } from '#shared/types/session.ts'
+import { type AuthContext, type SignInAttempt, showStatus } from '../auth-context.ts'
+import { ATTEMPT_LIFE_MS } from './login-attempt-record.ts'
+
+const WAIT_MS = 3 * 60_000
+const log = getLogger('main')
+
+const createAttempt = (startedAt: number, provider?: SignInProvider): SignInAttempt => ({
+  startedAt,
+  provider,
+  temporarySessionId: undefined,
+  verifier: undefined,
+  isEnded: false,
+  isCancelled: false,
+  settle: undefined,
+})
+
+/** Before anybody has signed in here. An answer from the browser can still belong to the process before this one. */
+export const noAttemptYet = (): SignInAttempt => createAttempt(0)
+
+export const beginAttempt = (context: AuthContext, provider: SignInProvider): SignInAttempt => {
+  context.attempt.settle?.(false)
+  context.attempt = createAttempt(Date.now(), provider)
+  return context.attempt
+}
+
+/** To be asked after every wait, before anything is written or shown. */
+export const isOver = ({ attempt: present }: AuthContext, attempt: SignInAttempt): boolean =>
+  present !== attempt || attempt.isEnded
+
+/** A failed exchange leaves an attempt open, and nothing else would ever close it. */
+export const isUnderWay = ({ startedAt, isEnded }: SignInAttempt): boolean =>
+  !isEnded && Date.now() - startedAt < ATTEMPT_LIFE_MS
+
+export const forgetSecrets = (attempt: SignInAttempt): void => {
+  attempt.provider = undefined
+  attempt.temporarySessionId = undefined
+  attempt.verifier = undefined
+}
+
+export const waitForBrowser = async (
+  context: AuthContext,
+  attempt: SignInAttempt,
+  provider: SignInProvider,
+): Promise<LoginResult> => {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const timer = setTimeout(() => {
+    log.warn(`[Auth] Login timeout timeout_ms:${WAIT_MS}`)
+    showStatus(context, 'auth.loginTimedOut')
+    trackEvent('auth_login_timeout', { provider, timeout_ms: WAIT_MS })
+    attempt.isEnded = true
+    forgetSecrets(attempt)
+    attempt.settle?.(false)
+  }, WAIT_MS).unref()
+  attempt.settle = success => {
+    clearTimeout(timer)
+    attempt.settle = undefined
+    resolve(success)
+  }
+  showStatus(context, 'auth.waitingForAuth')
+  const success = await promise
+  return attempt.isCancelled ? { success: false, cancelled: true } : { success }
+}
+
+/** For a sign-out, which has a word of its own for the user. */
+export const dropAttempt = (attempt: SignInAttempt): void => {
+  attempt.isEnded = true
+  attempt.isCancelled = true
+  forgetSecrets(attempt)
+  attempt.settle?.(false)
+}
+
+export const cancelAttempt = (context: AuthContext, provider: string): void => {
+  log.info(`[Auth] Login cancelled provider:${provider}`)
+  showStatus(context, 'auth.loginCancelled')
+  trackEvent('auth_login_cancelled', { provider })
+  context.slots.attempt.delete()
+  dropAttempt(context.attempt)
+}
+
+/** Answers whether there was one to cancel. */
+export const cancelLogin = (context: AuthContext): boolean => {
+  const { settle, provider } = context.attempt
+  if (!settle && !provider) return false
+  cancelAttempt(context, provider ?? 'unknown')
+  return true
+}

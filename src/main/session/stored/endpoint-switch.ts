@@ -1,0 +1,45 @@
+// A session belongs to the host that opened it, so every login endpoint has files of its own.
+
+import { join } from 'node:path'
+import { getLogger } from '#main/foundation/logger.ts'
+import { sessionFileForEndpoint } from '#main/foundation/login-endpoints.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { LoginEndpointSwitch } from '#shared/types/session.ts'
+import type { AuthCollaborators, AuthContext, AuthSlots } from '../auth-context.ts'
+import { cancelLogin } from '../sign-in/sign-in-attempt.ts'
+import { KeychainStorage } from './encrypted-file.ts'
+import { loadStoredSession } from './stored-session.ts'
+
+const log = getLogger('main')
+
+export const openSlots = ({ environment, keychain }: AuthCollaborators): AuthSlots => {
+  const open = (baseName: string) => {
+    const fileName = sessionFileForEndpoint(baseName, environment.loginEndpointId)
+    log.info(`[Auth] Session storage file:${fileName} endpoint_id:${environment.loginEndpointId}`)
+    return new KeychainStorage(join(environment.userDataPath, fileName), keychain)
+  }
+  return { session: open('session'), attempt: open('login-attempt') }
+}
+
+/** Only while signed out. Whoever was signed in over there when the application ended is signed in again. */
+export const switchEndpoint = (context: AuthContext, endpointId: string): LoginEndpointSwitch => {
+  const { environment } = context
+  if (endpointId === environment.loginEndpointId) return { success: true }
+  if (context.session) {
+    log.warn(`[Auth] Endpoint switch refused reason:session_active endpoint_id:${endpointId}`)
+    return { success: false, error: 'already_logged_in' }
+  }
+  cancelLogin(context)
+  if (!environment.updateLoginEndpoint(endpointId)) return { success: false, error: 'unknown_endpoint' }
+  context.slots = openSlots(context)
+  log.info(`[Auth] Login endpoint switched endpoint_id:${endpointId} host:${environment.loginEndpointHost}`)
+
+  const stored = loadStoredSession(context.slots.session)
+  if (stored) {
+    context.session = stored
+    log.info(`[Auth] Session loaded email:${stored.email}`)
+    trackEvent('auth_session_loaded', { success: true, login_endpoint: endpointId })
+    context.events.emit('Login', stored, { restoredFromDisk: true })
+  }
+  return { success: true }
+}

@@ -1,0 +1,62 @@
+// The session at the start of the application: the one that a developer names, else the stored one.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { type AuthContext, type Session, showStatus } from '../auth-context.ts'
+import { fetchUserInfo, validateSession } from '../session-check.ts'
+import { loadStoredSession, saveSession } from './stored-session.ts'
+
+const OVERRIDES = ['VEDOVUD_SESSION_ID_OVERRIDE', 'VEDOVUD_SESSION_ID', 'VIRIRORO_SESSION_ID']
+const log = getLogger('main')
+
+/** Answers whether somebody is signed in now. A stored session is taken without asking anybody. */
+export const restoreSession = async (context: AuthContext): Promise<boolean> => {
+  const override = sessionOverride(context)
+  if (override) return adoptOverride(context, override)
+  const stored = loadStoredSession(context.slots.session)
+  trackEvent('auth_session_loaded', { success: stored !== undefined })
+  if (!stored) {
+    log.info('[Auth] No saved session')
+    return false
+  }
+  context.session = stored
+  log.info(`[Auth] Session loaded email:${stored.email}`)
+  welcomeBack(context, stored)
+  return true
+}
+
+const sessionOverride = ({ launch: { variables, facts } }: AuthContext): string | undefined => {
+  const override = OVERRIDES.map(name => variables[name]?.trim()).find(Boolean)
+  if (!override || !facts.isPackaged || variables.VEDOVUD_ALLOW_SESSION_OVERRIDE === '1') return override
+  log.warn('[Auth] Ignoring session override in packaged app')
+  return undefined
+}
+
+const adoptOverride = async (context: AuthContext, sessionId: string): Promise<boolean> => {
+  log.info('[Auth] Session override configured')
+  showStatus(context, 'auth.verifyingAccount')
+  const account = await fetchUserInfo(context, sessionId)
+  if (account) {
+    const session = { sessionId, ...account, loginAt: Date.now() }
+    context.session = session
+    saveSession(context)
+    welcomeBack(context, session)
+    trackEvent('auth_session_override_loaded', { success: true })
+    return true
+  }
+  trackEvent('auth_session_override_loaded', { success: false })
+  const stored = loadStoredSession(context.slots.session)
+  if (stored?.sessionId !== sessionId) return false
+  // The platform may just be out of reach.
+  context.session = stored
+  if (await validateSession(context)) {
+    welcomeBack(context, stored)
+    trackEvent('auth_session_override_loaded', { success: true, source: 'stored' })
+    return true
+  }
+  context.session = undefined
+  return false
+}
+
+const welcomeBack = (context: AuthContext, { userName, email }: Session): void =>
+  showStatus(context, 'auth.welcomeBack', { name: userName || email })

@@ -1,0 +1,132 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { beforeAll, expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { INTERFACE_ORIGIN } from '../content/answer-page-request.ts'
+import { openPages, type Page } from '../windows/pages.ts'
+import type { ProtocolSession } from './protocol.ts'
+import { startBrowser } from './start-browser.ts'
+import { openWebSession, type WebSession } from './web-session.ts'
+
+const PLATFORM = 'https://www.viriroro.example'
+const EMPTY_PAGE = Buffer.from('<!doctype html><title>Page</title>').toString('base64')
+
+let browser: ProtocolSession
+let page: Page
+let webSession: WebSession
+
+beforeAll(async () => {
+  process.env.VEDOVUD_HEADLESS = '1'
+  const started = await startBrowser(temporaryFolder())
+  afterUse(started.close)
+  browser = started.session
+  webSession = openWebSession({ browser })
+  page = await (await openPages(started)).open()
+  const { session } = page
+  session.on('Fetch.requestPaused', ({ requestId }) => {
+    const headers = [{ name: 'Content-Type', value: 'text/html' }]
+    void session.send('Fetch.fulfillRequest', {
+      ...{ requestId, responseCode: 200, responseHeaders: headers, body: EMPTY_PAGE },
+    })
+  })
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: 'https://*' }] })
+  await session.send('Page.enable')
+  await session.send('Runtime.runIfWaitingForDebugger')
+})
+
+const visit = async (url: string): Promise<void> => {
+  const loaded = new Promise<void>(resolve => page.session.on('Page.loadEventFired', () => resolve()))
+  await page.session.send('Page.navigate', { url })
+  await loaded
+}
+
+const run = async (expression: string): Promise<unknown> => {
+  const options = { awaitPromise: true, returnByValue: true, userGesture: true }
+  const { result } = await page.session.send('Runtime.evaluate', { expression, ...options })
+  return result.value
+}
+
+test('clears what web pages have stored, and keeps what the interface has', async () => {
+  const store = `localStorage.kept = 'text'; document.cookie = 'name=value; max-age=3600'
+    new Promise(done => { indexedDB.open('database').onsuccess = done }).then(() => caches.open('cache')).then(() => 0)`
+  const read = `Promise.all([indexedDB.databases(), caches.keys()])
+    .then(([databases, names]) => [localStorage.kept ?? '', document.cookie, databases.length, names.length])`
+  for (const origin of [PLATFORM, INTERFACE_ORIGIN]) {
+    await visit(origin)
+    await run(store)
+    expect(await run(read)).toEqual(['text', 'name=value', 1, 1])
+  }
+  await webSession.clearData([PLATFORM, INTERFACE_ORIGIN])
+  expect(await run(read)).toEqual(['text', '', 1, 1])
+  await visit(PLATFORM)
+  expect(await run(read)).toEqual(['', '', 0, 0])
+})
+
+test('writes cookies into a context of its own, where no window finds them', async () => {
+  const { browserContextId: contextId } = await browser.send('Target.createBrowserContext')
+  const apart = openWebSession({ browser, contextId })
+  const cookie = {
+    name: 'session_id',
+    value: 'secret',
+    httpOnly: true,
+    secure: true,
+    sameSite: 'lax',
+  } as const
+  await apart.writeCookie(PLATFORM, cookie)
+  expect(await apart.readCookies(PLATFORM)).toEqual([cookie])
+  expect(await apart.readCookies('https://elsewhere.example')).toEqual([])
+  expect(await webSession.readCookies(PLATFORM)).toEqual([])
+  await apart.clearData([PLATFORM])
+  expect(await apart.readCookies(PLATFORM)).toEqual([])
+})
+
+test('lets pages use the microphone and the clipboard, and refuses all else without a question', async () => {
+  await webSession.setPermissions({
+    ...{ everyPage: ['microphone', 'clipboardWrite'], interfaceOnly: ['geolocation'] },
+  })
+  const kinds = [
+    'microphone',
+    'clipboard-write',
+    'geolocation',
+    'camera',
+    'notifications',
+    'midi',
+    'idle-detection',
+  ]
+  const read = `Promise.all(${JSON.stringify(kinds)}.map(async name => (await navigator.permissions.query({ name })).state))`
+  const refused = Array(4).fill('denied')
+  await visit(INTERFACE_ORIGIN)
+  expect(await run(read)).toEqual(['granted', 'granted', 'granted', ...refused])
+  expect(await run(`navigator.clipboard.writeText('text').then(() => 'copied', String)`)).toBe('copied')
+  await visit(PLATFORM)
+  expect(await run(read)).toEqual(['granted', 'granted', 'denied', ...refused])
+})
+
+test('shows a picture although its server forbids other sites', async () => {
+  const server = createServer((_, response) => {
+    response.setHeader('Cross-Origin-Resource-Policy', 'same-origin')
+    response.writeHead(200, { 'Content-Type': 'image/svg+xml' }).end(pictureOfWidth(5))
+  }).listen(0, '127.0.0.1')
+  afterUse(() => server.close())
+  await once(server, 'listening')
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/picture`
+  const show = (query: string) =>
+    run(`new Promise(done => {
+      const picture = new Image()
+      picture.onload = picture.onerror = () => done(picture.naturalWidth)
+      picture.src = '${address}?${query}'
+    })`)
+  await visit(PLATFORM)
+  expect(await show('before')).toBe(0)
+  await webSession.replaceForbiddenPictures(async asked =>
+    asked.endsWith('missing') ? undefined : { type: 'image/svg+xml', bytes: Buffer.from(pictureOfWidth(9)) },
+  )
+  await visit(PLATFORM)
+  expect(await show('present')).toBe(9)
+  expect(await show('missing')).toBe(0)
+})
+
+const pictureOfWidth = (width: number) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="5"/>`

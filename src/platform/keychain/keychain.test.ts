@@ -1,0 +1,85 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { startPrivateBus } from '#tests/support/private-bus.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { openMessageBus } from '../system/message-bus.ts'
+import { openKeychain } from './keychain.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const startSecretService = async (busAddress: string) => {
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'run'), { mode: 0o700 })
+  const places = { HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: join(folder, 'run') }
+  const env = { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: busAddress, ...places }
+  const service = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
+    ...{ env, stdio: ['pipe', 'ignore', 'ignore'] },
+  })
+  afterUse(() => service.kill('SIGKILL'))
+  service.stdin.end('password')
+  const bus = openMessageBus({ busAddress })
+  afterUse(() => bus.close())
+  const theBus = {
+    destination: 'org.freedesktop.DBus',
+    path: '/org/freedesktop/DBus',
+    interface: 'org.freedesktop.DBus',
+  }
+  const isThere = { ...theBus, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] }
+  await waitFor('the secret service', async () => (await bus.call(isThere))[0])
+  return service
+}
+
+const openWorld = async () => {
+  const { address } = await startPrivateBus()
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address)
+  afterUse(() => vi.unstubAllEnvs())
+  const sessionBus = openMessageBus({ busAddress: address })
+  afterUse(() => sessionBus.close())
+  const lines: string[] = []
+  const note = (line: string) => lines.push(line)
+  const log = { debug: note, info: note, warn: note, error: note }
+  const open = async (userDataFolder: string, patienceMs = 60_000) => {
+    const keychain = openKeychain({ userDataFolder, sessionBus, log, patienceMs })
+    afterUse(() => keychain.close())
+    await keychain.ready
+    return keychain
+  }
+  return { address, lines, open }
+}
+
+test('what one process encrypted the next one reads, and nobody without the same key', async () => {
+  const { address, open } = await openWorld()
+  await startSecretService(address)
+  const secret = 'session id: äöü 🔑'
+  const first = await open('/data')
+  expect([first.isAvailable(), first.backend()]).toEqual([true, 'secret_service'])
+  const bytes = first.encrypt(secret)
+  expect(Buffer.from(bytes).includes('session')).toBe(false)
+  expect(first.encrypt(secret)).not.toEqual(bytes)
+
+  const next = await open('/data')
+  expect(next.decrypt(bytes)).toBe(secret)
+  const other = await open('/other')
+  expect(() => other.decrypt(bytes)).toThrow()
+  for (const damaged of [bytes.subarray(0, 20), bytes.with(0, 2), bytes.with(40, 0), Buffer.from(secret)])
+    expect(() => next.decrypt(damaged)).toThrow()
+})
+
+test('without a keychain, or with one that hangs, nothing is encrypted and the reason is in the log', async () => {
+  const { address, lines, open } = await openWorld()
+  const without = await open('/data')
+  expect([without.isAvailable(), without.backend()]).toEqual([false, 'none'])
+  expect(() => without.encrypt('secret')).toThrow('No encryption is available')
+
+  const service = await startSecretService(address)
+  service.kill('SIGSTOP')
+  expect((await open('/data', 300)).isAvailable()).toBe(false)
+  expect(lines).toEqual([
+    expect.stringMatching(/^\[Keychain\] No encryption available.* reason:.+/),
+    expect.stringMatching(/reason:no answer$/),
+  ])
+})

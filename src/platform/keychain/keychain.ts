@@ -1,0 +1,134 @@
+// Encrypts what the application stores with a key that only the system's keychain holds.
+
+import { type ChildProcessByStdio, spawn } from 'node:child_process'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { text } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Log } from '#shared/types/log.ts'
+import type { MessageBus } from '../system/message-bus.ts'
+
+export type KeychainBackend = 'secret_service' | 'keychain' | 'credential_manager' | 'none'
+
+export type Keychain = Readonly<{
+  /** Settles when the key is there, or when it is clear that none will come. Until then nothing can be encrypted. */
+  ready: Promise<void>
+  isAvailable(): boolean
+  backend(): KeychainBackend
+  /** Throws where no encryption is available. */
+  encrypt(plainText: string): Uint8Array
+  /** Throws also for bytes that are damaged or come from another key. */
+  decrypt(bytes: Uint8Array): string
+  close(): void
+}>
+
+export type KeychainOptions = Readonly<{
+  /** Each has a key of its own, so that two applications that start at once never replace each other's. */
+  userDataFolder: string
+  sessionBus: MessageBus
+  log: Log
+  /** For a keychain that stays silent without waiting for the user. */
+  patienceMs?: number
+}>
+
+type KeyReader = ChildProcessByStdio<null, Readable, Readable>
+
+const SERVICE = 'Vedovud'
+const PATIENCE_MS = 15_000
+const CIPHER = 'aes-256-gcm'
+const VERSION = 1
+const KEY_BYTES = 32
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+const BACKENDS: Partial<Record<NodeJS.Platform, KeychainBackend>> = {
+  linux: 'secret_service',
+  darwin: 'keychain',
+  win32: 'credential_manager',
+}
+
+/** Reads the key in the background. Once it is there, everything answers at once. */
+export const openKeychain = (options: KeychainOptions): Keychain => {
+  const { userDataFolder, sessionBus, log, patienceMs = PATIENCE_MS } = options
+  const program = join(import.meta.dirname, 'keychain-key.ts')
+  const reader = spawn(process.execPath, [program, SERVICE, userDataFolder], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let key: Buffer | undefined
+
+  const readKey = async () => {
+    const start = performance.now()
+    const { printed, reason } = await waitForKey(reader, sessionBus, patienceMs)
+    const received = Buffer.from(printed, 'base64')
+    if (received.length === KEY_BYTES) key = received
+    const elapsed = `elapsed_ms:${Math.round(performance.now() - start)}`
+    if (key) log.info(`[Keychain] Ready ${elapsed}`)
+    else log.warn(`[Keychain] No encryption available, secrets stay in memory ${elapsed} reason:${reason}`)
+  }
+
+  const keyOrThrow = (): Buffer => {
+    if (!key) throw new Error('No encryption is available')
+    return key
+  }
+
+  return {
+    ready: readKey(),
+    isAvailable: () => key !== undefined,
+    backend: () => (key && BACKENDS[process.platform]) ?? 'none',
+    encrypt: plainText => encryptWith(keyOrThrow(), plainText),
+    decrypt: bytes => decryptWith(keyOrThrow(), bytes),
+    close: () => void reader.kill(),
+  }
+}
+
+const waitForKey = async (
+  reader: KeyReader,
+  sessionBus: MessageBus,
+  patienceMs: number,
+): Promise<Readonly<{ printed: string; reason: string }>> => {
+  const answer = Promise.all([text(reader.stdout), text(reader.stderr)])
+  const failure = new Promise<readonly string[]>(done =>
+    reader.once('error', error => done(['', error.message])),
+  )
+  for (;;) {
+    const first = await Promise.race([answer, failure, pause(patienceMs, undefined, { ref: false })])
+    if (first) return { printed: first[0] ?? '', reason: first[1] || 'no key' }
+    if (await isLocked(sessionBus)) continue
+    reader.kill()
+    return { printed: '', reason: 'no answer' }
+  }
+}
+
+/** A locked keychain asks the user for a password, and that may take its time. */
+const isLocked = async (sessionBus: MessageBus): Promise<boolean> => {
+  const collection = {
+    destination: 'org.freedesktop.secrets',
+    path: '/org/freedesktop/secrets/aliases/default',
+    interface: 'org.freedesktop.Secret.Collection',
+    timeoutMs: 1000,
+  }
+  try {
+    return (await sessionBus.getProperty(collection, 'Locked')) === true
+  } catch {
+    return false
+  }
+}
+
+/** Version, nonce, tag, cipher text. */
+const encryptWith = (key: Buffer, plainText: string): Uint8Array => {
+  const header = Buffer.from([VERSION])
+  const nonce = randomBytes(NONCE_BYTES)
+  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(header)
+  const body = [cipher.update(plainText, 'utf8'), cipher.final()]
+  return Buffer.concat([header, nonce, cipher.getAuthTag(), ...body])
+}
+
+const decryptWith = (key: Buffer, bytes: Uint8Array): string => {
+  const bodyStart = 1 + NONCE_BYTES + TAG_BYTES
+  if (bytes.length < bodyStart || bytes[0] !== VERSION) throw new Error('This was not encrypted here')
+  const decipher = createDecipheriv(CIPHER, key, bytes.subarray(1, 1 + NONCE_BYTES), {
+    authTagLength: TAG_BYTES,
+  })
+  decipher.setAAD(bytes.subarray(0, 1)).setAuthTag(bytes.subarray(1 + NONCE_BYTES, bodyStart))
+  return decipher.update(bytes.subarray(bodyStart), undefined, 'utf8') + decipher.final('utf8')
+}

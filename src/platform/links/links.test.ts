@@ -1,0 +1,147 @@
+import { execFile } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { registryCommands, variablesOfRun } from './link-registration.ts'
+import { type LinkListener, openLinks } from './links.ts'
+
+// A chain of programs for each link is slow on a busy machine.
+vi.setConfig({ testTimeout: 60_000 })
+const START_LIMIT_MS = 30_000
+
+const SCHEMES = ['vedovud', 'vedovud-email']
+const moduleAt = (name: string) => JSON.stringify(import.meta.resolve(name))
+
+/** Notes in the file of its data folder what it receives, and registers itself when it is told to. */
+const APPLICATION = `
+import { appendFileSync } from 'node:fs'
+import { registerLinks, variablesOfRun } from ${moduleAt('./link-registration.ts')}
+import { openLinks } from ${moduleAt('./links.ts')}
+import { claimInstance } from ${moduleAt('../process/single-instance.ts')}
+
+const schemes = ${JSON.stringify(SCHEMES)}
+const userDataFolder = process.env.VEDOVUD_USER_DATA_DIR
+const note = line => appendFileSync(userDataFolder + '/notes', JSON.stringify(line) + '\\n')
+const log = { warn: note }
+const links = openLinks(schemes, log)
+const words = process.argv.slice(2)
+const onLaterStart = words => links.receive(words, { startedTheApplication: false })
+const instance = await claimInstance({ userDataFolder, arguments: words, onLaterStart })
+if (!instance) process.exit(0)
+links.receive(words, { startedTheApplication: true })
+links.onLink((link, { startedTheApplication }) => note([startedTheApplication, link]))
+if (words[0] === 'register') {
+  const facts = { userDataFolder, homeFolder: userDataFolder }
+  const command = [process.execPath, process.argv[1]]
+  const variables = variablesOfRun(process.env)
+  note(await registerLinks({ applicationName: 'Vedovud', schemes, command, variables, facts }, log))
+}
+note(process.pid)
+setInterval(() => {}, 1000)`
+
+const startWorld = (dataFolderName: string, desktop: string) => {
+  const folder = temporaryFolder()
+  const userDataFolder = join(folder, dataFolderName)
+  const script = join(folder, "the application's script.mjs")
+  mkdirSync(userDataFolder, { recursive: true })
+  writeFileSync(script, APPLICATION)
+  const home = { HOME: folder, XDG_DATA_HOME: join(folder, 'share'), XDG_CONFIG_HOME: join(folder, 'config') }
+  const env = {
+    PATH: process.env.PATH,
+    DISPLAY: ':none',
+    BROWSER: 'false',
+    XDG_CURRENT_DESKTOP: desktop,
+    ...home,
+  }
+  const notes = (): unknown[] => {
+    const file = join(userDataFolder, 'notes')
+    return existsSync(file)
+      ? readFileSync(file, 'utf8')
+          .trim()
+          .split('\n')
+          .map(line => JSON.parse(line))
+      : []
+  }
+  const runningPid = () => Number(notes().findLast(note => typeof note === 'number'))
+  afterUse(() => process.kill(runningPid(), 'SIGKILL'))
+  return {
+    notes,
+    runningPid,
+    register: () => {
+      const run = { ...env, VEDOVUD_USER_DATA_DIR: userDataFolder, VEDOVUD_SESSION_ID: 'secret' }
+      execFile(process.execPath, [script, 'register'], { env: run })
+    },
+    /** Without the variables of the run, as the desktop would. */
+    open: (link: string) => execFile('xdg-open', [link], { env }),
+  }
+}
+
+// Each kind of desktop reads the registration with a program of its own.
+test.each([
+  ['a plain desktop', 'data', ''],
+  ['GNOME', "Anna's $HOME data", 'GNOME'],
+])('%s brings a link once, whether the application runs or not', async (_, dataFolderName, desktop) => {
+  const world = startWorld(dataFolderName, desktop)
+  world.register()
+  await waitFor('the registration', () => world.notes().length === 2, START_LIMIT_MS)
+  const first = world.runningPid()
+  expect(world.notes()).toEqual([true, first])
+
+  const callback = 'vedovud://auth/callback?code=a%20b&state=$(touch%20/tmp/x);`id`&quote=\'"'
+  world.open(callback)
+  await waitFor('the link', () => world.notes().length === 3, START_LIMIT_MS)
+  expect(world.notes()[2]).toEqual([false, callback])
+
+  process.kill(first, 'SIGKILL')
+  await waitFor('its end', () => !existsSync(`/proc/${first}`), START_LIMIT_MS)
+  world.open('vedovud-email://anna%40mail.example/42')
+  await waitFor('the second application', () => world.notes().length === 5, START_LIMIT_MS)
+  expect(world.runningPid()).not.toBe(first)
+  expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
+})
+
+test('takes only links of its schemes, keeps them for the listener, and tells nothing of those it refuses', () => {
+  const lines: string[] = []
+  const warn = (line: string) => lines.push(line)
+  const links = openLinks(SCHEMES, { debug: warn, info: warn, warn, error: warn })
+  const received: Parameters<LinkListener>[] = []
+  const isStart = { startedTheApplication: true }
+  links.receive(['--flag', 'VEDOVUD://one', 'https://vedovud:80', 'vedovud-other:x'], isStart)
+  links.onLink((...link) => received.push(link))
+  const refused = [
+    `vedovud://auth?code=secret${'x'.repeat(1_000_000)}`,
+    'vedovud://auth?code=secret\n[Forged] line',
+  ]
+  links.receive([...refused, 'vedovud://two'], { startedTheApplication: false })
+  expect(received).toEqual([
+    ['VEDOVUD://one', isStart],
+    ['vedovud://two', { startedTheApplication: false }],
+  ])
+  expect(lines).toHaveLength(2)
+  expect(lines.join()).not.toMatch(/secret|Forged/)
+})
+
+test('a registration carries the run, but no session', () => {
+  const run = { APP_ENV: 'localhost', VEDOVUD_DEV: '1', VEDOVUD_PLATFORM_PORT: '5000' }
+  const others = {
+    HOME: '/home/anna',
+    VEDOVUD_SESSION_ID: 's',
+    VEDOVUD_SESSION_ID_OVERRIDE: 's',
+    VIRIRORO_SESSION_ID: 's',
+  }
+  expect(variablesOfRun({ ...run, ...others, VEDOVUD_UNSET: undefined })).toEqual(run)
+})
+
+test('registers a program with blanks in its path on Windows', () => {
+  const commands = registryCommands({
+    schemes: ['vedovud'],
+    command: ['C:\\Program Files\\Vedovud\\vedovud.exe'],
+  })
+  expect(commands.at(-1)).toEqual([
+    ...['add', 'HKCU\\Software\\Classes\\vedovud\\shell\\open\\command', '/ve', '/d'],
+    ...['"C:\\Program Files\\Vedovud\\vedovud.exe" "%1"', '/f'],
+  ])
+})

@@ -1,0 +1,137 @@
+import { execFileSync } from 'node:child_process'
+import { expect, test, vi } from 'vitest'
+import { startPrivateBus } from '#tests/support/private-bus.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { type MessageBus, openMessageBus } from '../system/message-bus.ts'
+import { createProxyResolver } from './proxy.ts'
+import { type ProxySettings, parseDesktopProxies } from './proxy-settings.ts'
+
+const noBus = openMessageBus({ busAddress: 'unix:path=/nowhere' })
+
+const resolveAll = async (settings: ProxySettings, addresses: readonly string[]) => {
+  const resolve = createProxyResolver({
+    variables: {},
+    sessionBus: noBus,
+    readSettings: async () => settings,
+  })
+  return Promise.all(addresses.map(resolve))
+}
+
+test('variables win over the desktop, and addresses of this machine need no proxy', async () => {
+  const variables = {
+    https_proxy: 'http://anna:secret@proxy.example:3128',
+    ALL_PROXY: 'socks5://[fd00::1]',
+    NO_PROXY: 'internal.example, .local,special.example:8443',
+  }
+  const readSettings = vi.fn()
+  const resolve = createProxyResolver({ variables, sessionBus: noBus, readSettings })
+  const answers = {
+    'https://viriroro.example/path': 'PROXY proxy.example:3128',
+    'http://viriroro.example': 'SOCKS5 [fd00::1]:1080',
+    'https://mail.internal.example': 'DIRECT',
+    'https://notinternal.example': 'PROXY proxy.example:3128',
+    'https://printer.local': 'DIRECT',
+    'https://special.example:8443': 'DIRECT',
+    'https://special.example': 'PROXY proxy.example:3128',
+    'http://127.0.0.1:4870': 'DIRECT',
+  }
+  for (const [address, answer] of Object.entries(answers))
+    expect(await resolve(address), address).toBe(answer)
+  expect(readSettings).not.toHaveBeenCalled()
+})
+
+test('the desktop answers, and is asked once for many requests to one server', async () => {
+  const bus = await startPrivateBus()
+  const asked: string[] = []
+  await bus.offerService('org.freedesktop.portal.Desktop', {
+    Lookup: (address: string) => {
+      asked.push(address)
+      return ['as', address.includes('viriroro') ? ['socks://proxy.example:99', 'direct://'] : ['direct://']]
+    },
+  })
+  const sessionBus = openMessageBus({ busAddress: bus.address })
+  const resolve = createProxyResolver({ variables: {}, sessionBus })
+  const answers = await Promise.all(
+    ['/one?code=1', '/two'].map(path => resolve(`https://viriroro.example${path}`)),
+  )
+  expect(answers).toEqual(['SOCKS5 proxy.example:99; DIRECT', 'SOCKS5 proxy.example:99; DIRECT'])
+  expect(await resolve('https://other.example')).toBe('DIRECT')
+  expect(asked).toEqual(['https://viriroro.example', 'https://other.example'])
+  sessionBus.close()
+})
+
+test('a desktop that stays silent fails the lookup, and the next one asks again', async () => {
+  const answers = [
+    Promise.reject(new Error('silent')),
+    Promise.resolve({ all: 'proxy.example:80', bypass: [] }),
+  ]
+  const readSettings = () => answers.shift() as Promise<ProxySettings>
+  const silentBus = { call: () => Promise.reject(new Error('silent')) } as unknown as MessageBus
+  const resolve = createProxyResolver({ variables: {}, sessionBus: silentBus, readSettings })
+  await expect(resolve('https://viriroro.example')).rejects.toThrow('silent')
+  expect(await resolve('https://viriroro.example')).toBe('PROXY proxy.example:80')
+})
+
+test('reads the settings of a desktop without a portal', async () => {
+  const env = { ...process.env, GSETTINGS_BACKEND: 'keyfile', XDG_CONFIG_HOME: temporaryFolder() }
+  const set = (schema: string, key: string, value: string) =>
+    execFileSync('gsettings', ['set', `org.gnome.system.${schema}`, key, value], { env })
+  const read = () => {
+    const text = execFileSync('gsettings', ['list-recursively', 'org.gnome.system.proxy'], {
+      env,
+      encoding: 'utf8',
+    })
+    return parseDesktopProxies(text, 'linux')
+  }
+  set('proxy.https', 'host', 'proxy.example')
+  set('proxy.https', 'port', '3128')
+  set('proxy', 'ignore-hosts', "['10.0.0.0/8', 'fd00::/8', '*.internal']")
+  expect(read()).toEqual({ bypass: [] })
+  set('proxy', 'mode', 'manual')
+  const addresses = [
+    'https://a.example',
+    'http://a.example',
+    'https://10.1.2.3',
+    'https://[fd00::5]',
+    'https://a.internal',
+  ]
+  expect(await resolveAll(read(), addresses)).toEqual([
+    'PROXY proxy.example:3128',
+    ...['DIRECT', 'DIRECT', 'DIRECT', 'DIRECT'],
+  ])
+})
+
+test('reads the settings of macOS and Windows', async () => {
+  const mac = `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : 169.254/16
+  }
+  HTTPEnable : 0
+  HTTPPort : 1
+  HTTPProxy : off.example
+  HTTPSEnable : 1
+  HTTPSPort : 8443
+  HTTPSProxy : proxy.example
+}`
+  const windows = (server: string) => `
+HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
+    ProxyEnable    REG_DWORD    0x1\r
+    ProxyServer    REG_SZ    ${server}\r
+    ProxyOverride    REG_SZ    *.internal;10.*;<local>\r
+`
+  const addresses = ['https://a.example', 'http://a.example', 'https://a.local', 'https://intranet']
+  const network = ['https://10.1.2.3', 'https://1.10.2.3', 'https://a.internal']
+  const proxied = 'PROXY proxy.example:8443'
+  expect(await resolveAll(parseDesktopProxies(mac, 'darwin'), addresses)).toEqual([
+    proxied,
+    'DIRECT',
+    'DIRECT',
+    proxied,
+  ])
+  const one = parseDesktopProxies(windows('proxy.example:8443'), 'win32')
+  expect(await resolveAll(one, addresses)).toEqual([proxied, proxied, proxied, 'DIRECT'])
+  expect(await resolveAll(one, network)).toEqual(['DIRECT', proxied, 'DIRECT'])
+  const several = parseDesktopProxies(windows('https=proxy.example:8443;socks=other.example:9'), 'win32')
+  expect(await resolveAll(several, addresses)).toEqual([proxied, 'SOCKS5 other.example:9', proxied, 'DIRECT'])
+})

@@ -1,0 +1,104 @@
+// Which proxy leads to an address. The browser knows, but does not tell.
+
+import { BlockList, isIP } from 'node:net'
+import type { MessageBus } from '../system/message-bus.ts'
+import { isLoopbackAddress } from './online-state.ts'
+import { type ProxySettings, readDesktopProxies, readProxyVariables } from './proxy-settings.ts'
+
+/**
+ * Answers in the text form of a proxy auto-config script: "DIRECT", or "PROXY host:port; SOCKS5 host:port".
+ * Rejects when the system stays silent for a few seconds.
+ */
+export type ProxyResolver = (address: string) => Promise<string>
+
+export type ProxySources = Readonly<{
+  variables: Readonly<Record<string, string | undefined>>
+  sessionBus: MessageBus
+  readSettings?: () => Promise<ProxySettings>
+}>
+
+/** Requests come in swarms, and a user who changes the proxy does not notice half a minute. */
+const KEEP_MS = 30_000
+const TIMEOUT_MS = 2000
+const DIRECT = 'DIRECT'
+
+export const createProxyResolver = (sources: ProxySources): ProxyResolver => {
+  const { variables, sessionBus, readSettings = readDesktopProxies } = sources
+  const fromVariables = readProxyVariables(variables)
+  const kept = new Map<string, Readonly<{ answer: Promise<string>; until: number }>>()
+
+  const askDesktop = async (url: URL): Promise<string> =>
+    (await askPortal(sessionBus, url)) ?? answerFrom(await readSettings(), url)
+
+  return async address => {
+    const url = new URL(address)
+    if (isLoopbackAddress(address)) return DIRECT
+    if (fromVariables) return answerFrom(fromVariables, url)
+    const origin = `${url.protocol}//${url.host}`
+    const known = kept.get(origin)
+    if (known && known.until > performance.now()) return known.answer
+    const answer = askDesktop(url)
+    kept.set(origin, { answer, until: performance.now() + KEEP_MS })
+    answer.catch(() => kept.delete(origin))
+    return answer
+  }
+}
+
+/** The desktop's own answer, which also follows the user's auto-config script. */
+const askPortal = async (sessionBus: MessageBus, url: URL): Promise<string | undefined> => {
+  const portal = {
+    destination: 'org.freedesktop.portal.Desktop',
+    path: '/org/freedesktop/portal/desktop',
+    interface: 'org.freedesktop.portal.ProxyResolver',
+  }
+  try {
+    const lookup = { ...portal, member: 'Lookup', signature: 's', body: [url.origin], timeoutMs: TIMEOUT_MS }
+    const [proxies] = await sessionBus.call(lookup)
+    return Array.isArray(proxies) ? proxies.map(entryOf).join('; ') || DIRECT : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const answerFrom = (settings: ProxySettings, url: URL): string => {
+  if (settings.bypass.some(rule => matches(rule, url))) return DIRECT
+  const proxy = (url.protocol === 'http:' ? settings.http : settings.https) ?? settings.all
+  return proxy ? entryOf(proxy) : DIRECT
+}
+
+const KEYWORDS: Readonly<Record<string, readonly [keyword: string, usualPort: number]>> = {
+  'http:': ['PROXY', 80],
+  'https:': ['HTTPS', 443],
+  'socks:': ['SOCKS5', 1080],
+  'socks5:': ['SOCKS5', 1080],
+  'socks5h:': ['SOCKS5', 1080],
+  'socks4:': ['SOCKS4', 1080],
+  'socks4a:': ['SOCKS4', 1080],
+}
+
+const entryOf = (proxy: string): string => {
+  const url = URL.parse(proxy.includes('://') ? proxy : `http://${proxy}`)
+  const [keyword, usualPort] = KEYWORDS[url?.protocol ?? ''] ?? []
+  return url?.hostname && keyword ? `${keyword} ${url.hostname}:${url.port || usualPort}` : DIRECT
+}
+
+const matches = (rule: string, url: URL): boolean => {
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  if (rule === '*') return true
+  if (rule === '<local>') return !host.includes('.')
+  const range = rule.match(/^([\da-f.:]+)\/(\d+)$/i)
+  if (range) return isInRange(host, range[1] ?? '', Number(range[2]))
+  const [, name = rule, port] = rule.toLowerCase().match(/^(?:\*?\.)?([^:]+)(?::(\d+))?$/) ?? []
+  if (port && port !== (url.port || (url.protocol === 'https:' ? '443' : '80'))) return false
+  if (!name.includes('*')) return host === name || host.endsWith(`.${name}`)
+  // Windows writes whole networks as "10.*".
+  return new RegExp(`^${RegExp.escape(name).replaceAll('\\*', '.*')}$`).test(host)
+}
+
+const isInRange = (host: string, start: string, bits: number): boolean => {
+  const family = isIP(host) === 6 ? 'ipv6' : 'ipv4'
+  if (isIP(host) === 0 || isIP(host) !== isIP(start)) return false
+  const range = new BlockList()
+  range.addSubnet(start, bits, family)
+  return range.check(host, family)
+}

@@ -1,0 +1,103 @@
+// What the application knows about itself and its machine before anything else runs.
+
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { readSystemLocale, type SystemLocale } from '../system/system-locale.ts'
+
+export type AppFacts = Readonly<{
+  /** False in a run from source. A build for users carries the time of its making in the manifest. */
+  isPackaged: boolean
+  homeFolder: string
+  userDataFolder: string
+  logsFolder: string
+  temporaryFolder: string
+  runtimeVersion: string
+  /** Of the browser that draws the windows. Empty at the very first start until it runs. */
+  browserVersion: string
+  systemLocale: SystemLocale
+  /** What follows the application's own path on the command line. */
+  arguments: readonly string[]
+}>
+
+export type ChangeableAppFacts = AppFacts &
+  Readonly<{
+    /** Has to happen before anything reads the folders. */
+    moveFolders(folders: Pick<AppFacts, 'userDataFolder' | 'logsFolder'>): void
+    /** As the browser tells it, such as "Chrome/156.0.8078.159". */
+    noteBrowserVersion(version: string): void
+  }>
+
+export type Machine = Readonly<{
+  platform: NodeJS.Platform
+  variables: Readonly<Record<string, string | undefined>>
+  homeFolder: string
+  manifestFile: string
+}>
+
+const thisMachine: Machine = {
+  platform: process.platform,
+  variables: process.env,
+  homeFolder: homedir(),
+  manifestFile: join(import.meta.dirname, '../../../package.json'),
+}
+
+export const createAppFacts = (machine: Machine = thisMachine): ChangeableAppFacts => {
+  const manifest = readManifest(machine.manifestFile)
+  let folders = usualFolders(machine, manifest.name)
+  let browserVersion = ''
+  let systemLocale: SystemLocale | undefined
+  return {
+    isPackaged: manifest.isPackaged,
+    homeFolder: machine.homeFolder,
+    temporaryFolder: tmpdir(),
+    runtimeVersion: process.versions.node,
+    arguments: process.argv.slice(2),
+    get userDataFolder() {
+      return folders.userDataFolder
+    },
+    get logsFolder() {
+      return folders.logsFolder
+    },
+    get browserVersion() {
+      browserVersion ||= readLastBrowserVersion(folders.userDataFolder)
+      return browserVersion
+    },
+    get systemLocale() {
+      systemLocale ??= readSystemLocale()
+      return systemLocale
+    },
+    moveFolders: ({ userDataFolder, logsFolder }) => {
+      folders = { userDataFolder, logsFolder }
+    },
+    noteBrowserVersion: version => {
+      browserVersion = version.slice(version.indexOf('/') + 1)
+    },
+  }
+}
+
+const usualFolders = ({ platform, variables, homeFolder }: Machine, name: string) => {
+  if (platform === 'darwin')
+    return {
+      userDataFolder: join(homeFolder, 'Library/Application Support', name),
+      logsFolder: join(homeFolder, 'Library/Logs', name),
+    }
+  const settings =
+    platform === 'win32'
+      ? variables.APPDATA || join(homeFolder, 'AppData/Roaming')
+      : variables.XDG_CONFIG_HOME || join(homeFolder, '.config')
+  return { userDataFolder: join(settings, name), logsFolder: join(settings, name, 'logs') }
+}
+
+/** The browser leaves it in its folder. */
+const readLastBrowserVersion = (userDataFolder: string): string => {
+  const file = join(userDataFolder, 'browser', 'Last Version')
+  return existsSync(file) ? readFileSync(file, 'utf8').trim() : ''
+}
+
+const readManifest = (file: string): Readonly<{ name: string; isPackaged: boolean }> => {
+  const manifest = JSON.parse(readFileSync(file, 'utf8'))
+  return { name: manifest.productName ?? manifest.name, isPackaged: Number(manifest.config?.buildTime) > 0 }
+}
+
+export const appFacts = createAppFacts()

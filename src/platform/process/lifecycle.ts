@@ -1,0 +1,76 @@
+// The moments in the life of the process that the system or the user decides.
+
+import { EventEmitter } from 'node:events'
+import type { Log } from '#shared/types/log.ts'
+import type { ChildProcessEnd } from '../browser/child-processes.ts'
+import type { MessageBus } from '../system/message-bus.ts'
+
+export type LifecycleEvents = {
+  /** The user started the application again, or clicked its icon, while it runs. */
+  activated: []
+  /** The user logs out or the machine goes down. A quit request follows. */
+  sessionEnding: []
+  childProcessEnded: [end: ChildProcessEnd]
+}
+
+export type Lifecycle = Readonly<{
+  on<Name extends keyof LifecycleEvents>(
+    name: Name,
+    listener: (...details: LifecycleEvents[Name]) => void,
+  ): () => void
+  /** For the parts of the runtime that notice it. */
+  report<Name extends keyof LifecycleEvents>(name: Name, ...details: LifecycleEvents[Name]): void
+  /**
+   * What has to be finished before the process ends. The newest comes first, so that each finds what it was built on;
+   * one that fails holds up no other.
+   */
+  beforeQuit(finish: () => Promise<void> | void): void
+  /** Settles when everything is finished, right before the process ends. Asking again changes nothing. */
+  quit(): Promise<void>
+}>
+
+export type LifecycleOptions = Readonly<{ log: Log; systemBus: MessageBus }>
+
+const QUIT_SIGNALS = ['SIGTERM', 'SIGINT', 'SIGHUP'] as const
+
+export const openLifecycle = ({ log, systemBus }: LifecycleOptions): Lifecycle => {
+  const events = new EventEmitter<LifecycleEvents>()
+  const steps: (() => Promise<void> | void)[] = []
+  let quitting: Promise<void> | undefined
+
+  const finishAll = async () => {
+    for (let step = steps.pop(); step; step = steps.pop()) {
+      try {
+        await step()
+      } catch (error) {
+        log.error('[Lifecycle] A step of the quit failed, the next one follows', error)
+      }
+    }
+    process.exit()
+  }
+
+  const lifecycle: Lifecycle = {
+    on: (name, listener) => {
+      events.on(name, listener as never)
+      return () => void events.off(name, listener as never)
+    },
+    report: (name, ...details) => void events.emit(name, ...(details as never)),
+    beforeQuit: finish => void steps.push(finish),
+    quit: () => {
+      quitting ??= finishAll()
+      return quitting
+    },
+  }
+
+  for (const signal of QUIT_SIGNALS)
+    process.on(signal, () => {
+      log.info(`[Lifecycle] Quit requested signal:${signal}`)
+      if (signal === 'SIGHUP') lifecycle.report('sessionEnding')
+      void lifecycle.quit()
+    })
+  const shutdown = { interface: 'org.freedesktop.login1.Manager', member: 'PrepareForShutdown' }
+  void systemBus.onSignal(shutdown, isStarting => {
+    if (isStarting) lifecycle.report('sessionEnding')
+  })
+  return lifecycle
+}
