@@ -10,7 +10,7 @@ const fromRoot = (path: string): string => resolve(import.meta.dirname, path)
 const target = 'chrome144'
 
 /** Also used by the tests of components. Messages are compiled here, because a page may not compile code. */
-export const interfacePlugins = (): PluginOption[] => [
+export const uiPlugins = (): PluginOption[] => [
   vue(),
   mobileAppStores(),
   vueI18n({ include: fromRoot('src/locales/**'), dropMessageCompiler: true }),
@@ -18,7 +18,7 @@ export const interfacePlugins = (): PluginOption[] => [
 
 export default defineConfig({
   root: fromRoot('src/renderer'),
-  plugins: interfacePlugins(),
+  plugins: uiPlugins(),
   build: { outDir: fromRoot('build/interface'), emptyOutDir: true, target },
 })
 

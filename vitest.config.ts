@@ -1,7 +1,7 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
-import { interfacePlugins } from './vite.config.ts'
+import { uiPlugins } from './vite.config.ts'
 
 // For a busy machine: a test that passes waits for none of them.
 const shared = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } }
@@ -22,7 +22,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: interfacePlugins(),
+        plugins: uiPlugins(),
         test: {
           ...shared,
           name: 'page',
@@ -39,10 +39,10 @@ export default defineConfig({
       {
         test: {
           ...shared,
-          name: 'road',
+          name: 'e2e',
           testTimeout: 180_000,
-          globalSetup: './tests/support/build-interface.ts',
-          include: ['tests/**/*.road.test.ts'],
+          globalSetup: './tests/support/build-ui.ts',
+          include: ['tests/**/*.e2e.test.ts'],
         },
       },
     ],

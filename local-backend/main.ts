@@ -1,9 +1,9 @@
-import { startPlatformServer } from './server.ts'
+import { startLocalBackend } from './server.ts'
 
 const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? 4870)
 
 try {
-  const { origins, close } = await startPlatformServer(port)
+  const { origins, close } = await startLocalBackend(port)
   console.log(`Platform server: ${origins.default}, for companies ${origins.enterprise}`)
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close())
 } catch (error) {

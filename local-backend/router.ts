@@ -3,7 +3,7 @@
 
 import type { IncomingHttpHeaders } from 'node:http'
 import type { Answer } from './answers.ts'
-import type { PlatformStore } from './store.ts'
+import type { BackendStore } from './store.ts'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
@@ -37,7 +37,7 @@ export type RouteRequest<Parameter extends string = string> = ReceivedRequest &
 
 type Handler<Parameter extends string> = (
   request: RouteRequest<Parameter>,
-  store: PlatformStore,
+  store: BackendStore,
 ) => Answer | Promise<Answer>
 
 export type Route = Readonly<{ endpoint: Endpoint; handle: Handler<string> }>

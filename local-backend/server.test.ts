@@ -2,13 +2,13 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { sessions } from './sessions.ts'
 
 const cookieOf = (sessionId: string) => ({ headers: { cookie: `theme=dark; session_id=${sessionId}` } })
 
 test('both login endpoints answer on neighbouring ports, and the log tells them apart', async () => {
-  const { origins, port, requests } = await startPlatform()
+  const { origins, port, requests } = await startBackend()
   expect(origins).toEqual({
     default: `http://127.0.0.1:${port}`,
     enterprise: `http://127.0.0.1:${port + 1}`,
@@ -24,20 +24,20 @@ test('both login endpoints answer on neighbouring ports, and the log tells them 
 })
 
 test('a session is known until it ends, also to a server that started later', async () => {
-  const first = await startPlatform()
+  const first = await startBackend()
   const session = first.store.of(sessions).open()
   const isLoggedIn = async (origin: string) => {
     const answer = await fetch(`${origin}/api/is_login`, cookieOf(session))
     return ((await answer.json()) as { data: { is_login: boolean } }).data.is_login
   }
-  const second = await startPlatform()
+  const second = await startBackend()
   expect(await isLoggedIn(second.origins.default)).toBe(true)
   first.store.of(sessions).end(session)
   expect(await isLoggedIn(first.origins.default)).toBe(false)
 })
 
 test('64 KB of headers arrive whole', async () => {
-  const { origins, requests } = await startPlatform()
+  const { origins, requests } = await startBackend()
   const long = 'x'.repeat(64 * 1024)
   const answer = await fetch(`${origins.default}/robots.txt`, { headers: { 'x-long': long } })
   expect(answer.status).toBe(200)
@@ -45,7 +45,7 @@ test('64 KB of headers arrive whole', async () => {
 })
 
 test('faults happen in their order, then the server is itself again', async () => {
-  const { origins, requests, faults } = await startPlatform()
+  const { origins, requests, faults } = await startBackend()
   const ask = () => fetch(`${origins.default}/robots.txt`).then(answer => answer.status)
   faults.plan('GET /robots.txt', { answer: { status: 503, headers: { 'retry-after': '2' } } }, 2)
   faults.plan('GET /robots.txt', { drop: 'before-effect' })
@@ -58,7 +58,7 @@ test('faults happen in their order, then the server is itself again', async () =
 })
 
 test('a body can fall silent in its middle while the connection stays open', async () => {
-  const { origins, faults } = await startPlatform()
+  const { origins, faults } = await startBackend()
   faults.plan('GET /robots.txt', { silentAfterBytes: 5 })
   const { body } = await fetch(`${origins.default}/robots.txt`)
   const reader = body?.getReader()
@@ -68,7 +68,7 @@ test('a body can fall silent in its middle while the connection stays open', asy
 })
 
 test('a streamed answer arrives piece by piece, and its source ends when the client leaves', async () => {
-  const { origins, faults } = await startPlatform()
+  const { origins, faults } = await startBackend()
   const ended = Promise.withResolvers<string>()
   async function* ticks() {
     try {
@@ -87,7 +87,7 @@ test('a streamed answer arrives piece by piece, and its source ends when the cli
 })
 
 test('an upload that breaks off troubles nobody', async () => {
-  const { origins, port, requests } = await startPlatform()
+  const { origins, port, requests } = await startBackend()
   using complaints = vi.spyOn(console, 'error')
   const socket = connect(port, '127.0.0.1')
   await once(socket, 'connect')
@@ -100,7 +100,7 @@ test('an upload that breaks off troubles nobody', async () => {
 })
 
 test('waiting for a request ends with it, or says what came instead', async () => {
-  const { origins, requests } = await startPlatform()
+  const { origins, requests } = await startBackend()
   const second = requests.waitFor('GET /robots.txt', 2)
   await fetch(`${origins.default}/robots.txt`)
   await fetch(`${origins.default}/robots.txt?again`)

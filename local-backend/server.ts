@@ -1,4 +1,4 @@
-// The local stand-in of the web platform: real sockets, the platform's answers, sample data behind them.
+// The local stand-in of the backend: real sockets, the backend's answers, sample data behind them.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
@@ -10,16 +10,16 @@ import { listenSideBySide, stopListening } from './ports.ts'
 import { RequestLog } from './request-log.ts'
 import { type LoginEndpoint, matcherOf, type ReceivedRequest, UnreadableBody } from './router.ts'
 import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
-import { PlatformStore } from './store.ts'
+import { BackendStore } from './store.ts'
 
 // 64 KB of headers, and room for the request line.
 const MAX_HEADER_BYTES = 72 * 1024
 
-export type PlatformServer = Readonly<{
+export type LocalBackend = Readonly<{
   /** That of "default"; "enterprise" has the next one. */
   port: number
   origins: Readonly<Record<LoginEndpoint, string>>
-  store: PlatformStore
+  store: BackendStore
   requests: RequestLog
   faults: Faults
   close(): Promise<void>
@@ -46,9 +46,9 @@ const receive = async (message: IncomingMessage, loginEndpoint: LoginEndpoint): 
 }
 
 /** Serves both login endpoints. With port 0 it takes any free pair of ports. */
-export const startPlatformServer = async (port: number, sample?: SampleOptions): Promise<PlatformServer> => {
+export const startLocalBackend = async (port: number, sample?: SampleOptions): Promise<LocalBackend> => {
   const routes = (await loadRoutes()).map(route => ({ ...route, matches: matcherOf(route.endpoint) }))
-  const store = new PlatformStore(createSampleData(sample))
+  const store = new BackendStore(createSampleData(sample))
   const requests = new RequestLog()
   const faults = new Faults()
   const unknown = new Set<string>()

@@ -9,7 +9,7 @@ import {
   route,
 } from './router.ts'
 import type { SampleData, SampleUser } from './sample/sample-data.ts'
-import type { PlatformStore } from './store.ts'
+import type { BackendStore } from './store.ts'
 
 const COOKIE = 'session_id='
 
@@ -50,7 +50,7 @@ export const userRoute = <Text extends Endpoint>(
   endpoint: Text,
   handle: (
     request: RouteRequest<ParametersOf<Text>>,
-    store: PlatformStore,
+    store: BackendStore,
     user: SampleUser,
   ) => Answer | Promise<Answer>,
 ): Route =>

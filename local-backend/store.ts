@@ -4,7 +4,7 @@ import type { SampleData } from './sample/sample-data.ts'
  * Everything that one running server remembers. Each family declares what it keeps as a function that makes the
  * first state from the sample data, and asks for it by that function: `store.of(sessions)`. Tests do the same.
  */
-export class PlatformStore {
+export class BackendStore {
   readonly #sample: SampleData
   readonly #states = new Map<unknown, unknown>()
 

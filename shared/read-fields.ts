@@ -1,4 +1,4 @@
-// How the platform's JSON is read. A value of another kind than expected counts as not sent, and nothing here throws.
+// How the backend's JSON is read. A value of another kind than expected counts as not sent, and nothing here throws.
 
 export { recordOf } from './outside-values.ts'
 

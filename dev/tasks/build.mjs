@@ -1,4 +1,4 @@
-// Builds what the windows show: the interface and the scripts that run beside its pages. Does nothing when
+// Builds what the windows show: the UI and the scripts that run beside its pages. Does nothing when
 // nothing has changed since the last time.
 
 import { createHash } from 'node:crypto'
@@ -60,7 +60,7 @@ if (!isBuilt) {
   // The tests build too, and their own value would give the slow form that explains mistakes.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
-  const { bridgeScript, default: interfaceConfig } = await import('../../vite.config.ts')
+  const { bridgeScript, default: uiConfig } = await import('../../vite.config.ts')
   mkdirSync(buildFolder, { recursive: true })
   // Built beside and then moved, so that an application that is running never finds half of it.
   const staging = mkdtempSync(join(buildFolder, 'staging-'))
@@ -72,7 +72,7 @@ if (!isBuilt) {
       build: { ...config.build, outDir: join(staging, name) },
     })
   try {
-    await buildInto('interface', interfaceConfig)
+    await buildInto('interface', uiConfig)
     for (const script of globSync('src/bridge/*-bridge.ts', { cwd: root })) {
       await buildInto('bridge', bridgeScript(basename(script, '.ts')))
     }

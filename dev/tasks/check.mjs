@@ -12,7 +12,7 @@ const CHECKS = {
   'forgotten promises in components': 'node dev/tasks/check-page-scripts.mjs',
   'import rules': 'depcruise src shared local-backend dev tests --config .dependency-cruiser.cjs',
   'dead code': 'knip',
-  texts: 'node dev/tasks/check-texts.ts',
+  texts: 'node dev/tasks/check-messages.ts',
 }
 const TELLS_ALWAYS = 'texts'
 

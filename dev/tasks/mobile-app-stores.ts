@@ -1,4 +1,4 @@
-// The links to the mobile app with their code pictures. They go into the interface while it is built.
+// The links to the mobile app with their code pictures. They go into the UI while it is built.
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -6,7 +6,7 @@ import encodeQR from 'qr'
 import type { Plugin } from 'vite'
 import type { MobileAppStore } from '#renderer/app/shell/mobile-app-stores.ts'
 
-/** Settings of the build. While one is missing, the interface offers no mobile app. */
+/** Settings of the build. While one is missing, the UI offers no mobile app. */
 export type MobileAppSettings = Readonly<{
   /** Host and path of the service that knows which store a phone has. */
   link?: string

@@ -1,4 +1,4 @@
-// Opens the application beside a local platform server.
+// Opens the application beside a local backend.
 
 import { once } from 'node:events'
 import { bringDebianPackages } from './debian-packages.mjs'

@@ -3,7 +3,7 @@ import { mailboxes } from '../mailboxes.ts'
 import { deviceOf, notificationState } from '../notification-state.ts'
 import type { ReceivedRequest } from '../router.ts'
 import { userRoute } from '../sessions.ts'
-import type { PlatformStore } from '../store.ts'
+import type { BackendStore } from '../store.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 type ArrivalsRequest = Readonly<{
@@ -21,7 +21,7 @@ const inboxSettings = (): Record<string, unknown> => ({
   unified_category_settings: { enabled: false, categories: [] },
 })
 
-const settingsAnswer = (request: ReceivedRequest, store: PlatformStore) => {
+const settingsAnswer = (request: ReceivedRequest, store: BackendStore) => {
   const notification_settings = store.of(notificationState).settings(deviceOf(request))
   return json({
     status: 0,

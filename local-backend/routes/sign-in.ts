@@ -7,7 +7,7 @@ import { type ReceivedRequest, route } from '../router.ts'
 import type { SampleData } from '../sample/sample-data.ts'
 import { sessions } from '../sessions.ts'
 import { signInGrants } from '../sign-in-grants.ts'
-import type { PlatformStore } from '../store.ts'
+import type { BackendStore } from '../store.ts'
 
 const callbackLink = (values: Readonly<Record<string, string>>): string =>
   `vedovud://auth/callback?${new URLSearchParams(values)}`
@@ -25,7 +25,7 @@ const sendToProvider = (provider: string): Answer => {
 }
 
 /** Like many servers, this one repeats in its refusal what it was sent. */
-const exchange = ({ query }: ReceivedRequest, store: PlatformStore): Answer => {
+const exchange = ({ query }: ReceivedRequest, store: BackendStore): Answer => {
   const secret = query.get('token') ?? query.get('code') ?? ''
   if (!store.of(signInGrants).redeem(secret, query.get('code_verifier')))
     return { status: 401, headers: { 'content-type': 'text/plain' }, body: `Not accepted: ${query}` }

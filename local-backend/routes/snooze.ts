@@ -5,7 +5,7 @@ import { notConnected } from '../missing-account.ts'
 import type { ReceivedRequest } from '../router.ts'
 import { userRoute } from '../sessions.ts'
 import { snoozeRecord, snoozes, stateOf } from '../snoozes.ts'
-import type { PlatformStore } from '../store.ts'
+import type { BackendStore } from '../store.ts'
 
 type Asked = Readonly<{
   account_id?: string
@@ -19,7 +19,7 @@ const refusal = (error: string): Answer => json({ status: 1, error, message: err
 
 /** These requests have to name the mailbox in both ways. */
 const inMailbox = (
-  store: PlatformStore,
+  store: BackendStore,
   { account_id: accountId, platform }: Asked,
   answer: (mailbox: Mailbox) => Answer,
 ): Answer => {

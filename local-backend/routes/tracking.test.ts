@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { sessions } from '../sessions.ts'
 import { trackedEvents } from './tracking.ts'
 
@@ -12,7 +12,7 @@ const event = (name: string, extra = {}) => ({
 })
 
 test('a session decides what is taken; a batch that is too large or malformed is refused whole', async () => {
-  const { origins, store, faults } = await startPlatform()
+  const { origins, store, faults } = await startBackend()
   const session = store.of(sessions).open()
   const send = async (events: unknown[], cookie = '') => {
     const answer = await fetch(`${origins.default}/api/tracking/`, {

@@ -13,7 +13,7 @@ type TrackedEvent = Readonly<{
 
 const MAX_BODY_BYTES = 512 * 1024
 
-/** Every event that the platform took, in order, also one that came twice. */
+/** Every event that the backend took, in order, also one that came twice. */
 export const trackedEvents = (): TrackedEvent[] => []
 
 const isEvent = (value: TrackedEvent | null): value is TrackedEvent =>
@@ -21,7 +21,7 @@ const isEvent = (value: TrackedEvent | null): value is TrackedEvent =>
     text => typeof text === 'string' && text !== '',
   )
 
-/** Answers like the platform: without a living session it takes only the events that it takes from anybody. */
+/** Answers like the backend: without a living session it takes only the events that it takes from anybody. */
 export default [
   route('POST /api/tracking/', (request, store) => {
     if (request.body.length > MAX_BODY_BYTES) return json({ detail: 'Payload Too Large' }, 413)

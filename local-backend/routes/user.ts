@@ -4,7 +4,7 @@ import { userRoute } from '../sessions.ts'
 
 const MONTH_MS = 30 * 86_400_000
 
-/** Everything that the platform can switch on for a user. */
+/** Everything that the backend can switch on for a user. */
 const GATES = {
   gk_dogfood: true,
   gk_vedovud_referral_demo: true,

@@ -1,4 +1,4 @@
-// What the main process and the bridge script of a page tell each other by themselves. The interface takes no part.
+// What the main process and the bridge script of a page tell each other by themselves. The UI takes no part.
 
 import type { PageHost } from './page-host.ts'
 import type { ReadyValues } from './tables.ts'

@@ -4,15 +4,15 @@ import { operation, plainOperation } from './table.ts'
 export type CampaignVariant = 'free' | 'invitee'
 export type LegalPage = 'terms' | 'privacy'
 
-/** The signed-in user's plans and credits, and pages of the platform, which open in the browser. */
+/** The signed-in user's plans and credits, and pages of the backend, which open in the browser. */
 export const userCenterTable = {
-  /** Null when nobody is signed in, and while the platform does not tell. */
+  /** Null when nobody is signed in, and while the backend does not tell. */
   getInfo: plainOperation<[], UserCenterInfo | null>(),
   getCredits: plainOperation<[], CreditSummary | null>(),
   openAccountHub: operation<[], true>(),
   /** Rejects when the page did not open. */
   openAccountSettings: plainOperation<[], void>(),
-  /** Of the platform where the user signs in. */
+  /** Of the backend where the user signs in. */
   openLegalPage: operation<[page: LegalPage], true>(),
   /** Whether the page opened. */
   openMembership: plainOperation<[campaign: CampaignVariant], boolean>(),

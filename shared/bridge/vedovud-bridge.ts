@@ -7,7 +7,7 @@ import type { BridgeNamespaces, ReadyValues } from './tables.ts'
 export type StartValues = Readonly<{
   /** As Node names it: `win32`, `darwin`, `linux` … */
   platform: string
-  /** Whether the system draws title and buttons round the window; the interface draws its own where it does not. */
+  /** Whether the system draws title and buttons round the window; the UI draws its own where it does not. */
   hasSystemFrame: boolean
   /** What the user has chosen, so that the first thing that is painted has these colours. */
   theme: ThemeChoice
@@ -19,7 +19,7 @@ export type StartValues = Readonly<{
   emailDetailInit: EmailDetailInit | null
 }>
 
-/** The one object through which the interface reaches the main process. */
+/** The one object through which the UI reaches the main process. */
 export type VedovudBridge = BridgeNamespaces &
   Omit<StartValues, 'readyValues'> &
   Readonly<{ app: QuitDraftFlush }>

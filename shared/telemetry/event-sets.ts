@@ -9,5 +9,5 @@ export const AGGREGATED_EVENTS: ReadonlySet<string> = new Set([
 /** Given up first when too many events wait. */
 export const EVICTABLE_FIRST: ReadonlySet<string> = new Set(AGGREGATED_EVENTS)
 
-/** What the platform takes from someone who is not signed in. */
+/** What the backend takes from someone who is not signed in. */
 export const ANONYMOUS_OK_EVENTS: ReadonlySet<string> = new Set(['app_installed'])

@@ -1,5 +1,5 @@
 // The usage events about mail that the main process sends, one builder each. They only copy and coarsen what they are
-// given. What the screens of the interface tell stands in `mail-screen-events.ts`.
+// given. What the screens of the UI tell stands in `mail-screen-events.ts`.
 
 import { eventsOf, type GivenProperties, type TelemetryEvent } from './build-event.ts'
 import {

@@ -1,4 +1,4 @@
-// What the platform says about notifications for new mail. Field names are those of its answers.
+// What the backend says about notifications for new mail. Field names are those of its answers.
 
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 

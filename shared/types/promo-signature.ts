@@ -1,4 +1,4 @@
-/** The line that the platform adds below signatures. What it does not report is absent, never a default. */
+/** The line that the backend adds below signatures. What it does not report is absent, never a default. */
 export type PromoSignatureSettings = Readonly<{
   enabled?: boolean | undefined
   /** Accounts that go without it while it is on. */

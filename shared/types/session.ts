@@ -1,6 +1,6 @@
-/** Who is signed in to the platform, as the interface may know it. */
+/** Who is signed in to the backend, as the UI may know it. */
 export type PublicSession = Readonly<{
-  /** The platform's id of the user; may be empty. */
+  /** The backend's id of the user; may be empty. */
   dorovId: string
   email: string
   userName: string
@@ -11,17 +11,17 @@ export type PublicSession = Readonly<{
   gkLiveRoom: boolean
 }>
 
-/** "azure" is the platform's own page with further options, "web_select" its page to pick from, "sso" that of a company. */
+/** "azure" is the backend's own page with further options, "web_select" its page to pick from, "sso" that of a company. */
 export const SIGN_IN_PROVIDERS = ['azure', 'google', 'apple', 'web_select', 'sso'] as const
 export type SignInProvider = (typeof SIGN_IN_PROVIDERS)[number]
 
 export type LoginRequest = Readonly<{ provider?: SignInProvider; email?: string }>
 export type LoginResult = Readonly<{ success: boolean; error?: string; cancelled?: true }>
 
-/** "select" offers the platform's page to pick from, "legacy" a door for each provider, "sso" that of a company only. */
+/** "select" offers the backend's page to pick from, "legacy" a door for each provider, "sso" that of a company only. */
 export type LoginEntryMode = 'select' | 'sso' | 'legacy'
 
-/** A platform to sign in to, as the user reads it. */
+/** A backend to sign in to, as the user reads it. */
 export type LoginEndpointDescription = Readonly<{
   id: string
   name: string
@@ -33,7 +33,7 @@ export type LoginEndpointSwitch = Readonly<
   { success: true } | { success: false; error: 'already_logged_in' | 'unknown_endpoint' }
 >
 
-/** One step of a sign-in: a key of the interface's texts, or `LOGIN_SUCCESS`. */
+/** One step of a sign-in: a key of the UI's texts, or `LOGIN_SUCCESS`. */
 export type LoginStatusEvent = Readonly<{
   key: string
   params?: Readonly<Record<string, string>>
@@ -46,7 +46,7 @@ export type LogoutReason = 'user_initiated' | 'session_invalid'
 
 export type MembershipTier = 'Plus' | 'Pro' | 'Team' | 'Enterprise'
 
-/** Features that the platform switches on for each user. Off until it has said so. */
+/** Features that the backend switches on for each user. Off until it has said so. */
 export type FeatureGate =
   | 'isDogfood'
   | 'referralEnabled'

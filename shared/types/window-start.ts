@@ -30,7 +30,7 @@ export type EmailDetailInit = Readonly<{
   folderId: string | null
 }>
 
-/** A command for the interface of the main window. */
+/** A command for the UI of the main window. */
 export type InboxAction =
   | Readonly<{ kind: 'openSettings' }>
   | Readonly<{ kind: 'openBookingSettings'; tab?: 'cohost'; eventTypeId?: string }>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { copyArgument } from './copy-argument.ts'
 
-/** Like the reactive records of the interface: refuses a structured copy. */
+/** Like the reactive records of the UI: refuses a structured copy. */
 const reactive = <T extends object>(value: T): T => new Proxy(value, {})
 
 test('an argument leaves the page as a copy', () => {

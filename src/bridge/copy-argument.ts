@@ -13,7 +13,7 @@ const copyLikeJson = (value: unknown): unknown => {
 }
 
 /**
- * The copy of an argument that leaves the page. Reactive records of the interface refuse a structured copy, and
+ * The copy of an argument that leaves the page. Reactive records of the UI refuse a structured copy, and
  * they carry the bytes of attachments; what no copy can take goes as it is and fails at the border.
  */
 export const copyArgument = (argument: unknown): unknown => {

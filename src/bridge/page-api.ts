@@ -27,7 +27,7 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     }
   }
 
-  // What the main process says to this side alone: the interface never hears it.
+  // What the main process says to this side alone: the UI never hears it.
   const answer = <Name extends keyof PageRequests>(
     name: Name,
     listener: (payload: PageRequests[Name]) => unknown,

@@ -1,4 +1,4 @@
-// Runs in every window of the interface before its first script: the only way from there to the main process.
+// Runs in every window of the UI before its first script: the only way from there to the main process.
 
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import { sendMessage } from '#shared/bridge/page-messages.ts'

@@ -11,7 +11,7 @@ import type { ShowMessageBox } from './windows/message-box.ts'
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 
 export type WindowOptions = Readonly<{
-  /** Path and query below the interface's own origin, such as `/index.html?window=main`. */
+  /** Path and query below the UI's own origin, such as `/index.html?window=main`. */
   page: string
   title: string
   size: Readonly<{ width: number; height: number }>
@@ -81,7 +81,7 @@ export type PageCallHandler = Readonly<{
   send(window: PlatformWindow, channel: string, args: readonly unknown[]): void
 }>
 
-/** Answers a request for an address of the interface's origin or of one of our own schemes. */
+/** Answers a request for an address of the UI's origin or of one of our own schemes. */
 export type ContentAnswer = Readonly<{
   status: number
   headers: Readonly<Record<string, string>>
@@ -101,9 +101,9 @@ export type ContentHandler = (request: ContentRequest) => Promise<ContentAnswer>
 
 export type WindowRuntimeOptions = Readonly<{
   userDataFolder: string
-  /** The built interface, served under its constant origin. */
-  interfaceFolder: string
-  /** Sent with every document of the interface. */
+  /** The built UI, served under its constant origin. */
+  uiFolder: string
+  /** Sent with every document of the UI. */
   contentSecurityPolicy: string
   schemes: Readonly<Record<string, ContentHandler>>
   calls: PageCallHandler

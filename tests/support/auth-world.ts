@@ -1,5 +1,5 @@
 import type { Answer } from '#local-backend/answers.ts'
-import type { PlatformServer } from '#local-backend/server.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
 import { EnvProvider } from '#main/foundation/env-provider.ts'
 import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
@@ -10,7 +10,7 @@ import { AuthService } from '#main/session/auth-service.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { MessageBoxOptions } from '#platform/windows/message-box.ts'
 import { afterUse } from './after-use.ts'
-import { startPlatform } from './local-backend.ts'
+import { startBackend } from './local-backend.ts'
 import { linkOnPage } from './sign-in-page.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
@@ -34,11 +34,11 @@ export const testKeychain = {
 /** What a link of the application carries to it. */
 export const callbackOf = (link: string): AuthCallbackParams => Object.fromEntries(new URL(link).searchParams)
 
-/** The sign-in of one user on one machine, with a web platform, a browser that follows pages and a message box. */
+/** The sign-in of one user on one machine, with a backend, a browser that follows pages and a message box. */
 export const openAuthWorld = async () => {
   const userDataFolder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
-  const platform: PlatformServer = await startPlatform()
+  const platform: LocalBackend = await startBackend()
   const tracked: [name: string, properties?: Readonly<Record<string, unknown>>][] = []
   initMainI18n('en-US')
   setTracker({ track: (...event) => void tracked.push(event) })

@@ -1,10 +1,10 @@
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
-import { type PlatformServer, startPlatformServer } from '#local-backend/server.ts'
+import { type LocalBackend, startLocalBackend } from '#local-backend/server.ts'
 import { afterUse } from './after-use.ts'
 
-/** A web platform of the test's own on free ports, with sample data, a request log and faults to plan. */
-export const startPlatform = async (sample?: SampleOptions): Promise<PlatformServer> => {
-  const platform = await startPlatformServer(0, sample)
+/** A backend of the test's own on free ports, with sample data, a request log and faults to plan. */
+export const startBackend = async (sample?: SampleOptions): Promise<LocalBackend> => {
+  const platform = await startLocalBackend(0, sample)
   afterUse(platform.close)
   return platform
 }

@@ -7,13 +7,13 @@ import { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
 import { afterUse } from './after-use.ts'
-import { startPlatform } from './local-backend.ts'
+import { startBackend } from './local-backend.ts'
 
 type Options = SampleOptions & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
 
-/** The client of the mail API for somebody who is signed in, with a platform and its mail behind it. */
+/** The client of the mail API for somebody who is signed in, with a backend and its mail behind it. */
 export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) => {
-  const platform = await startPlatform({ messagesPerMailbox: 150, ...sample })
+  const platform = await startBackend({ messagesPerMailbox: 150, ...sample })
   const sessionId = platform.store.of(sessions).open()
   const access = {
     auth: { getSessionId: () => sessionId },

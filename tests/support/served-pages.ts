@@ -17,7 +17,7 @@ export type ServedPage = Readonly<{
   ): Promise<Awaited<Answer>>
 }>
 
-/** A headless browser that shows pages of the interface from the given folder, without windows round them. */
+/** A headless browser that shows pages of the UI from the given folder, without windows round them. */
 export const startServedPages = async (options: Omit<ContentOptions, 'log'> & Readonly<{ log: Log }>) => {
   process.env.VEDOVUD_HEADLESS = '1'
   const [content, browser] = await Promise.all([createContent(options), startBrowser(temporaryFolder())])

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterEach } from 'vitest'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
-import type { PlatformServer } from '#local-backend/server.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
 import { afterUse } from './after-use.ts'
 import { keepEvidence } from './failure-evidence.ts'
-import { startPlatform } from './local-backend.ts'
+import { startBackend } from './local-backend.ts'
 import { startPrivateBus } from './private-bus.ts'
 import { type RunningApp, runApp } from './running-app.ts'
 import { startSecretService } from './secret-service.ts'
@@ -19,7 +19,7 @@ export type TestApp = Readonly<{
   process(): RunningApp
   /** Once more on the same data, after `quit` or `kill`. */
   startAgain(): Promise<void>
-  platform: PlatformServer
+  platform: LocalBackend
   userDataFolder: string
   /** Every process of it is started with these variables. */
   environment: NodeJS.ProcessEnv
@@ -43,12 +43,12 @@ const createFolders = () => {
 }
 
 /**
- * Starts the real application with a fresh profile, a keychain and a web platform of its own. Everything ends with
+ * Starts the real application with a fresh profile, a keychain and a backend of its own. Everything ends with
  * the test; a test that fails leaves pictures and logs in `build/failures/`.
  */
 export const startApp = async ({ sample, environment }: AppOptions = {}): Promise<TestApp> => {
   const folders = createFolders()
-  const platform = await startPlatform(sample)
+  const platform = await startBackend(sample)
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
   const variables = {

@@ -30,7 +30,7 @@ import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { allowedStrovaneOrigins } from './embedded-page/origins.ts'
 import { finishForQuit, finishTracking, flushDraftsForQuit } from './lifecycle/quit.ts'
 import { type Step, startAll } from './lifecycle/steps.ts'
-import { UserTurns } from './lifecycle/user-switch-queue.ts'
+import { UserSwitchQueue } from './lifecycle/user-switch-queue.ts'
 import { InboxActions } from './navigation/inbox-actions.ts'
 import { createNavigation } from './navigation/navigation.ts'
 import { OauthReturns } from './navigation/oauth-returns.ts'
@@ -50,7 +50,7 @@ export type Desktop = Readonly<{
 }>
 
 const HEARTBEAT_MS = 60_000
-/** After a window that hangs, a silent platform must not hold up the user once more. */
+/** After a window that hangs, a silent backend must not hold up the user once more. */
 const TRACKING_ENDS_AFTER_MS = 4000
 const log = getLogger('main')
 
@@ -67,7 +67,7 @@ export class MainApp {
   readonly #webSignIn: WebSignIn
   readonly #installEvents = new InstallEvents(this.#config)
   readonly #sessionRestore = Promise.withResolvers<void>()
-  readonly #userTurns = new UserTurns()
+  readonly #userSwitches = new UserSwitchQueue()
 
   constructor(desktop: Desktop) {
     const { links, shell, sessionBus, lifecycle, keychain } = desktop
@@ -137,7 +137,7 @@ export class MainApp {
     this.#windows.showMain()
   }
 
-  /** Keeps the link that started the application until its interface can follow it. */
+  /** Keeps the link that started the application until its UI can follow it. */
   setPendingColdStartUrl(link: string): void {
     this.#inboxActions.holdStartLink(link)
   }
@@ -204,7 +204,7 @@ export class MainApp {
   #open(session: Session, isRestored: boolean): Promise<void> {
     // Windows ask for a user's features only once, and do not wait for the sign-out before.
     this.#userInfo.initialize()
-    return this.#userTurns.open({
+    return this.#userSwitches.open({
       session,
       isStillSignedIn: () => this.#auth.getSession() === session,
       mailbox: [],
@@ -218,7 +218,7 @@ export class MainApp {
 
   #signOut({ userId }: AuthEvent['Logout'][0]): void {
     const userInfo = this.#userInfo
-    this.#userTurns.close({
+    this.#userSwitches.close({
       userId,
       atOnce: [
         { name: 'inbox', run: () => this.#inboxActions.pause() },

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
 const run = async (folder: string, address: string, program: string) => {
@@ -27,7 +27,7 @@ const run = async (folder: string, address: string, program: string) => {
 }
 
 test('a crash is told at the next start that reaches the makers, without names and secrets', async () => {
-  const { origins, requests, faults } = await startPlatform()
+  const { origins, requests, faults } = await startBackend()
   const folder = temporaryFolder()
   const address = `${origins.default}/reports`
   const unsent = join(folder, 'crash-report.json')

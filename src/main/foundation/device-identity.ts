@@ -1,4 +1,4 @@
-// Two identifiers that hold for the whole life of an installation: one for usage events, one by which the platform
+// Two identifiers that hold for the whole life of an installation: one for usage events, one by which the backend
 // knows this device again.
 
 import { randomBytes, randomUUID } from 'node:crypto'

@@ -18,7 +18,7 @@ import {
 } from './login-endpoints.ts'
 import { type ReleaseChannel, releaseChannelOf } from './release-channel.ts'
 
-/** Production, development, or a platform server on this machine: the place in `ENV_NAMES`. */
+/** Production, development, or a local backend on this machine: the place in `ENV_NAMES`. */
 export type EnvironmentType = 0 | 1 | 2
 
 export type Launch = Readonly<{ variables: Readonly<Record<string, string | undefined>>; facts: AppFacts }>
@@ -155,7 +155,7 @@ export class EnvProvider {
   get httpDomain(): string {
     return this.#urls.httpDomain
   }
-  /** An address of the platform's API. With values given, the path's placeholders are filled. */
+  /** An address of the backend's API. With values given, the path's placeholders are filled. */
   getURL(path: string, values?: PlaceholderValues): string {
     return this.httpDomain + (values ? this.replacePlaceholders(path, values) : path)
   }
@@ -207,7 +207,7 @@ export class EnvProvider {
   getTrackingURL(): string {
     return this.#urls.trackingURL
   }
-  /** Any answer from here, whatever its status, proves that the platform can be reached. */
+  /** Any answer from here, whatever its status, proves that the backend can be reached. */
   getProbeUrl(): string {
     return this.getURL('/robots.txt')
   }

@@ -1,19 +1,19 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { PlatformServer } from '#local-backend/server.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
 import { sessions } from '#local-backend/sessions.ts'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { NativeWaf } from './gateway-pass.ts'
 import { type RequestSettings, type SendRequest, sendRequest } from './http/transport.ts'
 
 const PASS_ENDPOINT = 'POST /api/native-waf/pass'
 const MAIL = 'https://www.viriroro.example/api/mail'
 
-let server: PlatformServer
+let server: LocalBackend
 let session: string
 let waf: NativeWaf
 
-/** The platform's own hosts are played by the local server. */
+/** The backend's own hosts are played by the local server. */
 const send: SendRequest = (url, settings) =>
   sendRequest(url.replace('https://www.viriroro.example', server.origins.default), settings)
 
@@ -27,7 +27,7 @@ const passOf = ({ headers }: RequestSettings) => headers['x-viriroro-native-pass
 const passRequests = () => server.requests.to(PASS_ENDPOINT)
 
 beforeEach(async () => {
-  server = await startPlatform()
+  server = await startBackend()
   session = `session_id=${server.store.of(sessions).open()}`
   waf = new NativeWaf()
 })
@@ -79,7 +79,7 @@ test.each([
   expect(passOf(await prepare())).toBeDefined()
 })
 
-test('only the requests of a session to the platform itself carry a pass, and they follow no redirect', async () => {
+test('only the requests of a session to the backend itself carry a pass, and they follow no redirect', async () => {
   const two = 'session_id=a; session_id=b'
   const strangers: [string, string?][] = [
     ['https://evil.example/api/mail'],

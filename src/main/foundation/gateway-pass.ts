@@ -1,4 +1,4 @@
-// The platform's gateway admits requests that come from no browser only with a short-lived pass of the signed-in user.
+// The backend's gateway admits requests that come from no browser only with a short-lived pass of the signed-in user.
 // Getting one never fails a request: without a pass it goes out as it is, and the gateway decides.
 
 import type { RequestSettings, SendRequest } from './http/transport.ts'
@@ -77,7 +77,7 @@ export class NativeWaf {
   }
 }
 
-/** Whoever asks the gateway in the name of one session, over an address that only the platform can answer. */
+/** Whoever asks the gateway in the name of one session, over an address that only the backend can answer. */
 const applicantOf = (address: string, headers: Headers): Applicant | undefined => {
   const url = URL.parse(address)
   if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined

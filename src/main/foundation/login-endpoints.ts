@@ -1,4 +1,4 @@
-// The platform stacks that a user can sign in to. Their ids and the names of the environments are stored in
+// The backend stacks that a user can sign in to. Their ids and the names of the environments are stored in
 // the user configuration, so neither ever changes.
 
 import { appFacts } from '#platform/process/app-facts.ts'

@@ -1,4 +1,4 @@
-// Tells an outage of the mail provider (Gmail, Outlook, an IMAP server) from a fault of the platform, and how long
+// Tells an outage of the mail provider (Gmail, Outlook, an IMAP server) from a fault of the backend, and how long
 // to leave the provider alone.
 
 import { recordOf } from '#shared/outside-values.ts'

@@ -2,7 +2,7 @@
 export type ReleaseChannel = Readonly<{
   channelName: 'mac-arm64' | 'mac-x64' | 'win-x64' | 'linux-arm64' | 'linux-x64'
   platformName: string
-  /** Tells the platform which application is calling. */
+  /** Tells the backend which application is calling. */
   appId: string
   /** Fills the placeholder `{os}`. */
   os: 'mac' | 'win' | 'linux'

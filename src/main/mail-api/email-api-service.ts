@@ -1,7 +1,7 @@
-// The client of the platform's mail API. Its requests lie in files by subject: a file exports one function that makes
+// The client of the backend's mail API. Its requests lie in files by subject: a file exports one function that makes
 // them, and has its place in the list below, in alphabetical order.
 
-import type { PlatformAccess } from '#main/session/backend-request.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { changeFeed } from './changes/change-feed.ts'
 import { longPolls } from './changes/long-poll.ts'
@@ -35,7 +35,7 @@ class JoinedOperations {
 
 const Operations = JoinedOperations as new (api: MailApi) => ReturnType<typeof createOperations>
 
-type Access = PlatformAccess & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
+type Access = BackendAccess & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
 
 export class EmailApiService extends Operations {
   constructor({ auth, environment, createRuntime }: Access) {

@@ -35,7 +35,7 @@ export type SignInAttempt = {
   provider: SignInProvider | undefined
   /** Of the request that came before the browser. It goes along when the code is exchanged. */
   temporarySessionId: string | undefined
-  /** Proves to the platform that the token was asked for here. */
+  /** Proves to the backend that the token was asked for here. */
   verifier: string | undefined
   /** Whatever comes back from the browser is ignored from then on. */
   isEnded: boolean

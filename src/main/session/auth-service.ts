@@ -27,7 +27,7 @@ import { signOut } from './sign-out.ts'
 import { openSlots, switchEndpoint } from './stored/endpoint-switch.ts'
 import { restoreSession } from './stored/session-restore.ts'
 
-/** The one owner of the user's sign-in to the platform. */
+/** The one owner of the user's sign-in to the backend. */
 export class AuthService extends EventEmitter<AuthEvent> {
   readonly #context: AuthContext
 
@@ -44,7 +44,7 @@ export class AuthService extends EventEmitter<AuthEvent> {
     }
   }
 
-  /** The record itself: a later check with the platform changes it in place. */
+  /** The record itself: a later check with the backend changes it in place. */
   getSession(): Session | null {
     return this.#context.session ?? null
   }
@@ -59,7 +59,7 @@ export class AuthService extends EventEmitter<AuthEvent> {
   loadSession(): Promise<boolean> {
     return restoreSession(this.#context)
   }
-  /** Signs out when the platform says clearly that the session is over. */
+  /** Signs out when the backend says clearly that the session is over. */
   revalidateAsync(): Promise<void> {
     return revalidateSession(this.#context)
   }
@@ -77,7 +77,7 @@ export class AuthService extends EventEmitter<AuthEvent> {
   isProviderEnabled(provider: SignInProvider): boolean {
     return isProviderEnabled(this.#context, provider)
   }
-  /** "sso" where only companies sign in, "select" for the platform's page to pick from. */
+  /** "sso" where only companies sign in, "select" for the backend's page to pick from. */
   async getLoginEntryMode(): Promise<LoginEntryMode> {
     return this.isProviderEnabled('sso') ? 'sso' : resolveLoginEntryMode(this.#context)
   }

@@ -2,11 +2,11 @@ import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 
-export type PlatformAccess = Readonly<{ auth: TokenProvider; environment: Pick<EnvProvider, 'getURL'> }>
+export type BackendAccess = Readonly<{ auth: TokenProvider; environment: Pick<EnvProvider, 'getURL'> }>
 
 /** Asks in the name of whoever is signed in. With a payload it is a POST. */
-export const askPlatform = async (
-  { auth, environment }: PlatformAccess,
+export const askBackend = async (
+  { auth, environment }: BackendAccess,
   path: string,
   payload?: Readonly<Record<string, unknown>>,
 ): Promise<VURaziClient> => {

@@ -1,4 +1,4 @@
-// Asks the platform whose session this is. Only a clear "nobody's" signs the user out: whoever is offline, or meets a
+// Asks the backend whose session this is. Only a clear "nobody's" signs the user out: whoever is offline, or meets a
 // gateway that answers something else, keeps working.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
@@ -23,7 +23,7 @@ type Verdict =
 const TIMEOUT_MS = 15_000
 const log = getLogger('main')
 
-/** Who a new session belongs to; nothing when the platform does not know it, or cannot be asked. */
+/** Who a new session belongs to; nothing when the backend does not know it, or cannot be asked. */
 export const fetchUserInfo = async (
   { environment }: Pick<AuthContext, 'environment'>,
   sessionId: string,
@@ -115,7 +115,7 @@ const verdictOf = (client: VURaziClient): Verdict => {
 const isNamed = ({ dorov_id: id, dorov_email: email }: JsonRecord): boolean =>
   [id, email].some(value => typeof value === 'string' && value.trim() !== '')
 
-/** Only what the platform has told. */
+/** Only what the backend has told. */
 const identityOf = (account: JsonRecord): Partial<Identity> => ({
   ...(typeof account.dorov_id === 'string' && { dorovId: account.dorov_id }),
   ...(typeof account.dorov_email === 'string' && { email: account.dorov_email }),

@@ -116,7 +116,7 @@ test('an accepted session is brought up to date in place and on the disk', async
   expect(auth.getSession()).toEqual(session)
 })
 
-test("a developer's session needs the platform's word, and in a packaged application permission", async () => {
+test("a developer's session needs the backend's word, and in a packaged application permission", async () => {
   const { start, isStored } = await openWorldWithSession()
   const refused = start({ VIRIRORO_SESSION_ID: 'unknown' })
   expect(await refused.auth.loadSession()).toBe(false)
@@ -128,7 +128,7 @@ test("a developer's session needs the platform's word, and in a packaged applica
   expect(await start(permitted, { isPackaged: true }).auth.loadSession()).toBe(false)
 })
 
-test('a sign-out happens once, whatever the platform says meanwhile', async () => {
+test('a sign-out happens once, whatever the backend says meanwhile', async () => {
   const { start, platform, isStored } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()

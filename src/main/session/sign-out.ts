@@ -10,14 +10,14 @@ import { dropAttempt } from './sign-in/sign-in-attempt.ts'
 const TIMEOUT_MS = 5000
 const log = getLogger('main')
 
-/** Always ends signed out, whether the platform answers or not. */
+/** Always ends signed out, whether the backend answers or not. */
 export const signOut = async (context: AuthContext): Promise<void> => {
   const { session, slots } = context
   log.info('[Auth] Logging out')
   trackEvent('auth_logout', { session_duration_ms: session ? Date.now() - session.loginAt : 0 })
-  // At once, because the platform may take its time: a browser that answers meanwhile must sign nobody in.
+  // At once, because the backend may take its time: a browser that answers meanwhile must sign nobody in.
   dropAttempt(context.attempt)
-  if (session) await endOnPlatform(context, session)
+  if (session) await endOnBackend(context, session)
   nativeWaf.clear()
   context.session = undefined
   dropAttempt(context.attempt)
@@ -29,7 +29,7 @@ export const signOut = async (context: AuthContext): Promise<void> => {
   })
 }
 
-const endOnPlatform = async ({ environment }: AuthContext, { sessionId }: Session): Promise<void> => {
+const endOnBackend = async ({ environment }: AuthContext, { sessionId }: Session): Promise<void> => {
   const client = new VURaziClient({ headers: sessionCookie(sessionId), timeout: TIMEOUT_MS })
   try {
     await client.post(environment.getLogoutURL(), {})

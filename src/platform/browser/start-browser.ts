@@ -17,7 +17,7 @@ export type Browser = Readonly<{
 }>
 
 const UNWANTED_FEATURES = [
-  // The interface reaches the main process over a loopback address.
+  // The UI reaches the main process over a loopback address.
   'LocalNetworkAccessChecks',
   'Translate',
   // Suggestions for an address bar that no window has: getting them ready takes half of the browser's start.

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { INTERFACE_ORIGIN } from '../content/answer-page-request.ts'
+import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import { openPages, type Page } from '../windows/pages.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { startBrowser } from './start-browser.ts'
@@ -48,17 +48,17 @@ const run = async (expression: string): Promise<unknown> => {
   return result.value
 }
 
-test('clears what web pages have stored, and keeps what the interface has', async () => {
+test('clears what web pages have stored, and keeps what the UI has', async () => {
   const store = `localStorage.kept = 'text'; document.cookie = 'name=value; max-age=3600'
     new Promise(done => { indexedDB.open('database').onsuccess = done }).then(() => caches.open('cache')).then(() => 0)`
   const read = `Promise.all([indexedDB.databases(), caches.keys()])
     .then(([databases, names]) => [localStorage.kept ?? '', document.cookie, databases.length, names.length])`
-  for (const origin of [PLATFORM, INTERFACE_ORIGIN]) {
+  for (const origin of [PLATFORM, UI_ORIGIN]) {
     await visit(origin)
     await run(store)
     expect(await run(read)).toEqual(['text', 'name=value', 1, 1])
   }
-  await webSession.clearData([PLATFORM, INTERFACE_ORIGIN])
+  await webSession.clearData([PLATFORM, UI_ORIGIN])
   expect(await run(read)).toEqual(['text', '', 1, 1])
   await visit(PLATFORM)
   expect(await run(read)).toEqual(['', '', 0, 0])
@@ -84,7 +84,7 @@ test('writes cookies into a context of its own, where no window finds them', asy
 
 test('lets pages use the microphone and the clipboard, and refuses all else without a question', async () => {
   await webSession.setPermissions({
-    ...{ everyPage: ['microphone', 'clipboardWrite'], interfaceOnly: ['geolocation'] },
+    ...{ everyPage: ['microphone', 'clipboardWrite'], uiOnly: ['geolocation'] },
   })
   const kinds = [
     'microphone',
@@ -97,7 +97,7 @@ test('lets pages use the microphone and the clipboard, and refuses all else with
   ]
   const read = `Promise.all(${JSON.stringify(kinds)}.map(async name => (await navigator.permissions.query({ name })).state))`
   const refused = Array(4).fill('denied')
-  await visit(INTERFACE_ORIGIN)
+  await visit(UI_ORIGIN)
   expect(await run(read)).toEqual(['granted', 'granted', 'granted', ...refused])
   expect(await run(`navigator.clipboard.writeText('text').then(() => 'copied', String)`)).toBe('copied')
   await visit(PLATFORM)

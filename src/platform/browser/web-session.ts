@@ -1,7 +1,7 @@
 // What the browser keeps for the pages that it shows, and what it lets them do: cookies, storage and permissions.
 
 import type { Protocol } from 'devtools-protocol'
-import { INTERFACE_ORIGIN } from '../content/answer-page-request.ts'
+import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export type WebPermission = 'microphone' | 'clipboardWrite' | 'geolocation'
@@ -18,17 +18,17 @@ export type Picture = Readonly<{ type: string; bytes: Uint8Array }>
 
 export type WebSession = Readonly<{
   /**
-   * For pages of every origin, and for the interface alone. Whatever is not named is refused; the user is never asked.
+   * For pages of every origin, and for the UI alone. Whatever is not named is refused; the user is never asked.
    */
   setPermissions(
-    granted: Readonly<{ everyPage: readonly WebPermission[]; interfaceOnly: readonly WebPermission[] }>,
+    granted: Readonly<{ everyPage: readonly WebPermission[]; uiOnly: readonly WebPermission[] }>,
   ): Promise<void>
   /** Until the browser ends. */
   writeCookie(origin: string, cookie: WebCookie): Promise<void>
   readCookies(origin: string): Promise<readonly WebCookie[]>
   /**
    * Removes every cookie, and what pages of these origins have stored: their local storage, databases, caches and
-   * service workers. What the browser only keeps to load faster stays, and so does all that the interface has stored.
+   * service workers. What the browser only keeps to load faster stays, and so does all that the UI has stored.
    * Fails while no window is open.
    */
   clearData(origins: readonly string[]): Promise<void>
@@ -58,12 +58,12 @@ const SAME_SITE = { strict: 'Strict', lax: 'Lax', none: 'None' } as const
 export const openWebSession = ({ browser, contextId }: WebSessionOptions): WebSession => {
   const context = { browserContextId: contextId }
   return {
-    async setPermissions({ everyPage, interfaceOnly }) {
+    async setPermissions({ everyPage, uiOnly }) {
       const permissions = everyPage.map(name => GRANTS[name])
       await browser.send('Browser.grantPermissions', { ...context, permissions })
       await browser.send('Browser.grantPermissions', {
-        ...{ ...context, origin: INTERFACE_ORIGIN },
-        permissions: [...permissions, ...interfaceOnly.map(name => GRANTS[name])],
+        ...{ ...context, origin: UI_ORIGIN },
+        permissions: [...permissions, ...uiOnly.map(name => GRANTS[name])],
       })
     },
     async writeCookie(origin, { sameSite, ...cookie }) {
@@ -84,7 +84,7 @@ export const openWebSession = ({ browser, contextId }: WebSessionOptions): WebSe
         await Promise.all([
           browser.send('Storage.clearCookies', context),
           ...origins
-            .filter(origin => new URL(origin).origin !== INTERFACE_ORIGIN)
+            .filter(origin => new URL(origin).origin !== UI_ORIGIN)
             .map(origin => page.send('Storage.clearDataForOrigin', { origin, storageTypes: STORAGE })),
         ])
       } finally {

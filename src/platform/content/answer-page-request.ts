@@ -1,31 +1,31 @@
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { ContentAnswer, ContentHandler, ContentRequest } from '../window-types.ts'
-import { readInterfaceFile } from './interface-files.ts'
 import type { LoopbackHandler } from './loopback-server.ts'
 import { sendAnswer } from './send-answer.ts'
+import { readUiFile } from './ui-files.ts'
 
 /** Constant, so that what pages store stays theirs; secure, so that they may use clipboard and microphone. */
-export const INTERFACE_ORIGIN = 'https://interface.vedovud.localhost'
+export const UI_ORIGIN = 'https://interface.vedovud.localhost'
 
 /** Carries the address that the page asked for. It may be too long for a path. */
 export const ADDRESS_HEADER = 'x-page-address'
 
 export type PageRequestOptions = Readonly<{
-  interfaceFolder: string
+  uiFolder: string
   schemes: Readonly<Record<string, ContentHandler>>
 }>
 
-/** Answers what the browser sends on: files of the interface and addresses of our own schemes. */
+/** Answers what the browser sends on: files of the UI and addresses of our own schemes. */
 export const answerPageRequest =
-  ({ interfaceFolder, schemes }: PageRequestOptions): LoopbackHandler =>
+  ({ uiFolder, schemes }: PageRequestOptions): LoopbackHandler =>
   async (request, response) => {
     const { [ADDRESS_HEADER]: address, host: _, ...headers } = request.headers as Record<string, string>
     if (!address) return void response.writeHead(400).end()
     const gone = new AbortController()
     response.once('close', () => response.writableFinished || gone.abort())
 
-    const answer = address.startsWith(`${INTERFACE_ORIGIN}/`)
-      ? await readInterfaceFile(interfaceFolder, address)
+    const answer = address.startsWith(`${UI_ORIGIN}/`)
+      ? await readUiFile(uiFolder, address)
       : await answerOwnAddress(schemes, {
           url: fromWebAddress(address),
           method: request.method ?? 'GET',
@@ -45,7 +45,7 @@ const answerOwnAddress = async (
 
 const forPages = (given: ContentAnswer['headers'], address: string): Record<string, string> => {
   const headers = new Headers(given)
-  headers.set('Access-Control-Allow-Origin', INTERFACE_ORIGIN)
+  headers.set('Access-Control-Allow-Origin', UI_ORIGIN)
   headers.set('Access-Control-Expose-Headers', '*')
   // The browser would take 'self' for the loopback server.
   const policy = headers.get('Content-Security-Policy')

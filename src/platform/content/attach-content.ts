@@ -1,4 +1,4 @@
-// What pages are served. The interface's origin and the hosts of our own schemes exist nowhere but here: the browser
+// What pages are served. The UI's origin and the hosts of our own schemes exist nowhere but here: the browser
 // pauses each request for them, and it goes on to the loopback server, whose address the page never sees.
 
 import { hash } from 'node:crypto'
@@ -8,27 +8,27 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import {
   ADDRESS_HEADER,
   answerPageRequest,
-  INTERFACE_ORIGIN,
   type PageRequestOptions,
+  UI_ORIGIN,
 } from './answer-page-request.ts'
 import { refuseDroppedFiles } from './dropped-files.ts'
-import { readInterfaceFile } from './interface-files.ts'
 import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
 import { completePolicy } from './page-policy.ts'
 import { type Headers, type PausedRequest, pausedRequest } from './paused-request.ts'
+import { readUiFile } from './ui-files.ts'
 
 export type ContentOptions = PageRequestOptions & Readonly<{ contentSecurityPolicy: string; log: Log }>
 
 export type WindowContent = Readonly<{
   /**
-   * The address of a page of the interface. The window may load it once, and nothing else: links, forms and scripts
+   * The address of a page of the UI. The window may load it once, and nothing else: links, forms and scripts
    * do not navigate it.
    */
   admit(page: string, headers: Headers): string
 }>
 
 export type Content = Readonly<{
-  interfaceOrigin: string
+  uiOrigin: string
   loopback: LoopbackServer
   /** Once, with the browser's own session: it sees the requests of all windows, frames and workers. */
   start(browser: ProtocolSession): Promise<void>
@@ -41,7 +41,7 @@ export type Content = Readonly<{
 type WindowDocuments = { admitted?: Readonly<{ address: string; headers: Headers }> }
 
 export const createContent = async (options: ContentOptions): Promise<Content> => {
-  const { interfaceFolder, log } = options
+  const { uiFolder, log } = options
   const loopback = await startLoopbackServer(log)
   const files = loopback.serve(answerPageRequest(options))
   const policy = completePolicy(options.contentSecurityPolicy, {
@@ -56,7 +56,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     const admitted = window?.admitted
     if (window && admitted?.address === address) {
       window.admitted = undefined
-      const { status, headers, body } = await readInterfaceFile(interfaceFolder, address)
+      const { status, headers, body } = await readUiFile(uiFolder, address)
       const policyHeader = { 'Content-Security-Policy': policy }
       return request.answer(status, { ...headers, ...policyHeader, ...admitted.headers }, body)
     }
@@ -77,7 +77,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
   }
 
   return {
-    interfaceOrigin: INTERFACE_ORIGIN,
+    uiOrigin: UI_ORIGIN,
     loopback,
     async start(browser) {
       browser.on('Fetch.requestPaused', paused => {
@@ -91,7 +91,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       })
       await browser.send('Fetch.enable', {
         patterns: [
-          { urlPattern: `${INTERFACE_ORIGIN}/*` },
+          { urlPattern: `${UI_ORIGIN}/*` },
           ...Object.keys(options.schemes).flatMap(scheme => [
             { urlPattern: `${scheme}:*` },
             { urlPattern: `https://*.${scheme}.localhost/*` },
@@ -115,7 +115,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       })
       return {
         admit(path, headers) {
-          const address = `${INTERFACE_ORIGIN}${path}`
+          const address = `${UI_ORIGIN}${path}`
           window.admitted = { address: withoutFragment(address), headers }
           return address
         },

@@ -73,14 +73,14 @@ let pagesOpen: () => Promise<number>
 const warnings: string[] = []
 
 beforeAll(async () => {
-  const interfaceFolder = join(temporaryFolder(), 'interface')
-  mkdirSync(join(interfaceFolder, 'assets'), { recursive: true })
-  writeFileSync(join(interfaceFolder, 'index.html'), PAGE)
-  writeFileSync(join(interfaceFolder, 'assets/own.js'), OWN_SCRIPT)
-  writeFileSync(join(interfaceFolder, '../secret.txt'), 'secret')
+  const uiFolder = join(temporaryFolder(), 'interface')
+  mkdirSync(join(uiFolder, 'assets'), { recursive: true })
+  writeFileSync(join(uiFolder, 'index.html'), PAGE)
+  writeFileSync(join(uiFolder, 'assets/own.js'), OWN_SCRIPT)
+  writeFileSync(join(uiFolder, '../secret.txt'), 'secret')
   const ignore = () => undefined
   const { browser, open } = await startServedPages({
-    interfaceFolder,
+    uiFolder,
     contentSecurityPolicy: "default-src 'self' vedovud-attachment:; script-src 'self'",
     schemes: { 'vedovud-attachment': serveAttachment },
     log: { debug: ignore, info: ignore, warn: line => warnings.push(line), error: ignore },
@@ -96,7 +96,7 @@ beforeAll(async () => {
   await loaded
 })
 
-test('only the scripts of the interface run, and none is made from text', async () => {
+test('only the scripts of the UI run, and none is made from text', async () => {
   expect(
     await page.run(() => [
       window.own,
@@ -108,7 +108,7 @@ test('only the scripts of the interface run, and none is made from text', async 
   ).toEqual([true, 'EvalError', null, null, true])
 })
 
-test('nothing outside the folder of the interface is served', async () => {
+test('nothing outside the folder of the UI is served', async () => {
   const ask = (path: string) => page.run(async path => (await fetch(path)).status, path)
   expect(await ask('/assets/own.js')).toBe(200)
   for (const path of [

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setImmediate } from 'node:timers/promises'
-import { INTERFACE_ORIGIN } from '../content/answer-page-request.ts'
+import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import { writeChunk } from '../content/send-answer.ts'
 
 /** What is too long for the debugging connection waits here, by number, until the other side has it. */
@@ -32,7 +32,7 @@ export const createLongMessages = (): LongMessages => {
       return bytes
     },
     async answer(request, response, place) {
-      response.setHeader('Access-Control-Allow-Origin', INTERFACE_ORIGIN)
+      response.setHeader('Access-Control-Allow-Origin', UI_ORIGIN)
       if (request.method === 'POST') {
         fromPage.set(place, await readBody(request))
         return void response.writeHead(204).end()

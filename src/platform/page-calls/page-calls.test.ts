@@ -35,11 +35,11 @@ let openPage: (name: string) => Promise<TestPage>
 let page: TestPage
 
 beforeAll(async () => {
-  const interfaceFolder = join(temporaryFolder(), 'interface')
-  mkdirSync(interfaceFolder)
-  writeFileSync(join(interfaceFolder, 'index.html'), '<!doctype html><title>Page</title>')
+  const uiFolder = join(temporaryFolder(), 'interface')
+  mkdirSync(uiFolder)
+  writeFileSync(join(uiFolder, 'index.html'), '<!doctype html><title>Page</title>')
   const { open } = await startServedPages({
-    interfaceFolder,
+    uiFolder,
     contentSecurityPolicy: "default-src 'self'",
     schemes: {},
     log,

@@ -214,7 +214,7 @@ const isSameAttachment = (stored: IncomingEmail, incoming: IncomingEmail): boole
     : stored.filename === incoming.filename && stored.size === incoming.size
 
 /**
- * A message that is fetched again may come without the ids of its attachments, by which the interface and the
+ * A message that is fetched again may come without the ids of its attachments, by which the UI and the
  * attachment cache know them.
  */
 export const preserveEmptyAttachmentIds = (

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { registeredDevices } from '#local-backend/routes/device-registration.ts'
-import type { PlatformServer } from '#local-backend/server.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { EnvProvider } from '#main/foundation/env-provider.ts'
 import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
@@ -11,7 +11,7 @@ import { DeviceRegistrationService } from './device-registration.ts'
 
 const REGISTER = 'POST /api/vu-zodar/devices/register'
 
-const openService = (platform: PlatformServer, auth: Readonly<{ getSessionId(): string | null }>) => {
+const openService = (platform: LocalBackend, auth: Readonly<{ getSessionId(): string | null }>) => {
   const launch = { variables: { APP_ENV: 'localhost' }, facts: appFacts }
   return new DeviceRegistrationService({
     auth,

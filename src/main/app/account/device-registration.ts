@@ -17,7 +17,7 @@ type RegistrationCollaborators = Readonly<{
 
 const log = getLogger('main')
 
-/** Tells the platform that this device runs the application for the signed-in user. Nobody has to wait for it. */
+/** Tells the backend that this device runs the application for the signed-in user. Nobody has to wait for it. */
 export class DeviceRegistrationService {
   readonly #collaborators: RegistrationCollaborators
   #inFlight: Readonly<{ sessionId: string; done: Promise<void> }> | undefined

@@ -18,7 +18,7 @@ type OauthRequest = Readonly<{
 
 /**
  * Asks the user in the system browser to grant more. The browser may know no sign-in, or another one, so the address
- * tells the platform who asks.
+ * tells the backend who asks.
  */
 export const launchIncrementalOauth = async (
   { emailApi, openExternal, logger }: OauthDependencies,

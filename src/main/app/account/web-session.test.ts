@@ -5,7 +5,7 @@ import { WebSignIn } from './web-session.ts'
 
 const ORIGINS = allowedStrovaneOrigins(['https://www.viriroro.example', 'http://127.0.0.1:4870'])
 
-test('the pages of the platform may come from each of its hosts, with and without "www."', () => {
+test('the pages of the backend may come from each of its hosts, with and without "www."', () => {
   expect([...ORIGINS]).toEqual([
     'https://www.viriroro.example',
     'https://viriroro.example',

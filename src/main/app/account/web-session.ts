@@ -1,4 +1,4 @@
-// The sign-in of the platform's pages that a window embeds: a cookie for each origin of the platform.
+// The sign-in of the backend's pages that a window embeds: a cookie for each origin of the backend.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Session } from '#main/session/auth-context.ts'
@@ -24,7 +24,7 @@ export class WebSignIn {
   }
 
   /**
-   * Answers whether the platform's pages know the session now. Only for a web session that keeps its cookies in memory:
+   * Answers whether the backend's pages know the session now. Only for a web session that keeps its cookies in memory:
    * on the disk anybody could read them.
    */
   writeCookie(session: Pick<Session, 'sessionId'>): Promise<boolean> {

@@ -123,7 +123,7 @@ test('a gated feature needs the switch and an internal user, whom an early quest
   expect(await config.getShowOneClickTidyEffective()).toBe(false)
 })
 
-test('pages of the platform open in the browser, meetings in their program where there is one', async () => {
+test('pages of the backend open in the browser, meetings in their program where there is one', async () => {
   const { opened, openPage } = await openWorld()
   const { userCenter } = openPage()
   expect(await userCenter.openMembership('invitee')).toBe(true)

@@ -2,7 +2,7 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 import { allLoginEndpointOrigins } from '#main/foundation/login-endpoints.ts'
 
 /**
- * Where pages of the platform that a window embeds may come from: every login endpoint of this environment, because the
+ * Where pages of the backend that a window embeds may come from: every login endpoint of this environment, because the
  * user can change it on the sign-in screen, each with and without its "www.".
  */
 export const allowedStrovaneOrigins = (

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Session } from '#main/session/auth-context.ts'
 import { openMailboxForSession } from './open-mailbox.ts'
 import { signOutEverywhere } from './sign-out.ts'
-import { UserTurns } from './user-switch-queue.ts'
+import { UserSwitchQueue } from './user-switch-queue.ts'
 
 const sessionOf = (email: string): Session => ({
   ...{ sessionId: 's', dorovId: '', email, userName: '', loginAt: 0 },
@@ -57,7 +57,7 @@ test('a sign-out tries every step, and closes in turn', async () => {
 test('a user who signs in while others still sign out waits until the last of them has closed', async () => {
   const done: string[] = []
   const note = (name: string) => ({ name, run: () => void done.push(name) })
-  const turns = new UserTurns()
+  const turns = new UserSwitchQueue()
   const signOut = (userId: string) => {
     const closing = Promise.withResolvers<void>()
     turns.close({

@@ -22,7 +22,7 @@ export const flushDraftsForQuit = (
     reason,
   )
 
-/** What the platform has not taken in this time waits on the disk for the next start. */
+/** What the backend has not taken in this time waits on the disk for the next start. */
 export const finishTracking = async (
   tracking: Pick<TrackingService, 'shutdown' | 'persistNow'>,
   patienceMs: number,

@@ -2,7 +2,7 @@ import { type Opening, openMailboxForSession } from './open-mailbox.ts'
 import { type SignOut, signOutEverywhere } from './sign-out.ts'
 
 /** One user after the other: nothing opens before everything of the users before has closed. */
-export class UserTurns {
+export class UserSwitchQueue {
   #lastClosed: Promise<void> = Promise.resolve()
 
   /** Settles when all has started. Nothing does for a user who has signed out again by then. */

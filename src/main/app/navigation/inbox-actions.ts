@@ -1,4 +1,4 @@
-// Commands for the interface of the main window. They wait while it cannot follow them: during the start, after a
+// Commands for the UI of the main window. They wait while it cannot follow them: during the start, after a
 // sign-out, while its page loads anew.
 
 import { getLogger } from '#main/foundation/logger.ts'
@@ -28,14 +28,14 @@ export class InboxActions {
     this.#deliver()
   }
 
-  /** Keeps the link that started the application until its interface can follow it. */
+  /** Keeps the link that started the application until its UI can follow it. */
   holdStartLink(link: string): void {
     log.info('[App] Cold-start deep link buffered')
     this.#startLink = link
     if (this.#isListening) this.#followStartLink()
   }
 
-  /** The interface listens from now on. */
+  /** The UI listens from now on. */
   resume(): void {
     this.#isListening = true
     const count = this.#waiting.length
@@ -43,7 +43,7 @@ export class InboxActions {
     this.#followStartLink()
   }
 
-  /** Until the interface says that it listens again. */
+  /** Until the UI says that it listens again. */
   pause(): void {
     this.#isListening = false
   }

@@ -1,11 +1,11 @@
 import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import { AGENT_FILE_SCHEME, ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 
-const platformOrigins = LOGIN_ENDPOINTS.flatMap(({ origins }) => [origins.production, origins.development])
+const backendOrigins = LOGIN_ENDPOINTS.flatMap(({ origins }) => [origins.production, origins.development])
 const OWN_FILES = `${ATTACHMENT_SCHEME}: ${AGENT_FILE_SCHEME}:`
 
 /**
- * What a document of the interface may load and do. Scripts come from the built files alone: none of another origin,
+ * What a document of the UI may load and do. Scripts come from the built files alone: none of another origin,
  * none written into a page, no `eval`. Mails bring pictures and fonts from anywhere on the web.
  */
 export const contentSecurityPolicy = [
@@ -16,7 +16,7 @@ export const contentSecurityPolicy = [
   "font-src 'self' data: http: https:",
   `media-src 'self' data: blob: http: https: ${AGENT_FILE_SCHEME}:`,
   // The composer reads a pasted picture back from its `data:` or `blob:` address.
-  `connect-src 'self' data: blob: ${platformOrigins.join(' ')} http://127.0.0.1:* http://localhost:* ${AGENT_FILE_SCHEME}:`,
+  `connect-src 'self' data: blob: ${backendOrigins.join(' ')} http://127.0.0.1:* http://localhost:* ${AGENT_FILE_SCHEME}:`,
   `frame-src 'self' blob: ${OWN_FILES}`,
   "object-src 'none'",
   "base-uri 'none'",

@@ -7,7 +7,7 @@ const COOLDOWN_MS = 60_000
 const log = getLogger('main')
 
 /**
- * Has the session checked when the platform refuses a request. Refusals come in crowds, so one of them speaks for all
+ * Has the session checked when the backend refuses a request. Refusals come in crowds, so one of them speaks for all
  * that follow within a minute.
  */
 export const createUnauthorizedWatchdog = (

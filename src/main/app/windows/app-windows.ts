@@ -18,7 +18,7 @@ type WindowNeeds = Readonly<{
   sessionBus: MessageBus
   lifecycle: Lifecycle
   shell: Pick<Shell, 'openAddress'>
-  /** The interface of the main window is gone or begins anew. */
+  /** The UI of the main window is gone or begins anew. */
   mainPageGone: () => void
 }>
 

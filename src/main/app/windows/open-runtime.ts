@@ -23,7 +23,7 @@ export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): P
   const languages = spellCheckerLanguages(locale)
   const runtime = await openWindowRuntime({
     userDataFolder: appFacts.userDataFolder,
-    interfaceFolder: join(buildFolder, 'interface'),
+    uiFolder: join(buildFolder, 'interface'),
     contentSecurityPolicy,
     schemes: {},
     calls,

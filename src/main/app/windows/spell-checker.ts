@@ -3,7 +3,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 /** Used beside the user's own: people everywhere write some English. */
 const ALWAYS_INCLUDED = 'en-US'
 
-/** Of the languages that the interface speaks. The others have no dictionary, or need none. */
+/** Of the languages that the UI speaks. The others have no dictionary, or need none. */
 const DICTIONARIES = ['de', 'en-US', 'es', 'fr', 'he', 'hi', 'id', 'it', 'ko', 'nl', 'pl', 'pt-BR', 'ru']
 
 /** The dictionary of the locale first. The browser takes them when it starts, so a change counts from the next start. */

@@ -3,7 +3,7 @@ import type { Payload } from './payload.ts'
 export type ClientOptions = Readonly<{
   /** Added to every request, over all others but those of the call. */
   headers?: Readonly<Record<string, string>>
-  /** Sends the sign-in session, and reports when the platform refuses it. */
+  /** Sends the sign-in session, and reports when the backend refuses it. */
   withAuth?: boolean
   /** How long the other side may be silent: before it answers, and between two pieces of the answer. */
   timeout?: number

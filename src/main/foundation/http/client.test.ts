@@ -1,10 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeAll, expect, test } from 'vitest'
-import type { PlatformServer } from '#local-backend/server.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Log } from '#shared/types/log.ts'
 import { freePort } from '#tests/support/free-port.ts'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { forceOffline } from '../offline-switch.ts'
 import { getUserConfig } from '../user-config/store.ts'
@@ -19,7 +19,7 @@ import {
 const SESSION = 'u1.session-secret-0123456789'
 const tokenProvider = { getSessionId: () => SESSION }
 
-let server: PlatformServer
+let server: LocalBackend
 /** Everything that is logged, tracked or told to the observers. */
 let heard: unknown[][] = []
 
@@ -37,7 +37,7 @@ const heardOf = (kind: string) => heard.filter(([first]) => first === kind).map(
 beforeAll(async () => {
   const userDataFolder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
-  server = await startPlatform()
+  server = await startBackend()
   setVURaziTrackingDelegate({ track: (name, properties) => void heard.push(['event', name, properties]) })
   setVURaziNetObserver((signal, withAuth) => void heard.push(['network', signal, withAuth]))
   setVURaziUnauthorizedObserver(reason => void heard.push(['unauthorized', reason]))

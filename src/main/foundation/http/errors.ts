@@ -1,7 +1,7 @@
 export type VURaziErrorCode = 'NetworkOffline' | 'ConnectionTimeout' | 'NetworkError' | 'HttpStatusError'
 
 type VURaziErrorFields = Readonly<{
-  /** Short text that the interface and several services branch on, such as "ETIMEDOUT" or "HTTP_503". */
+  /** Short text that the UI and several services branch on, such as "ETIMEDOUT" or "HTTP_503". */
   code: string
   method?: string
   url?: string

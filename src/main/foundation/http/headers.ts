@@ -1,7 +1,7 @@
 import { envProvider } from '../env-provider.ts'
 import { resolveUserTimeZone } from '../time-zone.ts'
 
-/** Names of the headers by which the platform knows this application. Sockets and the updater build theirs from here. */
+/** Names of the headers by which the backend knows this application. Sockets and the updater build theirs from here. */
 export const HttpHeaders = {
   APP_ID: 'VX-App-Id',
   BUILD_TIME: 'VX-Build-Time',

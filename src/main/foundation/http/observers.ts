@@ -6,7 +6,7 @@ import { getLogger } from '../logger.ts'
 export type NetworkSignal = Readonly<{
   kind: 'ok' | 'http4xx' | 'http5xx' | 'timeout' | 'network'
   status?: number
-  /** The answer blames the mail provider, not the platform. */
+  /** The answer blames the mail provider, not the backend. */
   providerAttributed?: boolean
   /** False for a stream, which was only opened. */
   responseComplete?: boolean

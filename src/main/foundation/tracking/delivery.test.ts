@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { trackedEvents } from '#local-backend/routes/tracking.ts'
 import { sessions } from '#local-backend/sessions.ts'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
-test('events of a killed process reach the platform from the next one', async () => {
-  const platform = await startPlatform()
+test('events of a killed process reach the backend from the next one', async () => {
+  const platform = await startBackend()
   const folder = temporaryFolder()
   const run = async (name: string, steps: string) => {
     const script = join(folder, `${name}.mjs`)

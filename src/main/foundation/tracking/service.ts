@@ -287,7 +287,7 @@ const describeDevice = (): Readonly<Record<string, unknown>> => ({
 })
 
 /** No retries of the client's own: what is not settled stays in the buffer. */
-const sendToPlatform: TrackingSurroundings['send'] = async (events, { sessionId, timeoutMs }) => {
+const sendToBackend: TrackingSurroundings['send'] = async (events, { sessionId, timeoutMs }) => {
   const headers: Record<string, string> = sessionId ? { Cookie: `session_id=${sessionId}` } : {}
   const client = new VURaziClient({ headers, ...(timeoutMs ? { timeout: timeoutMs } : {}) })
   await client.post(envProvider.getTrackingURL(), { events }, 'application/json')
@@ -296,7 +296,7 @@ const sendToPlatform: TrackingSurroundings['send'] = async (events, { sessionId,
 
 export const trackingService = new TrackingService({
   spoolPath: () => join(envProvider.userDataPath, 'tracking-spool.json'),
-  send: sendToPlatform,
+  send: sendToBackend,
   deviceProperties: describeDevice,
   lastActive: {
     get: () => getUserConfig().getLastAppActiveReportedAt(),

@@ -1,5 +1,5 @@
 // What has been decided and shown of the two small nudges that a user gets only a few times in the life of an
-// installation. The rules themselves are shared with the interface.
+// installation. The rules themselves are shared with the UI.
 
 import { isDeepStrictEqual } from 'node:util'
 import {

@@ -1,4 +1,4 @@
-// The change feed of one IMAP folder: read by this device itself, else by the platform, which can hold the request for
+// The change feed of one IMAP folder: read by this device itself, else by the backend, which can hold the request for
 // the inbox until something is new.
 
 import { getLogger } from '#main/foundation/logger.ts'
@@ -76,7 +76,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
   const countAttempt = createAttemptCounter()
   let profileOf: ProfileResolver = () => null
 
-  const fetchFromPlatform = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
+  const fetchFromBackend = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
     const { accountId, folderId = INBOX, limit = DEFAULT_LIMIT, signal } = params
     const cursor = params.pageToken || params.historyId
     const mayWait = !params.pageToken && params.imapWaitForChanges !== false
@@ -137,7 +137,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
       probe.profile = imap.credentials.profile
       return imap.list({ folderId, limit, signal, syncToken, includeBody: false, priority: 'background' })
     })
-    return served ? pageOfDevice(served.value, historyId) : fetchFromPlatform(params, probe)
+    return served ? pageOfDevice(served.value, historyId) : fetchFromBackend(params, probe)
   }
 
   return {

@@ -1,4 +1,4 @@
-// One request on the stream of changes of all mailboxes that the platform serves. The platform holds it until something
+// One request on the stream of changes of all mailboxes that the backend serves. The backend holds it until something
 // happens. Nothing is repeated here: the caller decides when to ask again.
 
 import { abortedByCaller, VURaziError } from '#main/foundation/http/errors.ts'

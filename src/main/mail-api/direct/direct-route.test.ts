@@ -45,7 +45,7 @@ const openWithRuntime = async () => {
   return { ...world, runtime, device }
 }
 
-test('a mailbox that the device serves never reaches the platform, and its pages look the same', async () => {
+test('a mailbox that the device serves never reaches the backend, and its pages look the same', async () => {
   const { api, mail, platform, device } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const [served] = (await api.listEmails({ accountId, folderId: 'INBOX', limit: 1 })).emails
@@ -86,7 +86,7 @@ test('a mailbox that the device serves never reaches the platform, and its pages
   expect(platform.requests.all).toHaveLength(2)
 })
 
-test('failures of the device carry what callers know from the platform', async () => {
+test('failures of the device carry what callers know from the backend', async () => {
   const { api, mail, device } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const cases: [thrown: unknown, fields: object][] = [

@@ -1,5 +1,5 @@
 // IMAP mailboxes can be reached from this device itself. Each operation that can be served so is offered here first;
-// what is not served goes to the platform, and both ways answer alike.
+// what is not served goes to the backend, and both ways answer alike.
 
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -84,7 +84,7 @@ export const createDirectRoute = ({ auth, gates, createRuntime }: Surroundings) 
   let runtime: NativeMailRuntime | undefined
 
   return {
-    /** Without an answer the platform serves the operation. */
+    /** Without an answer the backend serves the operation. */
     async _direct<Value>(
       accountId: string,
       action: string,

@@ -7,7 +7,7 @@ import { advisedWaitMs, type FinishedRequest } from '../transport/envelope.ts'
 
 const log = getLogger('main')
 
-/** The platform or the mail provider has had too many requests for this mailbox. */
+/** The backend or the mail provider has had too many requests for this mailbox. */
 const _assertNotThrottled = (client: FinishedRequest, action: string): void => {
   if (client.status !== 429) return
   const fields = readProviderErrorFields(client.data, client.retryAfterMs)

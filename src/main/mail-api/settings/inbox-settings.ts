@@ -1,4 +1,4 @@
-// Settings of the inbox that this application shares with the platform's own: the promotional line below signatures and
+// Settings of the inbox that this application shares with the backend's own: the promotional line below signatures and
 // the category tabs.
 
 import { getLogger } from '#main/foundation/logger.ts'

@@ -1,4 +1,4 @@
-// A snoozed conversation is a record of the platform. The mail provider never hears of it.
+// A snoozed conversation is a record of the backend. The mail provider never hears of it.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'

@@ -8,7 +8,7 @@ import type {
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { Payload } from '#main/foundation/http/payload.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import type { PlatformAccess } from '#main/session/backend-request.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { MailApiError } from '../mail-api-error.ts'
 
@@ -48,7 +48,7 @@ export const _send = async <Answer>(request: () => Promise<Answer>, action: stri
  * Sends the requests for mail, in the name of whoever is signed in. Each has a client of its own and gives it back:
  * the status and the body are then for the gates and the envelope to read.
  */
-export const createTransport = ({ auth, environment }: PlatformAccess) => {
+export const createTransport = ({ auth, environment }: BackendAccess) => {
   const urlOf = (path: string): string => environment.getURL(path)
 
   const _newClient = (options: RequestOptions = {}, tokenProvider: TokenProvider = auth): VURaziClient =>

@@ -1,4 +1,4 @@
-// Fields of a message that the platform names in several ways, or hands on as the mail provider has them.
+// Fields of a message that the backend names in several ways, or hands on as the mail provider has them.
 
 import { filledText, firstOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 

@@ -1,4 +1,4 @@
-// One message of the platform's JSON as the record that the application passes around. What the server does not
+// One message of the backend's JSON as the record that the application passes around. What the server does not
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
 import { isRecord } from '#shared/outside-values.ts'

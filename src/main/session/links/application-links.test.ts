@@ -159,7 +159,7 @@ test('a sign-in reaches its service with all that it needs, and neither log nor 
   ])
 })
 
-test('a link that started the application waits for the interface, unless it is a sign-in', async () => {
+test('a link that started the application waits for the UI, unless it is a sign-in', async () => {
   const { service, links, routes } = openService()
   // Nothing to register with the system: this process has no script of its own.
   const [script = ''] = process.argv.splice(1, 1)

@@ -1,5 +1,5 @@
 // Links of the application's own schemes: what the browser hands back after a sign-in, clicks on notifications, pages of
-// the platform that lead here.
+// the backend that lead here.
 
 import type { EnvProvider, Launch } from '#main/foundation/env-provider.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -50,7 +50,7 @@ export class DeepLinkService {
     this.#navigate = navigate
   }
   /**
-   * Keeps the link that started the application until the interface can follow it, and then passes it to `handleURL`.
+   * Keeps the link that started the application until the UI can follow it, and then passes it to `handleURL`.
    * Sign-in links never wait: nobody who is signed out reaches that moment.
    */
   setStartLinkHolder(hold: (link: string) => void): void {

@@ -1,4 +1,4 @@
-// Where the links of the application's main scheme lead. The platform, the browser and the system's notifications write
+// Where the links of the application's main scheme lead. The backend, the browser and the system's notifications write
 // them, but any web page can open one too.
 
 import { normalizeAllowedDomains } from '../sign-in/allowed-domains.ts'

@@ -2,21 +2,21 @@ import { redactText } from '#main/foundation/http/redact-url.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import type { AgentLanguageState } from '#shared/types/session.ts'
-import { askPlatform, type PlatformAccess } from '../backend-request.ts'
+import { askBackend, type BackendAccess } from '../backend-request.ts'
 import { extractJsonBody } from '../json-answer.ts'
 
 const PATH = '/api/user/agent-language'
 const log = getLogger('main')
 
-export const readAgentLanguage = async (platform: PlatformAccess): Promise<AgentLanguageState> =>
-  parseAnswer('get', await askPlatform(platform, PATH))
+export const readAgentLanguage = async (platform: BackendAccess): Promise<AgentLanguageState> =>
+  parseAnswer('get', await askBackend(platform, PATH))
 
 /** Answers what is in effect then, which can be another language. */
 export const storeAgentLanguage = async (
-  platform: PlatformAccess,
+  platform: BackendAccess,
   language: string,
 ): Promise<AgentLanguageState> => {
-  const state = parseAnswer('set', await askPlatform(platform, PATH, { agent_language: language }))
+  const state = parseAnswer('set', await askBackend(platform, PATH, { agent_language: language }))
   const { agentLanguage, source = 'none' } = state
   log.info(`[UserInfo] Agent language set requested:${language} effective:${agentLanguage} source:${source}`)
   return state
@@ -24,7 +24,7 @@ export const storeAgentLanguage = async (
 
 const parseAnswer = (
   operation: 'get' | 'set',
-  client: Awaited<ReturnType<typeof askPlatform>>,
+  client: Awaited<ReturnType<typeof askBackend>>,
 ): AgentLanguageState => {
   const excerpt = redactText(client.dataAsText, 200)
   if (!client.ok) throw new Error(`Agent language ${operation} HTTP ${client.status}: ${excerpt}`)

@@ -3,7 +3,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import type { CreditSummary } from '#shared/types/session.ts'
-import { askPlatform, type PlatformAccess } from '../backend-request.ts'
+import { askBackend, type BackendAccess } from '../backend-request.ts'
 import { extractJsonBody } from '../json-answer.ts'
 import { safeMessageOf } from '../sign-in/log-outlines.ts'
 import type { Membership } from './membership.ts'
@@ -20,9 +20,9 @@ const OF_ACCOUNT = { name: 'Credit balance', path: '/api/payment/get_credit_bala
 
 const log = getLogger('main')
 
-/** Null when the platform does not tell. */
+/** Null when the backend does not tell. */
 export const readCreditSummary = async (
-  platform: PlatformAccess,
+  platform: BackendAccess,
   membership: Membership | undefined,
 ): Promise<CreditSummary | null> => {
   const { isTeamOrEnterpriseOrg = false, orgCreditQuotaAvailable = false } = membership ?? {}
@@ -40,12 +40,12 @@ export const readCreditSummary = async (
 }
 
 const readCredits = async (
-  platform: PlatformAccess,
+  platform: BackendAccess,
   { name, path, amount }: typeof OF_ACCOUNT,
 ): Promise<Credits | undefined> => {
   const give = (reason: string) => void log.warn(`[UserInfo] ${name} ${reason}`)
   try {
-    const client = await askPlatform(platform, path)
+    const client = await askBackend(platform, path)
     if (!client.ok) return give(`HTTP error status:${client.status}`)
     const { status, data } = extractJsonBody(client) ?? {}
     const answer = isRecord(data) ? data : {}
@@ -84,7 +84,7 @@ const summarize = (
   }
 }
 
-/** The platform has called its values differently over time. */
+/** The backend has called its values differently over time. */
 const readQuota = (quota: unknown): Quota | undefined => {
   if (!isRecord(quota)) return undefined
   const limit = Number(quota.limit ?? quota.quota ?? quota.effective_quota ?? 0)

@@ -2,7 +2,7 @@ import { isRecord, textOf } from '#shared/outside-values.ts'
 import type { FeatureGate, MembershipTier, UserCenterInfo } from '#shared/types/session.ts'
 import type { AuthCollaborators, Session } from '../auth-context.ts'
 
-/** What the platform says about a user beyond the sign-in. */
+/** What the backend says about a user beyond the sign-in. */
 export type Membership = Readonly<{
   profile: Omit<UserCenterInfo, keyof Session>
   /** These two decide where the user's credits come from. */

@@ -7,7 +7,7 @@ import { appFacts } from '#platform/process/app-facts.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { heldAnswer } from '#tests/support/auth-world.ts'
-import { startPlatform } from '#tests/support/local-backend.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import type { Session } from '../auth-context.ts'
 import { UserInfoService } from './user-profile.ts'
@@ -17,7 +17,7 @@ const USER = 'GET /api/user'
 const openService = async (variables: Readonly<Record<string, string>> = {}, isPackaged = false) => {
   const userDataFolder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
-  const platform = await startPlatform()
+  const platform = await startBackend()
   const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts: { ...appFacts, isPackaged } }
   const signIn = (userName: string): Session => ({
     ...{ userName, email: `${userName}@mail.example`, dorovId: userName, loginAt: 0 },
@@ -43,7 +43,7 @@ const gatesOf = (service: UserInfoService) => [
   service.getSendCheckGate(),
 ]
 
-test('tells who the user is and asks the platform again after five minutes', async () => {
+test('tells who the user is and asks the backend again after five minutes', async () => {
   const { platform, service } = await openService()
   const info = await service.getUserCenterInfo()
   expect(info).toEqual({
@@ -139,7 +139,7 @@ test('whoever must not wait gets what is known, and nobody gets what was told ab
   expect(gatesOf(service)).toEqual([false, false, 'unknown'])
 })
 
-test('snooze stays undecided when the platform never answers', async () => {
+test('snooze stays undecided when the backend never answers', async () => {
   const { platform, service } = await openService()
   platform.faults.plan(USER, { delayMs: 60_000 })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -239,7 +239,7 @@ test('credits of one user are never shown to the next', async () => {
   expect(await service.getCreditSummary()).toBeNull()
 })
 
-test('the language of the assistant is what the platform says', async () => {
+test('the language of the assistant is what the backend says', async () => {
   const { platform, service } = await openService()
   expect(await service.getAgentLanguage()).toEqual({ agentLanguage: 'en-US', source: 'default' })
   const german = { agentLanguage: 'de-DE', source: 'agent_i18n_set', storedAgentLanguage: 'de-DE' }

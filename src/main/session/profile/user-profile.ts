@@ -1,4 +1,4 @@
-// What the platform says about the signed-in user: paid plans, features, credits, language of the assistant. Of this only
+// What the backend says about the signed-in user: paid plans, features, credits, language of the assistant. Of this only
 // plans and features are kept, in memory, so that whoever must not wait for the network can ask for them.
 
 import { getLogger } from '#main/foundation/logger.ts'
@@ -6,7 +6,7 @@ import { isRecord } from '#shared/outside-values.ts'
 import type { AgentLanguageState, CreditSummary, UserCenterInfo } from '#shared/types/session.ts'
 import type { AuthCollaborators, Session } from '../auth-context.ts'
 import type { AuthService } from '../auth-service.ts'
-import { askPlatform } from '../backend-request.ts'
+import { askBackend } from '../backend-request.ts'
 import { extractJsonBody } from '../json-answer.ts'
 import { outlineOfAnswer, outlineOfFailure } from '../sign-in/log-outlines.ts'
 import { readAgentLanguage, storeAgentLanguage } from './agent-language.ts'
@@ -67,7 +67,7 @@ export class UserInfoService {
   isCalendarForwardInPlaceEnabled(): boolean {
     return this.#profile?.calendarForwardInPlaceEnabled ?? false
   }
-  /** "unknown" while the platform has not answered for this user. Never waits. */
+  /** "unknown" while the backend has not answered for this user. Never waits. */
   getSendCheckGate(): 'enabled' | 'disabled' | 'unknown' {
     if (!this.#platform.auth.getSession()) return 'disabled'
     if (!this.#profile) return 'unknown'
@@ -119,7 +119,7 @@ export class UserInfoService {
     const { auth, launch } = this.#platform
     const session = auth.getSession()
     if (!session) return
-    const client = await askPlatform(this.#platform, '/api/user')
+    const client = await askBackend(this.#platform, '/api/user')
     if (client.status === 401) {
       log.warn('[UserInfo] Not authenticated (401)')
       return

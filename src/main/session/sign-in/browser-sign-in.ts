@@ -1,4 +1,4 @@
-// Sends the user to a page of the platform in the system browser and waits for the link that comes back from there.
+// Sends the user to a page of the backend in the system browser and waits for the link that comes back from there.
 
 import { redactUrlForLog } from '#main/foundation/http/redact-url.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -24,7 +24,7 @@ export const isProviderEnabled = ({ environment }: AuthContext, provider: SignIn
   return provider === 'sso' ? sso : other
 }
 
-/** With one provider, whose page the platform names first. */
+/** With one provider, whose page the backend names first. */
 export const startLogin = async (context: AuthContext, provider: SignInProvider): Promise<LoginResult> => {
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
   const attempt = begin(context, provider)
@@ -35,7 +35,7 @@ export const startLogin = async (context: AuthContext, provider: SignInProvider)
   return openPage(context, attempt, provider, page)
 }
 
-/** The user picks the provider on a page of the platform. */
+/** The user picks the provider on a page of the backend. */
 export const startLoginViaSelect = async (context: AuthContext): Promise<LoginResult> => {
   const provider = 'web_select'
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
@@ -117,7 +117,7 @@ const refuse = (
   return { success: false, ...(error && { error }) }
 }
 
-/** A cancel or a newer start came while the platform was asked. What it shows now stays. */
+/** A cancel or a newer start came while the backend was asked. What it shows now stays. */
 const overtaken = (provider: SignInProvider): LoginResult => {
   log.info(`[Auth] Login cancelled before the browser opened provider:${provider}`)
   return { success: false, cancelled: true }

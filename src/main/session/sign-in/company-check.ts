@@ -1,4 +1,4 @@
-// Asks the platform whether the company behind an address signs in with its own accounts, and on this login endpoint.
+// Asks the backend whether the company behind an address signs in with its own accounts, and on this login endpoint.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'

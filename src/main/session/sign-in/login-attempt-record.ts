@@ -4,7 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { parseRecord } from '../json-answer.ts'
 import type { KeychainStorage } from '../stored/encrypted-file.ts'
 
-/** The platform's tokens live half as long, so an older verifier opens nothing. */
+/** The backend's tokens live half as long, so an older verifier opens nothing. */
 export const ATTEMPT_LIFE_MS = 10 * 60_000
 
 const log = getLogger('main')

@@ -1,4 +1,4 @@
-// The platform's first answer of a sign-in with one provider: where the user signs in, and a session for the way there.
+// The backend's first answer of a sign-in with one provider: where the user signs in, and a session for the way there.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'

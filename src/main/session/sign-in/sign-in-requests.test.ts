@@ -50,7 +50,7 @@ test('domains from outside are cleaned', () => {
   expect([[], '', undefined, { a: 1 }].map(normalizeAllowedDomains)).toEqual(Array(4).fill(undefined))
 })
 
-test('the platform decides how the sign-in begins, and its last word counts without network', async () => {
+test('the backend decides how the sign-in begins, and its last word counts without network', async () => {
   const { start, platform } = await openAuthWorld()
   const { auth, pages } = start()
   platform.faults.plan('GET /api/is_login', { answer: json({}, 500) })

@@ -41,7 +41,7 @@ export const startRequestedLogin = (
   return startLogin(context, provider ?? 'azure')
 }
 
-/** Whether the screen offers the platform's page to pick from, or one door for each provider. */
+/** Whether the screen offers the backend's page to pick from, or one door for each provider. */
 export const resolveLoginEntryMode = async (context: AuthContext): Promise<'select' | 'legacy'> => {
   const { environment, config } = context
   const client = new VURaziClient({ timeout: ENTRY_MODE_TIMEOUT_MS })

@@ -129,7 +129,7 @@ test.each([
   [refusal(403, 'toString'), 'auth.loginFailedNoSession', 'forbidden_unclassified'],
   [refusal(503), 'auth.loginFailedNoSession', 'http_5xx'],
   [refusal(200), 'auth.loginFailedNoSession', 'no_session_in_response'],
-])('the platform takes no token with %o', async (answer, statusKey, error) => {
+])('the backend takes no token with %o', async (answer, statusKey, error) => {
   const { start, platform, tracked } = await openAuthWorld()
   const app = start()
   const result = app.auth.startLoginViaSelect()
@@ -175,7 +175,7 @@ test.each<[what: string, end: (app: Started) => unknown, result: object]>([
   expect(readdirSync(userDataFolder).filter(name => name.startsWith('session'))).toEqual([])
 })
 
-test('a browser that answers while the platform is slow to end the old session signs nobody in', async () => {
+test('a browser that answers while the backend is slow to end the old session signs nobody in', async () => {
   const { start, platform } = await openAuthWorld()
   const app = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
   await app.auth.loadSession()

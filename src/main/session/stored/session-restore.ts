@@ -47,7 +47,7 @@ const adoptOverride = async (context: AuthContext, sessionId: string): Promise<b
   trackEvent('auth_session_override_loaded', { success: false })
   const stored = loadStoredSession(context.slots.session)
   if (stored?.sessionId !== sessionId) return false
-  // The platform may just be out of reach.
+  // The backend may just be out of reach.
   context.session = stored
   if (await validateSession(context)) {
     welcomeBack(context, stored)

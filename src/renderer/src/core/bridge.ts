@@ -13,7 +13,7 @@ export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
 const NO_MAIN_PROCESS: MainProcess = {}
 
 /**
- * The main process, as the interface reaches it: `bridge().window?.minimize()`. A namespace is missing where the main
+ * The main process, as the UI reaches it: `bridge().window?.minimize()`. A namespace is missing where the main
  * process does not offer it, and all are where a page runs without a main process.
  */
 export const bridge = (): MainProcess => Reflect.get(globalThis, BRIDGE_GLOBAL) ?? NO_MAIN_PROCESS

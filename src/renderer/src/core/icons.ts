@@ -1,4 +1,4 @@
-// The icons that the interface draws, by the names that its screens use. A new one is an import and a line in `ICONS`;
+// The icons that the UI draws, by the names that its screens use. A new one is an import and a line in `ICONS`;
 // only icons of this table get into the application. One that points along the reading direction also stands in
 // `TURNING_ICONS`.
 

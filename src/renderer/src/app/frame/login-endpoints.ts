@@ -4,7 +4,7 @@ export const DEFAULT_LOGIN_ENDPOINT_ID = 'default'
 
 type EndpointName = Pick<LoginEndpointDescription, 'name' | 'nameKey' | 'nameKeyWin'>
 
-/** What the user calls a platform. Its own name shows where no text of ours tells it. */
+/** What the user calls a backend. Its own name shows where no text of ours tells it. */
 export const resolveLoginEndpointName = (
   { name, nameKey, nameKeyWin }: EndpointName,
   translate: (key: string) => string,

@@ -93,7 +93,7 @@ test('the next user finds neither name nor mode of the one before, also when tha
         }),
       logout: () => {
         signOut.resolve()
-        // The platform takes its time.
+        // The backend takes its time.
         return new Promise<never>(() => {})
       },
     },

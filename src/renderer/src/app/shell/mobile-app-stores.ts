@@ -6,7 +6,7 @@ export type MobileAppStore = Readonly<{
   picture: string
 }>
 
-/** Made while the interface is built, from `src/renderer/mobile-app.json`. */
+/** Made while the UI is built, from `src/renderer/mobile-app.json`. */
 declare const MOBILE_APP_STORES: readonly MobileAppStore[]
 
 export const mobileAppStores = MOBILE_APP_STORES

@@ -2,7 +2,7 @@ import '#renderer/styles/all.css'
 import { expect, onTestFinished, test } from 'vitest'
 import { CJK_FONT_STACKS, resolveCjkPref } from './cjk-fonts.ts'
 
-test('shared characters are drawn as the interface language writes them, else as the system does', () => {
+test('shared characters are drawn as the UI language writes them, else as the system does', () => {
   const cases: readonly [string, readonly string[], string | null][] = [
     ['ja-JP', ['ko-KR'], 'ja'],
     ['en-US', ['de-DE', 'ko-KR', 'ja-JP'], 'ko'],

@@ -23,10 +23,10 @@ export const localeToCjkPref = (tag: string): CjkPreference | null => {
 }
 
 export const resolveCjkPref = (
-  interfaceLocale: string,
+  uiLocale: string,
   systemLanguages: readonly string[],
 ): CjkPreference | null => {
-  for (const tag of [interfaceLocale, ...systemLanguages]) {
+  for (const tag of [uiLocale, ...systemLanguages]) {
     const preference = localeToCjkPref(tag)
     if (preference) return preference
   }

@@ -50,13 +50,13 @@ export const systemRegions = (): readonly string[] => {
 
 export const resolveDateLocale = (
   preference: DateFormatPreference,
-  interfaceLocale: string,
+  uiLocale: string,
   regionHints: readonly string[],
 ): string => {
   if (preference !== 'auto') return EXPLICIT_LOCALE[preference]
   const region = regionHints.map(regionOf).find(found => found !== null)
-  const language = interfaceLocale.split('-', 1).join('').toLowerCase() || 'en'
-  return region ? `${language}-${region}` : interfaceLocale
+  const language = uiLocale.split('-', 1).join('').toLowerCase() || 'en'
+  return region ? `${language}-${region}` : uiLocale
 }
 
 type DateFormat = Readonly<{
@@ -68,9 +68,9 @@ type DateFormat = Readonly<{
   autoDateLocale: ComputedRef<string>
 }>
 
-export const useDateFormat = (interfaceLocale: Readonly<Ref<string>>): DateFormat => ({
+export const useDateFormat = (uiLocale: Readonly<Ref<string>>): DateFormat => ({
   dateFormat: readonly(dateFormat),
   setDateFormat,
-  dateLocale: computed(() => resolveDateLocale(dateFormat.value, interfaceLocale.value, systemRegions())),
-  autoDateLocale: computed(() => resolveDateLocale('auto', interfaceLocale.value, systemRegions())),
+  dateLocale: computed(() => resolveDateLocale(dateFormat.value, uiLocale.value, systemRegions())),
+  autoDateLocale: computed(() => resolveDateLocale('auto', uiLocale.value, systemRegions())),
 })

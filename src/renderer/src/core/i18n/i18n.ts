@@ -1,4 +1,4 @@
-// The language of the interface: where it comes from, how it changes, and what follows it.
+// The language of the UI: where it comes from, how it changes, and what follows it.
 
 import {
   DEFAULT_LOCALE,
@@ -36,7 +36,7 @@ export const initI18n = async (): Promise<void> => {
   show(locale)
 }
 
-/** Answers whether the interface now speaks the language. The last of several switches wins. */
+/** Answers whether the UI now speaks the language. The last of several switches wins. */
 export const setLocale = async (code: string): Promise<boolean> => {
   const locale = SUPPORTED_LOCALES.find(supported => supported === code)
   if (!locale) return false

@@ -1,4 +1,4 @@
-// The texts of the interface. English is built in; every other language is loaded when it is first needed, and English
+// The texts of the UI. English is built in; every other language is loaded when it is first needed, and English
 // shows wherever it lacks a text.
 
 import { createI18n } from 'vue-i18n'

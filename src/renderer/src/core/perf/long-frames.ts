@@ -16,7 +16,7 @@ const LONG_FRAME_MIN_MS = 50
 const SYMPTOM_FRAME_MS = 2000
 const SYMPTOM_MIN_INTERVAL_MS = 30_000
 
-/** How much the interface holds at the moment. */
+/** How much the UI holds at the moment. */
 type Gauges = Pick<PagePerformanceStats, 'listRows' | 'threadCacheEntries'>
 type FrameCounts = Pick<PagePerformanceStats, 'longFrames' | 'longFrameTotalMs' | 'longFrameMaxMs'>
 

@@ -25,7 +25,7 @@ let recentErrors: readonly RecentError[] = []
 let isRemembering = false
 let surfaceProvider: (() => string | null | undefined) | undefined
 
-/** Names the part of the interface that is on the screen. The newest provider counts. */
+/** Names the part of the UI that is on the screen. The newest provider counts. */
 export const setErrorSurfaceProvider = (provider: () => string | null | undefined): void => {
   surfaceProvider = provider
 }

@@ -2,8 +2,8 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { beforeAll, expect, test } from 'vitest'
-import { afterUse } from '#tests/support/after-use.ts'
-import { startApp, type TestApp } from '#tests/support/start-app.ts'
+import { afterUse } from './support/after-use.ts'
+import { startApp, type TestApp } from './support/start-app.ts'
 
 // What the page's own functions see.
 declare const navigator: {

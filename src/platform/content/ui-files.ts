@@ -22,8 +22,8 @@ type FileAnswer = Readonly<{ status: number; headers: Readonly<Record<string, st
 
 const NOT_FOUND: FileAnswer = { status: 404, headers: {}, body: null }
 
-/** Answers an address below the interface's origin with the built file. Nothing outside the folder is reachable. */
-export const readInterfaceFile = async (folder: string, address: string): Promise<FileAnswer> => {
+/** Answers an address below the UI's origin with the built file. Nothing outside the folder is reachable. */
+export const readUiFile = async (folder: string, address: string): Promise<FileAnswer> => {
   const path = normalize(decodeURIComponent(new URL(address).pathname))
   try {
     return {

@@ -1,5 +1,5 @@
 // Checks the texts of all languages against English. Wrong texts fail; missing ones are only counted, because English
-// shows in their place. `node dev/tasks/check-texts.ts de-DE` names what one language lacks.
+// shows in their place. `node dev/tasks/check-messages.ts de-DE` names what one language lacks.
 
 import { globSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'

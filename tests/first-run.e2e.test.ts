@@ -26,7 +26,7 @@ const cutNetwork = ({ platform }: TestApp) => {
 const sessionsIn = (requests: TestApp['platform']['requests']['all']) =>
   new Set(requests.flatMap(({ headers }) => headers.cookie?.match(/(?<=session_id=)[^;]+/g) ?? []))
 
-/** Every text that opens a session, as the platform has seen it. */
+/** Every text that opens a session, as the backend has seen it. */
 const secretsOf = ({ platform: { requests } }: TestApp): readonly string[] => {
   const names = ['code', 'token', 'code_verifier']
   const sent = requests.all.flatMap(({ query }) => names.map(name => query.get(name) ?? ''))
@@ -94,7 +94,7 @@ test('a new user signs in, works, comes back without a network, and leaves nothi
   expect(readable(app, secretsOf(app))).toEqual([])
 })
 
-test('a user whose session the platform has ended hears of it, and signs in again', async () => {
+test('a user whose session the backend has ended hears of it, and signs in again', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
   await button(app, 'Sign in').click()

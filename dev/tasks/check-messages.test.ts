@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { compareTexts } from './check-texts.ts'
+import { compareTexts } from './check-messages.ts'
 
 const english = {
   mail: { count: 'One message | {n} messages', from: 'From {name}' },

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { startApp, type TestApp } from '#tests/support/start-app.ts'
-import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { waitFor } from '#tests/support/wait-for.ts'
+import { startApp, type TestApp } from './support/start-app.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge

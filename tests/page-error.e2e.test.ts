@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp } from '#tests/support/start-app.ts'
-import { waitFor } from '#tests/support/wait-for.ts'
+import { startApp } from './support/start-app.ts'
+import { waitFor } from './support/wait-for.ts'
 
 test('an error that nobody catches in the window is reported once, in its short and its full form', async () => {
   const app = await startApp()

@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { afterUse } from '#tests/support/after-use.ts'
-import { freePort } from '#tests/support/free-port.ts'
-import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { waitFor } from '#tests/support/wait-for.ts'
+import { afterUse } from './support/after-use.ts'
+import { freePort } from './support/free-port.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+import { waitFor } from './support/wait-for.ts'
 
 const ENTRY = join(import.meta.dirname, '../src/main/main.ts')
 

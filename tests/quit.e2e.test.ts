@@ -7,8 +7,8 @@ import { flushDraftsForQuit } from '#main/app/lifecycle/quit.ts'
 import { contentSecurityPolicy } from '#main/app/security/content-policy.ts'
 import { buildFolder } from '#main/app/windows/build-folder.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
-import { afterUse } from '#tests/support/after-use.ts'
-import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { afterUse } from './support/after-use.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
 
 const QUIT_LIMIT_MS = 5000
 
@@ -21,7 +21,7 @@ const openWindows = async (userDataFolder: string) => {
   const { call, send } = answerPageCalls({}, pageReceivers, log)
   const runtime = await openWindowRuntime({
     ...{ userDataFolder, contentSecurityPolicy, log, schemes: {} },
-    interfaceFolder: join(buildFolder, 'interface'),
+    uiFolder: join(buildFolder, 'interface'),
     calls: {
       call,
       send: (window, channel, args) =>
