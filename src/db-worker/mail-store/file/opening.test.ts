@@ -221,7 +221,7 @@ test('conversations of IMAP mail get the ids of today', async () => {
 test('each user has a file of their own, whatever the id', async () => {
   const write = (user: string) =>
     withFile(user, file => file.exec(`INSERT INTO contacts (email_lower) VALUES ('${user}')`))
-  await Promise.all([store.open('ada@post.example'), store.open('../../x')])
+  await Promise.all([store.open('ada@post.example'), store.open('../x')])
   write('ada@post.example')
   write('___x')
   await store.open('ada@post.example')

@@ -21,7 +21,7 @@ export const i18n = createI18n({
 })
 
 const loaders = import.meta.glob<Messages>(
-  ['../../../../locales/*/common.json', '!../../../locales/en-US/common.json'],
+  ['../../../../locales/*/common.json', '!../../../../locales/en-US/common.json'],
   { import: 'default' },
 )
 const loaded = new Set<Locale>([DEFAULT_LOCALE])
