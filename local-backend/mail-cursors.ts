@@ -9,13 +9,13 @@ const LINK = 'https://delta.example/me/mailFolders'
 export type MailCursor = Readonly<{ position: number; folder?: SampleFolder | undefined }>
 
 export const cursorText = (
-  { accountId, platform }: Mailbox,
+  { accountId, provider }: Mailbox,
   folder: SampleFolder,
   position: number,
 ): string => {
-  if (platform === 'gmail') return String(position)
+  if (provider === 'gmail') return String(position)
   const query = new URLSearchParams({ account: accountId, token: String(position) })
-  return platform === 'outlook'
+  return provider === 'outlook'
     ? `${LINK}('${encodeURIComponent(folder.id)}')/messages/delta?${query}`
     : Buffer.from(JSON.stringify([accountId, folder.id, position])).toString('base64url')
 }
@@ -23,8 +23,8 @@ export const cursorText = (
 /** Nothing for a text that is no cursor of this mailbox. */
 export const readCursor = (mailbox: Mailbox, text: unknown): MailCursor | undefined => {
   const cursor = String(text)
-  if (mailbox.platform === 'gmail') return /^\d+$/.test(cursor) ? { position: Number(cursor) } : undefined
-  const [accountId, folderId, position] = mailbox.platform === 'outlook' ? readLink(cursor) : readList(cursor)
+  if (mailbox.provider === 'gmail') return /^\d+$/.test(cursor) ? { position: Number(cursor) } : undefined
+  const [accountId, folderId, position] = mailbox.provider === 'outlook' ? readLink(cursor) : readList(cursor)
   const folder = mailbox.findFolder(folderId)
   return accountId === mailbox.accountId && folder ? { folder, position: Number(position) } : undefined
 }

@@ -29,24 +29,24 @@ const invitationRecord = ({ invitation, from, to }: SampleMessage): WireRecord |
       }
     : null
 
-const folderFields = (message: SampleMessage, { platform }: Mailbox): WireRecord => {
-  if (platform !== 'gmail') return { folder_id: message.folderIds[0] }
+const folderFields = (message: SampleMessage, { provider }: Mailbox): WireRecord => {
+  if (provider !== 'gmail') return { folder_id: message.folderIds[0] }
   const marks = [message.unread && 'UNREAD', message.starred && 'STARRED'].filter(Boolean)
   return { labelIds: [...message.folderIds, ...marks] }
 }
 
-const stateFields = (message: SampleMessage, { platform }: Mailbox): WireRecord =>
-  platform === 'outlook'
+const stateFields = (message: SampleMessage, { provider }: Mailbox): WireRecord =>
+  provider === 'outlook'
     ? { isRead: !message.unread, receivedDateTime: new Date(message.date).toISOString() }
     : { unread: message.unread, timestamp: message.date }
 
 export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: boolean): WireRecord => {
-  const { accountId, platform } = mailbox
+  const { accountId, provider } = mailbox
   const { html, text } = withBody ? bodyOf(message) : {}
   return {
     id: message.id,
     account_id: accountId,
-    platform,
+    platform: provider,
     thread_id: message.threadId,
     subject: message.subject,
     snippet: message.snippet,
@@ -68,7 +68,7 @@ export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: 
     in_reply_to: message.previous?.messageId ?? null,
     references: ancestorsOf(message),
     provider_category: message.category,
-    unified_category: unifiedFallbackCategory(platform, message.category),
+    unified_category: unifiedFallbackCategory(provider, message.category),
     ...(withBody && { html_body: html, text_body: text, calendar_invitation: invitationRecord(message) }),
   }
 }

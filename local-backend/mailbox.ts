@@ -33,7 +33,7 @@ const newestFirst = (one: SampleMessage, other: SampleMessage): number =>
 /** One mailbox, with everything that can happen to its mail. */
 export class Mailbox {
   readonly accountId: string
-  readonly platform: SampleMailbox['platform']
+  readonly provider: SampleMailbox['provider']
   readonly owner: SampleMailbox['owner']
   readonly folders: readonly SampleFolder[]
   readonly #messages: Map<string, SampleMessage>
@@ -43,11 +43,11 @@ export class Mailbox {
   #newestFirst: readonly SampleMessage[] | undefined
 
   constructor(
-    { accountId, platform, owner, folders, messages }: SampleMailbox,
+    { accountId, provider, owner, folders, messages }: SampleMailbox,
     record: (change: MailChange) => void,
   ) {
     this.accountId = accountId
-    this.platform = platform
+    this.provider = provider
     this.owner = owner
     this.folders = folders
     this.#messages = new Map(messages.map(message => [message.id, message]))
@@ -71,7 +71,7 @@ export class Mailbox {
     const key = folderKeyOfName(name)
     const known =
       this.folders.find(({ id }) => id === name) ?? (key && this.folders.find(FOLDER_MATCHERS[key]))
-    return known || (key === 'archive' && this.platform === 'gmail' ? GMAIL_ARCHIVE : undefined)
+    return known || (key === 'archive' && this.provider === 'gmail' ? GMAIL_ARCHIVE : undefined)
   }
 
   folderId(key: FolderKey): string {
@@ -99,7 +99,7 @@ export class Mailbox {
       date: now,
       unread: true,
       starred: false,
-      category: CATEGORIES[this.platform].conversation,
+      category: CATEGORIES[this.provider].conversation,
       ...given,
     }
     this.#put(message)
@@ -112,7 +112,7 @@ export class Mailbox {
     const before = this.#messages.get(emailId)
     if (!before) throw new Error(`${this.accountId} has no message ${emailId}`)
     const isMoved = changes.folderIds !== undefined && `${changes.folderIds}` !== `${before.folderIds}`
-    if (isMoved && this.platform === 'imap') return this.#moveToNewId(before, changes)
+    if (isMoved && this.provider === 'imap') return this.#moveToNewId(before, changes)
     const message = { ...before, ...changes }
     if (!isMoved && message.unread === before.unread && message.starred === before.starred) return before
     this.#put(message)

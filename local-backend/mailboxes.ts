@@ -26,9 +26,9 @@ export class Mailboxes {
     return this.all.find(mailbox => mailbox.accountId === accountId)
   }
 
-  of(platform: Mailbox['platform']): Mailbox {
-    const mailbox = this.all.find(candidate => candidate.platform === platform)
-    if (!mailbox) throw new Error(`No ${platform} mailbox`)
+  of(provider: Mailbox['provider']): Mailbox {
+    const mailbox = this.all.find(candidate => candidate.provider === provider)
+    if (!mailbox) throw new Error(`No ${provider} mailbox`)
     return mailbox
   }
 

@@ -4,7 +4,7 @@ const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? 4870)
 
 try {
   const { origins, close } = await startLocalBackend(port)
-  console.log(`Platform server: ${origins.default}, for companies ${origins.enterprise}`)
+  console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close())
 } catch (error) {
   if (!(error instanceof Error && 'code' in error && error.code === 'EADDRINUSE')) throw error

@@ -1,4 +1,4 @@
-// The local stand-in of the backend: real sockets, the backend's answers, sample data behind them.
+// The local backend: real sockets, the backend's answers, sample data behind them.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
@@ -26,7 +26,7 @@ export type LocalBackend = Readonly<{
 }>
 
 const receive = async (message: IncomingMessage, loginEndpoint: LoginEndpoint): Promise<ReceivedRequest> => {
-  const { pathname, searchParams } = new URL(`http://platform${message.url}`)
+  const { pathname, searchParams } = new URL(`http://backend${message.url}`)
   const body = await buffer(message)
   return {
     loginEndpoint,
@@ -59,7 +59,7 @@ export const startLocalBackend = async (port: number, sample?: SampleOptions): P
       if (parameters) return handle({ ...request, parameters, signal }, store)
     }
     const asked = `${request.method} ${request.path}`
-    if (!unknown.has(asked)) console.warn(`[Platform server] No such endpoint yet: ${asked}`)
+    if (!unknown.has(asked)) console.warn(`[Local backend] No such endpoint yet: ${asked}`)
     unknown.add(asked)
     return json({ detail: 'Not Found' }, 404)
   }
@@ -79,7 +79,7 @@ export const startLocalBackend = async (port: number, sample?: SampleOptions): P
     } catch (error) {
       if (message.socket.destroyed) return
       const isClientsFault = error instanceof UnreadableBody
-      if (!isClientsFault) console.error('[Platform server]', message.url, error)
+      if (!isClientsFault) console.error('[Local backend]', message.url, error)
       if (response.headersSent) return void message.socket.resetAndDestroy()
       await sendAnswer(response, json({ detail: String(error) }, isClientsFault ? 400 : 500), gone.signal)
     }

@@ -28,7 +28,7 @@ export const stateOf = ({ resurfacedAt, isAcknowledged }: Snooze): 'snoozed' | '
 
 export const snoozeRecord = (snooze: Snooze) => ({
   thread_id: snooze.threadId,
-  platform: snooze.mailbox.platform,
+  platform: snooze.mailbox.provider,
   account_email: snooze.mailbox.owner.address,
   snoozed_until: timeText(snooze.snoozedUntil),
   snoozed_at: timeText(snooze.snoozedAt),

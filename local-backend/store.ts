@@ -1,7 +1,7 @@
 import type { SampleData } from './sample/sample-data.ts'
 
 /**
- * Everything that one running server remembers. Each family declares what it keeps as a function that makes the
+ * Everything that one running server remembers. Each subject declares what it keeps as a function that makes the
  * first state from the sample data, and asks for it by that function: `store.of(sessions)`. Tests do the same.
  */
 export class BackendStore {

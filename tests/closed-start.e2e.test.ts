@@ -12,8 +12,13 @@ const ENTRY = join(import.meta.dirname, '../src/main/main.ts')
 test('whoever closes the window while it opens has quit the application', async () => {
   const [port, folder] = [await freePort(), temporaryFolder()]
   const environment = {
-    ...{ PATH: process.env.PATH, HOME: folder, TMPDIR: folder, APP_ENV: 'localhost' },
-    ...{ VEDOVUD_USER_DATA_DIR: folder, VEDOVUD_HEADLESS: '1', VEDOVUD_DEBUG_PORT: String(port) },
+    PATH: process.env.PATH,
+    HOME: folder,
+    TMPDIR: folder,
+    APP_ENV: 'localhost',
+    VEDOVUD_USER_DATA_DIR: folder,
+    VEDOVUD_HEADLESS: '1',
+    VEDOVUD_DEBUG_PORT: String(port),
   }
   const app = spawn(process.execPath, [ENTRY], { env: environment, stdio: 'ignore' })
   const ended = once(app, 'exit')

@@ -14,31 +14,31 @@ const button = (app: TestApp, name: string) => app.page().getByRole('button', { 
 const currentMode = (app: TestApp) => app.page().locator('[aria-current="page"]').getAttribute('aria-label')
 
 /** Gives its end. */
-const cutNetwork = ({ platform }: TestApp) => {
+const cutNetwork = ({ backend }: TestApp) => {
   const ends = (['GET /{...path}', 'POST /{...path}'] as const).map(endpoint =>
-    platform.faults.plan(endpoint, { drop: 'before-effect' }, 1000),
+    backend.faults.plan(endpoint, { drop: 'before-effect' }, 1000),
   )
   return () => {
     for (const end of ends) end()
   }
 }
 
-const sessionsIn = (requests: TestApp['platform']['requests']['all']) =>
+const sessionsIn = (requests: TestApp['backend']['requests']['all']) =>
   new Set(requests.flatMap(({ headers }) => headers.cookie?.match(/(?<=session_id=)[^;]+/g) ?? []))
 
 /** Every text that opens a session, as the backend has seen it. */
-const secretsOf = ({ platform: { requests } }: TestApp): readonly string[] => {
+const secretsOf = ({ backend: { requests } }: TestApp): readonly string[] => {
   const names = ['code', 'token', 'code_verifier']
   const sent = requests.all.flatMap(({ query }) => names.map(name => query.get(name) ?? ''))
   return [...new Set(sent.filter(Boolean)), ...sessionsIn(requests.all)]
 }
 
 /** Which of the texts can be read in the files of the application, or have been reported. */
-const readable = ({ userDataFolder, platform }: TestApp, texts: readonly string[]) => {
+const readable = ({ userDataFolder, backend }: TestApp, texts: readonly string[]) => {
   const files = readdirSync(userDataFolder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
     .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
-  const reports = platform.requests.to('POST /api/tracking/').map(({ body }) => body.toString())
+  const reports = backend.requests.to('POST /api/tracking/').map(({ body }) => body.toString())
   return texts.filter(text => [...files, ...reports].some(written => written.includes(text)))
 }
 
@@ -72,18 +72,18 @@ test('a new user signs in, works, comes back without a network, and leaves nothi
   await app.startAgain()
   await button(app, 'Mara Ellison').click()
   const cookies = app.page().context()
-  await cookies.addCookies([{ name: 'session_id', value: 'left', url: app.platform.origins.default }])
+  await cookies.addCookies([{ name: 'session_id', value: 'left', url: app.backend.origins.default }])
   await button(app, 'Abmelden').click()
   await button(app, 'Anmelden').waitFor()
   await waitFor('the cookies to go', async () => (await cookies.cookies()).length === 0)
   reconnect()
 
-  const requestsBefore = app.platform.requests.all.length
+  const requestsBefore = app.backend.requests.all.length
   await button(app, 'Anmelden').click()
   await browser.signIn(app)
   await button(app, 'Mara Ellison').waitFor()
-  const sessionsAfter = sessionsIn(app.platform.requests.all.slice(requestsBefore))
-  const sessionsBefore = sessionsIn(app.platform.requests.all.slice(0, requestsBefore))
+  const sessionsAfter = sessionsIn(app.backend.requests.all.slice(requestsBefore))
+  const sessionsBefore = sessionsIn(app.backend.requests.all.slice(0, requestsBefore))
   expect([sessionsBefore.size, sessionsAfter.size]).toEqual([1, 1])
   expect(sessionsAfter.intersection(sessionsBefore).size).toBe(0)
 
@@ -102,7 +102,7 @@ test('a user whose session the backend has ended hears of it, and signs in again
   await button(app, 'Mara Ellison').waitFor()
   await app.process().quit()
 
-  app.platform.faults.plan('GET /api/is_login', { answer: json({ status: 1, data: { is_login: false } }) })
+  app.backend.faults.plan('GET /api/is_login', { answer: json({ status: 1, data: { is_login: false } }) })
   await app.startAgain()
   await app.page().getByText('Your sign-in has expired. Sign in again.').waitFor()
   await button(app, 'Sign in').click()

@@ -56,7 +56,7 @@ test('a sign-in that nobody here has asked for needs a yes, also when its link s
   const app = await startApp()
   await button(app, 'Sign in').waitFor()
   await app.process().quit()
-  const code = app.platform.store.of(signInGrants).issue()
+  const code = app.backend.store.of(signInGrants).issue()
   await openLink(app, `vedovud://auth/callback?${new URLSearchParams({ code, provider: 'google' })}`)
   await app.process().reconnect()
   const question = app.page().getByRole('alertdialog')

@@ -53,8 +53,8 @@ test('a page copies, dictates and shows forbidden pictures without a question, a
 })
 
 test('a page runs no script from elsewhere, and shows pictures from anywhere', async () => {
-  const { default: picture } = app.platform.origins
-  app.platform.faults.plan('GET /picture', {
+  const { default: picture } = app.backend.origins
+  app.backend.faults.plan('GET /picture', {
     answer: { status: 200, headers: { 'content-type': 'image/svg+xml' }, body: PICTURE },
   })
   const seen = await app.page().evaluate(`(async () => {
@@ -72,6 +72,8 @@ test('a page runs no script from elsewhere, and shows pictures from anywhere', a
   })()`)
   expect(seen).toEqual({
     refused: ['inline', 'https://elsewhere.example/script.js', 'https://elsewhere.example/data'],
-    ...{ sent: false, hasRun: false, width: 7 },
+    sent: false,
+    hasRun: false,
+    width: 7,
   })
 })

@@ -20,7 +20,10 @@ const openWindows = async (userDataFolder: string) => {
   const log = { ...console, debug: () => undefined }
   const { call, send } = answerPageCalls({}, pageReceivers, log)
   const runtime = await openWindowRuntime({
-    ...{ userDataFolder, contentSecurityPolicy, log, schemes: {} },
+    userDataFolder,
+    contentSecurityPolicy,
+    log,
+    schemes: {},
     uiFolder: join(buildFolder, 'interface'),
     calls: {
       call,
@@ -34,7 +37,9 @@ const openWindows = async (userDataFolder: string) => {
     heard: heard.promise,
     open: (script: string) =>
       runtime.openWindow({
-        ...{ page: '/index.html', title: 'Vedovud', size: { width: 800, height: 600 } },
+        page: '/index.html',
+        title: 'Vedovud',
+        size: { width: 800, height: 600 },
         pageScript: `host => { (${bridgeScript})(host); ${script} }`,
         startValues: () => ({}),
       }),

@@ -12,14 +12,14 @@ const { DISPLAY, WAYLAND_DISPLAY, VEDOVUD_HEADLESS } = process.env
 if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !VEDOVUD_HEADLESS)
   giveUp('There is no display to open a window on. Without a desktop, use: xvfb-run npm start')
 
-const platform = start('node', ['local-backend/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
-platform.child.stdout.pipe(process.stdout)
-const isReady = once(platform.child.stdout, 'data')
+const backend = start('node', ['local-backend/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
+backend.child.stdout.pipe(process.stdout)
+const isReady = once(backend.child.stdout, 'data')
 if (await run('node', ['dev/tasks/build.mjs']))
   giveUp('The interface could not be built; the reason stands above.')
-await Promise.race([isReady, platform.exitCode.then(() => process.exit(1))])
+await Promise.race([isReady, backend.exitCode.then(() => process.exit(1))])
 
 process.exitCode = await run('node', ['src/main/main.ts', ...process.argv.slice(2)], {
   env: { ...environment, VEDOVUD_DEV: '1' },
 })
-platform.child.kill()
+backend.child.kill()

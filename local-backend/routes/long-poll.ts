@@ -9,11 +9,11 @@ const DEFAULT_LIMIT = 100
 const streamId = (position: number): string => `${position}-0`
 
 /** IMAP mailboxes have no place in the stream. */
-const isStreamed = ({ mailbox }: MailboxChange): boolean => mailbox.platform !== 'imap'
+const isStreamed = ({ mailbox }: MailboxChange): boolean => mailbox.provider !== 'imap'
 
 const eventRecord = (change: MailboxChange) => {
   const { position, mailbox, type } = change
-  const place = { stream_id: streamId(position), provider: mailbox.platform, account: mailbox.accountId }
+  const place = { stream_id: streamId(position), provider: mailbox.provider, account: mailbox.accountId }
   if (type === 'snooze') return { ...place, change_type: type, thread_id: change.event.thread_id }
   const { id, threadId, date, folderIds } = change.message
   const folder = mailbox.findFolder(folderIds[0])
@@ -24,7 +24,7 @@ const eventRecord = (change: MailboxChange) => {
     message_id: id,
     received_at: new Date(date).toISOString(),
     // Gmail tells of changes to the whole mailbox only.
-    ...(mailbox.platform === 'outlook' && {
+    ...(mailbox.provider === 'outlook' && {
       folder_id: folder?.id,
       folder_well_known_name: folder?.wellKnownName,
     }),

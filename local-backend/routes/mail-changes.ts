@@ -18,8 +18,8 @@ type DeltaLinksRequest = Readonly<{ account_id?: string; folders?: readonly stri
 const DELTA_FOLDERS = ['inbox', 'sentitems', 'drafts', 'junkemail', 'deleteditems', 'archive'] as const
 
 /** Gmail's full sync and an expired link look alike but for the status. */
-const expired = ({ platform }: Mailbox): Answer =>
-  json({ status: 1, message: 'History ID expired, full sync required' }, platform === 'gmail' ? 404 : 410)
+const expired = ({ provider }: Mailbox): Answer =>
+  json({ status: 1, message: 'History ID expired, full sync required' }, provider === 'gmail' ? 404 : 410)
 
 /** Only what has changed. */
 const updatesOf = (message: SampleMessage, before: SampleMessage) => ({
@@ -70,7 +70,7 @@ export default [
     const { account_id: accountId, folders, priority } = request.json() as DeltaLinksRequest
     const mail = store.of(mailboxes)
     const mailbox = accountId ? mail.find(accountId) : mail.of('outlook')
-    if (mailbox?.platform !== 'outlook') return notConnected()
+    if (mailbox?.provider !== 'outlook') return notConnected()
     const asked = folders ?? (priority === 'high' ? DELTA_FOLDERS.slice(0, 2) : DELTA_FOLDERS)
     const found = asked.map(name => [name, mailbox.findFolder(name)] as const)
     return json({

@@ -55,9 +55,9 @@ const threadRecords = (page: readonly SampleMessage[], mailbox: Mailbox) => {
 }
 
 /** Gmail compares days only, and leaves out the day that it is given. */
-const beforeMs = ({ platform }: Mailbox, date: string | undefined): number => {
+const beforeMs = ({ provider }: Mailbox, date: string | undefined): number => {
   const ms = date ? Date.parse(date) : Number.POSITIVE_INFINITY
-  return platform === 'gmail' ? Math.floor(ms / DAY_MS) * DAY_MS : ms
+  return provider === 'gmail' ? Math.floor(ms / DAY_MS) * DAY_MS : ms
 }
 
 const listFolder = ({ mail, mailbox, folder, request }: Asked): Answer => {

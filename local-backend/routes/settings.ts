@@ -63,7 +63,7 @@ export default [
     const { platform, account_email: address, arrivals } = request.json() as ArrivalsRequest
     const mailbox = store
       .of(mailboxes)
-      .all.find(candidate => candidate.platform === platform && candidate.owner.address === address)
+      .all.find(candidate => candidate.provider === platform && candidate.owner.address === address)
     const classify = (messageId: string) => {
       const message = mailbox?.find(messageId)
       if (!message) return { status: 'unavailable' }

@@ -25,12 +25,16 @@ const inMailbox = (
 ): Answer => {
   if (!accountId || !platform) return refusal('unresolved_account')
   const mailbox = store.of(mailboxes).find(accountId)
-  return mailbox?.platform === platform ? answer(mailbox) : notConnected()
+  return mailbox?.provider === platform ? answer(mailbox) : notConnected()
 }
 
 const bodyOf = (request: ReceivedRequest) => request.json() as Asked
 
-const ownerOf = ({ platform, owner }: Mailbox) => ({ status: 0, platform, account_email: owner.address })
+const ownerOf = ({ provider, owner }: Mailbox) => ({
+  status: 0,
+  platform: provider,
+  account_email: owner.address,
+})
 
 export default [
   userRoute('POST /api/vu-zodar/threads/snooze', (request, store) => {

@@ -114,5 +114,5 @@ const imapFolders = (random: Random): FolderPlan => {
 
 const PLANS = { gmail: gmailFolders, outlook: outlookFolders, imap: imapFolders } as const
 
-export const foldersOf = (platform: SampleMailbox['platform'], random: Random): FolderPlan =>
-  PLANS[platform](random)
+export const foldersOf = (provider: SampleMailbox['provider'], random: Random): FolderPlan =>
+  PLANS[provider](random)

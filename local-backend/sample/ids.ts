@@ -14,13 +14,13 @@ export type IdMaker = Readonly<{
 
 /** Ids as the provider gives them. */
 export const idMaker = (accountId: string, random: Random): IdMaker => {
-  const platform = providerKindFromAccountId(accountId)
+  const provider = providerKindFromAccountId(accountId)
   // Outlook's ids begin alike for longer than anybody looks: who compares only the first letters finds them all equal.
-  const root = random.hex(platform === 'outlook' ? 56 : 8)
+  const root = random.hex(provider === 'outlook' ? 56 : 8)
   let uid = 0
   const newId = () => {
-    if (platform === 'gmail') return random.hex(16)
-    return platform === 'outlook'
+    if (provider === 'gmail') return random.hex(16)
+    return provider === 'outlook'
       ? `${root}${random.hex(16)}=`
       : `${IMAP_MESSAGE_REF_PREFIX}v2:${root}:1:${++uid}`
   }
@@ -30,8 +30,8 @@ export const idMaker = (accountId: string, random: Random): IdMaker => {
       messageId: `<${random.hex(24)}@${senderAddress.split('@')[1]}>`,
     }),
     ofThread: ({ id, messageId }) => {
-      if (platform === 'gmail') return id
-      return platform === 'outlook' ? newId() : `${imapRfcThreadId(accountId, [], null, messageId)}`
+      if (provider === 'gmail') return id
+      return provider === 'outlook' ? newId() : `${imapRfcThreadId(accountId, [], null, messageId)}`
     },
   }
 }

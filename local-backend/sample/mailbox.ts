@@ -6,7 +6,7 @@ import type { SampleContact, SampleMailbox, SampleMessage } from './records.ts'
 import { anyThread, conversation, type Thread, type ThreadKind } from './threads.ts'
 
 export type MailboxPlan = Readonly<{
-  platform: SampleMailbox['platform']
+  provider: SampleMailbox['provider']
   owner: SampleContact
   /** About this many messages: the last thread comes in whole. */
   size: number
@@ -16,7 +16,7 @@ const LONGEST_THREAD = 120
 const SNIPPET_LENGTH = 160
 const FRESH_MS = 2 * 24 * 3_600_000
 
-export const CATEGORIES: Readonly<Record<SampleMailbox['platform'], Readonly<Record<ThreadKind, string>>>> = {
+export const CATEGORIES: Readonly<Record<SampleMailbox['provider'], Readonly<Record<ThreadKind, string>>>> = {
   gmail: {
     conversation: 'primary',
     invitation: 'primary',
@@ -46,13 +46,13 @@ const placeOf = ({ kind }: Thread, random: Random): Place => {
 }
 
 export const createMailbox = (
-  { platform, owner, size }: MailboxPlan,
+  { provider, owner, size }: MailboxPlan,
   random: Random,
   now: number,
 ): SampleMailbox => {
   const scene = { random, owner, now }
-  const { folders, placeIn } = foldersOf(platform, random)
-  const accountId = `${platform}-${owner.address}`
+  const { folders, placeIn } = foldersOf(provider, random)
+  const accountId = `${provider}-${owner.address}`
   const ids = idMaker(accountId, random)
   const messages: SampleMessage[] = []
 
@@ -75,7 +75,7 @@ export const createMailbox = (
         language,
         unread: !isOwn && random.chance(now - letter.date < FRESH_MS ? 0.6 : 0.04),
         starred: random.chance(0.03),
-        category: CATEGORIES[platform][kind],
+        category: CATEGORIES[provider][kind],
       }
       messages.push(previous)
     }
@@ -85,5 +85,5 @@ export const createMailbox = (
   for (const subject of ODD_SUBJECTS) takeIn(conversation(scene, 2, subject))
   while (messages.length < size) takeIn(anyThread(scene))
   messages.sort((one, other) => other.date - one.date)
-  return { accountId, platform, owner, folders, messages }
+  return { accountId, provider, owner, folders, messages }
 }

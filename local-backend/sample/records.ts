@@ -56,7 +56,7 @@ export type SampleFolder = Readonly<{
 
 export type SampleMailbox = Readonly<{
   accountId: string
-  platform: 'gmail' | 'outlook' | 'imap'
+  provider: 'gmail' | 'outlook' | 'imap'
   owner: SampleContact
   folders: readonly SampleFolder[]
   /** Newest first. */

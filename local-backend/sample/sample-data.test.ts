@@ -17,9 +17,9 @@ test('one seed gives one mail, however much later; another seed gives other mail
 
 test('every mailbox holds together', () => {
   const mailboxes = createSampleData({ now }).mailboxes()
-  expect(mailboxes.map(({ platform }) => platform)).toEqual(['gmail', 'outlook', 'imap'])
+  expect(mailboxes.map(({ provider }) => provider)).toEqual(['gmail', 'outlook', 'imap'])
   const idForms = { gmail: /^[0-9a-f]{16}$/, outlook: /^.{60,}$/, imap: /^imap:v2:[\w-]+:\d+:\d+$/ }
-  for (const { platform, folders, messages } of mailboxes) {
+  for (const { provider, folders, messages } of mailboxes) {
     expect(messages.length).toBeGreaterThanOrEqual(2_500)
     expect(new Set(messages.map(message => message.id)).size).toBe(messages.length)
     expect(new Set(messages.map(message => message.language.locale)).size).toBeGreaterThan(12)
@@ -30,7 +30,7 @@ test('every mailbox holds together', () => {
     const newestFirst = messages.map(message => message.date).sort((one, other) => other - one)
     expect(messages.map(message => message.date)).toEqual(newestFirst)
     for (const { id, threadId, date, previous, folderIds: own, from, to, cc } of messages) {
-      expect(id).toMatch(idForms[platform])
+      expect(id).toMatch(idForms[provider])
       expect(own.filter(folder => !folderIds.has(folder))).toEqual([])
       if (previous) expect([previous.threadId, previous.date < date]).toEqual([threadId, true])
       expect(date).toBeLessThan(now)

@@ -24,9 +24,9 @@ const USER: SampleUser = {
 }
 
 const MAILBOXES = [
-  { platform: 'gmail', address: USER.email },
-  { platform: 'outlook', address: 'm.ellison@ellison-partner.example' },
-  { platform: 'imap', address: 'mara@ellison-home.example' },
+  { provider: 'gmail', address: USER.email },
+  { provider: 'outlook', address: 'm.ellison@ellison-partner.example' },
+  { provider: 'imap', address: 'mara@ellison-home.example' },
 ] as const
 
 export const createSampleData = ({
@@ -38,9 +38,9 @@ export const createSampleData = ({
   return {
     user: USER,
     mailboxes: () => {
-      mailboxes ??= MAILBOXES.map(({ platform, address }, index) =>
+      mailboxes ??= MAILBOXES.map(({ provider, address }, index) =>
         createMailbox(
-          { platform, owner: { name: USER.name, address }, size: messagesPerMailbox },
+          { provider, owner: { name: USER.name, address }, size: messagesPerMailbox },
           new Random(seed + index),
           now,
         ),

@@ -20,7 +20,7 @@ type Question = Readonly<{ options: MessageBoxOptions; answer: (button: number) 
 
 const MARK = 'encrypted:'
 
-/** Stands in for the system's keychain, which tests of it start for real. */
+/** A fake keychain. The tests of the system's keychain start a real one. */
 export const testKeychain = {
   isAvailable: () => true,
   encrypt: (text: string): Uint8Array => Buffer.from(MARK + Buffer.from(text).toString('base64')),
@@ -38,7 +38,7 @@ export const callbackOf = (link: string): AuthCallbackParams => Object.fromEntri
 export const openAuthWorld = async () => {
   const userDataFolder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
-  const platform: LocalBackend = await startBackend()
+  const backend: LocalBackend = await startBackend()
   const tracked: [name: string, properties?: Readonly<Record<string, unknown>>][] = []
   initMainI18n('en-US')
   setTracker({ track: (...event) => void tracked.push(event) })
@@ -54,7 +54,7 @@ export const openAuthWorld = async () => {
     const pages: string[] = []
     const questions: Question[] = []
     const auth = new AuthService({
-      environment: new EnvProvider(createLoginEndpoints(platform.port), launch),
+      environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
       keychain,
       shell: { openAddress: async address => void pages.push(address) },
       showMessageBox: options =>
@@ -77,7 +77,7 @@ export const openAuthWorld = async () => {
     }
   }
 
-  return { platform, userDataFolder, tracked, start }
+  return { backend, userDataFolder, tracked, start }
 }
 
 /** What the first link of the page would bring to the application. */

@@ -1,12 +1,17 @@
 import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { TestApp } from './start-app.ts'
+import type { RunningApp } from './running-app.ts'
+
+type FailedApp = Readonly<{ process(): RunningApp; userDataFolder: string }>
 
 /** Emptied at the start of each run. */
 export const FAILURES_FOLDER = join(import.meta.dirname, '../../build/failures')
 
 /** Keeps what the windows show and what the application has written, in a folder with the name of the test. */
-export const keepEvidence = async (testName: string, { process, userDataFolder }: TestApp): Promise<void> => {
+export const keepEvidence = async (
+  testName: string,
+  { process, userDataFolder }: FailedApp,
+): Promise<void> => {
   const folder = join(FAILURES_FOLDER, testName.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 100))
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'output.txt'), process().output())

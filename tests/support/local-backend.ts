@@ -4,7 +4,7 @@ import { afterUse } from './after-use.ts'
 
 /** A backend of the test's own on free ports, with sample data, a request log and faults to plan. */
 export const startBackend = async (sample?: SampleOptions): Promise<LocalBackend> => {
-  const platform = await startLocalBackend(0, sample)
-  afterUse(platform.close)
-  return platform
+  const backend = await startLocalBackend(0, sample)
+  afterUse(backend.close)
+  return backend
 }

@@ -13,11 +13,11 @@ type Options = SampleOptions & Readonly<{ createRuntime?: CreateNativeMailRuntim
 
 /** The client of the mail API for somebody who is signed in, with a backend and its mail behind it. */
 export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) => {
-  const platform = await startBackend({ messagesPerMailbox: 150, ...sample })
-  const sessionId = platform.store.of(sessions).open()
+  const backend = await startBackend({ messagesPerMailbox: 150, ...sample })
+  const sessionId = backend.store.of(sessions).open()
   const access = {
     auth: { getSessionId: () => sessionId },
-    environment: { getURL: (path: string) => platform.origins.default + path },
+    environment: { getURL: (path: string) => backend.origins.default + path },
   }
   afterUse(() => {
     resetAuthFailureState()
@@ -26,8 +26,8 @@ export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) =>
   })
   return {
     ...access,
-    platform,
-    mail: platform.store.of(mailboxes),
+    backend,
+    mail: backend.store.of(mailboxes),
     api: new EmailApiService({ ...access, ...(createRuntime && { createRuntime }) }),
   }
 }

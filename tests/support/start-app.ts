@@ -19,7 +19,7 @@ export type TestApp = Readonly<{
   process(): RunningApp
   /** Once more on the same data, after `quit` or `kill`. */
   startAgain(): Promise<void>
-  platform: LocalBackend
+  backend: LocalBackend
   userDataFolder: string
   /** Every process of it is started with these variables. */
   environment: NodeJS.ProcessEnv
@@ -48,7 +48,7 @@ const createFolders = () => {
  */
 export const startApp = async ({ sample, environment }: AppOptions = {}): Promise<TestApp> => {
   const folders = createFolders()
-  const platform = await startBackend(sample)
+  const backend = await startBackend(sample)
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
   const variables = {
@@ -59,7 +59,7 @@ export const startApp = async ({ sample, environment }: AppOptions = {}): Promis
     DBUS_SESSION_BUS_ADDRESS: bus.address,
     APP_ENV: 'localhost',
     VEDOVUD_USER_DATA_DIR: folders.userData,
-    VEDOVUD_PLATFORM_PORT: String(platform.port),
+    VEDOVUD_PLATFORM_PORT: String(backend.port),
     ...environment,
   }
 
@@ -70,7 +70,7 @@ export const startApp = async ({ sample, environment }: AppOptions = {}): Promis
     startAgain: async () => {
       running = await runApp(variables)
     },
-    platform,
+    backend,
     userDataFolder: folders.userData,
     environment: variables,
   }

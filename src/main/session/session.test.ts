@@ -28,13 +28,13 @@ const openWorldWithSession = async (record: unknown = stored) => {
 }
 
 test('a stored session is there after a restart, without a request', async () => {
-  const { start, platform, tracked } = await openWorldWithSession({ ...stored, gkLiveRoom: 'true' })
+  const { start, backend, tracked } = await openWorldWithSession({ ...stored, gkLiveRoom: 'true' })
   const { auth, events } = start()
   expect(await auth.loadSession()).toBe(true)
   expect(auth.getSession()).toEqual({ ...stored, gkLiveRoom: false })
   expect(events).toEqual([['LoginStatus', { key: 'auth.welcomeBack', params: { name: 'Mara' } }]])
   expect(tracked).toEqual([['auth_session_loaded', { success: true }]])
-  expect(platform.requests.all).toEqual([])
+  expect(backend.requests.all).toEqual([])
 })
 
 test.each(['{"sessionId":', 'null', '[]', '{"sessionId":7}'])(
@@ -70,10 +70,10 @@ test.each<[what: string, answer: Answer, isKept: boolean, event: unknown[]]>([
     ['auth_session_validated', { valid: true }],
   ],
 ])('the check answered with %s', async (_, answer, isKept, event) => {
-  const { start, platform, tracked, isStored } = await openWorldWithSession()
+  const { start, backend, tracked, isStored } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()
-  platform.faults.plan('GET /api/is_login', { answer }, 9)
+  backend.faults.plan('GET /api/is_login', { answer }, 9)
   await auth.revalidateAsync()
   await auth.revalidateAsync()
   expect(tracked[1]).toEqual(event)
@@ -83,29 +83,29 @@ test.each<[what: string, answer: Answer, isKept: boolean, event: unknown[]]>([
 })
 
 test('without network, after a lost connection and without a server the session stays', async () => {
-  const { start, platform } = await openWorldWithSession()
+  const { start, backend } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()
   forceOffline(true)
   afterUse(() => forceOffline(false))
   await auth.revalidateAsync()
   forceOffline(false)
-  platform.faults.plan('GET /api/is_login', { drop: 'before-effect' }, 2)
+  backend.faults.plan('GET /api/is_login', { drop: 'before-effect' }, 2)
   await auth.revalidateAsync()
-  await platform.close()
+  await backend.close()
   await auth.revalidateAsync()
   expect(auth.isLoggedIn()).toBe(true)
   expect(events).toHaveLength(1)
 })
 
 test('an accepted session is brought up to date in place and on the disk', async () => {
-  const { start, platform } = await openWorldWithSession({ ...stored, sessionId: '' })
-  const sessionId = platform.store.of(sessions).open()
+  const { start, backend } = await openWorldWithSession({ ...stored, sessionId: '' })
+  const sessionId = backend.store.of(sessions).open()
   const first = start({ VEDOVUD_SESSION_ID: sessionId })
   expect(await first.auth.loadSession()).toBe(true)
   const session = first.auth.getSession()
   expect(session).toMatchObject({ sessionId, email: MARA, userName: 'Mara Ellison', gkLiveRoom: false })
-  platform.faults.plan('GET /api/is_login', {
+  backend.faults.plan('GET /api/is_login', {
     answer: account({ is_login: true, dorov_name: 'Mara E.', dorov_email: 7, gk_live_room: true }),
   })
   await first.auth.revalidateAsync()
@@ -129,28 +129,28 @@ test("a developer's session needs the backend's word, and in a packaged applicat
 })
 
 test('a sign-out happens once, whatever the backend says meanwhile', async () => {
-  const { start, platform, isStored } = await openWorldWithSession()
+  const { start, backend, isStored } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()
   const { answer, release } = heldAnswer(json({}, 500))
-  platform.faults.plan('POST /api/logout', { answer })
-  platform.faults.plan('GET /api/is_login', { answer: json({}, 401) })
+  backend.faults.plan('POST /api/logout', { answer })
+  backend.faults.plan('GET /api/is_login', { answer: json({}, 401) })
   const signedOut = Promise.all([auth.logout(), auth.logout()])
   await auth.revalidateAsync()
   release()
   await signedOut
-  const [request] = platform.requests.to('POST /api/logout')
+  const [request] = backend.requests.to('POST /api/logout')
   expect([request?.headers.cookie, request?.body.toString()]).toEqual(['session_id=stored-session', '{}'])
   expect([auth.getSession(), auth.getSessionId(), isStored()]).toEqual([null, null, false])
   expect(events.slice(1)).toEqual([['Logout', { userId: 'u1', reason: 'user_initiated' }]])
 
   await auth.logout()
   expect(events.at(-1)).toEqual(['Logout', { reason: 'user_initiated' }])
-  expect(platform.requests.to('POST /api/logout')).toHaveLength(1)
+  expect(backend.requests.to('POST /api/logout')).toHaveLength(1)
 })
 
 test('each login endpoint keeps a session of its own', async () => {
-  const { start, platform } = await openWorldWithSession()
+  const { start, backend } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()
   expect(await auth.switchLoginEndpoint('enterprise')).toEqual({
@@ -168,5 +168,5 @@ test('each login endpoint keeps a session of its own', async () => {
   expect(await other.auth.switchLoginEndpoint('default')).toEqual({ success: true })
   expect(other.events).toEqual([['Login', stored, { restoredFromDisk: true }]])
   expect(events).toHaveLength(1)
-  expect(platform.requests.all).toEqual([])
+  expect(backend.requests.all).toEqual([])
 })

@@ -11,27 +11,27 @@ import { DeviceRegistrationService } from './device-registration.ts'
 
 const REGISTER = 'POST /api/vu-zodar/devices/register'
 
-const openService = (platform: LocalBackend, auth: Readonly<{ getSessionId(): string | null }>) => {
+const openService = (backend: LocalBackend, auth: Readonly<{ getSessionId(): string | null }>) => {
   const launch = { variables: { APP_ENV: 'localhost' }, facts: appFacts }
   return new DeviceRegistrationService({
     auth,
-    environment: new EnvProvider(createLoginEndpoints(platform.port), launch),
+    environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
     device: { getDeviceId: () => 'linux-1' },
   })
 }
 
 test('a device registers once for a crowd of reasons, and says how each attempt ended', async () => {
-  const { platform, tracked, start } = await openAuthWorld()
-  const { auth } = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
-  const service = openService(platform, auth)
+  const { backend, tracked, start } = await openAuthWorld()
+  const { auth } = start({ VEDOVUD_SESSION_ID: backend.store.of(sessions).open() })
+  const service = openService(backend, auth)
   const reports = () => tracked.splice(0).filter(([name]) => name.startsWith('device_'))
   await service.register('app_start')
-  expect([platform.requests.to(REGISTER), reports()]).toEqual([[], []])
+  expect([backend.requests.to(REGISTER), reports()]).toEqual([[], []])
 
   await auth.loadSession()
   await Promise.all([service.register('app_start'), service.register('accounts_changed')])
-  expect(platform.requests.to(REGISTER)).toHaveLength(1)
-  expect(platform.store.of(registeredDevices).get('linux-1')).toEqual({
+  expect(backend.requests.to(REGISTER)).toHaveLength(1)
+  expect(backend.store.of(registeredDevices).get('linux-1')).toEqual({
     ...{ device_id: 'linux-1', firebase_token: '', platform: process.platform },
     ...{ app_version: expect.stringMatching(/^\d+\./), app_type: 'vedovud' },
   })
@@ -40,29 +40,29 @@ test('a device registers once for a crowd of reasons, and says how each attempt 
   const ended = { reason: 'app_start', duration_ms }
   expect(reports()).toEqual([started, ['device_registration_succeeded', { ...ended, status: 200 }]])
 
-  platform.faults.plan(REGISTER, { answer: json({}, 500) })
+  backend.faults.plan(REGISTER, { answer: json({}, 500) })
   await service.register('app_start')
   expect(reports()).toEqual([started, ['device_registration_failed', { ...ended, status: 500 }]])
 
-  platform.faults.plan(REGISTER, { drop: 'before-effect' })
+  backend.faults.plan(REGISTER, { drop: 'before-effect' })
   await service.register('app_start')
   const error = expect.stringContaining('Network error')
   expect(reports()).toEqual([started, ['device_registration_failed', { ...ended, error }]])
 })
 
 test('the device registers for a new user while the request for the last one still hangs', async () => {
-  const { platform } = await openAuthWorld()
-  const open = () => platform.store.of(sessions).open()
+  const { backend } = await openAuthWorld()
+  const open = () => backend.store.of(sessions).open()
   const users = [open(), open()]
-  const service = openService(platform, { getSessionId: () => users[0] ?? null })
+  const service = openService(backend, { getSessionId: () => users[0] ?? null })
   const late = heldAnswer(json({}))
-  platform.faults.plan(REGISTER, { answer: late.answer })
+  backend.faults.plan(REGISTER, { answer: late.answer })
   const first = service.register('app_start')
-  await platform.requests.waitFor(REGISTER)
+  await backend.requests.waitFor(REGISTER)
   users.shift()
   await service.register('app_start')
   late.release()
   await first
-  expect(platform.requests.to(REGISTER)).toHaveLength(2)
-  expect(platform.store.of(registeredDevices).size).toBe(1)
+  expect(backend.requests.to(REGISTER)).toHaveLength(2)
+  expect(backend.store.of(registeredDevices).size).toBe(1)
 })

@@ -12,13 +12,13 @@ const CHECK = 'GET /api/is_login'
 test('many refused requests have the session checked once a minute', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   afterUse(() => vi.useRealTimers())
-  const { platform, tracked, start } = await openAuthWorld()
-  const { auth } = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
+  const { backend, tracked, start } = await openAuthWorld()
+  const { auth } = start({ VEDOVUD_SESSION_ID: backend.store.of(sessions).open() })
   setVURaziUnauthorizedObserver(createUnauthorizedWatchdog(auth))
   afterUse(() => setVURaziUnauthorizedObserver(null))
   const ask = async (status: number, times: number) => {
-    platform.faults.plan('GET /api/user', { answer: json({}, status) }, times)
-    const address = `${platform.origins.default}/api/user`
+    backend.faults.plan('GET /api/user', { answer: json({}, status) }, times)
+    const address = `${backend.origins.default}/api/user`
     await Promise.all(
       Array.from({ length: times }, () => new VURaziClient({ withAuth: true }, auth).get(address)),
     )
@@ -32,7 +32,7 @@ test('many refused requests have the session checked once a minute', async () =>
   expect(rechecks()).toEqual([])
 
   await ask(401, 20)
-  await platform.requests.waitFor(CHECK, 2)
+  await backend.requests.waitFor(CHECK, 2)
   expect(rechecks()).toEqual([['auth_session_recheck_triggered', { source: 'http_401' }]])
   await vi.waitFor(() => expect(tracked.at(-1)).toEqual(['auth_session_validated', { valid: true }]))
 
@@ -41,6 +41,6 @@ test('many refused requests have the session checked once a minute', async () =>
   expect(rechecks()).toHaveLength(1)
   vi.advanceTimersByTime(2_000)
   await ask(401, 1)
-  await platform.requests.waitFor(CHECK, 3)
+  await backend.requests.waitFor(CHECK, 3)
   expect(rechecks()).toHaveLength(2)
 })

@@ -26,16 +26,16 @@ const startServer = async (answer: string) => {
 
 test('requests take the way that the system tells, and the direct one when it cannot', async () => {
   const proxy = await startServer('through the proxy')
-  const platform = await startServer('directly')
+  const backend = await startServer('directly')
   const ask = async (url: string) => (await sendRequest(url, { headers: {} })).text()
 
   setProxyResolver(async () => `SOCKS4 127.0.0.1:1; PROXY ${proxy.host}; DIRECT`)
-  expect(await ask('http://platform.example/things')).toBe('through the proxy')
-  await expect(ask('https://platform.example/things')).rejects.toThrow('fetch failed')
-  expect(proxy.asked).toEqual(['http://platform.example/things', 'platform.example:443'])
+  expect(await ask('http://backend.example/things')).toBe('through the proxy')
+  await expect(ask('https://backend.example/things')).rejects.toThrow('fetch failed')
+  expect(proxy.asked).toEqual(['http://backend.example/things', 'backend.example:443'])
 
   for (const resolver of [async () => 'DIRECT', () => Promise.reject(new Error('no answer'))]) {
     setProxyResolver(resolver)
-    expect(await ask(`http://${platform.host}/`)).toBe('directly')
+    expect(await ask(`http://${backend.host}/`)).toBe('directly')
   }
 })

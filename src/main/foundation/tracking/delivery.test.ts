@@ -9,7 +9,7 @@ import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
 test('events of a killed process reach the backend from the next one', async () => {
-  const platform = await startBackend()
+  const backend = await startBackend()
   const folder = temporaryFolder()
   const run = async (name: string, steps: string) => {
     const script = join(folder, `${name}.mjs`)
@@ -18,7 +18,7 @@ test('events of a killed process reach the backend from the next one', async () 
     const environment = {
       ...process.env,
       APP_ENV: 'localhost',
-      VEDOVUD_PLATFORM_PORT: String(platform.port),
+      VEDOVUD_PLATFORM_PORT: String(backend.port),
       XDG_CONFIG_HOME: folder,
     }
     const child = spawn(process.execPath, [script], {
@@ -36,15 +36,15 @@ test('events of a killed process reach the backend from the next one', async () 
     process.kill(process.pid, 'SIGKILL')`,
   )
   expect(killed).toBe('SIGKILL')
-  expect(platform.store.of(trackedEvents)).toHaveLength(0)
+  expect(backend.store.of(trackedEvents)).toHaveLength(0)
 
-  const sessionId = platform.store.of(sessions).open()
+  const sessionId = backend.store.of(sessions).open()
   await run(
     'second',
     `trackingService.initialize({ getSessionId: () => ${JSON.stringify(sessionId)} })
     await trackingService.shutdown()`,
   )
-  const events = platform.store.of(trackedEvents)
+  const events = backend.store.of(trackedEvents)
   expect(events.map(event => event.properties.n)).toEqual(Array.from({ length: 30 }, (_, n) => n))
   expect(new Set(events.map(event => event.properties.event_id)).size).toBe(30)
   expect(events[0]).toMatchObject({ properties: { app_env: 'localhost', client_id: expect.any(String) } })

@@ -9,8 +9,8 @@ import type { ChangesPage } from './change-feed.ts'
 const CHANGES = 'POST /api/vu-zodar/mailbox/emails/changes'
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 
-const cursorOf = async (api: EmailApiService, { accountId, platform }: Mailbox): Promise<string> => {
-  if (platform === 'outlook') {
+const cursorOf = async (api: EmailApiService, { accountId, provider }: Mailbox): Promise<string> => {
+  if (provider === 'outlook') {
     const { deltaLinks } = await api.getOutlookDeltaLinks({ accountId, afterDate: new Date(0).toISOString() })
     return deltaLinks.inbox ?? ''
   }
@@ -45,9 +45,9 @@ const inboxOf = (mailbox: Mailbox) =>
 
 test.each(['gmail', 'outlook'] as const)(
   '%s tells what is new, changed, deleted and snoozed',
-  async platform => {
+  async provider => {
     const { api, mail } = await openMailApi()
-    const mailbox = mail.of(platform)
+    const mailbox = mail.of(provider)
     const { accountId } = mailbox
     const [read, moved, removed] = inboxOf(mailbox)
     const cursor = await cursorOf(api, mailbox)
@@ -77,7 +77,7 @@ test.each(['gmail', 'outlook'] as const)(
       emailId: moved?.id,
       patch: { removed_folder_ids: ['INBOX'], added_folder_ids: ['TRASH'] },
     }
-    if (platform === 'gmail') expect(cycle.updated).toContainEqual(toTrash)
+    if (provider === 'gmail') expect(cycle.updated).toContainEqual(toTrash)
     else expect(cycle.deleted).toContain(moved?.id)
 
     const next = await api.fetchChanges({ accountId, historyId: cycle.newHistoryId })
@@ -86,7 +86,7 @@ test.each(['gmail', 'outlook'] as const)(
 )
 
 test('an IMAP folder gives whole messages, and holds the request for the inbox until something is new', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('imap')
   const { accountId } = mailbox
   const [moved, removed, marked] = inboxOf(mailbox)
@@ -100,10 +100,10 @@ test('an IMAP folder gives whole messages, and holds the request for the inbox u
   expect(cycle.added).toMatchObject([
     { id: marked?.id, isStarred: !marked?.starred, snippet: marked?.snippet },
   ])
-  expect(platform.requests.to(LIST).at(-1)?.json()).not.toHaveProperty('wait_ms')
+  expect(backend.requests.to(LIST).at(-1)?.json()).not.toHaveProperty('wait_ms')
 
   const held = api.fetchChanges({ accountId, historyId: cycle.newHistoryId })
-  expect((await platform.requests.waitFor(LIST, 4)).json()).toMatchObject({ wait_ms: 25_000 })
+  expect((await backend.requests.waitFor(LIST, 4)).json()).toMatchObject({ wait_ms: 25_000 })
   const start = performance.now()
   const delivered = mailbox.deliver()
   expect((await held).added.map(({ id }) => id)).toEqual([delivered.id])
@@ -111,17 +111,17 @@ test('an IMAP folder gives whole messages, and holds the request for the inbox u
 })
 
 test('a dead cursor is told as such, with the brake of the server', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   for (const mailbox of mail.all) {
     const historyId = await cursorOf(api, mailbox)
     mail.expireCursors()
-    const httpStatus = { gmail: 404, outlook: 410, imap: 409 }[mailbox.platform]
+    const httpStatus = { gmail: 404, outlook: 410, imap: 409 }[mailbox.provider]
     const failure = api.fetchChanges({ accountId: mailbox.accountId, historyId })
     await expect(failure).rejects.toMatchObject({ code: 'history_expired', httpStatus })
   }
   const { accountId } = mail.of('gmail')
   const failureOf = (answer: object, status = 200) => {
-    platform.faults.plan(CHANGES, { answer: json(answer, status) })
+    backend.faults.plan(CHANGES, { answer: json(answer, status) })
     return expect(api.fetchChanges({ accountId, historyId: '1' })).rejects
   }
   const storm = { status: 1, message: 'Later', resync_storm: true, retry_after_seconds: 60 }
@@ -134,16 +134,16 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
 })
 
 test('an IMAP cursor that does not move ends the cycle, and usage events count the attempts', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('imap')
   const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
   api.setImapProfileResolver(() => 'icloud')
   const poll = (folderId: string) => api.fetchChanges({ accountId, historyId: 'same', folderId })
   for (const folderId of ['Archive', 'Archive', 'Sent']) {
-    platform.faults.plan(LIST, { answer: json({ status: 0, has_more: true }) })
+    backend.faults.plan(LIST, { answer: json({ status: 0, has_more: true }) })
     await expect(poll(folderId)).rejects.toMatchObject({ code: 'invalid_response' })
   }
-  platform.faults.plan(LIST, { answer: json({ emails: [{ id: 'a' }, null, {}], sync_token: 'next' }) })
+  backend.faults.plan(LIST, { answer: json({ emails: [{ id: 'a' }, null, {}], sync_token: 'next' }) })
   expect(await poll('Archive')).toMatchObject({ added: [{ id: 'a' }], newHistoryId: 'next', pageToken: null })
   const outcomes = track.mock.calls.map(([, properties]) => [properties?.attempt, properties?.status])
   track.mockRestore()

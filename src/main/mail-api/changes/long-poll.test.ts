@@ -14,9 +14,9 @@ const POLL = 'GET /api/vu-zodar/poll/mail'
 const openSockets = (): number =>
   process.getActiveResourcesInfo().filter(name => name === 'TCPSocketWrap').length
 
-test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at once', async platform => {
-  const { api, mail, platform: server } = await openMailApi()
-  const mailbox = mail.of(platform)
+test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at once', async provider => {
+  const { api, mail, backend: server } = await openMailApi()
+  const mailbox = mail.of(provider)
   const { accountId } = mailbox
   const { syncToken } = await api.listEmails({ accountId, folderId: 'inbox', limit: 1 })
   const lastStreamId = `${mail.position}-0`
@@ -30,7 +30,7 @@ test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at 
   expect(performance.now() - start).toBeLessThan(1000)
   expect(result).toMatchObject({
     kind: 'events',
-    events: [{ provider: platform, account: accountId, messageId: id, threadId, changeType: 'added' }],
+    events: [{ provider: provider, account: accountId, messageId: id, threadId, changeType: 'added' }],
   })
   const { added } = await api.fetchChanges({ accountId, historyId: syncToken ?? '' })
   expect(added.map(email => email.id)).toEqual([id])
@@ -43,17 +43,17 @@ test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at 
 })
 
 test('the request names its place, and the device only where notifications are wanted', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const deviceId = vi.spyOn(deviceConfigService, 'getDeviceId').mockReturnValue('linux-1')
   const first = await api.longPoll({ notificationCursor: '', lastStreamId: '', limit: 5 })
   deviceId.mockRestore()
   expect(first).toMatchObject({ notifications: { reset: true, settings: { default_mode: 'all' } } })
-  platform.faults.plan(POLL, { answer: json({}) })
+  backend.faults.plan(POLL, { answer: json({}) })
   expect(await api.longPoll({ lastStreamId: '7-0', blockMs: 60_000 })).toEqual({
     kind: 'heartbeat',
     nextStreamId: null,
   })
-  expect(platform.requests.to(POLL).map(({ query }) => `${query}`)).toEqual([
+  expect(backend.requests.to(POLL).map(({ query }) => `${query}`)).toEqual([
     'cursor=0-0&timeout_ms=25000&notification_cursor=&notification_device_id=linux-1&limit=5',
     'cursor=7-0&timeout_ms=60000',
   ])
@@ -63,7 +63,7 @@ const event = { stream_id: 17, account: 5, thread_id: '', change_type: null, fol
 const read = { streamId: '17', provider: '', account: '', threadId: '', changeType: 'unknown', folderId: 'f' }
 
 test('answers of every kind', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const results: readonly [Answer, object][] = [
     [json({ events: [event, null] }), { kind: 'events', events: [read], nextStreamId: '17' }],
     [
@@ -87,7 +87,7 @@ test('answers of every kind', async () => {
     ],
   ]
   for (const [answer, result] of results) {
-    platform.faults.plan(POLL, { answer })
+    backend.faults.plan(POLL, { answer })
     expect(await api.longPoll(), JSON.stringify(answer)).toMatchObject(result)
   }
   const failures: readonly [Answer, object][] = [
@@ -102,13 +102,13 @@ test('answers of every kind', async () => {
     [json([]), { code: 'parse_error' }],
   ]
   for (const [answer, error] of failures) {
-    platform.faults.plan(POLL, { answer })
+    backend.faults.plan(POLL, { answer })
     await expect(api.longPoll(), JSON.stringify(answer)).rejects.toMatchObject(error)
   }
 })
 
 test('only silence ends a request that has begun to answer', async () => {
-  const { platform, ...access } = await openMailApi()
+  const { backend, ...access } = await openMailApi()
   const { longPoll } = longPolls({ transport: createTransport(access) }, { graceMs: 0, silenceMs: 300 })
   const pieces = ['{"events": [{"stream_id": "', ...Buffer.from('é'), '"', '}', ']', '}']
   const slowly = async function* () {
@@ -117,42 +117,42 @@ test('only silence ends a request that has begun to answer', async () => {
       await pause(100)
     }
   }
-  platform.faults.plan(POLL, { answer: { status: 200, body: slowly() } })
+  backend.faults.plan(POLL, { answer: { status: 200, body: slowly() } })
   expect(await longPoll()).toMatchObject({ events: [{ streamId: 'é' }] })
 
   const timeout = { errorCode: 'ConnectionTimeout', code: 'ETIMEDOUT', message: 'Mail long-poll timed out' }
-  const url = `${platform.origins.default}/api/vu-zodar/poll/mail`
+  const url = `${backend.origins.default}/api/vu-zodar/poll/mail`
   for (const status of [200, 404]) {
-    platform.faults.plan(POLL, { answer: json({}, status), silentAfterBytes: 1 })
+    backend.faults.plan(POLL, { answer: json({}, status), silentAfterBytes: 1 })
     await expect(longPoll()).rejects.toMatchObject({ ...timeout, timeout: 300, method: 'GET', url })
   }
-  platform.faults.plan(POLL, { delayMs: 5000 })
+  backend.faults.plan(POLL, { delayMs: 5000 })
   await expect(longPoll({ blockMs: 0 })).rejects.toMatchObject({ ...timeout, timeout: 1000 })
 })
 
 test('whoever gives up is free at once, and so is the connection', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const before = openSockets()
   const abort = new AbortController()
   const { signal } = abort
   const body = new PassThrough()
   body.write('{')
-  platform.faults.plan(POLL, { answer: { status: 200, body } })
+  backend.faults.plan(POLL, { answer: { status: 200, body } })
   const outcomes = [api.longPoll({ signal }), api.longPoll({ signal })]
-  await platform.requests.waitFor(POLL, 2)
+  await backend.requests.waitFor(POLL, 2)
   abort.abort()
   const aborted = { name: 'AbortError', message: 'Request aborted by caller' }
   for (const outcome of outcomes) await expect(outcome).rejects.toMatchObject(aborted)
   await expect(api.longPoll({ signal })).rejects.toMatchObject(aborted)
   await waitFor('the server to lose both connections', () => body.destroyed && openSockets() === before)
-  expect(platform.requests.to(POLL)).toHaveLength(2)
+  expect(backend.requests.to(POLL)).toHaveLength(2)
 })
 
 test('refused requests leave their connection to the next one', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const before = openSockets()
   for (const status of [200, 404, 429, 500]) {
-    platform.faults.plan(POLL, { answer: json({ message: 'x'.repeat(100_000) }, status) }, 25)
+    backend.faults.plan(POLL, { answer: json({ message: 'x'.repeat(100_000) }, status) }, 25)
     for (let count = 0; count < 25; count++) await api.longPoll().catch(() => undefined)
   }
   expect(openSockets() - before).toBeLessThan(10)

@@ -46,10 +46,10 @@ const openWithRuntime = async () => {
 }
 
 test('a mailbox that the device serves never reaches the backend, and its pages look the same', async () => {
-  const { api, mail, platform, device } = await openWithRuntime()
+  const { api, mail, backend, device } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const [served] = (await api.listEmails({ accountId, folderId: 'INBOX', limit: 1 })).emails
-  if (!served) throw new Error('The platform serves what the device does not')
+  if (!served) throw new Error('The backend serves what the device does not')
   const email = { ...served, snippet: 'Seen in the body', attachments: [] }
   const page: NativeListPage = {
     emails: [email],
@@ -81,9 +81,9 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
     { folderId: 'Sent', syncToken: 'later', includeBody: false, priority: 'background' },
   ])
   expect(await api.confirmAbsentFromFolder(accountId, 'INBOX', ['a', 'b'])).toEqual(['b'])
-  expect(platform.requests.all).toHaveLength(1)
+  expect(backend.requests.all).toHaveLength(1)
   await api.listEmails({ accountId: mail.of('gmail').accountId })
-  expect(platform.requests.all).toHaveLength(2)
+  expect(backend.requests.all).toHaveLength(2)
 })
 
 test('failures of the device carry what callers know from the backend', async () => {

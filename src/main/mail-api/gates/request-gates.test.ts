@@ -25,7 +25,7 @@ const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const READ = 'POST /api/vu-zodar/emails/read'
 
 test('the third refusal in a row stops an account, and the application hears of it once', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const told = vi.fn(() => Promise.reject(new Error('The listener is broken')))
   api.setNeedsReauthHandler(told)
@@ -33,33 +33,33 @@ test('the third refusal in a row stops an account, and the application hears of 
   const list = () => api.listEmails({ accountId })
   const expectRefused = () => expect(list()).rejects.toMatchObject({ code: 'needs_reauth', httpStatus: 401 })
 
-  platform.faults.plan(LIST, dead, 2)
+  backend.faults.plan(LIST, dead, 2)
   await expectRefused()
   await expectRefused()
   await list()
-  platform.faults.plan(LIST, dead, 3)
+  backend.faults.plan(LIST, dead, 3)
   await expectRefused()
   await expectRefused()
   expect(told).not.toHaveBeenCalled()
   await expectRefused()
-  expect(platform.requests.to(LIST)).toHaveLength(6)
+  expect(backend.requests.to(LIST)).toHaveLength(6)
 
   await expect(list()).rejects.toMatchObject({ code: 'needs_reauth', retryable: false })
   await expect(api.fetchChanges({ accountId, historyId: '1' })).rejects.toMatchObject({
     code: 'needs_reauth',
   })
-  expect(platform.requests.all).toHaveLength(6)
+  expect(backend.requests.all).toHaveLength(6)
   expect(told.mock.calls).toEqual([[accountId, 'The grant was withdrawn']])
   await api.listEmails({ accountId: mail.of('outlook').accountId })
 })
 
 test('answers that name no dead mailbox block nothing; one that does blocks at once', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('outlook')
   const told = vi.fn()
   api.setNeedsReauthHandler(told)
   const failureOf = (answer: object, status: number) => {
-    platform.faults.plan(LIST, { answer: json(answer, status) })
+    backend.faults.plan(LIST, { answer: json(answer, status) })
     return expect(api.listEmails({ accountId })).rejects
   }
   for (let time = 0; time < 4; time++) {
@@ -82,7 +82,7 @@ test('answers that name no dead mailbox block nothing; one that does blocks at o
 })
 
 test('a folder that the server refuses costs one request until it is lifted; others go on', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const told = vi.fn()
   api.setFolderIdRejectedHandler(told)
@@ -95,7 +95,7 @@ test('a folder that the server refuses costs one request until it is lifted; oth
     })
   await expectRefused()
   await expectRefused(folderId.toUpperCase())
-  expect(platform.requests.to(LIST)).toHaveLength(1)
+  expect(backend.requests.to(LIST)).toHaveLength(1)
   await api.listEmails({ accountId, folderId: 'INBOX' })
   await api.listEmails({ accountId })
 
@@ -109,7 +109,7 @@ test('a folder that the server refuses costs one request until it is lifted; oth
   await expectRefused()
   clearAccountFolderRejections(accountId)
   await expectRefused()
-  expect(platform.requests.to(LIST)).toHaveLength(6)
+  expect(backend.requests.to(LIST)).toHaveLength(6)
   expect(told.mock.calls).toEqual(Array(4).fill([accountId, folderId, 'invalid_folder_id']))
 })
 
@@ -137,33 +137,33 @@ const openReader = async () => {
 }
 
 test('a vanished message is asked for once, until it is seen alive', async () => {
-  const { platform, read, gone } = await openReader()
+  const { backend, read, gone } = await openReader()
   const target = { accountId: 'gmail-a@mail.example', emailId: '18c0ffee18c0ffee' }
   const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
-  platform.faults.plan(READ, gone, 100)
+  backend.faults.plan(READ, gone, 100)
   await expect(read(target)).rejects.toMatchObject({ code: 'email_not_found' })
   const refusal = await read(target).catch((error: unknown) => error)
   expect({ ...(refusal as object) }).toEqual({ name: 'MailApiError', status: -1, code: 'email_not_found' })
   for (let time = 0; time < 300; time++) await read(target).catch(() => undefined)
-  expect(platform.requests.to(READ)).toHaveLength(1)
+  expect(backend.requests.to(READ)).toHaveLength(1)
   const counts = track.mock.calls.map(([, properties]) => properties?.suppressed_count)
   track.mockRestore()
   expect(counts).toEqual([undefined, 1, 5, 20, 50, 100, 200])
 
   clearMessageGone(target.accountId, target.emailId)
   await expect(read(target)).rejects.toThrow('No such message')
-  expect(platform.requests.to(READ)).toHaveLength(2)
+  expect(backend.requests.to(READ)).toHaveLength(2)
 })
 
 test('what may still exist is never taken as gone', async () => {
-  const { platform, read, gone } = await openReader()
+  const { backend, read, gone } = await openReader()
   const accountId = 'outlook-a@mail.example'
   const stale = { answer: json({ status: 1, bucket: 'stale_resource_id' }, 404) }
-  platform.faults.plan(READ, stale)
+  backend.faults.plan(READ, stale)
   await expect(read({ accountId, emailId: 'draft' })).rejects.toMatchObject({ code: 'stale-resource' })
-  platform.faults.plan(READ, { answer: json({ detail: 'Not Found' }, 404) })
+  backend.faults.plan(READ, { answer: json({ detail: 'Not Found' }, 404) })
   await expect(read({ accountId, emailId: 'routed' })).rejects.toMatchObject({ code: 'http_404' })
-  platform.faults.plan(READ, gone, 100)
+  backend.faults.plan(READ, gone, 100)
   const targets = [
     { accountId, emailId: 'post', groupId: 'team' },
     { accountId, emailId: 'post', folderId: 'group-team' },
@@ -175,14 +175,14 @@ test('what may still exist is never taken as gone', async () => {
 })
 
 test('an answer older than the last sign of life gates nothing', async () => {
-  const { platform, read, gone } = await openReader()
+  const { backend, read, gone } = await openReader()
   const target = { accountId: 'gmail-a@mail.example', emailId: 'a' }
   const { accountId, emailId } = target
   for (const event of [() => clearMessageGone(accountId, emailId), resetMessageGoneGate]) {
-    const count = platform.requests.to(READ).length
-    platform.faults.plan(READ, { ...gone, delayMs: 50 })
+    const count = backend.requests.to(READ).length
+    backend.faults.plan(READ, { ...gone, delayMs: 50 })
     const reading = expect(read(target)).rejects.toMatchObject({ code: 'email_not_found' })
-    await platform.requests.waitFor(READ, count + 1)
+    await backend.requests.waitFor(READ, count + 1)
     event()
     await reading
     expect(isMessageGone(accountId, emailId)).toBe(false)

@@ -4,12 +4,12 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { ParsedEmail } from '../wire/message.ts'
 
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
-const PLATFORMS = ['gmail', 'outlook', 'imap'] as const
+const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
 
 test('a folder of more than 1,000 messages comes page by page, each message once, while new mail arrives', async () => {
   const { api, mail } = await openMailApi({ messagesPerMailbox: 2_500 })
-  for (const platform of PLATFORMS) {
-    const mailbox = mail.of(platform)
+  for (const provider of PROVIDERS) {
+    const mailbox = mail.of(provider)
     const folderId = mailbox.folderId('inbox')
     const expected = mailbox.messages.filter(message => message.folderIds.includes(folderId))
     expect(expected.length).toBeGreaterThan(1000)
@@ -47,8 +47,8 @@ const expectSameMessage = (email: ParsedEmail | undefined, mailbox: Mailbox) => 
 
 test('messages of every provider read alike, and tell of their conversation', async () => {
   const { api, mail } = await openMailApi()
-  for (const platform of PLATFORMS) {
-    const mailbox = mail.of(platform)
+  for (const provider of PROVIDERS) {
+    const mailbox = mail.of(provider)
     const first = mailbox.deliver({ starred: true })
     const answer = mailbox.deliver({ previous: first, unread: false })
     const { emails, threads } = await api.listEmails({
@@ -63,13 +63,13 @@ test('messages of every provider read alike, and tell of their conversation', as
 })
 
 test('only what was asked for is sent, and Gmail gets a day that holds the whole window', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const gmail = mail.of('gmail')
   const { accountId } = gmail
   const noon = new Date()
   noon.setUTCHours(12, 0, 0, 0)
   const morning = gmail.deliver({ date: noon.getTime() - 3_600_000 })
-  const sent = () => platform.requests.to(LIST).at(-1)?.json()
+  const sent = () => backend.requests.to(LIST).at(-1)?.json()
 
   await api.listEmails({ accountId, filters: { unread: false, flagged: false } })
   expect(sent()).toEqual({ account_id: accountId, limit: 50, include_body: true })
@@ -85,15 +85,15 @@ test('only what was asked for is sent, and Gmail gets a day that holds the whole
 })
 
 test('a folder goes by the id of its provider, or nothing is sent', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const outlook = mail.of('outlook')
   const { accountId } = outlook
   const inbox = outlook.folderId('inbox')
   api.setFolderIdResolver((_, folderId) => (folderId === 'inbox' ? inbox : null))
   await api.listEmails({ accountId, folderId: 'inbox' })
-  expect(platform.requests.to(LIST).at(-1)?.json()).toMatchObject({ folder_id: inbox })
+  expect(backend.requests.to(LIST).at(-1)?.json()).toMatchObject({ folder_id: inbox })
   await expect(api.listEmails({ accountId, folderId: 'unheard-of' })).rejects.toThrow(
     `listEmails: unresolved folder_id unheard-of for ${accountId} — folder snapshot not ready`,
   )
-  expect(platform.requests.to(LIST)).toHaveLength(1)
+  expect(backend.requests.to(LIST)).toHaveLength(1)
 })

@@ -6,8 +6,8 @@ const SETTINGS = '/api/vu-zodar/settings'
 const CATEGORIES = `PATCH ${SETTINGS}/unified_category_settings` as const
 
 test('a change sends only what it names, and is believed when the server repeats it', async () => {
-  const { api, platform } = await openMailApi()
-  const sent = () => platform.requests.all.at(-1)?.json()
+  const { api, backend } = await openMailApi()
+  const sent = () => backend.requests.all.at(-1)?.json()
   expect(await api.updatePromoSignatureSettings({ disabledAccountIds: ['a', 'b'] })).toMatchObject({
     enabled: true,
     disabledAccountIds: ['a', 'b'],
@@ -29,9 +29,9 @@ test('a change sends only what it names, and is believed when the server repeats
 })
 
 test('a write that an older server has dropped fails', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const answered = (settings: object) =>
-    platform.faults.plan(`PUT ${SETTINGS}`, { answer: json({ settings }) })
+    backend.faults.plan(`PUT ${SETTINGS}`, { answer: json({ settings }) })
   answered({ promo_signature_disabled_accounts: ['b', 'a'] })
   await api.updatePromoSignatureSettings({ disabledAccountIds: ['a', 'b'] })
   answered({ promo_signature_disabled_accounts: ['a'] })
@@ -41,7 +41,7 @@ test('a write that an older server has dropped fails', async () => {
   await expect(api.updatePromoSignatureSettings({ enabled: false })).rejects.toThrow(
     'updatePromoSignatureSettings: server did not echo promo_signature_enabled',
   )
-  platform.faults.plan(CATEGORIES, { answer: json({}) })
+  backend.faults.plan(CATEGORIES, { answer: json({}) })
   await expect(api.updateUnifiedCategorySettings({ enabled: true })).rejects.toMatchObject({
     message: 'updateUnifiedCategorySettings: server did not echo unified_category_settings.enabled',
     status: -1,
@@ -49,16 +49,12 @@ test('a write that an older server has dropped fails', async () => {
 })
 
 test('what a server does not report stays absent, and unknown categories are off', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const odd = {
     promo_signature_enabled: 'no',
     unified_category_settings: { enabled: 'true', categories: [1, 'a'] },
   }
-  platform.faults.plan(
-    `GET ${SETTINGS}`,
-    { answer: json({ settings: odd, promo_signature_off_hint: '' }) },
-    2,
-  )
+  backend.faults.plan(`GET ${SETTINGS}`, { answer: json({ settings: odd, promo_signature_off_hint: '' }) }, 2)
   expect(await api.getPromoSignatureSettings()).toEqual({})
   expect(await api.getUnifiedCategorySettings()).toEqual({ enabled: false, categories: ['a'] })
 })

@@ -11,7 +11,7 @@ const PATCH = `PATCH ${SETTINGS}/notification_settings`
 const CLASSIFY = 'POST /api/velmora-agent/notification-classifications'
 
 test('a device has modes of its own until they are reset', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const deviceId = vi.spyOn(deviceConfigService, 'getDeviceId').mockReturnValue('linux-1')
   await api.setEnhancedNotificationsEnabled(true)
   const changed = await api.setCloudNotificationMode('vedovud_needs_you')
@@ -37,12 +37,12 @@ test('a device has modes of its own until they are reset', async () => {
   deviceId.mockReturnValue('linux-1')
   expect(await api.resetDeviceNotificationSettings()).toEqual(elsewhere)
   deviceId.mockRestore()
-  const devices = platform.requests.all.map(({ query }) => query.get('notification_device_id'))
+  const devices = backend.requests.all.map(({ query }) => query.get('notification_device_id'))
   expect(new Set(devices)).toEqual(new Set(['linux-1', 'linux-2']))
 })
 
 test('without modes for devices nothing is written', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   const settings = {
     default_mode: 'all',
     accounts: {},
@@ -50,15 +50,15 @@ test('without modes for devices nothing is written', async () => {
     device_override: true,
   }
   const answer = json({ settings: { notification_settings: settings } })
-  platform.faults.plan(`GET ${SETTINGS}`, { answer }, 2)
+  backend.faults.plan(`GET ${SETTINGS}`, { answer }, 2)
   const refusal = { code: 'device_settings_unsupported' }
   await expect(api.setCloudNotificationMode('none')).rejects.toMatchObject(refusal)
   await expect(api.setCloudAccountNotificationMode('a@x.example', null)).rejects.toMatchObject(refusal)
-  expect(platform.requests.to(PATCH)).toEqual([])
+  expect(backend.requests.to(PATCH)).toEqual([])
 })
 
 test('when another user signs in during a request, nothing of the first one is returned or changed', async () => {
-  const { auth, environment, platform } = await openMailApi()
+  const { auth, environment, backend } = await openMailApi()
   const first = auth.getSessionId()
   let sessionId: string | null = first
   const api = new EmailApiService({ auth: { getSessionId: () => sessionId }, environment })
@@ -74,21 +74,21 @@ test('when another user signs in during a request, nothing of the first one is r
   for (const [endpoint, operation] of operations) {
     sessionId = first
     const assertSameSession = api.captureNotificationSession()
-    const asked = platform.requests.to(endpoint).length
-    platform.faults.plan(endpoint, { delayMs: 50 })
+    const asked = backend.requests.to(endpoint).length
+    backend.faults.plan(endpoint, { delayMs: 50 })
     const outcome = expect(operation(), endpoint).rejects.toMatchObject({ code: 'session_changed' })
-    await platform.requests.waitFor(endpoint, asked + 1)
+    await backend.requests.waitFor(endpoint, asked + 1)
     assertSameSession()
     sessionId = 'second'
     await outcome
     expect(assertSameSession).toThrow('Another user')
   }
-  expect(platform.requests.to(PATCH)).toHaveLength(2)
-  for (const { headers } of platform.requests.all) expect(headers.cookie).toBe(`session_id=${first}`)
+  expect(backend.requests.to(PATCH)).toHaveLength(2)
+  for (const { headers } of backend.requests.all) expect(headers.cookie).toBe(`session_id=${first}`)
 })
 
 test('every arrival gets its classification, or all fail', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('gmail')
   const letter = mailbox.deliver({ isBulk: false })
   const arrival = { threadId: 'thread', receivedAt: 'Sat, 2 Jan 2027 08:00:00 -0800 (PST)' }
@@ -102,11 +102,11 @@ test('every arrival gets its classification, or all fail', async () => {
     [letter.id, { status: 'classified', category: 'needs_you' }],
     ['gone', { status: 'unavailable' }],
   ])
-  expect(platform.requests.to(CLASSIFY)[0]?.json()).toMatchObject({
+  expect(backend.requests.to(CLASSIFY)[0]?.json()).toMatchObject({
     arrivals: [{ received_at: '2027-01-02T16:00:00.000Z' }, {}],
   })
   await expect(classify(['a'], 'lately')).rejects.toThrow('without a valid date')
-  expect(platform.requests.to(CLASSIFY)).toHaveLength(1)
+  expect(backend.requests.to(CLASSIFY)).toHaveLength(1)
 
   const failures: readonly [states: unknown, message: string][] = [
     [[], 'Notification classification response missing'],
@@ -114,7 +114,7 @@ test('every arrival gets its classification, or all fail', async () => {
     [{ a: { status: 'classified', category: '' } }, 'Invalid notification classification state'],
   ]
   for (const [states, message] of failures) {
-    platform.faults.plan(CLASSIFY, { answer: json({ states }) })
+    backend.faults.plan(CLASSIFY, { answer: json({ states }) })
     await expect(classify(['a'])).rejects.toThrow(message)
   }
 })

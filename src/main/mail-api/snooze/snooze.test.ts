@@ -8,7 +8,7 @@ const HOUR_MS = 3_600_000
 const inHours = (hours: number): string => new Date(Date.now() + hours * HOUR_MS).toISOString()
 
 test('a conversation leaves the inbox, comes back and is opened, and the change feed tells the same', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('gmail')
   const { accountId, owner } = mailbox
   const account = { accountId, platform: 'gmail' }
@@ -20,7 +20,7 @@ test('a conversation leaves the inbox, comes back and is opened, and the change 
   await api.snoozeThread({ ...thread, snoozedUntil: inHours(2), snapshot: { latestEmailId: 'email' } })
   const snooze = await api.snoozeThread({ ...thread, snoozedUntil })
   expect(snooze).toMatchObject({ threadId: first, snoozedUntil, version: 2, state: 'snoozed' })
-  const [withSnapshot, without] = platform.requests.to('POST /api/vu-zodar/threads/snooze')
+  const [withSnapshot, without] = backend.requests.to('POST /api/vu-zodar/threads/snooze')
   expect(withSnapshot?.json()).toMatchObject({ snapshot: { latest_email_id: 'email' } })
   expect(without?.json()).not.toHaveProperty('snapshot')
 
@@ -31,8 +31,8 @@ test('a conversation leaves the inbox, comes back and is opened, and the change 
   expect(rest).toMatchObject({ records: [{ threadId: second }], nextCursor: null })
 
   expect(await api.acknowledgeSnooze(thread)).toMatchObject({ acknowledged: false })
-  const record = platform.store.of(snoozes).find(mailbox, thread.threadId)
-  if (record) platform.store.of(snoozes).resurface(record)
+  const record = backend.store.of(snoozes).find(mailbox, thread.threadId)
+  if (record) backend.store.of(snoozes).resurface(record)
   const acknowledged = await api.acknowledgeSnooze(thread)
   expect(acknowledged).toMatchObject({ acknowledged: true, snoozedAt: snooze.snoozedAt, version: 4 })
   const { threads } = await api.reconcileSnoozeThreads({
@@ -55,7 +55,7 @@ test('a conversation leaves the inbox, comes back and is opened, and the change 
 })
 
 test('a refused time is named, and a list that is too long or empty never leaves', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const account = { accountId: mail.of('outlook').accountId, platform: 'outlook' }
   const until = (snoozedUntil: string) => api.snoozeThread({ ...account, threadId: 'thread', snoozedUntil })
   await expect(until(inHours(-1))).rejects.toMatchObject({ code: 'snoozed_until_in_past' })
@@ -67,7 +67,7 @@ test('a refused time is named, and a list that is too long or empty never leaves
   )
   const none = await api.reconcileSnoozeThreads({ ...account, threadIds: [] })
   expect(none).toEqual({ platform: 'outlook', accountEmail: '', threads: [] })
-  expect(platform.requests.to('POST /api/vu-zodar/threads/snooze/reconcile')).toEqual([])
+  expect(backend.requests.to('POST /api/vu-zodar/threads/snooze/reconcile')).toEqual([])
 })
 
 test('records say no more than the server does', () => {

@@ -51,12 +51,12 @@ const ANSWERS: readonly [Answer, error: object][] = [
 ]
 
 test('no request about snoozed mail or settings takes a bad answer for a success', async () => {
-  const { api, platform } = await openMailApi()
+  const { api, backend } = await openMailApi()
   for (const [endpoint, request] of REQUESTS) {
     for (const [answer, error] of ANSWERS) {
-      platform.faults.plan(endpoint, { answer })
+      backend.faults.plan(endpoint, { answer })
       await expect(request(api), `${endpoint} ${JSON.stringify(answer)}`).rejects.toMatchObject(error)
     }
   }
-  expect(platform.requests.all).toHaveLength(REQUESTS.length * ANSWERS.length)
+  expect(backend.requests.all).toHaveLength(REQUESTS.length * ANSWERS.length)
 })

@@ -22,7 +22,7 @@ const asStatus = (status: number) => ({ name: 'VURaziError', code: `HTTP_${statu
 const asMissing = (status: number) => ({ code: `http_${status}`, status: -1, httpStatus: undefined })
 
 test('no bad answer passes for a success', async () => {
-  const { api, mail, platform, ...access } = await openMailApi()
+  const { api, mail, backend, ...access } = await openMailApi()
   const transport = createTransport(access)
   const { accountId } = mail.of('gmail')
   const cases: [Answer, bare: object, list?: object][] = [
@@ -39,31 +39,31 @@ test('no bad answer passes for a success', async () => {
     [json({ status: 4, error: 'refused', message: 'No' }), { code: 'refused', status: 4, message: 'No' }],
   ]
   for (const [answer, bare, list = bare] of cases) {
-    platform.faults.plan(LIST, { answer })
+    backend.faults.plan(LIST, { answer })
     await expect(api.listEmails({ accountId }), JSON.stringify(answer)).rejects.toMatchObject(list)
-    platform.faults.plan(ANY, { answer })
+    backend.faults.plan(ANY, { answer })
     const client = await transport.get('any', '/api/vu-zodar/any')
     expect(
       failureOf(() => _unwrapAnswer(client, 'any')),
       JSON.stringify(answer),
     ).toMatchObject(bare)
   }
-  platform.faults.plan(ANY, { answer: json({ settings: 1 }, 201) })
+  backend.faults.plan(ANY, { answer: json({ settings: 1 }, 201) })
   expect(_unwrapAnswer(await transport.get('any', '/api/vu-zodar/any'), 'any')).toEqual({ settings: 1 })
 })
 
 test('the back-off of the header counts before that of the body', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const answer = json({ retry_after_seconds: 3, detail: { provider: 'gmail', reason: 'quota' } }, 429)
   const headers = { ...answer.headers, 'retry-after': '7' }
   const list = () => api.listEmails({ accountId: mail.of('gmail').accountId })
-  platform.faults.plan(LIST, { answer: { ...answer, headers } })
+  backend.faults.plan(LIST, { answer: { ...answer, headers } })
   const advice = { code: 'rate_limited', httpStatus: 429, provider: 'gmail', reason: 'quota' }
   await expect(list()).rejects.toMatchObject({ ...advice, retryAfterMs: 7000 })
-  platform.faults.plan(LIST, { answer })
+  backend.faults.plan(LIST, { answer })
   await expect(list()).rejects.toMatchObject({ ...advice, retryAfterMs: 3000 })
   const edge = { status: 503, headers: { 'X-Edge-Outcome': 'not-delivered' } }
-  platform.faults.plan(LIST, { answer: edge })
+  backend.faults.plan(LIST, { answer: edge })
   await expect(list()).rejects.toMatchObject({ code: 'http_5xx', edgeNotDelivered: true })
 })
 

@@ -12,13 +12,13 @@ const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 test('no log line names a mailbox by its address', async () => {
   const logsDir = temporaryFolder()
   initLogger({ logsDir, level: 'debug' })
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   for (const { accountId } of mail.all) {
     await api.listEmails({ accountId, folderId: 'inbox', limit: 1 })
     await api.fetchChanges({ accountId, historyId: 'void' }).catch(() => undefined)
     for (const folderId of ['foreign', 'foreign', 'group-team'])
       await api.listEmails({ accountId, folderId }).catch(() => undefined)
-    platform.faults.plan(LIST, { answer: json({ error_code: 'account_not_connected' }, 403) }, 3)
+    backend.faults.plan(LIST, { answer: json({ error_code: 'account_not_connected' }, 403) }, 3)
     for (let time = 0; time < 4; time++) await api.listEmails({ accountId }).catch(() => undefined)
   }
   getLogger('main').info('[Test] last line')

@@ -22,7 +22,7 @@ const FIELDS = [
 const ODD_VALUES = [null, true, -1, 1e20, '', 'text', [], [[[]]], [null, 5, {}], {}, { email: {}, name: [] }]
 
 test('hostile messages leave the rest of their page alone', async () => {
-  const { api, mail, platform } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const many = Array.from({ length: 10_000 }, (_, index) => `"Last, First" <p${index}@mail.example>`).join(
     ', ',
@@ -39,7 +39,7 @@ test('hostile messages leave the rest of their page alone', async () => {
   ]
   const emails = [...hostile, 5, 'text', {}, { id: { toString: 1 } }, { id: 'last', subject: 'Here' }]
   const answer = json({ status: 0, emails, threads: { a: 5, b: { message_count: '7' } }, total: 'many' })
-  platform.faults.plan('POST /api/vu-zodar/mailbox/emails/sync', { answer })
+  backend.faults.plan('POST /api/vu-zodar/mailbox/emails/sync', { answer })
   const start = performance.now()
   const page = await api.listEmails({ accountId })
   expect(performance.now() - start).toBeLessThan(2000)

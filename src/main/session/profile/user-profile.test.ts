@@ -17,24 +17,24 @@ const USER = 'GET /api/user'
 const openService = async (variables: Readonly<Record<string, string>> = {}, isPackaged = false) => {
   const userDataFolder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder, logsFolder: userDataFolder })
-  const platform = await startBackend()
+  const backend = await startBackend()
   const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts: { ...appFacts, isPackaged } }
   const signIn = (userName: string): Session => ({
     ...{ userName, email: `${userName}@mail.example`, dorovId: userName, loginAt: 0 },
     ...{ gkVedovudSignatureInject: false, gkAiInboxScheduleSend: false, gkLiveRoom: false },
-    sessionId: platform.store.of(sessions).open(),
+    sessionId: backend.store.of(sessions).open(),
   })
   const auth = {
     session: signIn('mara') as Session | null,
     getSession: () => auth.session,
     getSessionId: () => auth.session?.sessionId ?? null,
   }
-  const environment = new EnvProvider(createLoginEndpoints(platform.port), launch)
+  const environment = new EnvProvider(createLoginEndpoints(backend.port), launch)
   const service = new UserInfoService({ auth, environment, launch })
   afterUse(() => service.destroy())
   const tellUser = (user: object) =>
-    platform.faults.plan(USER, { answer: json({ status: 0, data: { dorov: user } }) })
-  return { platform, auth, signIn, service, tellUser }
+    backend.faults.plan(USER, { answer: json({ status: 0, data: { dorov: user } }) })
+  return { backend, auth, signIn, service, tellUser }
 }
 
 const gatesOf = (service: UserInfoService) => [
@@ -44,7 +44,7 @@ const gatesOf = (service: UserInfoService) => [
 ]
 
 test('tells who the user is and asks the backend again after five minutes', async () => {
-  const { platform, service } = await openService()
+  const { backend, service } = await openService()
   const info = await service.getUserCenterInfo()
   expect(info).toEqual({
     ...{ email: 'mara@mail.example', userName: 'mara', dorovId: 'mara' },
@@ -58,14 +58,14 @@ test('tells who the user is and asks the backend again after five minutes', asyn
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 60_000 - 1000 })
   afterUse(() => vi.useRealTimers())
   await service.getUserCenterInfo()
-  expect(platform.requests.to(USER)).toHaveLength(1)
+  expect(backend.requests.to(USER)).toHaveLength(1)
   vi.setSystemTime(Date.now() + 2000)
   for (const answer of [json({}, 500), json({}, 401), json({ status: 1 }), { status: 200, body: '<html>' }]) {
-    platform.faults.plan(USER, { answer })
+    backend.faults.plan(USER, { answer })
     expect(await service.getUserCenterInfo()).toEqual(info)
   }
-  expect(platform.requests.to(USER)).toHaveLength(5)
-  platform.faults.plan(USER, { answer: json({}, 500) })
+  expect(backend.requests.to(USER)).toHaveLength(5)
+  backend.faults.plan(USER, { answer: json({}, 500) })
   expect(await service.refresh()).toBeNull()
 })
 
@@ -111,23 +111,23 @@ test('only a plain true switches a feature on, or a developer in a run from sour
 })
 
 test('whoever must not wait gets what is known, and nobody gets what was told about another user', async () => {
-  const { platform, auth, signIn, service } = await openService()
+  const { backend, auth, signIn, service } = await openService()
   const { session } = auth
   auth.session = null
   expect(gatesOf(service)).toEqual([false, false, 'disabled'])
   auth.session = session
   expect(gatesOf(service)).toEqual([false, false, 'unknown'])
   await expect(service.isSnoozeEligible()).rejects.toThrow('not told yet')
-  expect(platform.requests.to(USER)).toEqual([])
+  expect(backend.requests.to(USER)).toEqual([])
 
   service.initialize()
   expect(await service.isSnoozeEligible()).toBe(true)
   expect(gatesOf(service)).toEqual([true, true, 'enabled'])
 
   const late = heldAnswer(json({ status: 0, data: { gk_snooze: false } }))
-  platform.faults.plan(USER, { answer: late.answer })
+  backend.faults.plan(USER, { answer: late.answer })
   service.initialize()
-  await platform.requests.waitFor(USER, 2)
+  await backend.requests.waitFor(USER, 2)
   expect(gatesOf(service)).toEqual([true, true, 'enabled'])
   expect(await service.isSnoozeEligible()).toBe(true)
 
@@ -140,13 +140,13 @@ test('whoever must not wait gets what is known, and nobody gets what was told ab
 })
 
 test('snooze stays undecided when the backend never answers', async () => {
-  const { platform, service } = await openService()
-  platform.faults.plan(USER, { delayMs: 60_000 })
+  const { backend, service } = await openService()
+  backend.faults.plan(USER, { delayMs: 60_000 })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   afterUse(() => vi.useRealTimers())
   service.initialize()
   const isEligible = service.isSnoozeEligible()
-  await platform.requests.waitFor(USER)
+  await backend.requests.waitFor(USER)
   vi.advanceTimersByTime(15_000)
   await expect(isEligible).rejects.toThrow('not told yet')
 })
@@ -214,24 +214,24 @@ test.each<[user: object, availability: object | null, balance: object | null, su
   [QUOTA_MEMBER, { remaining: '7' }, { balance: 0, ...exhausted }, { displayState: 'unavailable' }],
   [QUOTA_MEMBER, null, null, null],
 ])('credits of %j with %j and %j', async (user, availability, balance, summary) => {
-  const { platform, service, tellUser } = await openService()
+  const { backend, service, tellUser } = await openService()
   tellUser(user)
   for (const [endpoint, data] of [
     [AVAILABILITY, availability],
     [BALANCE, balance],
   ] as const)
-    platform.faults.plan(endpoint, { answer: data ? json({ status: 0, data }) : json({}, 503) })
+    backend.faults.plan(endpoint, { answer: data ? json({ status: 0, data }) : json({}, 503) })
   const credits = await service.getCreditSummary()
   if (summary) expect(credits).toMatchObject(summary)
   else expect(credits).toBeNull()
 })
 
 test('credits of one user are never shown to the next', async () => {
-  const { platform, auth, signIn, service } = await openService()
+  const { backend, auth, signIn, service } = await openService()
   const late = heldAnswer(json({ status: 0, data: { remaining: 5 } }))
-  platform.faults.plan(AVAILABILITY, { answer: late.answer })
+  backend.faults.plan(AVAILABILITY, { answer: late.answer })
   const credits = service.getCreditSummary()
-  await platform.requests.waitFor(AVAILABILITY)
+  await backend.requests.waitFor(AVAILABILITY)
   auth.session = signIn('otto')
   late.release()
   expect(await credits).toBeNull()
@@ -240,17 +240,17 @@ test('credits of one user are never shown to the next', async () => {
 })
 
 test('the language of the assistant is what the backend says', async () => {
-  const { platform, service } = await openService()
+  const { backend, service } = await openService()
   expect(await service.getAgentLanguage()).toEqual({ agentLanguage: 'en-US', source: 'default' })
   const german = { agentLanguage: 'de-DE', source: 'agent_i18n_set', storedAgentLanguage: 'de-DE' }
   expect(await service.setAgentLanguage('de-DE')).toEqual(german)
   expect(await service.setAgentLanguage('xx')).toEqual(german)
 
   const endpoint = 'GET /api/user/agent-language'
-  platform.faults.plan(endpoint, { answer: json({ status: 'success', data: { agent_language: 'fr-FR' } }) })
+  backend.faults.plan(endpoint, { answer: json({ status: 'success', data: { agent_language: 'fr-FR' } }) })
   expect(await service.getAgentLanguage()).toEqual({ agentLanguage: 'fr-FR' })
-  platform.faults.plan(endpoint, { answer: json({ status: 'success', data: { agent_language: '' } }) })
+  backend.faults.plan(endpoint, { answer: json({ status: 'success', data: { agent_language: '' } }) })
   await expect(service.getAgentLanguage()).rejects.toThrow('Agent language get failed status:success body:{')
-  platform.faults.plan('POST /api/user/agent-language', { answer: { status: 503, body: 'Busy' } })
+  backend.faults.plan('POST /api/user/agent-language', { answer: { status: 503, body: 'Busy' } })
   await expect(service.setAgentLanguage('fr-FR')).rejects.toThrow('Agent language set HTTP 503: Busy')
 })

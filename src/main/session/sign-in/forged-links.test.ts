@@ -9,12 +9,12 @@ const [YES, NO] = [0, 1]
 
 const openWorld = async () => {
   const world = await openAuthWorld()
-  const forge = () => ({ session_id: world.platform.store.of(sessions).open() })
+  const forge = () => ({ session_id: world.backend.store.of(sessions).open() })
   return { ...world, forge }
 }
 
 test('a link that nobody asked for never replaces a session', async () => {
-  const { start, platform, forge, userDataFolder } = await openWorld()
+  const { start, backend, forge, userDataFolder } = await openWorld()
   const own = { sessionId: 'own', email: 'own@mailmoor.example' }
   writeFileSync(join(userDataFolder, 'session-default'), testKeychain.encrypt(JSON.stringify(own)))
   const app = start()
@@ -22,14 +22,14 @@ test('a link that nobody asked for never replaces a session', async () => {
   expect(await app.auth.handleCallback(forge())).toBe(false)
   await app.auth.loadSession()
   expect(await app.auth.handleCallback(forge())).toBe(false)
-  expect([app.auth.getSessionId(), app.questions, platform.requests.all]).toEqual(['own', [], []])
+  expect([app.auth.getSessionId(), app.questions, backend.requests.all]).toEqual(['own', [], []])
   const next = start()
   await next.auth.loadSession()
   expect(next.auth.getSessionId()).toBe('own')
 })
 
 test('signed out, ten such links ask once, and a no holds until the user signs in here', async () => {
-  const { start, platform, forge, tracked } = await openWorld()
+  const { start, backend, forge, tracked } = await openWorld()
   const app = start()
   const links = Array.from({ length: 10 }, () => app.auth.handleCallback(forge()))
   const question = await waitFor('the question', () => app.questions[0])
@@ -37,9 +37,9 @@ test('signed out, ten such links ask once, and a no holds until the user signs i
     title: 'Sign in as mara.ellison@mailmoor.example?',
     defaultButton: NO,
   })
-  const asked = platform.requests.all.length
+  const asked = backend.requests.all.length
   expect(await app.auth.handleCallback(forge())).toBe(false)
-  expect(platform.requests.all).toHaveLength(asked)
+  expect(backend.requests.all).toHaveLength(asked)
   question.answer(NO)
   expect(await Promise.all(links)).toEqual(Array(10).fill(false))
   expect(app.statuses().at(-1)).toBe('auth.loginCancelled')
@@ -66,14 +66,14 @@ test('a yes signs in, unless something else has happened since the question', as
 })
 
 test('an attempt that was left open stands behind a link for ten minutes', async () => {
-  const { start, forge, platform } = await openWorld()
+  const { start, forge, backend } = await openWorld()
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
   try {
     const app = start()
     void app.auth.startLoginViaSelect()
     expect(await app.auth.handleCallback({ session_id: 'unknown' })).toBe(false)
     expect(await app.auth.handleCallback({ session_id: 'x; theme=dark' })).toBe(false)
-    expect(platform.requests.all).toHaveLength(1)
+    expect(backend.requests.all).toHaveLength(1)
     vi.setSystemTime(Date.now() + 10 * 60_000 + 1)
     for (const later of [app, start()]) {
       void later.auth.handleCallback(forge())

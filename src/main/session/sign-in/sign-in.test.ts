@@ -16,16 +16,16 @@ const openedPage = ({ pages }: Started, count = 1) => waitFor('the browser to op
 const typesOf = (events: Started['events']) => events.map(([name]) => name)
 
 test('signs in with one provider', async () => {
-  const { start, platform, tracked } = await openAuthWorld()
+  const { start, backend, tracked } = await openAuthWorld()
   const app = start()
   const result = app.auth.startLogin('google')
   const page = await openedPage(app)
-  expect(page.startsWith(`${platform.origins.default}/login/continue?`)).toBe(true)
+  expect(page.startsWith(`${backend.origins.default}/login/continue?`)).toBe(true)
   const callback = await followPage(page)
   expect(await app.auth.handleCallback(callback)).toBe(true)
   expect(await result).toEqual({ success: true })
 
-  const { headers, query } = await platform.requests.waitFor('GET /api/app_auth')
+  const { headers, query } = await backend.requests.waitFor('GET /api/app_auth')
   expect(headers.cookie).toMatch(/^session_id=./)
   const { code, state } = callback
   const sent = { json_response: '1', from: 'vedovud_desktop', provider: 'google', code, state }
@@ -48,7 +48,7 @@ test('signs in with one provider', async () => {
 })
 
 test('signs in through the page to pick from, also when the application was started again', async () => {
-  const { start, platform, tracked, userDataFolder } = await openAuthWorld()
+  const { start, backend, tracked, userDataFolder } = await openAuthWorld()
   const killed = start()
   void killed.auth.startLoginViaSelect()
   const page = await openedPage(killed)
@@ -57,7 +57,7 @@ test('signs in through the page to pick from, also when the application was star
   const app = start()
   expect(await app.auth.loadSession()).toBe(false)
   expect(await app.auth.handleCallback(callback)).toBe(true)
-  const { query } = await platform.requests.waitFor('GET /api/auth')
+  const { query } = await backend.requests.waitFor('GET /api/auth')
   const challenge = createHash('sha256')
     .update(query.get('code_verifier') ?? '')
     .digest('base64url')
@@ -71,7 +71,7 @@ test('signs in through the page to pick from, also when the application was star
 })
 
 test('signs in with the account of a company, on its own login endpoint only', async () => {
-  const { start, platform, tracked } = await openAuthWorld()
+  const { start, backend, tracked } = await openAuthWorld()
   const app = start({ APP_LOGIN_ENDPOINT: 'enterprise' })
   const disabled = { success: false, error: 'login_method_disabled' }
   expect(await app.auth.startLogin('google')).toEqual(disabled)
@@ -96,14 +96,14 @@ test('signs in with the account of a company, on its own login endpoint only', a
   expect(tracked.at(-1)?.[1]).toMatchObject({ error: 'api_host_mismatch', provider: 'sso' })
   expect(await app.auth.handleCallback(callback)).toBe(true)
   expect(await result).toEqual({ success: true })
-  expect(platform.requests.to('GET /api/auth').map(({ loginEndpoint }) => loginEndpoint)).toEqual([
+  expect(backend.requests.to('GET /api/auth').map(({ loginEndpoint }) => loginEndpoint)).toEqual([
     'enterprise',
   ])
   // Nobody here has a verifier for it.
   await app.auth.logout()
   const later = start({ APP_LOGIN_ENDPOINT: 'enterprise' })
   expect(await later.auth.handleCallback({ token: 'other' })).toBe(false)
-  expect(platform.requests.to('GET /api/auth')).toHaveLength(1)
+  expect(backend.requests.to('GET /api/auth')).toHaveLength(1)
 })
 
 test.each([
@@ -112,13 +112,13 @@ test.each([
   ['a refusal', json({ status: 3 }), { key: 'auth.loginFailed', params: { msg: 'status 3' } }],
   ['no page to open', json({ status: 0 }), { key: 'auth.failedNoRedirect' }],
 ])('the first answer is %s: the user reads why, and a late link is ignored', async (_, answer, status) => {
-  const { start, platform } = await openAuthWorld()
+  const { start, backend } = await openAuthWorld()
   const app = start()
-  platform.faults.plan('GET /api/login', { answer })
+  backend.faults.plan('GET /api/login', { answer })
   expect(await app.auth.startLogin()).toEqual({ success: false })
   expect(app.events.at(-1)).toEqual(['LoginStatus', status])
   expect(await app.auth.handleCallback({ session_id: 'late' })).toBe(false)
-  expect([app.pages, platform.requests.to('GET /api/is_login')]).toEqual([[], []])
+  expect([app.pages, backend.requests.to('GET /api/is_login')]).toEqual([[], []])
 })
 
 const refusal = (status: number, error_type?: string) => json({ error_type }, status)
@@ -130,11 +130,11 @@ test.each([
   [refusal(503), 'auth.loginFailedNoSession', 'http_5xx'],
   [refusal(200), 'auth.loginFailedNoSession', 'no_session_in_response'],
 ])('the backend takes no token with %o', async (answer, statusKey, error) => {
-  const { start, platform, tracked } = await openAuthWorld()
+  const { start, backend, tracked } = await openAuthWorld()
   const app = start()
   const result = app.auth.startLoginViaSelect()
   const callback = await followPage(await openedPage(app))
-  platform.faults.plan('GET /api/auth', { answer }, 3)
+  backend.faults.plan('GET /api/auth', { answer }, 3)
   expect(await app.auth.handleCallback(callback)).toBe(false)
   expect(await result).toEqual({ success: false })
   expect(app.statuses().at(-1)).toBe(statusKey)
@@ -142,7 +142,7 @@ test.each([
     'auth_login_failed',
     { provider: 'google', error, stage: 'code_exchange', login_endpoint: 'default' },
   ])
-  expect(platform.requests.to('GET /api/auth')).toHaveLength(answer.status === 503 ? 3 : 1)
+  expect(backend.requests.to('GET /api/auth')).toHaveLength(answer.status === 503 ? 3 : 1)
   // The same link can still succeed: the verifier lies on the disk.
   if (answer.status === 503) expect(await app.auth.handleCallback(callback)).toBe(true)
 })
@@ -155,34 +155,34 @@ test.each<[what: string, end: (app: Started) => unknown, result: object]>([
   ['another start', ({ auth }) => void auth.startLoginViaSelect(), { success: false }],
   ['the end of three minutes', () => vi.advanceTimersByTime(180_000), { success: false }],
 ])('%s while the answer of the browser is exchanged: nobody is signed in', async (_, end, result) => {
-  const { start, platform, userDataFolder } = await openAuthWorld()
+  const { start, backend, userDataFolder } = await openAuthWorld()
   const app = start()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const login = app.auth.startLoginViaSelect()
   vi.advanceTimersByTime(179_999)
   const callback = await followPage(app.pages[0] ?? '')
   const { answer, release } = heldAnswer({ ...json({ session_id: 'x' }) })
-  platform.faults.plan('GET /api/auth', { answer })
+  backend.faults.plan('GET /api/auth', { answer })
   const handled = app.auth.handleCallback(callback)
-  await platform.requests.waitFor('GET /api/auth')
+  await backend.requests.waitFor('GET /api/auth')
   await end(app)
   expect(await login).toEqual(result)
   release()
   expect(await handled).toBe(false)
   expect(app.auth.isLoggedIn()).toBe(false)
   expect(typesOf(app.events)).not.toContain('Login')
-  expect(platform.requests.to('GET /api/is_login')).toEqual([])
+  expect(backend.requests.to('GET /api/is_login')).toEqual([])
   expect(readdirSync(userDataFolder).filter(name => name.startsWith('session'))).toEqual([])
 })
 
 test('a browser that answers while the backend is slow to end the old session signs nobody in', async () => {
-  const { start, platform } = await openAuthWorld()
-  const app = start({ VEDOVUD_SESSION_ID: platform.store.of(sessions).open() })
+  const { start, backend } = await openAuthWorld()
+  const app = start({ VEDOVUD_SESSION_ID: backend.store.of(sessions).open() })
   await app.auth.loadSession()
   const login = app.auth.startLoginViaSelect()
   const callback = await followPage(await openedPage(app))
   const { answer, release } = heldAnswer(json({}))
-  platform.faults.plan('POST /api/logout', { answer })
+  backend.faults.plan('POST /api/logout', { answer })
   const signedOut = app.auth.logout()
   expect(await app.auth.handleCallback(callback)).toBe(false)
   expect(await login).toEqual(CANCELLED)
@@ -206,12 +206,12 @@ test.each<[what: string, end: (app: Started) => unknown, pagesAfterwards: number
   ['a cancel', ({ auth }) => auth.cancelLogin(), 0],
   ['another start', ({ auth }) => void auth.startLoginViaSelect(), 1],
 ])('%s before the browser opened: it opens for nobody who lost', async (_, end, pagesAfterwards) => {
-  const { start, platform } = await openAuthWorld()
+  const { start, backend } = await openAuthWorld()
   const app = start()
   const { answer, release } = heldAnswer(json({ status: 9 }))
-  platform.faults.plan('GET /api/login', { answer })
+  backend.faults.plan('GET /api/login', { answer })
   const login = app.auth.startLogin()
-  await platform.requests.waitFor('GET /api/login')
+  await backend.requests.waitFor('GET /api/login')
   end(app)
   const shown = app.statuses()
   release()
