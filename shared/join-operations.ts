@@ -13,15 +13,22 @@ type OperationsOf<Files extends Readonly<Record<string, OperationFile>>> = Toget
   ReturnType<Files[keyof Files]>
 >
 
+/** What every one of the files asks for. */
+type ContextOf<Files extends Readonly<Record<string, OperationFile>>> = Files[keyof Files] extends (
+  context: infer Context,
+) => object
+  ? Context
+  : never
+
 type NamedTwice<Files extends Readonly<Record<string, OperationFile>>> = {
   [Name in keyof Files]: keyof ReturnType<Files[Name]> & keyof OperationsOf<Omit<Files, Name>>
 }[keyof Files]
 
-/** Two operations of one name fail the type check. */
+/** Two operations of one name fail the type check, and so does a context that lacks what one of the files needs. */
 export const joinOperations =
   <Files extends Readonly<Record<string, OperationFile>>>(
     files: Files &
       ([NamedTwice<Files>] extends [never] ? unknown : Readonly<{ namedTwice: NamedTwice<Files> }>),
   ) =>
-  (context: Parameters<Files[keyof Files]>[0]): OperationsOf<Files> =>
+  (context: ContextOf<Files>): OperationsOf<Files> =>
     Object.assign({}, ...Object.values(files).map(file => file(context as never)))
