@@ -3,7 +3,7 @@ import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import type { CreateNativeMailRuntime } from '#main/mail-api/direct/direct-route.ts'
-import { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
 import { afterUse } from './after-use.ts'
@@ -28,6 +28,6 @@ export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) =>
     ...access,
     backend,
     mail: backend.store.of(mailboxes),
-    api: new EmailApiService({ ...access, ...(createRuntime && { createRuntime }) }),
+    api: createEmailApiService({ ...access, ...(createRuntime && { createRuntime }) }),
   }
 }

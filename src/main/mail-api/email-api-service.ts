@@ -10,7 +10,6 @@ import { type CreateNativeMailRuntime, createDirectRoute } from './direct/direct
 import { nativeAccounts } from './direct/native-accounts.ts'
 import { createRequestGates } from './gates/request-gates.ts'
 import { folderPages } from './lists/folder-pages.ts'
-import type { MailApi } from './mail-api.ts'
 import { inboxSettings } from './settings/inbox-settings.ts'
 import { notificationSettings } from './settings/notification-settings.ts'
 import { snooze } from './snooze/snooze.ts'
@@ -27,20 +26,12 @@ const createOperations = joinOperations({
   snooze,
 })
 
-class JoinedOperations {
-  constructor(api: MailApi) {
-    Object.assign(this, createOperations(api))
-  }
-}
-
-const Operations = JoinedOperations as new (api: MailApi) => ReturnType<typeof createOperations>
+export type EmailApiService = ReturnType<typeof createOperations>
 
 type Access = BackendAccess & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
 
-export class EmailApiService extends Operations {
-  constructor({ auth, environment, createRuntime }: Access) {
-    const gates = createRequestGates()
-    const direct = createDirectRoute({ auth, gates, createRuntime })
-    super({ transport: createTransport({ auth, environment }), gates, direct })
-  }
+export const createEmailApiService = ({ auth, environment, createRuntime }: Access): EmailApiService => {
+  const gates = createRequestGates()
+  const direct = createDirectRoute({ auth, gates, createRuntime })
+  return createOperations({ transport: createTransport({ auth, environment }), gates, direct })
 }

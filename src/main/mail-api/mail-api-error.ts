@@ -95,13 +95,18 @@ const notNegative = (ms: number | null | undefined): number | undefined =>
 /** Absent when the server names none. */
 export const parseUnresolvedRecipients = (value: unknown): readonly UnresolvedRecipient[] | undefined => {
   const recipients = wireList(value).flatMap(entry => {
-    if (typeof entry === 'string') return named(entry)
-    return isRecord(entry) ? named(firstOf(entry, 'value', 'recipient', 'token', 'name'), entry) : []
+    if (typeof entry === 'string') return parseUnresolvedRecipient(entry)
+    return isRecord(entry)
+      ? parseUnresolvedRecipient(firstOf(entry, 'value', 'recipient', 'token', 'name'), entry)
+      : []
   })
   return recipients.length > 0 ? recipients : undefined
 }
 
-const named = (name: unknown, { candidates }: WireRecord = {}): readonly UnresolvedRecipient[] => {
+const parseUnresolvedRecipient = (
+  name: unknown,
+  { candidates }: WireRecord = {},
+): readonly UnresolvedRecipient[] => {
   const value = typeof name === 'string' ? name.trim() : ''
   if (!value) return []
   const suggested = wireList(candidates).filter(

@@ -9,7 +9,7 @@ type Track = (name: string, properties: Readonly<Record<string, unknown>>) => vo
 
 /** Everything that is reported about mail goes out here, and no failure of it reaches the caller. */
 export const createMailTelemetry = (track: Track, log: Pick<Log, 'warn'>) => {
-  const reporter =
+  const createReporter =
     <Arguments extends readonly unknown[]>(
       operation: string,
       build: (...args: Arguments) => TelemetryEvent,
@@ -25,29 +25,29 @@ export const createMailTelemetry = (track: Track, log: Pick<Log, 'warn'>) => {
       }
     }
   return {
-    action: reporter('action', events.buildMailAction),
-    actionResult: reporter('actionResult', events.buildMailActionResult),
-    groupOpRefused: reporter('groupOpRefused', events.buildMailGroupOpRefused),
-    oneClickTidy: reporter('oneClickTidy', events.buildMailOneClickTidy),
-    markAllReadStarted: reporter('markAllReadStarted', events.buildMailMarkAllReadStarted),
-    markAllReadSucceeded: reporter('markAllReadSucceeded', events.buildMailMarkAllReadSucceeded),
-    markAllReadFailed: reporter('markAllReadFailed', events.buildMailMarkAllReadFailed),
-    markAllReadResidual: reporter('markAllReadResidual', events.buildMailMarkAllReadResidual),
-    markAllReadConfirmed: reporter('markAllReadConfirmed', events.buildMailMarkAllReadConfirmed),
-    markAllReadFuseRepair: reporter('markAllReadFuseRepair', events.buildMailMarkAllReadFuseRepair),
-    uploadStarted: reporter('uploadStarted', events.buildMailUploadStarted),
-    uploadSucceeded: reporter('uploadSucceeded', events.buildMailUploadSucceeded),
-    uploadFailed: reporter('uploadFailed', events.buildMailUploadFailed),
-    noTokenLoopDetected: reporter('noTokenLoopDetected', events.buildMailNoTokenLoopDetected),
-    deltaLinksRetry: reporter('deltaLinksRetry', events.buildMailDeltaLinksRetry),
-    accountBlocked: reporter('accountBlocked', events.buildMailAccountBlocked),
-    accountAuthPaused: reporter('accountAuthPaused', events.buildMailAccountAuthPaused),
-    syncFolderIdRejected: reporter('syncFolderIdRejected', events.buildMailSyncFolderIdRejected),
-    messageGoneBlacklisted: reporter('messageGoneBlacklisted', events.buildMailMessageGoneBlacklisted),
-    messageGoneSuppressed: reporter('messageGoneSuppressed', events.buildMailMessageGoneSuppressed),
-    imapSyncOutcome: reporter('imapSyncOutcome', events.buildMailImapSyncOutcome),
-    imapWatchState: reporter('imapWatchState', events.buildMailImapWatchState),
-    smtpSendResult: reporter('smtpSendResult', events.buildMailSmtpSendResult),
+    action: createReporter('action', events.buildMailAction),
+    actionResult: createReporter('actionResult', events.buildMailActionResult),
+    groupOpRefused: createReporter('groupOpRefused', events.buildMailGroupOpRefused),
+    oneClickTidy: createReporter('oneClickTidy', events.buildMailOneClickTidy),
+    markAllReadStarted: createReporter('markAllReadStarted', events.buildMailMarkAllReadStarted),
+    markAllReadSucceeded: createReporter('markAllReadSucceeded', events.buildMailMarkAllReadSucceeded),
+    markAllReadFailed: createReporter('markAllReadFailed', events.buildMailMarkAllReadFailed),
+    markAllReadResidual: createReporter('markAllReadResidual', events.buildMailMarkAllReadResidual),
+    markAllReadConfirmed: createReporter('markAllReadConfirmed', events.buildMailMarkAllReadConfirmed),
+    markAllReadFuseRepair: createReporter('markAllReadFuseRepair', events.buildMailMarkAllReadFuseRepair),
+    uploadStarted: createReporter('uploadStarted', events.buildMailUploadStarted),
+    uploadSucceeded: createReporter('uploadSucceeded', events.buildMailUploadSucceeded),
+    uploadFailed: createReporter('uploadFailed', events.buildMailUploadFailed),
+    noTokenLoopDetected: createReporter('noTokenLoopDetected', events.buildMailNoTokenLoopDetected),
+    deltaLinksRetry: createReporter('deltaLinksRetry', events.buildMailDeltaLinksRetry),
+    accountBlocked: createReporter('accountBlocked', events.buildMailAccountBlocked),
+    accountAuthPaused: createReporter('accountAuthPaused', events.buildMailAccountAuthPaused),
+    syncFolderIdRejected: createReporter('syncFolderIdRejected', events.buildMailSyncFolderIdRejected),
+    messageGoneBlacklisted: createReporter('messageGoneBlacklisted', events.buildMailMessageGoneBlacklisted),
+    messageGoneSuppressed: createReporter('messageGoneSuppressed', events.buildMailMessageGoneSuppressed),
+    imapSyncOutcome: createReporter('imapSyncOutcome', events.buildMailImapSyncOutcome),
+    imapWatchState: createReporter('imapWatchState', events.buildMailImapWatchState),
+    smtpSendResult: createReporter('smtpSendResult', events.buildMailSmtpSendResult),
   }
 }
 

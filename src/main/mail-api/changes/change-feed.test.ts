@@ -4,7 +4,7 @@ import type { Mailbox } from '#local-backend/mailbox.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { EmailApiService } from '../email-api-service.ts'
-import type { ChangesPage } from './change-feed.ts'
+import type { ChangesPage } from './changes-page.ts'
 
 const CHANGES = 'POST /api/vu-zodar/mailbox/emails/changes'
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'

@@ -15,38 +15,11 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { parseSnoozeChange, type SnoozeChange } from '../snooze/snooze-changes.ts'
-import { _unwrapAnswer, advisedWaitMs, type FinishedRequest } from '../transport/envelope.ts'
-import { type ParsedEmail, parseEmail, stripUntrustedHasAttachmentsFalse } from '../wire/message.ts'
+import { parseSnoozeChange } from '../snooze/snooze-changes.ts'
+import { advisedWaitMs, type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
+import { parseEmail, stripUntrustedHasAttachmentsFalse } from '../wire/message.ts'
+import type { ChangesPage, FetchChangesParams } from './changes-page.ts'
 import { createImapChangePoll } from './imap-change-poll.ts'
-
-export type FetchChangesParams = Readonly<{
-  accountId: string
-  /** The stored cursor: of Gmail for the account, else of one folder. */
-  historyId: string
-  pageToken?: string | undefined
-  limit?: number | undefined
-  /** IMAP only; the inbox when absent. */
-  folderId?: string | undefined
-  timeoutMs?: number | undefined
-  signal?: AbortSignal | undefined
-  /** IMAP only. False asks for an answer at once, also when nothing is new. */
-  imapWaitForChanges?: boolean | undefined
-}>
-
-/** Keys and values as the server sent them: a key that is there has changed, null clears it. */
-export type EmailPatch = Readonly<{ emailId: string; patch: WireRecord }>
-
-export type ChangesPage = Readonly<{
-  added: readonly ParsedEmail[]
-  updated: readonly EmailPatch[]
-  deleted: readonly string[]
-  snoozeEvents: readonly SnoozeChange[]
-  /** The cursor after this page. Empty leaves the stored one as it is. */
-  newHistoryId: string
-  /** Null on the last page. */
-  pageToken: string | null
-}>
 
 const PATH = '/api/vu-zodar/mailbox/emails/changes'
 const DEFAULT_LIMIT = 100
@@ -54,7 +27,7 @@ const SHOWN_CURSOR_LENGTH = 40
 
 const log = getLogger('main')
 
-const shownCursor = (cursor: string): string =>
+const shortenCursor = (cursor: string): string =>
   cursor.length > SHOWN_CURSOR_LENGTH ? `${cursor.slice(0, SHOWN_CURSOR_LENGTH)}…` : cursor
 
 const emailIdOf = (change: WireRecord): string => wireText(firstOf(change, 'email_id', 'emailId'))
@@ -87,7 +60,7 @@ export const changeFeed = (api: MailApi) => {
       const action = 'fetchChanges'
       gates._assertNotAuthBlocked(accountId, action)
       log.debug(
-        `[MailApi] fetchChanges -> account:${shortHash(accountId)} history_id:${shownCursor(historyId)} limit:${limit}`,
+        `[MailApi] fetchChanges -> account:${shortHash(accountId)} history_id:${shortenCursor(historyId)} limit:${limit}`,
       )
       const client = await transport.post(
         action,
@@ -103,7 +76,7 @@ export const changeFeed = (api: MailApi) => {
         throw gates._historyExpiredError(client, action)
       }
       assertCursorKnown(client, accountId)
-      const answer = _unwrapAnswer(client, action)
+      const answer = unwrapAnswer(client, action)
       clearAuthFailures(accountId)
 
       const changes = parseChanges(answer.changes, accountId)
@@ -111,7 +84,7 @@ export const changeFeed = (api: MailApi) => {
       const newHistoryId = idText(firstOf(answer, 'history_id', 'historyId', 'newHistoryId'))
       const nextPage = filledText(firstOf(answer, 'page_token', 'pageToken')) ?? null
       log.info(
-        `[MailApi] fetchChanges <- account:${shortHash(accountId)} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shownCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
+        `[MailApi] fetchChanges <- account:${shortHash(accountId)} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shortenCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
       )
       return { ...changes, newHistoryId, pageToken: nextPage }
     },

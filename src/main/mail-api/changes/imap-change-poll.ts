@@ -10,9 +10,9 @@ import type { NativeListPage } from '../direct/direct-route.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { MailTelemetry } from '../mail-telemetry.ts'
-import { _unwrapAnswer, type FinishedRequest } from '../transport/envelope.ts'
+import { type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
 import { parseEmail, stripHeaderOnlyImapFields } from '../wire/message.ts'
-import type { ChangesPage, FetchChangesParams } from './change-feed.ts'
+import type { ChangesPage, FetchChangesParams } from './changes-page.ts'
 
 type ProfileResolver = (accountId: string) => string | null
 
@@ -109,7 +109,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
     gates._assertOk5xx(client, action)
     gates._assertAccountAuthHealthy(client, accountId, action)
     assertCursorFresh(client, accountId, folderId)
-    const answer = _unwrapAnswer(client, action)
+    const answer = unwrapAnswer(client, action)
     clearAuthFailures(accountId)
 
     const added = wireList(answer.emails).flatMap(email => parseEmail(email, accountId) ?? [])

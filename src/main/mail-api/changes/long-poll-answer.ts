@@ -56,7 +56,7 @@ const readRecord = async (answer: StreamResult, watch: AnswerWatch): Promise<Wir
   }
 }
 
-const resetOr = (code: string | undefined, otherwise: MailApiError): LongPollResult => {
+const resetCursorOrThrow = (code: string | undefined, otherwise: MailApiError): LongPollResult => {
   const reason = wordOf(RESET_REASONS, code)
   if (!reason) throw otherwise
   log.warn(`[MailApi] ${ACTION} cursor_reset reason:${reason}`)
@@ -108,11 +108,11 @@ export const readLongPollAnswer = async (
   const message = filledText(body.message)
   if (!ok) {
     const code = typeof error === 'string' ? error : undefined
-    return resetOr(code, new MailApiError({ message: message ?? httpMessage, code, httpStatus }))
+    return resetCursorOrThrow(code, new MailApiError({ message: message ?? httpMessage, code, httpStatus }))
   }
   if (!('status' in body) || status === 0) return readPage(body)
   const code = [error, status].find(word => typeof word === 'string')
-  return resetOr(
+  return resetCursorOrThrow(
     code,
     new MailApiError({
       message: message ?? `${ACTION} non-zero status`,

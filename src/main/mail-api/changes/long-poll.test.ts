@@ -15,13 +15,13 @@ const openSockets = (): number =>
   process.getActiveResourcesInfo().filter(name => name === 'TCPSocketWrap').length
 
 test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at once', async provider => {
-  const { api, mail, backend: server } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of(provider)
   const { accountId } = mailbox
   const { syncToken } = await api.listEmails({ accountId, folderId: 'inbox', limit: 1 })
   const lastStreamId = `${mail.position}-0`
   const held = api.longPoll({ lastStreamId })
-  await server.requests.waitFor(POLL)
+  await backend.requests.waitFor(POLL)
   mail.of('imap').deliver()
 
   const start = performance.now()

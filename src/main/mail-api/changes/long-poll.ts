@@ -35,7 +35,7 @@ const SHOWN_CURSOR_LENGTH = 40
 const log = getLogger('main')
 
 /** The server waits between 1 and 30 seconds, whatever it is asked for. */
-const heldMs = (blockMs: number): number => Math.min(Math.max(blockMs, 1000), 30_000)
+const clampHoldMs = (blockMs: number): number => Math.min(Math.max(blockMs, 1000), 30_000)
 
 const queryOf = ({ lastStreamId, blockMs, notificationCursor, limit }: LongPollParams): URLSearchParams =>
   new URLSearchParams({
@@ -77,7 +77,7 @@ export const longPolls = (
       const startTimer = (timeout: number) =>
         setTimeout(() => end(timedOut(transport.urlOf(PATH), timeout)), timeout)
 
-      let timer = startTimer(heldMs(blockMs) + graceMs)
+      let timer = startTimer(clampHoldMs(blockMs) + graceMs)
       const onActivity = () => {
         clearTimeout(timer)
         if (!request.signal.aborted) timer = startTimer(silenceMs)

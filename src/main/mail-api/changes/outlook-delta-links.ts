@@ -1,7 +1,7 @@
 import { firstOf, recordOf } from '#shared/read-fields.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import type { MailApi } from '../mail-api.ts'
-import { _unwrapAnswer } from '../transport/envelope.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
 
 type DeltaLinkParams = Readonly<{
   accountId: string
@@ -33,7 +33,7 @@ export const outlookDeltaLinks = ({ transport, gates }: MailApi) => ({
     )
     gates._assertNotThrottled(client, action)
     gates._assertAccountAuthHealthy(client, accountId, action)
-    const answer = _unwrapAnswer(client, action)
+    const answer = unwrapAnswer(client, action)
     clearAuthFailures(accountId)
     const links = Object.entries(recordOf(firstOf(answer, 'delta_links', 'deltaLinks')))
     return {

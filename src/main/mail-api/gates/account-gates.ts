@@ -14,7 +14,7 @@ import {
 } from '../direct/auth-failure-gate.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import type { FinishedRequest } from '../transport/envelope.ts'
-import { toldHandler } from './told-handler.ts'
+import { createHandlerSlot } from './handler-slot.ts'
 
 type AccountId = string | undefined
 
@@ -26,14 +26,14 @@ const log = getLogger('main')
 const blockStatus = (reason: AuthBlockReason): number => (reason === 'needs_reauth' ? 401 : 403)
 
 export const accountGates = () => {
-  const needsReauth = toldHandler<[accountId: string, reason: string]>('onNeedsReauth')
+  const needsReauth = createHandlerSlot<[accountId: string, reason: string]>('onNeedsReauth')
 
   /** Counts a refusal. `why` is told to the application with the one that blocks the account. */
   const countRefusal = (accountId: AccountId, reason: AuthBlockReason, why: string, shown: string): void => {
     const isBlocking = registerAuthFailure(accountId, reason)
     const effect = isBlocking ? 'threshold reached, pausing sync' : 'strike recorded, awaiting threshold'
     log.warn(`[MailApi] ${shown} account_id:${shortHash(accountId)} ${effect}`)
-    if (isBlocking && accountId) needsReauth.tell(accountId, why)
+    if (isBlocking && accountId) needsReauth.notify(accountId, why)
   }
 
   /** Before the request. */
@@ -55,7 +55,7 @@ export const accountGates = () => {
     log.warn(
       `[MailApi] ${action} account_removed account_id:${shortHash(accountId)} armed:${isNews ? 'yes' : 'already'} polling paused`,
     )
-    if (isNews && accountId) needsReauth.tell(accountId, 'account_removed')
+    if (isNews && accountId) needsReauth.notify(accountId, 'account_removed')
   }
 
   const _assertAccountNotGone = (client: FinishedRequest, accountId: AccountId, action: string): void => {
@@ -107,7 +107,7 @@ export const accountGates = () => {
     _assertAccountAuthHealthy,
     _onAccountRemoved,
     /** For the direct way to a mailbox, which counts its refused logins itself. */
-    _onNeedsReauth: (accountId: string): void => needsReauth.tell(accountId, 'needs_reauth'),
+    _onNeedsReauth: (accountId: string): void => needsReauth.notify(accountId, 'needs_reauth'),
     setNeedsReauthHandler: needsReauth.install,
   }
 }

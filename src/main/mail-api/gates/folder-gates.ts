@@ -4,7 +4,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import type { FinishedRequest } from '../transport/envelope.ts'
 import { getFolderIdRejectionCode, registerFolderIdRejection } from './folder-id-gate.ts'
-import { toldHandler } from './told-handler.ts'
+import { createHandlerSlot } from './handler-slot.ts'
 
 type FolderId = string | undefined
 
@@ -22,7 +22,8 @@ const rejectedError = (action: string, code: string): MailApiError =>
   })
 
 export const folderGates = () => {
-  const rejected = toldHandler<[accountId: string, folderId: string, code: string]>('onFolderIdRejected')
+  const rejected =
+    createHandlerSlot<[accountId: string, folderId: string, code: string]>('onFolderIdRejected')
   return {
     /** Before the request, with the id that is really sent. */
     _assertFolderIdNotRejected(accountId: string, folderId: FolderId, action: string): void {
@@ -49,7 +50,7 @@ export const folderGates = () => {
         log.warn(
           `[MailApi] ${action} folder_id_rejected status:400 account_id:${shortHash(accountId)} folder_id:${folderId} code:${code} gating pair, refreshing folders`,
         )
-        rejected.tell(accountId, folderId, code)
+        rejected.notify(accountId, folderId, code)
       }
       throw rejectedError(action, code)
     },

@@ -31,7 +31,7 @@ const log = getLogger('main')
 const isGroupRead = ({ groupId, folderId }: ReadTarget): boolean =>
   Boolean(groupId) || isGroupFolderId(folderId)
 
-const shownTarget = ({ accountId, emailId }: ReadTarget): string =>
+const formatTargetForLog = ({ accountId, emailId }: ReadTarget): string =>
   `account_id:${shortHash(accountId)} email_id:${emailId.slice(-LOGGED_ID_LENGTH)}`
 
 const isMessageGoneEnvelope = (body: unknown): boolean => {
@@ -44,7 +44,7 @@ const _noteSuppressedGoneRead = (target: ReadTarget, source: string): void => {
   const suppressedCount = recordSuppressedRead(target.accountId, target.emailId)
   if (!isSuppressionReportable(suppressedCount)) return
   log.warn(
-    `[MailApi] message_gone_suppressed source:${source} ${shownTarget(target)} suppressed:${suppressedCount}`,
+    `[MailApi] message_gone_suppressed source:${source} ${formatTargetForLog(target)} suppressed:${suppressedCount}`,
   )
   const platform = providerKindFromAccountId(target.accountId)
   MailTelemetry.messageGoneSuppressed({ platform, source, suppressedCount })
@@ -71,14 +71,14 @@ const _armMessageGoneGate = (
   if (client.status !== 404 || !accountId || isGroupRead(target)) return
   if (!isMessageGoneEnvelope(client.data)) {
     log.warn(
-      `[MailApi] ${source} 404 without an email_not_found envelope — not gating ${shownTarget(target)}`,
+      `[MailApi] ${source} 404 without an email_not_found envelope — not gating ${formatTargetForLog(target)}`,
     )
     return
   }
   // IMAP ids change with each move, so one that is missing says little about the message.
   if (isImapAccountId(accountId) || emailId.startsWith(IMAP_MESSAGE_REF_PREFIX)) return
   if (!markMessageGone(accountId, emailId, observation)) return
-  log.warn(`[MailApi] message_gone_blacklisted source:${source} ${shownTarget(target)}`)
+  log.warn(`[MailApi] message_gone_blacklisted source:${source} ${formatTargetForLog(target)}`)
   MailTelemetry.messageGoneBlacklisted({ platform: providerKindFromAccountId(accountId), source })
 }
 

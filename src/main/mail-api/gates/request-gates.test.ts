@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { _unwrapAnswer } from '../transport/envelope.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
 import { createTransport } from '../transport/transport.ts'
 import {
   clearAccountFolderRejections,
@@ -127,7 +127,7 @@ const openReader = async () => {
       })
       gates._assertStaleResource(client, 'readEmail')
       gates._armMessageGoneGate(target, client, 'read', observation)
-      return _unwrapAnswer(client, 'readEmail')
+      return unwrapAnswer(client, 'readEmail')
     } finally {
       releaseGateObservation(observation)
     }

@@ -7,7 +7,7 @@ import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import type { NativeListParams } from '../direct/direct-route.ts'
 import { clearFolderIdRejection } from '../gates/folder-id-gate.ts'
 import type { MailApi } from '../mail-api.ts'
-import { _unwrapAnswer } from '../transport/envelope.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
 import { asAbsoluteIso } from '../wire/absolute-time.ts'
 import { stripHeaderOnlyImapFields } from '../wire/message.ts'
 import { readDraft, readUnread } from '../wire/message-fields.ts'
@@ -74,7 +74,7 @@ const logRequest = ({ beforeDate }: ListEmailsParams, body: ReturnType<typeof bo
   )
 }
 
-const shownList = (value: unknown): string => `[${wireList(value).map(idText)}]`
+const formatIdList = (value: unknown): string => `[${wireList(value).map(idText)}]`
 
 /** Where each message lies and how it is marked, as the server has it: what a wrong list is traced by. */
 const logMessages = (emails: unknown): void => {
@@ -84,7 +84,7 @@ const logMessages = (emails: unknown): void => {
     log.debug(
       [
         `[MailApi] listEmails email id:${idText(email.id)}`,
-        `label_ids:${shownList(firstOf(email, 'labelIds', 'label_ids'))} labels:${shownList(email.labels)}`,
+        `label_ids:${formatIdList(firstOf(email, 'labelIds', 'label_ids'))} labels:${formatIdList(email.labels)}`,
         `folder_id:${folderId} parent_folder_id:${parentFolderId}`,
         `unread:${Number(readUnread(email))} draft:${Number(readDraft(email))}`,
       ].join(' '),
@@ -145,7 +145,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       gates._assertOk5xx(client, action)
       gates._assertAccountAuthHealthy(client, accountId, action)
       gates._assertFolderIdAccepted(client, accountId, folderId, action)
-      const answer = _unwrapAnswer(client, action)
+      const answer = unwrapAnswer(client, action)
       clearAuthFailures(accountId)
       clearFolderIdRejection(accountId, folderId)
 

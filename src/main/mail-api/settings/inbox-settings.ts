@@ -7,7 +7,7 @@ import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts
 import type { PromoSignatureSettings } from '#shared/types/promo-signature.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { _unwrapAnswer } from '../transport/envelope.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
 
 /** What a change leaves out stays as it is. */
 type PromoSignatureChange = Pick<PromoSignatureSettings, 'enabled' | 'disabledAccountIds'>
@@ -16,7 +16,7 @@ const PATH = '/api/vu-zodar/settings'
 
 const log = getLogger('main')
 
-const textsIn = (list: unknown): readonly string[] =>
+const stringsIn = (list: unknown): readonly string[] =>
   wireList(list).filter(entry => typeof entry === 'string')
 
 const parsePromoSignature = (answer: WireRecord): PromoSignatureSettings => {
@@ -24,7 +24,7 @@ const parsePromoSignature = (answer: WireRecord): PromoSignatureSettings => {
   const disabled = settings.promo_signature_disabled_accounts
   return {
     enabled: wireBoolean(settings.promo_signature_enabled),
-    disabledAccountIds: Array.isArray(disabled) ? textsIn(disabled) : undefined,
+    disabledAccountIds: Array.isArray(disabled) ? stringsIn(disabled) : undefined,
     campaignLine: filledText(answer.promo_signature_campaign_line),
     offHint: filledText(answer.promo_signature_off_hint),
     confirmLine: filledText(answer.promo_signature_confirm_line),
@@ -33,7 +33,7 @@ const parsePromoSignature = (answer: WireRecord): PromoSignatureSettings => {
 
 const parseUnifiedCategories = (answer: WireRecord): UnifiedCategorySettings => {
   const section = recordOf(recordOf(answer.settings).unified_category_settings)
-  return { enabled: section.enabled === true, categories: textsIn(section.categories) }
+  return { enabled: section.enabled === true, categories: stringsIn(section.categories) }
 }
 
 const areSameIds = (one: readonly string[], other: readonly string[] = []): boolean =>
@@ -47,7 +47,7 @@ const assertEchoed = (isEchoed: boolean, action: string, key: string): void => {
 export const inboxSettings = ({ transport }: MailApi) => ({
   async getPromoSignatureSettings(): Promise<PromoSignatureSettings> {
     const action = 'getPromoSignatureSettings'
-    return parsePromoSignature(_unwrapAnswer(await transport.get(action, PATH), action))
+    return parsePromoSignature(unwrapAnswer(await transport.get(action, PATH), action))
   },
 
   async updatePromoSignatureSettings(change: PromoSignatureChange): Promise<PromoSignatureSettings> {
@@ -57,7 +57,7 @@ export const inboxSettings = ({ transport }: MailApi) => ({
       promo_signature_enabled: enabled,
       promo_signature_disabled_accounts: disabledAccountIds,
     })
-    const saved = parsePromoSignature(_unwrapAnswer(client, action))
+    const saved = parsePromoSignature(unwrapAnswer(client, action))
     const isListSaved = !disabledAccountIds || areSameIds(disabledAccountIds, saved.disabledAccountIds)
     assertEchoed(enabled === undefined || saved.enabled === enabled, action, 'promo_signature_enabled')
     assertEchoed(isListSaved, action, 'promo_signature_disabled_accounts')
@@ -69,7 +69,7 @@ export const inboxSettings = ({ transport }: MailApi) => ({
 
   async getUnifiedCategorySettings(): Promise<UnifiedCategorySettings> {
     const action = 'getUnifiedCategorySettings'
-    return parseUnifiedCategories(_unwrapAnswer(await transport.get(action, PATH), action))
+    return parseUnifiedCategories(unwrapAnswer(await transport.get(action, PATH), action))
   },
 
   async updateUnifiedCategorySettings(
@@ -78,7 +78,7 @@ export const inboxSettings = ({ transport }: MailApi) => ({
     const action = 'updateUnifiedCategorySettings'
     const { enabled, categories } = change
     const client = await transport.patch(action, `${PATH}/unified_category_settings`, { enabled, categories })
-    const saved = parseUnifiedCategories(_unwrapAnswer(client, action))
+    const saved = parseUnifiedCategories(unwrapAnswer(client, action))
     const isSaved = enabled === undefined || saved.enabled === enabled
     assertEchoed(isSaved, action, 'unified_category_settings.enabled')
     log.info(`[MailApi] ${action} succeeded enabled:${saved.enabled}`)

@@ -3,7 +3,7 @@ import { json } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { EmailApiService } from '../email-api-service.ts'
+import { createEmailApiService } from '../email-api-service.ts'
 import { parseCloudNotificationSettings, parseNotificationSnapshot } from '../wire/notifications.ts'
 
 const SETTINGS = '/api/vu-zodar/settings'
@@ -61,7 +61,7 @@ test('when another user signs in during a request, nothing of the first one is r
   const { auth, environment, backend } = await openMailApi()
   const first = auth.getSessionId()
   let sessionId: string | null = first
-  const api = new EmailApiService({ auth: { getSessionId: () => sessionId }, environment })
+  const api = createEmailApiService({ auth: { getSessionId: () => sessionId }, environment })
   const arrivals = { platform: 'gmail', accountEmail: 'a@x.example', arrivals: [] }
   const operations: readonly [Endpoint, () => Promise<unknown>][] = [
     [`GET ${SETTINGS}`, () => api.getCloudNotificationSettings()],

@@ -7,7 +7,7 @@ import { filledText, recordOf, type WireRecord, wordOf } from '#shared/read-fiel
 import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { _unwrapAnswer } from '../transport/envelope.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
 import { asAbsoluteIso } from '../wire/absolute-time.ts'
 import { parseCloudNotificationSettings } from '../wire/notifications.ts'
 import { notificationDevice } from './notification-device.ts'
@@ -69,7 +69,7 @@ export const notificationSettings = ({ transport }: MailApi) => {
 
   const settingsIn = (client: VURaziClient, action: string, session: Session): CloudNotificationSettings => {
     session.assertSame()
-    const { settings } = _unwrapAnswer(client, action)
+    const { settings } = unwrapAnswer(client, action)
     return parseCloudNotificationSettings(recordOf(settings).notification_settings)
   }
 
@@ -148,7 +148,7 @@ export const notificationSettings = ({ transport }: MailApi) => {
         { timeout: CLASSIFICATION_TIMEOUT_MS, signal, auth: session.auth },
       )
       session.assertSame()
-      const { states } = _unwrapAnswer(client, action)
+      const { states } = unwrapAnswer(client, action)
       if (!isRecord(states))
         throw new MailApiError({ message: 'Notification classification response missing' })
       return new Map(arrivals.map(({ messageId }) => [messageId, parseClassification(states[messageId])]))

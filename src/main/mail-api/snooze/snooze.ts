@@ -11,7 +11,7 @@ import {
   wireText,
 } from '#shared/read-fields.ts'
 import type { MailApi } from '../mail-api.ts'
-import { _unwrapAnswer } from '../transport/envelope.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
 import { asAbsoluteIso } from '../wire/absolute-time.ts'
 import {
   parseSnoozeReconcileRecord,
@@ -71,7 +71,7 @@ const answeredAccount = (answer: WireRecord, asked: Account): AnsweredAccount =>
 
 export const snooze = ({ transport }: MailApi) => {
   const post = async (action: string, path: string, body: WireRecord): Promise<WireRecord> =>
-    _unwrapAnswer(await transport.post(action, PATH + path, body), action)
+    unwrapAnswer(await transport.post(action, PATH + path, body), action)
 
   return {
     /** A conversation that is snoozed already gets the new time. */
@@ -98,7 +98,7 @@ export const snooze = ({ transport }: MailApi) => {
     async listSnoozedThreads({ cursor, limit, ...account }: SnoozedListParams): Promise<SnoozedPage> {
       const action = 'listSnoozedThreads'
       const query = { ...accountBody(account), cursor: cursor || undefined, limit }
-      const answer = _unwrapAnswer(await transport.get(action, `${PATH}/snoozed`, query), action)
+      const answer = unwrapAnswer(await transport.get(action, `${PATH}/snoozed`, query), action)
       const records = wireList(answer.threads)
         .map(parseSnoozeRecord)
         .filter(({ threadId }) => threadId)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { parseUnresolvedRecipients, readProviderErrorFields } from '../mail-api-error.ts'
-import { _unwrap, _unwrapAnswer, _unwrapImapSmtp } from './envelope.ts'
+import { _unwrap, _unwrapImapSmtp, unwrapAnswer } from './envelope.ts'
 import { createTransport } from './transport.ts'
 
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
@@ -44,12 +44,12 @@ test('no bad answer passes for a success', async () => {
     backend.faults.plan(ANY, { answer })
     const client = await transport.get('any', '/api/vu-zodar/any')
     expect(
-      failureOf(() => _unwrapAnswer(client, 'any')),
+      failureOf(() => unwrapAnswer(client, 'any')),
       JSON.stringify(answer),
     ).toMatchObject(bare)
   }
   backend.faults.plan(ANY, { answer: json({ settings: 1 }, 201) })
-  expect(_unwrapAnswer(await transport.get('any', '/api/vu-zodar/any'), 'any')).toEqual({ settings: 1 })
+  expect(unwrapAnswer(await transport.get('any', '/api/vu-zodar/any'), 'any')).toEqual({ settings: 1 })
 })
 
 test('the back-off of the header counts before that of the body', async () => {

@@ -52,7 +52,7 @@ export const _unwrap = (data: unknown, action: string): WireRecord => {
 }
 
 /** For every request that does not read the HTTP status itself: a failure without an envelope is none the less one. */
-export const _unwrapAnswer = (client: FinishedRequest, action: string): WireRecord => {
+export const unwrapAnswer = (client: FinishedRequest, action: string): WireRecord => {
   const envelope = _unwrap(client.data, action)
   if (client.ok) return envelope
   const { status } = client

@@ -19,7 +19,7 @@ import { contactToString, readRecipients, toStringList } from './recipients.ts'
 /** Read without its body, a message may know no preview. */
 export type ParsedEmail = Omit<EmailRow, 'snippet'> & Partial<Pick<EmailRow, 'snippet'>>
 
-const OPTIONAL_TEXTS = {
+const OPTIONAL_FIELDS = {
   accountEmail: ['account_email', 'accountEmail'],
   conversationId: ['conversation_id', 'conversationId'],
   groupId: ['group_id', 'groupId'],
@@ -32,14 +32,14 @@ const OPTIONAL_TEXTS = {
   senderPhotoUrl: ['sender_photo_url', 'senderPhotoUrl'],
 } as const satisfies { [Field in keyof EmailRow]?: readonly string[] }
 
-const BODY_TEXTS = {
+const BODY_FIELDS = {
   htmlBody: ['html_body', 'htmlBody'],
   textBody: ['text_body', 'textBody'],
 } as const
 
 type TextFields<Table> = { [Field in keyof Table]?: string | null }
 
-const optionalTexts = <Table extends Readonly<Record<string, readonly string[]>>>(
+const readOptionalStrings = <Table extends Readonly<Record<string, readonly string[]>>>(
   message: WireRecord,
   table: Table,
 ): TextFields<Table> => {
@@ -69,10 +69,10 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
   }
 }
 
-const textsIn = (value: unknown): readonly string[] | undefined =>
+const stringsIn = (value: unknown): readonly string[] | undefined =>
   Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : undefined
 
-const present = <Fields extends object>(fields: Fields): Fields =>
+const omitUndefined = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 /** Of a list or a change feed. Null for a value that is no message: it would be stored under no id. */
@@ -82,7 +82,7 @@ export const parseEmail = (value: unknown, accountId?: string): ParsedEmail | nu
   const attachments = Array.isArray(value.attachments)
     ? value.attachments.flatMap(attachment => parseAttachment(attachment) ?? [])
     : undefined
-  return present({
+  return omitUndefined({
     id: wireText(value.id),
     accountId: accountId ?? wireText(read('account_id', 'accountId')),
     folderId: wireText(read('folder_id', 'folderId')),
@@ -99,12 +99,12 @@ export const parseEmail = (value: unknown, accountId?: string): ParsedEmail | nu
     isDraft: readDraft(value),
     hasAttachments: wireBoolean(read('has_attachments', 'hasAttachments')),
     attachments,
-    labelIds: textsIn(read('labelIds', 'label_ids')),
-    labels: textsIn(value.labels),
+    labelIds: stringsIn(read('labelIds', 'label_ids')),
+    labels: stringsIn(value.labels),
     references: toStringList(value.references),
     providerCategory: filledText(read('provider_category', 'providerCategory')),
     unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),
-    ...optionalTexts(value, OPTIONAL_TEXTS),
+    ...readOptionalStrings(value, OPTIONAL_FIELDS),
   })
 }
 
@@ -115,7 +115,7 @@ export const parseEmailDetail = (value: unknown, accountId?: string): ParsedEmai
   const invitation = parseCalendarInvitation(firstOf(value, 'calendar_invitation', 'calendarInvitation'))
   return {
     ...email,
-    ...optionalTexts(value, BODY_TEXTS),
+    ...readOptionalStrings(value, BODY_FIELDS),
     ...(invitation && { calendarInvitation: invitation }),
   }
 }

@@ -12,7 +12,7 @@ import type {
 } from '#shared/types/notifications.ts'
 import { MailApiError } from '../mail-api-error.ts'
 
-const ANCHOR_TEXTS = [
+const ANCHOR_FIELDS = [
   'platform',
   'account',
   'message_id',
@@ -23,7 +23,7 @@ const ANCHOR_TEXTS = [
 ] as const
 const ANCHOR_STATES = ['classified', 'filtered', 'unavailable'] as const
 
-const MAIL_TEXTS = [
+const MAIL_FIELDS = [
   'event_id',
   'platform',
   'account',
@@ -35,7 +35,7 @@ const MAIL_TEXTS = [
   'subject',
 ] as const
 
-const REMINDER_TEXTS = [
+const REMINDER_FIELDS = [
   'delivery_id',
   'event_id',
   'calendar_provider',
@@ -46,10 +46,10 @@ const REMINDER_TEXTS = [
   'occurred_at',
 ] as const
 
-const invalid = (message: string): MailApiError => new MailApiError({ message })
+const invalidAnswerError = (message: string): MailApiError => new MailApiError({ message })
 
 /** Nothing unless all of them are there. */
-const textsOf = <Key extends string>(
+const readRequiredStrings = <Key extends string>(
   record: WireRecord,
   keys: readonly Key[],
 ): Readonly<Record<Key, string>> | undefined =>
@@ -61,13 +61,13 @@ const isTextList = (value: unknown): value is readonly string[] =>
   Array.isArray(value) && value.every(entry => typeof entry === 'string')
 
 export const parseCloudNotificationSettings = (value: unknown): CloudNotificationSettings => {
-  if (!isRecord(value)) throw invalid('Missing notification settings')
+  if (!isRecord(value)) throw invalidAnswerError('Missing notification settings')
   const { default_mode: defaultMode, accounts } = value
-  if (!isMailNotificationMode(defaultMode)) throw invalid('Invalid default notification mode')
-  if (!isRecord(accounts)) throw invalid('Invalid notification accounts')
+  if (!isMailNotificationMode(defaultMode)) throw invalidAnswerError('Invalid default notification mode')
+  if (!isRecord(accounts)) throw invalidAnswerError('Invalid notification accounts')
   const modes = Object.entries(accounts).map(([address, account]) => {
     const { mode } = recordOf(account)
-    if (!isMailNotificationMode(mode)) throw invalid('Invalid account notification mode')
+    if (!isMailNotificationMode(mode)) throw invalidAnswerError('Invalid account notification mode')
     return [address.toLowerCase(), { mode }]
   })
   return {
@@ -86,29 +86,30 @@ const parseAnchor = (value: unknown): NotificationAnchor => {
   const record = recordOf(value)
   const { deleted, todo_id: todoId, notify } = record
   if (deleted === true && typeof todoId === 'string') {
-    const noTexts = { platform: '', account: '', message_id: '', thread_id: '', date: '', category: '' }
-    return { ...noTexts, todo_id: todoId, status: 'filtered', notify: false, deleted }
+    const emptyFields = { platform: '', account: '', message_id: '', thread_id: '', date: '', category: '' }
+    return { ...emptyFields, todo_id: todoId, status: 'filtered', notify: false, deleted }
   }
-  const texts = textsOf(record, ANCHOR_TEXTS)
+  const fields = readRequiredStrings(record, ANCHOR_FIELDS)
   const status = wordOf(ANCHOR_STATES, record.status)
-  if (!texts || !status || typeof notify !== 'boolean') throw invalid('Invalid notification anchor')
-  return { ...texts, status, notify }
+  if (!fields || !status || typeof notify !== 'boolean')
+    throw invalidAnswerError('Invalid notification anchor')
+  return { ...fields, status, notify }
 }
 
 const parseDelivery = (value: unknown): NotificationDelivery => {
   const record = recordOf(value)
   if (record.delivery_type === 'calendar_reminder') {
-    const reminder = textsOf(record, REMINDER_TEXTS)
-    if (!reminder?.event_id) throw invalid('Invalid calendar reminder delivery')
+    const reminder = readRequiredStrings(record, REMINDER_FIELDS)
+    if (!reminder?.event_id) throw invalidAnswerError('Invalid calendar reminder delivery')
     return { delivery_type: record.delivery_type, ...reminder }
   }
-  const mail = textsOf(record, MAIL_TEXTS)
-  if (!mail?.event_id || !mail.message_id) throw invalid('Invalid notification delivery')
+  const mail = readRequiredStrings(record, MAIL_FIELDS)
+  if (!mail?.event_id || !mail.message_id) throw invalidAnswerError('Invalid notification delivery')
   return mail
 }
 
 const parseDeliveries = (value: unknown): readonly NotificationDelivery[] => {
-  if (!Array.isArray(value)) throw invalid('Invalid notification deliveries')
+  if (!Array.isArray(value)) throw invalidAnswerError('Invalid notification deliveries')
   return value.map(parseDelivery)
 }
 
@@ -121,7 +122,7 @@ export const parseNotificationSnapshot = (value: unknown): NotificationSnapshot 
   const unavailable = isTextList(rest.unavailable_accounts) ? rest.unavailable_accounts : undefined
   const isWhole = settings !== undefined && isEnabled !== undefined && unavailable !== undefined
   if (typeof version !== 'string' || !version || !Array.isArray(classifications) || (reset && !isWhole))
-    throw invalid('Invalid notification snapshot')
+    throw invalidAnswerError('Invalid notification snapshot')
   return {
     version,
     ...(deliveries !== undefined && { deliveries: parseDeliveries(deliveries) }),

@@ -1,7 +1,7 @@
 // Each store of the database thread as an ordinary object whose operations answer a promise. The types follow from
 // the stores: an operation that is renamed there fails the type check at every caller.
 
-import type { DbStores } from '#db-worker/stores.ts'
+import type { DbStores } from '#db-worker/db-stores.ts'
 import type { DbWorkerClient } from './worker-client.ts'
 
 type AnyOperation = (...args: never[]) => unknown
@@ -39,17 +39,17 @@ export type SegmentStoreProxy = RemoteStore<StoreNamed<'segment'>>
 export type CalendarStorageProxy = RemoteStore<StoreNamed<'calendar'>>
 
 export const createOpQueueStorageProxy = (client: DbWorkerClient): OpQueueStorageProxy =>
-  forwarding({}, (name, args) => client.call('opqueue', name, args))
+  createForwardingProxy({}, (name, args) => client.call('opqueue', name, args))
 
 export const createSegmentStoreProxy = (client: DbWorkerClient): SegmentStoreProxy =>
-  forwarding({}, (name, args) => client.call('segment', name, args))
+  createForwardingProxy({}, (name, args) => client.call('segment', name, args))
 
 export const createCalendarStorageProxy = (client: DbWorkerClient): CalendarStorageProxy =>
-  forwarding({}, (name, args) => client.call('calendar', name, args))
+  createForwardingProxy({}, (name, args) => client.call('calendar', name, args))
 
 export const createSqliteStorageProxy = (client: DbWorkerClient): SqliteStorageProxy => {
   const local = mailStoreMembers(client)
-  return forwarding(local, (name, args) =>
+  return createForwardingProxy(local, (name, args) =>
     local.isOpen
       ? client.call('sqlite', name, args)
       : Promise.reject(new Error(`[SqliteStorage] storage not open method:${name}`)),
@@ -93,7 +93,7 @@ const NEVER_FORWARDED: ReadonlySet<string> = new Set(['then', 'catch', 'finally'
 
 type Forward = (name: string, args: readonly unknown[]) => Promise<unknown>
 
-const forwarding = <Proxied extends object>(local: object, forward: Forward): Proxied =>
+const createForwardingProxy = <Proxied extends object>(local: object, forward: Forward): Proxied =>
   new Proxy(local, {
     get: (target, name) => {
       if (Object.hasOwn(target, name)) return Reflect.get(target, name)

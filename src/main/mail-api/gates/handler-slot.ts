@@ -4,13 +4,13 @@ import { messageOf } from '#shared/outside-values.ts'
 const log = getLogger('main')
 
 /** Whoever wants to hear of something, installed later or never. A failure of theirs changes no request. */
-export const toldHandler = <Arguments extends readonly unknown[]>(name: string) => {
+export const createHandlerSlot = <Arguments extends readonly unknown[]>(name: string) => {
   let handler: ((...args: Arguments) => unknown) | undefined
   return {
     install: (given: typeof handler): void => {
       handler = given
     },
-    tell: (...args: Arguments): void => {
+    notify: (...args: Arguments): void => {
       Promise.try(() => handler?.(...args)).catch((error: unknown) => {
         log.warn(`[MailApi] ${name} handler threw message:${messageOf(error)}`)
       })
