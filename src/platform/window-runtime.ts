@@ -5,8 +5,9 @@ import { startBrowser } from './browser/start-browser.ts'
 import { openWebSession } from './browser/web-session.ts'
 import { createContent } from './content/attach-content.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
+import type { WindowRuntime, WindowRuntimeOptions } from './runtime-types.ts'
 import { openDisplays } from './system/displays.ts'
-import type { PlatformWindow, WindowRuntime, WindowRuntimeOptions } from './window-types.ts'
+import type { PlatformWindow } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
 import { createMessageBox } from './windows/message-box.ts'
 import { openPages, type Page } from './windows/pages.ts'
@@ -79,7 +80,7 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
           }
         },
       }).catch(async (error: Error) => {
-        throw (await endsSoon(page)) ? new WindowClosedError(error.message) : error
+        throw (await endsWithinLimit(page)) ? new WindowClosedError(error.message) : error
       })
       windows.set(window, page)
       window.on('closed', () => windows.delete(window))
@@ -97,5 +98,5 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
 }
 
 /** A command to a window that is closing fails a moment before its end is known. */
-const endsSoon = ({ session }: Page): Promise<boolean> =>
+const endsWithinLimit = ({ session }: Page): Promise<boolean> =>
   Promise.race([session.ended.then(() => true), delay(CLOSE_LIMIT_MS, false, { ref: false })])

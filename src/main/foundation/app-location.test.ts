@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { ApplicationsFolder, MoveConflict } from '#platform/process/applications-folder.ts'
-import type { MessageBoxAnswer, MessageBoxOptions } from '#platform/windows/message-box.ts'
+import type { MessageBoxAnswer, MessageBoxOptions } from '#platform/windows/message-box-types.ts'
 import { AppLocation, type LocationSurroundings } from './app-location.ts'
 
 const quiet = { debug() {}, info() {}, warn() {}, error() {} }

@@ -56,7 +56,7 @@ export const openProcessMeter = (): (() => readonly ProcessUse[]) => {
   let readAt = performance.now()
 
   const read = async () => {
-    const rows = familyOf(process.pid, await listProcesses())
+    const rows = selectProcessTree(process.pid, await listProcesses())
     const passedMs = performance.now() - readAt
     readAt += passedMs
     latest = rows.map(row => ({
@@ -106,7 +106,7 @@ const parseRow = (line: string): readonly ProcessRow[] => {
   ]
 }
 
-const familyOf = (pid: number, rows: readonly ProcessRow[]): readonly ProcessRow[] => {
+const selectProcessTree = (pid: number, rows: readonly ProcessRow[]): readonly ProcessRow[] => {
   const children = Map.groupBy(rows, row => row.parent)
   const withChildren = (row: ProcessRow): readonly ProcessRow[] => [
     row,

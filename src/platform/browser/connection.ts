@@ -39,7 +39,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
     const ended = Promise.withResolvers<void>()
 
     const send = (method: string, params: unknown): Promise<unknown> => {
-      if (conversations.get(sessionId) !== conversation) return Promise.reject(gone(method))
+      if (conversations.get(sessionId) !== conversation) return Promise.reject(goneError(method))
       const id = ++lastId
       const answer = new Promise<unknown>((resolve, reject) => calls.set(id, { method, resolve, reject }))
       toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
@@ -65,7 +65,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
         on,
         attached: id => {
           const child = conversations.get(id)
-          if (!child) throw gone('Attaching')
+          if (!child) throw goneError('Attaching')
           return child.session
         },
         ended: ended.promise,
@@ -91,7 +91,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
         // Before its pages: whoever hears of their end can then tell that the browser itself is gone.
         ended.resolve()
         for (const child of children) conversations.get(child)?.end()
-        for (const { method, reject } of calls.values()) reject(gone(method))
+        for (const { method, reject } of calls.values()) reject(goneError(method))
         calls.clear()
       },
     }
@@ -102,7 +102,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
   const browser = openConversation()
   fromBrowser.on(
     'data',
-    messageCutter(text => {
+    createMessageSplitter(text => {
       const message = JSON.parse(text) as Message
       conversations.get(message.sessionId)?.receive(message)
     }),
@@ -114,7 +114,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
   return browser.session
 }
 
-const gone = (method: string): ProtocolError =>
+const goneError = (method: string): ProtocolError =>
   new ProtocolError('gone', `${method}: the page or the browser is gone`)
 
 /** A faulty listener must not swallow the messages behind its own; its error still reaches the process. */
@@ -129,7 +129,7 @@ const callSafely = (listener: Listener, params: unknown): void => {
 }
 
 /** Joins the pieces of a message only once, when it is whole: the cost stays in proportion to its length. */
-const messageCutter = (receive: (text: string) => void) => {
+const createMessageSplitter = (receive: (text: string) => void) => {
   let pieces: Buffer[] = []
   return (chunk: Buffer): void => {
     let start = 0

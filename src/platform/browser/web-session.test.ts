@@ -10,7 +10,7 @@ import type { ProtocolSession } from './protocol.ts'
 import { startBrowser } from './start-browser.ts'
 import { openWebSession, type WebSession } from './web-session.ts'
 
-const PLATFORM = 'https://www.viriroro.example'
+const BACKEND_ORIGIN = 'https://www.viriroro.example'
 const EMPTY_PAGE = Buffer.from('<!doctype html><title>Page</title>').toString('base64')
 
 let browser: ProtocolSession
@@ -28,7 +28,10 @@ beforeAll(async () => {
   session.on('Fetch.requestPaused', ({ requestId }) => {
     const headers = [{ name: 'Content-Type', value: 'text/html' }]
     void session.send('Fetch.fulfillRequest', {
-      ...{ requestId, responseCode: 200, responseHeaders: headers, body: EMPTY_PAGE },
+      requestId,
+      responseCode: 200,
+      responseHeaders: headers,
+      body: EMPTY_PAGE,
     })
   })
   await session.send('Fetch.enable', { patterns: [{ urlPattern: 'https://*' }] })
@@ -53,14 +56,14 @@ test('clears what web pages have stored, and keeps what the UI has', async () =>
     new Promise(done => { indexedDB.open('database').onsuccess = done }).then(() => caches.open('cache')).then(() => 0)`
   const read = `Promise.all([indexedDB.databases(), caches.keys()])
     .then(([databases, names]) => [localStorage.kept ?? '', document.cookie, databases.length, names.length])`
-  for (const origin of [PLATFORM, UI_ORIGIN]) {
+  for (const origin of [BACKEND_ORIGIN, UI_ORIGIN]) {
     await visit(origin)
     await run(store)
     expect(await run(read)).toEqual(['text', 'name=value', 1, 1])
   }
-  await webSession.clearData([PLATFORM, UI_ORIGIN])
+  await webSession.clearData([BACKEND_ORIGIN, UI_ORIGIN])
   expect(await run(read)).toEqual(['text', '', 1, 1])
-  await visit(PLATFORM)
+  await visit(BACKEND_ORIGIN)
   expect(await run(read)).toEqual(['', '', 0, 0])
 })
 
@@ -74,17 +77,18 @@ test('writes cookies into a context of its own, where no window finds them', asy
     secure: true,
     sameSite: 'lax',
   } as const
-  await apart.writeCookie(PLATFORM, cookie)
-  expect(await apart.readCookies(PLATFORM)).toEqual([cookie])
+  await apart.writeCookie(BACKEND_ORIGIN, cookie)
+  expect(await apart.readCookies(BACKEND_ORIGIN)).toEqual([cookie])
   expect(await apart.readCookies('https://elsewhere.example')).toEqual([])
-  expect(await webSession.readCookies(PLATFORM)).toEqual([])
-  await apart.clearData([PLATFORM])
-  expect(await apart.readCookies(PLATFORM)).toEqual([])
+  expect(await webSession.readCookies(BACKEND_ORIGIN)).toEqual([])
+  await apart.clearData([BACKEND_ORIGIN])
+  expect(await apart.readCookies(BACKEND_ORIGIN)).toEqual([])
 })
 
 test('lets pages use the microphone and the clipboard, and refuses all else without a question', async () => {
   await webSession.setPermissions({
-    ...{ everyPage: ['microphone', 'clipboardWrite'], uiOnly: ['geolocation'] },
+    everyPage: ['microphone', 'clipboardWrite'],
+    uiOnly: ['geolocation'],
   })
   const kinds = [
     'microphone',
@@ -100,7 +104,7 @@ test('lets pages use the microphone and the clipboard, and refuses all else with
   await visit(UI_ORIGIN)
   expect(await run(read)).toEqual(['granted', 'granted', 'granted', ...refused])
   expect(await run(`navigator.clipboard.writeText('text').then(() => 'copied', String)`)).toBe('copied')
-  await visit(PLATFORM)
+  await visit(BACKEND_ORIGIN)
   expect(await run(read)).toEqual(['granted', 'granted', 'denied', ...refused])
 })
 
@@ -118,12 +122,12 @@ test('shows a picture although its server forbids other sites', async () => {
       picture.onload = picture.onerror = () => done(picture.naturalWidth)
       picture.src = '${address}?${query}'
     })`)
-  await visit(PLATFORM)
+  await visit(BACKEND_ORIGIN)
   expect(await show('before')).toBe(0)
   await webSession.replaceForbiddenPictures(async asked =>
     asked.endsWith('missing') ? undefined : { type: 'image/svg+xml', bytes: Buffer.from(pictureOfWidth(9)) },
   )
-  await visit(PLATFORM)
+  await visit(BACKEND_ORIGIN)
   expect(await show('present')).toBe(9)
   expect(await show('missing')).toBe(0)
 })

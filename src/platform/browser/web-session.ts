@@ -62,7 +62,8 @@ export const openWebSession = ({ browser, contextId }: WebSessionOptions): WebSe
       const permissions = everyPage.map(name => GRANTS[name])
       await browser.send('Browser.grantPermissions', { ...context, permissions })
       await browser.send('Browser.grantPermissions', {
-        ...{ ...context, origin: UI_ORIGIN },
+        ...context,
+        origin: UI_ORIGIN,
         permissions: [...permissions, ...uiOnly.map(name => GRANTS[name])],
       })
     },
@@ -114,7 +115,9 @@ export const openWebSession = ({ browser, contextId }: WebSessionOptions): WebSe
         answer().catch(() => undefined)
       })
       const patterns = ['http', 'https'].map(scheme => ({
-        ...{ urlPattern: `${scheme}://*`, resourceType: 'Image' as const, requestStage: 'Response' as const },
+        urlPattern: `${scheme}://*`,
+        resourceType: 'Image' as const,
+        requestStage: 'Response' as const,
       }))
       await requests.send('Fetch.enable', { patterns })
     },
@@ -131,6 +134,9 @@ const belongsTo = ({ domain, secure }: Protocol.Network.Cookie, { hostname, prot
 }
 
 const cookieOf = ({ name, value, httpOnly, secure, sameSite }: Protocol.Network.Cookie): WebCookie => ({
-  ...{ name, value, httpOnly, secure },
+  name,
+  value,
+  httpOnly,
+  secure,
   sameSite: sameSite === 'Strict' ? 'strict' : sameSite === 'None' ? 'none' : 'lax',
 })

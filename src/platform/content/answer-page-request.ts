@@ -32,7 +32,7 @@ export const answerPageRequest =
           headers,
           signal: gone.signal,
         })
-    await sendAnswer({ ...answer, headers: forPages(answer.headers, address) }, request, response)
+    await sendAnswer({ ...answer, headers: completePageHeaders(answer.headers, address) }, request, response)
   }
 
 const answerOwnAddress = async (
@@ -43,7 +43,7 @@ const answerOwnAddress = async (
   return handler ? handler(request) : { status: 404, headers: {}, body: null }
 }
 
-const forPages = (given: ContentAnswer['headers'], address: string): Record<string, string> => {
+const completePageHeaders = (given: ContentAnswer['headers'], address: string): Record<string, string> => {
   const headers = new Headers(given)
   headers.set('Access-Control-Allow-Origin', UI_ORIGIN)
   headers.set('Access-Control-Expose-Headers', '*')

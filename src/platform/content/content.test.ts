@@ -73,7 +73,7 @@ let pagesOpen: () => Promise<number>
 const warnings: string[] = []
 
 beforeAll(async () => {
-  const uiFolder = join(temporaryFolder(), 'interface')
+  const uiFolder = join(temporaryFolder(), 'ui')
   mkdirSync(join(uiFolder, 'assets'), { recursive: true })
   writeFileSync(join(uiFolder, 'index.html'), PAGE)
   writeFileSync(join(uiFolder, 'assets/own.js'), OWN_SCRIPT)

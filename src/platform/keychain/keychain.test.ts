@@ -17,7 +17,8 @@ const startSecretService = async (busAddress: string) => {
   const places = { HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: join(folder, 'run') }
   const env = { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: busAddress, ...places }
   const service = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
-    ...{ env, stdio: ['pipe', 'ignore', 'ignore'] },
+    env,
+    stdio: ['pipe', 'ignore', 'ignore'],
   })
   afterUse(() => service.kill('SIGKILL'))
   service.stdin.end('password')

@@ -62,7 +62,11 @@ test('keeps what is trusted when one of the lists is empty or cannot be read', (
   const nothing = { installed: undefined, baseCount: 0, systemCount: 0, mergedCount: 0, durationMs: 0 }
   expect(trust(['a', 'b'], ['b', 'c', 'c'])).toEqual({
     ...nothing,
-    ...{ installed: ['a', 'b', 'c'], result: 'merged', baseCount: 2, systemCount: 3, mergedCount: 3 },
+    installed: ['a', 'b', 'c'],
+    result: 'merged',
+    baseCount: 2,
+    systemCount: 3,
+    mergedCount: 3,
   })
   expect(trust([], ['b'])).toEqual({ ...nothing, result: 'no_base_certs', systemCount: 1 })
   expect(trust(['a'], [])).toEqual({ ...nothing, result: 'no_system_certs', baseCount: 1 })

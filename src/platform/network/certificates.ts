@@ -25,7 +25,9 @@ export const trustSystemAuthorities = (store: AuthorityStore = runtimeStore): Tr
   const start = performance.now()
   const counts = { baseCount: 0, systemCount: 0, mergedCount: 0 }
   const outcome = (result: TrustOutcome['result'], reason?: string): TrustOutcome => ({
-    ...{ result, ...counts, durationMs: Math.round(performance.now() - start) },
+    result,
+    ...counts,
+    durationMs: Math.round(performance.now() - start),
     ...(reason === undefined ? {} : { reason }),
   })
   try {

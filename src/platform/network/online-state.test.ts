@@ -3,7 +3,7 @@ import { isOnline, isReachable } from './online-state.ts'
 
 const address = (internal: boolean) => ({ internal }) as never
 
-test('a UI other than loopback makes the machine online; its own servers answer without one', () => {
+test('a network interface other than loopback makes the machine online; its own servers answer without one', () => {
   const alone = { lo: [address(true)] }
   const connected = { ...alone, wifi: [address(false)] }
   expect([isOnline(alone), isOnline({}), isOnline(connected)]).toEqual([false, false, true])

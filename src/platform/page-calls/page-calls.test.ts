@@ -35,7 +35,7 @@ let openPage: (name: string) => Promise<TestPage>
 let page: TestPage
 
 beforeAll(async () => {
-  const uiFolder = join(temporaryFolder(), 'interface')
+  const uiFolder = join(temporaryFolder(), 'ui')
   mkdirSync(uiFolder)
   writeFileSync(join(uiFolder, 'index.html'), '<!doctype html><title>Page</title>')
   const { open } = await startServedPages({

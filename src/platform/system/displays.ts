@@ -26,7 +26,10 @@ export const openDisplays = (sources: DisplaySources): Displays => {
   const readWorkAreas = async () => {
     const { screenInfos } = await sources.browser.send('Emulation.getScreenInfos')
     return screenInfos.map(({ availLeft, availTop, availWidth, availHeight }) => ({
-      ...{ x: availLeft, y: availTop, width: availWidth, height: availHeight },
+      x: availLeft,
+      y: availTop,
+      width: availWidth,
+      height: availHeight,
     }))
   }
   return {

@@ -1,4 +1,4 @@
-// The language that the system shows its own texts in, and the region whose formats it uses.
+// The language that the system shows its own UI in, and the region whose formats it uses.
 
 import { execFileSync } from 'node:child_process'
 

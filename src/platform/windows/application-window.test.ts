@@ -7,7 +7,7 @@ import type { WindowEvents } from '../window-types.ts'
 import { openApplicationWindow } from './application-window.ts'
 import { openPages, type Pages } from './pages.ts'
 
-const ADDRESS = 'https://interface.test/'
+const ADDRESS = 'https://ui.test/'
 
 const PAGE = `<!doctype html><title>Page</title><a href="${ADDRESS}other">link</a>
 <div contenteditable>text</div>

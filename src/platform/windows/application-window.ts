@@ -135,7 +135,7 @@ export const openApplicationWindow = async (
     if (nowHasFocus !== hasFocus) events.emit('focusChanged', nowHasFocus)
     hasFocus = nowHasFocus
   }
-  const takePlace = async (): Promise<void> => {
+  const applyStartBounds = async (): Promise<void> => {
     await bounds.place({ ...options.size, ...options.place })
     if (options.maximized) await bounds.setState('maximized')
   }
@@ -148,7 +148,7 @@ export const openApplicationWindow = async (
     guardFrames(page),
     watchWindow(page, watch),
     paintBackground(page, options.backgroundColor),
-    takePlace(),
+    applyStartBounds(),
   ])
   await page.send('Runtime.runIfWaitingForDebugger')
   void attempt(load())

@@ -1,4 +1,4 @@
-import type { MessageBoxAnswer, MessageBoxOptions } from './message-box.ts'
+import type { MessageBoxAnswer, MessageBoxOptions } from './message-box-types.ts'
 
 type Key = Event & Readonly<{ key: string; ctrlKey: boolean; metaKey: boolean; altKey: boolean }>
 

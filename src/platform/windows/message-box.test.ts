@@ -5,7 +5,8 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { startBrowser } from '../browser/start-browser.ts'
-import { createMessageBox, type MessageBoxOptions } from './message-box.ts'
+import { createMessageBox } from './message-box.ts'
+import type { MessageBoxOptions } from './message-box-types.ts'
 import { openPages, type Page } from './pages.ts'
 
 const QUESTION: MessageBoxOptions = {

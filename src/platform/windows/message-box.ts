@@ -5,21 +5,8 @@ import { execFile } from 'node:child_process'
 import type { PlatformWindow } from '../window-types.ts'
 import { PLATFORM_WORLD } from './frame-guard.ts'
 import { drawMessageBox } from './message-box-page.ts'
+import type { MessageBoxAnswer, MessageBoxOptions } from './message-box-types.ts'
 import type { Page } from './pages.ts'
-
-export type MessageBoxOptions = Readonly<{
-  kind: 'info' | 'question' | 'warning' | 'error'
-  title: string
-  detail?: string
-  buttons: readonly string[]
-  /** Pressed by Enter; the first when left out. */
-  defaultButton?: number
-  /** What Escape and a closed box count as; the last when left out. */
-  cancelButton?: number
-  checkBox?: string
-}>
-
-export type MessageBoxAnswer = Readonly<{ button: number; checked: boolean }>
 
 export type ShowMessageBox = (
   options: MessageBoxOptions,

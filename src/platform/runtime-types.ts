@@ -1,0 +1,40 @@
+// What the application gives to the runtime that draws its windows, and what it gets from it.
+
+import type { Log } from '#shared/types/log.ts'
+import type { ChildProcessEnd } from './browser/child-processes.ts'
+import type { WebSession } from './browser/web-session.ts'
+import type { Displays } from './system/displays.ts'
+import type { MessageBus } from './system/message-bus.ts'
+import type { ContentHandler, PageCallHandler, PlatformWindow, WindowOptions } from './window-types.ts'
+import type { ShowMessageBox } from './windows/message-box.ts'
+
+export type WindowRuntimeOptions = Readonly<{
+  userDataFolder: string
+  /** The built UI, served under its constant origin. */
+  uiFolder: string
+  /** Sent with every document of the UI. */
+  contentSecurityPolicy: string
+  schemes: Readonly<Record<string, ContentHandler>>
+  calls: PageCallHandler
+  /** Codes such as "en-GB" or "de". Left out, those of the last start. */
+  spellCheckerLanguages?: readonly string[]
+  log: Log
+}>
+
+export type WindowRuntime = Readonly<{
+  /** Whether the system draws a frame with title and buttons round each window. */
+  hasSystemFrame: boolean
+  browserVersion: string
+  webSession: WebSession
+  displays(sessionBus: MessageBus): Displays
+  showMessageBox: ShowMessageBox
+  /** Rejects with a `WindowClosedError` when the user closes the window before it is there. */
+  openWindow(options: WindowOptions): Promise<PlatformWindow>
+  windows(): readonly PlatformWindow[]
+  /** The browser ended without having been asked to. */
+  onLost(listener: (reason: string) => void): () => void
+  /** A helper process of the windows has ended; a new one takes its place by itself. */
+  onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
+  /** Ends every window and the browser; settles when no process is left. */
+  close(): Promise<void>
+}>
