@@ -30,9 +30,9 @@ export const GUEST_PERMISSION_PLATFORM_KEYS: ReadonlyMap<string, readonly GuestP
 
 /** The key of a mailbox's saved defaults; empty when its provider has none to save. */
 export const guestPermissionDefaultsKey = (provider: string, address: string): string => {
-  const platform = provider.trim().toLowerCase()
+  const providerKey = provider.trim().toLowerCase()
   const mailbox = address.trim().toLowerCase()
-  return mailbox && GUEST_PERMISSION_PLATFORM_KEYS.has(platform) ? `${platform}:${mailbox}` : ''
+  return mailbox && GUEST_PERMISSION_PLATFORM_KEYS.has(providerKey) ? `${providerKey}:${mailbox}` : ''
 }
 
 export const guestPermissionKeysForScope = (scopeKey: string): readonly GuestPermissionKey[] =>

@@ -31,12 +31,12 @@ export const identityDisplayName = (
 export const deriveSelfAddresses = (account: OwnAddresses | null | undefined): readonly string[] => {
   const { selfAddresses, oauthLoginAliases } = account ?? {}
   const identities = listOf(account?.sendAs).filter(({ source }) => source !== 'group')
-  const tellsOwners =
+  const reportsOwnership =
     selfAddresses != null ||
     oauthLoginAliases != null ||
     listOf(account?.sendAs).some(({ ownedByPrincipal }) => ownedByPrincipal !== undefined)
   const isOwn = (identity: SendAsIdentity): boolean =>
-    tellsOwners
+    reportsOwnership
       ? identity.ownedByPrincipal === 'owned'
       : identity.verified && canonicalPlatform(account?.platform) === 'outlook'
 

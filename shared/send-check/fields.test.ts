@@ -50,7 +50,7 @@ const refused: readonly (readonly [string, () => unknown])[] = [
   ]),
 ]
 
-test('what breaks a rule is refused with the one text of its family', () => {
+test('what breaks a rule is refused with the one text of its group', () => {
   for (const [errorText, parse] of refused) expect(parse, String(parse)).toThrow(new Error(errorText))
 })
 

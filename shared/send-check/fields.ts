@@ -1,5 +1,5 @@
 // What the send check accepts, field by field. A value that breaks one rule is refused as a whole, with the one error
-// text of its family.
+// text of its group.
 
 import { isRecord } from '#shared/outside-values.ts'
 
@@ -20,7 +20,7 @@ export type SendCheckPreviewMessage = Readonly<{
 const isTextUpTo = (value: unknown, limit: number): value is string =>
   typeof value === 'string' && value.length <= limit
 
-/** Makes the checks of one family: each gives back what it accepts. */
+/** Makes the checks of one group: each gives back what it accepts. */
 const checksOf = (errorText: string) => {
   const check = <Value>(value: unknown, accepts: (value: unknown) => value is Value): Value => {
     if (accepts(value)) return value

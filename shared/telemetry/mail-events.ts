@@ -195,9 +195,9 @@ export const buildMailUploadFailed = (
 
 // The health of accounts and of their synchronisation
 
-type Platform = { platform: string }
+type WithProvider = { platform: string }
 
-export const buildMailNoTokenLoopDetected = (input: Platform & { streak: number }): TelemetryEvent =>
+export const buildMailNoTokenLoopDetected = (input: WithProvider & { streak: number }): TelemetryEvent =>
   mailEvent('mail_no_token_loop_detected', { platform: input.platform, streak: input.streak })
 
 export const buildMailDeltaLinksRetry = (input: {
@@ -215,11 +215,11 @@ export const buildMailDeltaLinksRetry = (input: {
     failed_again: input.failedAgain,
   })
 
-export const buildMailAccountBlocked = (input: Platform & { reason: Code }): TelemetryEvent =>
+export const buildMailAccountBlocked = (input: WithProvider & { reason: Code }): TelemetryEvent =>
   mailEvent('mail_account_blocked', { platform: input.platform, reason: telemetryCode(input.reason) })
 
 export const buildMailAccountAuthPaused = (
-  input: Platform & { reason: Code; pausedQueues: number },
+  input: WithProvider & { reason: Code; pausedQueues: number },
 ): TelemetryEvent =>
   mailEvent('mail_account_auth_paused', {
     platform: input.platform,
@@ -228,7 +228,7 @@ export const buildMailAccountAuthPaused = (
   })
 
 export const buildMailSyncFolderIdRejected = (
-  input: Platform & { code: Code; source: 'client' | 'server' },
+  input: WithProvider & { code: Code; source: 'client' | 'server' },
 ): TelemetryEvent =>
   mailEvent('mail_sync_folder_id_rejected', {
     platform: input.platform,
@@ -236,11 +236,11 @@ export const buildMailSyncFolderIdRejected = (
     source: input.source,
   })
 
-export const buildMailMessageGoneBlacklisted = (input: Platform & { source: string }): TelemetryEvent =>
+export const buildMailMessageGoneBlacklisted = (input: WithProvider & { source: string }): TelemetryEvent =>
   mailEvent('mail_message_gone_blacklisted', { platform: input.platform, source: input.source })
 
 export const buildMailMessageGoneSuppressed = (
-  input: Platform & { source: string; suppressedCount: number },
+  input: WithProvider & { source: string; suppressedCount: number },
 ): TelemetryEvent =>
   mailEvent('mail_message_gone_suppressed', {
     platform: input.platform,

@@ -60,7 +60,7 @@ export type ImapSmtpCustom = Readonly<{
 }>
 
 export type Account = Readonly<{
-  /** The backend, a hyphen and the address: "imap-ann@example.org". */
+  /** The provider, a hyphen and the address: "imap-ann@example.org". */
   id: string
   /** The storage identity of the mailbox. People see `displayEmail`, or this where that is null. */
   email: string

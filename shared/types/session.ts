@@ -18,7 +18,7 @@ export type SignInProvider = (typeof SIGN_IN_PROVIDERS)[number]
 export type LoginRequest = Readonly<{ provider?: SignInProvider; email?: string }>
 export type LoginResult = Readonly<{ success: boolean; error?: string; cancelled?: true }>
 
-/** "select" offers the backend's page to pick from, "legacy" a door for each provider, "sso" that of a company only. */
+/** "select" offers the backend's page to pick from, "legacy" a button for each provider, "sso" that of a company only. */
 export type LoginEntryMode = 'select' | 'sso' | 'legacy'
 
 /** A backend to sign in to, as the user reads it. */
@@ -33,7 +33,7 @@ export type LoginEndpointSwitch = Readonly<
   { success: true } | { success: false; error: 'already_logged_in' | 'unknown_endpoint' }
 >
 
-/** One step of a sign-in: a key of the UI's texts, or `LOGIN_SUCCESS`. */
+/** One step of a sign-in: a message key, or `LOGIN_SUCCESS`. */
 export type LoginStatusEvent = Readonly<{
   key: string
   params?: Readonly<Record<string, string>>
