@@ -6,6 +6,7 @@ import { giveUp } from './run.mjs'
 const PACKAGES = [
   'chromium',
   'dbus',
+  'desktop-file-utils',
   'dovecot-imapd',
   'fonts-noto-cjk',
   'fonts-noto-core',
