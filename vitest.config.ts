@@ -41,6 +41,9 @@ export default defineConfig({
           ...shared,
           name: 'e2e',
           testTimeout: 180_000,
+          // Each starts a whole application with its browser: after the other projects, and two at a time.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 2,
           globalSetup: './tests/support/build-ui.ts',
           include: ['tests/**/*.e2e.test.ts'],
         },

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { compareTexts } from './check-messages.ts'
+import { compareMessages } from './check-messages.ts'
 
 const english = {
   mail: { count: 'One message | {n} messages', from: 'From {name}' },
   main: { quit: 'Quit' },
 }
 
-test('wrong texts are faults, missing ones are listed', () => {
-  const { faults, missing } = compareTexts(
+test('wrong messages are faults, missing ones are listed', () => {
+  const { faults, missing } = compareMessages(
     {
       'en-US': english,
       'de-DE': { main: { quit: 'Beenden | Schließen' }, mail: { from: 'Von {nome}', to: 'An' } },

@@ -1,60 +1,62 @@
-// Checks the texts of all languages against English. Wrong texts fail; missing ones are only counted, because English
+// Checks the messages of all languages against English. Wrong ones fail; missing ones are only counted, because English
 // shows in their place. `node dev/tasks/check-messages.ts de-DE` names what one language lacks.
 
 import { globSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
-type Texts = ReadonlyMap<string, string>
+type Messages = ReadonlyMap<string, string>
 export type Bundle = Readonly<{ [name: string]: string | Bundle }>
 
 const ENGLISH = 'en-US'
 const root = join(import.meta.dirname, '../..')
 
 /** Answers one sentence for each fault, and for each language the keys that it lacks. */
-export const compareTexts = (
+export const compareMessages = (
   bundles: Readonly<Record<string, Bundle>>,
   usedKeys: ReadonlyMap<string, string> = new Map(),
 ) => {
   const faults: string[] = []
   const missing = new Map<string, readonly string[]>()
-  const english = textsOf(bundles[ENGLISH] ?? {})
+  const english = flattenMessages(bundles[ENGLISH] ?? {})
 
   for (const [key, path] of usedKeys)
     if (!english.has(key)) faults.push(`${path} shows ${key}, which ${ENGLISH} lacks`)
 
   for (const [locale, bundle] of Object.entries(bundles)) {
-    const texts = textsOf(bundle)
+    const messages = flattenMessages(bundle)
     for (const name of unsortedIn(bundle)) faults.push(`${locale}: the keys of ${name} are not sorted`)
-    for (const [key, text] of texts) {
+    for (const [key, message] of messages) {
       const original = english.get(key)
       if (original === undefined) faults.push(`${locale}: ${ENGLISH} lacks ${key}`)
-      else if (placeholdersOf(text) !== placeholdersOf(original))
-        faults.push(`${locale}: ${key} has other placeholders than ${ENGLISH}: ${text}`)
-      if (/^(main|tray|notif)\./.test(key) && /\||\{'/.test(text))
+      else if (placeholdersOf(message) !== placeholdersOf(original))
+        faults.push(`${locale}: ${key} has other placeholders than ${ENGLISH}: ${message}`)
+      if (/^(main|tray|notif)\./.test(key) && /\||\{'/.test(message))
         faults.push(
           `${locale}: ${key} is read by the main process, which knows no plural forms and no escapes`,
         )
     }
     missing.set(
       locale,
-      [...english.keys()].filter(key => !texts.has(key)),
+      [...english.keys()].filter(key => !messages.has(key)),
     )
   }
   return { faults, missing }
 }
 
-const textsOf = (bundle: Bundle, prefix = ''): Texts =>
+const flattenMessages = (bundle: Bundle, prefix = ''): Messages =>
   new Map(
     Object.entries(bundle).flatMap(([name, value]) =>
       typeof value === 'string'
         ? [[prefix + name, value] as const]
-        : [...textsOf(value, `${prefix}${name}.`)],
+        : [...flattenMessages(value, `${prefix}${name}.`)],
     ),
   )
 
 const unsortedIn = (bundle: Bundle, path = 'the bundle'): readonly string[] => {
   const names = Object.keys(bundle)
-  const here = names.join() === names.toSorted().join() ? [] : [path]
+  // Through an object, because that always lists keys such as 404 first, by their value.
+  const sorted = Object.keys(Object.fromEntries(names.toSorted().map(name => [name, name])))
+  const here = names.join() === sorted.join() ? [] : [path]
   const below = Object.entries(bundle).flatMap(([name, value]) =>
     typeof value === 'string' ? [] : unsortedIn(value, name),
   )
@@ -62,9 +64,9 @@ const unsortedIn = (bundle: Bundle, path = 'the bundle'): readonly string[] => {
 }
 
 /** Plural forms count together: the form for one thing often leaves the number out. */
-const placeholdersOf = (text: string): string => [...new Set(text.match(/\{\w+\}/g))].toSorted().join()
+const placeholdersOf = (message: string): string => [...new Set(message.match(/\{\w+\}/g))].toSorted().join()
 
-/** Every key that is written out where a text is shown, with the first file that shows it. */
+/** Every key that is written out where a message is shown, with the first file that shows it. */
 const keysInSources = (): ReadonlyMap<string, string> => {
   const keys = new Map<string, string>()
   const paths = globSync('{src,shared}/**/*.{ts,vue}', { cwd: root }).filter(
@@ -86,7 +88,7 @@ const readBundles = (): Record<string, Bundle> =>
   )
 
 if (import.meta.main) {
-  const { faults, missing } = compareTexts(readBundles(), keysInSources())
+  const { faults, missing } = compareMessages(readBundles(), keysInSources())
   for (const fault of faults) console.log(fault)
   const [asked] = process.argv.slice(2)
   if (asked) console.log((missing.get(asked) ?? []).join('\n'))
@@ -94,7 +96,7 @@ if (import.meta.main) {
     const counts = [...missing]
       .filter(([, keys]) => keys.length > 0)
       .map(([locale, keys]) => `${locale} ${keys.length}`)
-    if (counts.length > 0) console.log(`Texts still to be translated: ${counts.join(', ')}`)
+    if (counts.length > 0) console.log(`Messages still to be translated: ${counts.join(', ')}`)
   }
   process.exitCode = faults.length > 0 ? 1 : 0
 }

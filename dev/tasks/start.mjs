@@ -15,8 +15,7 @@ if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !VEDOVUD_HEA
 const backend = start('node', ['local-backend/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
 backend.child.stdout.pipe(process.stdout)
 const isReady = once(backend.child.stdout, 'data')
-if (await run('node', ['dev/tasks/build.mjs']))
-  giveUp('The interface could not be built; the reason stands above.')
+if (await run('node', ['dev/tasks/build.mjs'])) giveUp('The UI could not be built; the reason stands above.')
 await Promise.race([isReady, backend.exitCode.then(() => process.exit(1))])
 
 process.exitCode = await run('node', ['src/main/main.ts', ...process.argv.slice(2)], {

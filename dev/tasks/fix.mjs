@@ -1,0 +1,9 @@
+// Repairs what the checks would find and a program can mend: the order of messages, format and lint.
+
+import { bringDependencies } from './dependencies.mjs'
+import { run } from './run.mjs'
+
+await bringDependencies()
+const sortingFailed = await run('node', ['dev/tasks/sort-messages.ts'])
+const formattingFailed = await run('biome', ['check', '--write', '.'])
+process.exitCode = sortingFailed || formattingFailed
