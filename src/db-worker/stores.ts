@@ -1,7 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
-import type { MailStore } from './mail-store/mail-store.ts'
-import type { OpQueueStorage } from './op-queue/op-queue-storage.ts'
 
 /** The store that owns the user's file. All others are built on its connection. */
 export type FileStore = Readonly<{
@@ -30,6 +28,3 @@ export type StoreTable<File extends FileStore = FileStore> = Readonly<{
     build: (file: File, surroundings: StoreSurroundings) => object
   }>[]
 }>
-
-/** The stores by their names, for the types of the callers in the main process. */
-export type DbStores = Readonly<{ sqlite: MailStore; opqueue: OpQueueStorage }>

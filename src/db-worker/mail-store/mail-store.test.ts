@@ -12,7 +12,7 @@ const newTally = () => ({ calls: 0 })
 const contacts = (store: StoreContext) => ({
   countContacts(): number {
     store.memory(newTally).calls++
-    return Number(store.statement('SELECT count(*) AS count FROM contacts').get()?.count)
+    return store.count('SELECT count(*) AS count FROM contacts')
   },
   countCalls: () => store.memory(newTally).calls,
 })

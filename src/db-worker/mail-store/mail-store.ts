@@ -8,6 +8,7 @@ import { userFolderName } from '#shared/config/user-files.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { serializeError } from '../serialize-error.ts'
 import type { FileStore, StoreSurroundings } from '../stores.ts'
+import { createQueries } from './core/queries.ts'
 import { OFFLINE_STORAGE_CONFIG } from './core/storage-config.ts'
 import type { FolderResolver, StoreContext } from './core/store-context.ts'
 import { damagedCopyOf, removeDatabase } from './file/damaged-file.ts'
@@ -103,6 +104,7 @@ export class SQLiteStorage implements FileStore {
       get databasePath() {
         return file().path
       },
+      ...createQueries(sql => file().statement(sql)),
       statement: sql => file().statement(sql),
       memory: create => file().memory(create),
       later: (delayMs, work) => file().later(delayMs, work),

@@ -10,19 +10,16 @@ const ONE_DAY_MS = 24 * 60 * 60_000
 export const DEAD_ROW_HARD_CAP = 200
 
 export const clearing = (store: StoreContext) => {
-  const changed = (sql: string, ...values: readonly (string | number)[]): number =>
-    Number(store.statement(sql).run(...values).changes)
-
   const quarantineQueuedForAccount = (accountId: string): number =>
     inTransaction(
       store.connection,
       () =>
         // What the user has written must not vanish with the account.
-        changed(
+        store.run(
           `UPDATE op_queue SET status = 'dead', last_error = 'account_disconnected'
           WHERE account_id = ? AND status = 'queued' AND op_type = 'send'`,
           accountId,
-        ) + changed(`DELETE FROM op_queue WHERE account_id = ? AND status = 'queued'`, accountId),
+        ) + store.run(`DELETE FROM op_queue WHERE account_id = ? AND status = 'queued'`, accountId),
     )
 
   return {
@@ -34,14 +31,14 @@ export const clearing = (store: StoreContext) => {
         store.connection,
         () =>
           quarantineQueuedForAccount(accountId) +
-          changed(`DELETE FROM op_queue WHERE account_id = ? AND status = 'confirmed'`, accountId),
+          store.run(`DELETE FROM op_queue WHERE account_id = ? AND status = 'confirmed'`, accountId),
       ),
 
     /** Whatever its status. Answers whether it was there. */
-    remove: (opId: string): boolean => changed('DELETE FROM op_queue WHERE id = ?', opId) === 1,
+    remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,
 
     removeQueuedByOpType: (emailId: string, accountId: string, opType: OpType): number =>
-      changed(
+      store.run(
         `DELETE FROM op_queue WHERE account_id = ? AND email_id = ? AND op_type = ? AND status = 'queued'`,
         accountId,
         emailId,
@@ -59,19 +56,19 @@ export const clearing = (store: StoreContext) => {
     ): number {
       const rest = `email_id = ? AND status <> 'running' ${keepSends ? `AND op_type <> 'send'` : ''}`
       return accountId === undefined
-        ? changed(`DELETE FROM op_queue WHERE ${rest}`, emailId)
-        : changed(`DELETE FROM op_queue WHERE account_id = ? AND ${rest}`, accountId, emailId)
+        ? store.run(`DELETE FROM op_queue WHERE ${rest}`, emailId)
+        : store.run(`DELETE FROM op_queue WHERE account_id = ? AND ${rest}`, accountId, emailId)
     },
 
     expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>
-      changed(
+      store.run(
         `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), 'timeout-no-network')
         WHERE status = 'queued' AND created_at < ?`,
         nowMs - ttlMs,
       ),
 
     evictExcessDead(cap = DEAD_ROW_HARD_CAP): number {
-      const count = changed(
+      const count = store.run(
         `DELETE FROM op_queue WHERE rowid IN (
           SELECT rowid FROM op_queue WHERE status = 'dead' ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
         cap,

@@ -52,19 +52,19 @@ const GIVE_SENDS_UP_SQL = `
 
 export const crashRecovery = (store: StoreContext) => {
   const countRunning = (sendMode: InterruptedSendMode): ReadonlyMap<OpType, number> => {
-    const rows = store
-      .statement(`
-        SELECT op_type, count(*) AS count FROM op_queue
-        WHERE status = 'running' AND (op_type <> 'send' OR ? = 'quarantine') GROUP BY op_type`)
-      .all(sendMode)
-    return new Map(rows.map(({ op_type, count }) => [op_type as OpType, Number(count)]))
+    const rows = store.all<{ op_type: OpType; count: number }>(
+      `SELECT op_type, count(*) AS count FROM op_queue
+      WHERE status = 'running' AND (op_type <> 'send' OR ? = 'quarantine') GROUP BY op_type`,
+      sendMode,
+    )
+    return new Map(rows.map(({ op_type, count }) => [op_type, count]))
   }
 
   const settleRunning = (sendMode: InterruptedSendMode): readonly QueuedOp[] => {
-    for (const sql of [DROP_REVERSED_SQL, RENEW_RETIRED_SQL, QUEUE_AGAIN_SQL]) store.statement(sql).run()
+    for (const sql of [DROP_REVERSED_SQL, RENEW_RETIRED_SQL, QUEUE_AGAIN_SQL]) store.run(sql)
     if (sendMode === 'skip') return []
     const interrupted = selectOps(store, `live.status = 'running' ${IN_ORDER_OF_WRITING}`)
-    store.statement(GIVE_SENDS_UP_SQL).run()
+    store.run(GIVE_SENDS_UP_SQL)
     return interrupted
   }
 

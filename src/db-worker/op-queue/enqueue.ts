@@ -26,10 +26,10 @@ export const enqueue = (store: StoreContext, input: EnqueueInput, now = store.no
     throw new Error(`[OpQueue] unknown kind of change op_type:${input.opType}`)
   }
   return inTransaction(store.connection, () => {
-    if (standsAlone(store, input, now)) {
+    if (mustNotMerge(store, input, now)) {
       return { opId: insertOp(store, input, now, []), mergedCount: 0, cancelOut: false }
     }
-    const folded = takeReplaced(store, input)
+    const folded = deleteReplacedOps(store, input)
     const cancelOut = input.serverCurrent !== undefined && isDeepStrictEqual(input.apply, input.serverCurrent)
     const opId = cancelOut ? '' : insertOp(store, input, now, folded)
     return { opId, mergedCount: folded.length, cancelOut }
@@ -43,31 +43,32 @@ export const enqueueing = (store: StoreContext) => ({
 const IS_REPLACED = `account_id = :account AND email_id IS :email AND status = 'queued'
   AND op_type IN (SELECT value FROM json_each(:types))`
 
-const replacedBy = ({ accountId, emailId, opType }: EnqueueInput) => ({
+const bindReplacedOps = ({ accountId, emailId, opType }: EnqueueInput) => ({
   account: accountId,
   email: emailId,
   types: JSON.stringify(MERGE_GROUPS[opType]),
 })
 
 /** An undo must not swallow what the user has done with the message since, nor its own earlier steps. */
-const standsAlone = (store: StoreContext, input: EnqueueInput, now: number): boolean => {
+const mustNotMerge = (store: StoreContext, input: EnqueueInput, now: number): boolean => {
   if (MERGE_GROUPS[input.opType].length === 0) return true
   if (!input.undoOf) return false
   // The clock may have been set back since the removal.
   const since = Math.min(input.undoOf.createdAt, now)
-  const later = store
-    .statement(`SELECT 1 FROM op_queue WHERE ${IS_REPLACED} AND created_at >= :since LIMIT 1`)
-    .get({ ...replacedBy(input), since })
+  const later = store.get(`SELECT 1 FROM op_queue WHERE ${IS_REPLACED} AND created_at >= :since LIMIT 1`, {
+    ...bindReplacedOps(input),
+    since,
+  })
   return later !== undefined
 }
 
 /** Oldest first. */
-const takeReplaced = (store: StoreContext, input: EnqueueInput): readonly FoldedRow[] => {
-  const rows = store
-    .statement(`
-      DELETE FROM op_queue WHERE ${IS_REPLACED}
-      RETURNING created_at, payload_json, attempt_count, next_retry_at, last_error`)
-    .all(replacedBy(input)) as readonly unknown[] as readonly FoldedRow[]
+const deleteReplacedOps = (store: StoreContext, input: EnqueueInput): readonly FoldedRow[] => {
+  const rows = store.all<FoldedRow>(
+    `DELETE FROM op_queue WHERE ${IS_REPLACED}
+    RETURNING created_at, payload_json, attempt_count, next_retry_at, last_error`,
+    bindReplacedOps(input),
+  )
   return rows.toSorted((a, b) => a.created_at - b.created_at)
 }
 
@@ -81,25 +82,23 @@ const insertOp = (
   const waits = [input.initialNextRetryAt, ...folded.map(row => row.next_retry_at)].filter(
     time => typeof time === 'number',
   )
-  store
-    .statement(`
-      INSERT INTO op_queue (id, email_id, account_id, op_type, payload_json, attempt_count, last_error, created_at,
-        next_retry_at, source_folder, thread_id)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
-    .run(
-      id,
-      input.emailId,
-      input.accountId,
-      input.opType,
-      JSON.stringify(payloadOf(input, folded)),
-      Math.max(input.initialAttemptCount ?? 0, ...folded.map(row => row.attempt_count)),
-      folded.findLast(row => row.last_error)?.last_error ?? null,
-      now,
-      waits.length > 0 ? Math.max(...waits) : null,
-      input.sourceFolder ?? null,
-      // On the change of one message it would hide the whole conversation.
-      input.emailId === null ? (input.threadId ?? null) : null,
-    )
+  store.run(
+    `INSERT INTO op_queue (id, email_id, account_id, op_type, payload_json, attempt_count, last_error, created_at,
+      next_retry_at, source_folder, thread_id)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    id,
+    input.emailId,
+    input.accountId,
+    input.opType,
+    JSON.stringify(payloadOf(input, folded)),
+    Math.max(input.initialAttemptCount ?? 0, ...folded.map(row => row.attempt_count)),
+    folded.findLast(row => row.last_error)?.last_error ?? null,
+    now,
+    waits.length > 0 ? Math.max(...waits) : null,
+    input.sourceFolder ?? null,
+    // On the change of one message it would hide the whole conversation.
+    input.emailId === null ? (input.threadId ?? null) : null,
+  )
   return id
 }
 

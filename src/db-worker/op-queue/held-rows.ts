@@ -31,17 +31,18 @@ const withComposeData = (payload: unknown, changes: Payload): Payload | undefine
 
 export const heldRows = (store: StoreContext) => {
   const release = (condition: string, nowMs: number): number => {
-    const { changes } = store
-      .statement(
-        `UPDATE op_queue SET next_retry_at = NULL WHERE status = 'queued' AND ${condition} AND next_retry_at > ?`,
-      )
-      .run(nowMs)
-    return Number(changes)
+    return store.run(
+      `UPDATE op_queue SET next_retry_at = NULL WHERE status = 'queued' AND ${condition} AND next_retry_at > ?`,
+      nowMs,
+    )
   }
 
   /** Undefined when there is no such send. */
-  const sendRow = (opId: string) =>
-    store.statement(`SELECT payload_json FROM op_queue WHERE id = ? AND op_type = 'send'`).get(opId)
+  const readSendRow = (opId: string) =>
+    store.get<{ payload_json: string }>(
+      `SELECT payload_json FROM op_queue WHERE id = ? AND op_type = 'send'`,
+      opId,
+    )
 
   return {
     /** Also those that wait for another attempt: a message that the user has sent leaves before the application closes. */
@@ -59,34 +60,35 @@ export const heldRows = (store: StoreContext) => {
       inTransaction(store.connection, () => {
         const given = REVISION_KEYS.filter(key => key in patch)
         const changes = Object.fromEntries(given.map(key => [key, patch[key] ?? undefined]))
-        const payload = withComposeData(storedValue(sendRow(opId)?.payload_json), changes)
+        const payload = withComposeData(storedValue(readSendRow(opId)?.payload_json), changes)
         if (!payload) return false
-        store
-          .statement('UPDATE op_queue SET payload_json = ? WHERE id = ?')
-          .run(JSON.stringify(payload), opId)
+        store.run('UPDATE op_queue SET payload_json = ? WHERE id = ?', JSON.stringify(payload), opId)
         return true
       }),
 
     /** Gives a message that never was a draft the one that has been made for it. */
     attachOpEmailId: (opId: string, emailId: string): boolean =>
       inTransaction(store.connection, () => {
-        const row = sendRow(opId)
+        const row = readSendRow(opId)
         if (!row) return false
         const stored = storedValue(row.payload_json)
         const payload = withComposeData(stored, { emailId }) ?? (isRecord(stored) ? stored : { apply: {} })
-        store
-          .statement('UPDATE op_queue SET email_id = ?, payload_json = ? WHERE id = ?')
-          .run(emailId, JSON.stringify(payload), opId)
+        store.run(
+          'UPDATE op_queue SET email_id = ?, payload_json = ? WHERE id = ?',
+          emailId,
+          JSON.stringify(payload),
+          opId,
+        )
         return true
       }),
 
     /** Null when it is too late. */
     discardQueuedSend(opId: string): QueuedOp | null {
-      const row = store
-        .statement(`
-          DELETE FROM op_queue WHERE id = ? AND status = 'queued' AND op_type = 'send' RETURNING ${QUEUED_OP_COLUMNS}`)
-        .get(opId)
-      return (row as unknown as QueuedOp | undefined) ?? null
+      const row = store.get<QueuedOp>(
+        `DELETE FROM op_queue WHERE id = ? AND status = 'queued' AND op_type = 'send' RETURNING ${QUEUED_OP_COLUMNS}`,
+        opId,
+      )
+      return row ?? null
     },
   }
 }

@@ -44,8 +44,12 @@ export const overlayReads = (store: StoreContext) => {
   ): ReadonlyMap<string, MetadataOverlay> => {
     const overlays = new Map<string, MetadataOverlay>()
     if (emailIds.length === 0) return overlays
-    for (const row of store.statement(OVERLAY_SQL).all(accountId, JSON.stringify(emailIds))) {
-      const emailId = String(row.email_id)
+    for (const row of store.all<{ email_id: string; op_type: string; payload_json: string }>(
+      OVERLAY_SQL,
+      accountId,
+      JSON.stringify(emailIds),
+    )) {
+      const emailId = row.email_id
       overlays.set(emailId, {
         ...overlays.get(emailId),
         ...overlayOf(row.op_type, applyOf(row.payload_json)),
@@ -68,34 +72,30 @@ export const overlayReads = (store: StoreContext) => {
     /** Posts of group mailboxes, wherever the user has found them. */
     listGroupOwnedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] =>
       store
-        .statement(GROUP_OWNED_SQL)
-        .all(JSON.stringify(emailIds), accountId)
-        .map(row => String(row.email_id)),
+        .all<{ email_id: string }>(GROUP_OWNED_SQL, JSON.stringify(emailIds), accountId)
+        .map(row => row.email_id),
 
     threadHasGroupMember: (accountId: string, threadId: string): boolean =>
-      threadId !== '' && store.statement(GROUP_MEMBER_SQL).get(accountId, threadId) !== undefined,
+      threadId !== '' && store.get(GROUP_MEMBER_SQL, accountId, threadId) !== undefined,
 
     /** Newest first. */
     listActiveFolderReadOps: (accountId: string): readonly ActiveFolderRead[] =>
-      store
-        .statement(FOLDER_READS_SQL)
-        .all({ account: accountId })
-        .flatMap(row => {
-          const { folderId, watermarkDateTs, clickedAt } = applyOf(row.payload_json) ?? {}
-          if (typeof folderId !== 'string' || typeof watermarkDateTs !== 'number') return []
-          return { folderId, watermarkDateTs, clickedAt: typeof clickedAt === 'number' ? clickedAt : null }
-        }),
+      store.all<{ payload_json: string }>(FOLDER_READS_SQL, { account: accountId }).flatMap(row => {
+        const { folderId, watermarkDateTs, clickedAt } = applyOf(row.payload_json) ?? {}
+        if (typeof folderId !== 'string' || typeof watermarkDateTs !== 'number') return []
+        return { folderId, watermarkDateTs, clickedAt: typeof clickedAt === 'number' ? clickedAt : null }
+      }),
   }
 }
 
 /** Undefined for a payload that cannot be read. */
-const applyOf = (payloadJson: unknown): Readonly<Record<string, unknown>> | undefined => {
+const applyOf = (payloadJson: string): Readonly<Record<string, unknown>> | undefined => {
   const payload = storedValue(payloadJson)
   if (!isRecord(payload)) return undefined
   return isRecord(payload.apply) ? payload.apply : {}
 }
 
-const overlayOf = (opType: unknown, apply?: Readonly<Record<string, unknown>>): MetadataOverlay => {
+const overlayOf = (opType: string, apply?: Readonly<Record<string, unknown>>): MetadataOverlay => {
   if (!apply) return {}
   return opType === 'star'
     ? { is_starred: apply.isStarred === true ? 1 : 0 }

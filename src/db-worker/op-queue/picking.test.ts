@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { OpType } from '#shared/types/op-queue.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { watchStatements } from '../fixtures/watch-statements.ts'
 import { createOpQueueStorage } from './op-queue-storage.ts'
 import { CONFIRMED_TTL_MS } from './queue-conditions.ts'
 
@@ -186,15 +187,7 @@ test('a damaged payload stops nothing: its change is picked, settled and removed
 
 test('finds its rows by an index, however much mail and however many changes there are', () => {
   const statements: string[] = []
-  const noted = Object.create(opened.store, {
-    statement: {
-      value: (sql: string) => {
-        statements.push(sql)
-        return opened.store.statement(sql)
-      },
-    },
-  })
-  const queue = createOpQueueStorage(noted)
+  const queue = createOpQueueStorage(watchStatements(opened.store, statements))
   const page = Array.from({ length: 50 }, (_, n) => `m${n}`)
   queue.computeMetadataOverlayBatch(page, 'a')
   expect(statements).toHaveLength(1)

@@ -38,7 +38,7 @@ export const picking = (store: StoreContext) => {
 
     /** May lie in the past. Changes that are ready have none. */
     nextDeadlineAt(accountId: string): number | null {
-      const due = store.statement(NEXT_DEADLINE_SQL).get({ account: accountId })?.due
+      const due = store.get<{ due: number | null }>(NEXT_DEADLINE_SQL, { account: accountId })?.due
       return typeof due === 'number' ? due : null
     },
 
@@ -61,10 +61,12 @@ export const picking = (store: StoreContext) => {
         : selectOps(store, `live.account_id = ? ${IN_ORDER_OF_WRITING}`, accountId),
 
     countByStatus(accountId?: string): Readonly<Record<OpStatus, number>> {
-      const countWhere = (condition: string) =>
-        store.statement(`SELECT status, count(*) AS count FROM op_queue WHERE ${condition} GROUP BY status`)
-      const rows =
-        accountId === undefined ? countWhere('true').all() : countWhere('account_id = ?').all(accountId)
+      const countWhere = (condition: string, ...values: readonly string[]) =>
+        store.all<{ status: OpStatus; count: number }>(
+          `SELECT status, count(*) AS count FROM op_queue WHERE ${condition} GROUP BY status`,
+          ...values,
+        )
+      const rows = accountId === undefined ? countWhere('true') : countWhere('account_id = ?', accountId)
       const counts = Object.fromEntries(rows.map(({ status, count }) => [status, count]))
       return { queued: 0, running: 0, confirmed: 0, dead: 0, ...counts }
     },

@@ -12,6 +12,4 @@ export const selectOps = (
   condition: string,
   ...values: readonly SQLInputValue[]
 ): readonly QueuedOp[] =>
-  store
-    .statement(`SELECT ${QUEUED_OP_COLUMNS} FROM op_queue live WHERE ${condition}`)
-    .all(...values) as readonly unknown[] as readonly QueuedOp[]
+  store.all<QueuedOp>(`SELECT ${QUEUED_OP_COLUMNS} FROM op_queue live WHERE ${condition}`, ...values)

@@ -19,37 +19,36 @@ const HAS_DESTINATION = `:destination <> '' AND op_type = 'report-phishing' AND 
 export const statusChanges = (store: StoreContext) => {
   /** What the user has taken back never comes again: neither another attempt nor a write into the cache. */
   const dropRetired = (ids: readonly string[]): void => {
-    store
-      .statement(`DELETE FROM op_queue AS live WHERE ${IS_LISTED} AND ${IS_RETIRED_SQL}`)
-      .run(JSON.stringify(ids))
+    store.run(`DELETE FROM op_queue AS live WHERE ${IS_LISTED} AND ${IS_RETIRED_SQL}`, JSON.stringify(ids))
   }
 
-  const putBack = (ids: readonly string[], condition: string, retry: Retry): number =>
+  const requeue = (ids: readonly string[], condition: string, retry: Retry): number =>
     inTransaction(store.connection, () => {
       dropRetired(ids)
       const listed = JSON.stringify(ids)
       if (retry.maybeApplied) {
-        store
-          .statement(
-            `UPDATE op_queue AS live SET payload_json = ${payloadMarked('maybeApplied')} WHERE ${IS_LISTED}`,
-          )
-          .run(listed)
+        store.run(
+          `UPDATE op_queue AS live SET payload_json = ${payloadMarked('maybeApplied')} WHERE ${IS_LISTED}`,
+          listed,
+        )
       }
-      const { changes } = store
-        .statement(`
-          UPDATE op_queue AS live
-          SET status = 'queued', next_retry_at = ?, last_error = ?, attempt_count = attempt_count + ?
-          WHERE ${IS_LISTED} AND ${condition}`)
-        .run(retry.nextRetryAt, retry.lastError, retry.attemptDelta === 0 ? 0 : 1, listed)
-      return Number(changes)
+      return store.run(
+        `UPDATE op_queue AS live
+        SET status = 'queued', next_retry_at = ?, last_error = ?, attempt_count = attempt_count + ?
+        WHERE ${IS_LISTED} AND ${condition}`,
+        retry.nextRetryAt,
+        retry.lastError,
+        retry.attemptDelta === 0 ? 0 : 1,
+        listed,
+      )
     })
 
   /** Answers those that still waited, in the given order. */
   const markRunningByIds = (ids: readonly string[]): readonly string[] => {
-    const rows = store
-      .statement(`
-        UPDATE op_queue AS live SET status = 'running' WHERE ${IS_LISTED} AND live.status = 'queued' RETURNING id`)
-      .all(JSON.stringify(ids))
+    const rows = store.all<{ id: string }>(
+      `UPDATE op_queue AS live SET status = 'running' WHERE ${IS_LISTED} AND live.status = 'queued' RETURNING id`,
+      JSON.stringify(ids),
+    )
     const claimed = new Set(rows.map(row => row.id))
     return ids.filter(id => claimed.has(id))
   }
@@ -63,23 +62,25 @@ export const statusChanges = (store: StoreContext) => {
     markConfirmed(opId: string, destinationFolderId: string | null = null): void {
       inTransaction(store.connection, () => {
         dropRetired([opId])
-        store
-          .statement(`
-            UPDATE op_queue SET status = 'confirmed', confirmed_at = :now, payload_json = iif(${HAS_DESTINATION},
-              json_set(payload_json, '$.destinationFolderId', :destination), payload_json)
-            WHERE id = :id AND status = 'running'`)
-          .run({ id: opId, now: store.now(), destination: destinationFolderId })
+        store.run(
+          `UPDATE op_queue SET status = 'confirmed', confirmed_at = :now, payload_json = iif(${HAS_DESTINATION},
+            json_set(payload_json, '$.destinationFolderId', :destination), payload_json)
+          WHERE id = :id AND status = 'running'`,
+          { id: opId, now: store.now(), destination: destinationFolderId },
+        )
       })
     },
 
     markDead(opId: string, lastError: string | null, lastErrorCode: string | null = null): void {
       inTransaction(store.connection, () => {
         dropRetired([opId])
-        store
-          .statement(`
-            UPDATE op_queue SET status = 'dead', last_error = ?, last_error_code = coalesce(?, last_error_code)
-            WHERE id = ? AND status = 'running'`)
-          .run(lastError, lastErrorCode, opId)
+        store.run(
+          `UPDATE op_queue SET status = 'dead', last_error = ?, last_error_code = coalesce(?, last_error_code)
+          WHERE id = ? AND status = 'running'`,
+          lastError,
+          lastErrorCode,
+          opId,
+        )
       })
     },
 
@@ -91,7 +92,7 @@ export const statusChanges = (store: StoreContext) => {
       lastError: string | null,
       maybeApplied = false,
     ): void {
-      putBack([opId], 'true', { nextRetryAt, attemptDelta, lastError, maybeApplied })
+      requeue([opId], 'true', { nextRetryAt, attemptDelta, lastError, maybeApplied })
     },
 
     rescheduleByIds: (
@@ -101,16 +102,16 @@ export const statusChanges = (store: StoreContext) => {
       lastError: string | null,
       maybeApplied = false,
     ): number =>
-      putBack(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
+      requeue(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
 
     /** The user tries again. */
     resetDead(opId: string): boolean {
-      const { changes } = store
-        .statement(`
-          UPDATE op_queue
-          SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL
-          WHERE id = ? AND status = 'dead'`)
-        .run(opId)
+      const changes = store.run(
+        `UPDATE op_queue
+        SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL
+        WHERE id = ? AND status = 'dead'`,
+        opId,
+      )
       return changes === 1
     },
   }

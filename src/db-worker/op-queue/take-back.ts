@@ -64,16 +64,15 @@ const hasReachedServer = (row: QueuedOp): boolean =>
   row.status === 'running' || row.status === 'confirmed' || row.attemptCount > 0 || isMaybeApplied(row)
 
 const removeOp = (store: StoreContext, opId: string): void => {
-  store.statement('DELETE FROM op_queue WHERE id = ?').run(opId)
+  store.run('DELETE FROM op_queue WHERE id = ?', opId)
 }
 
 /** It hides nothing any longer. */
 const retireOp = (store: StoreContext, opId: string): void => {
-  store
-    .statement(
-      `UPDATE op_queue SET source_folder = NULL, payload_json = ${payloadMarked('retired')} WHERE id = ?`,
-    )
-    .run(opId)
+  store.run(
+    `UPDATE op_queue SET source_folder = NULL, payload_json = ${payloadMarked('retired')} WHERE id = ?`,
+    opId,
+  )
 }
 
 const restore = (store: StoreContext, request?: UndoRestoreRequest): readonly UnreadChange[] => {

@@ -1,4 +1,4 @@
-// Finds an address in stored header texts, which hold it bare or behind a name.
+// Finds an address in stored headers, which hold it bare or behind a name.
 
 import type { DatabaseSync } from 'node:sqlite'
 

@@ -6,6 +6,7 @@ import { isRecord, listOf } from '#shared/outside-values.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
 import { inTransaction } from '../../transaction.ts'
+import { queriesOn } from './queries.ts'
 import { storedValue } from './stored-json.ts'
 
 type Statements = Pick<DatabaseSync, 'prepare'>
@@ -41,9 +42,9 @@ export const _syncFolderKindsForAccount = (
 }
 
 export const _backfillFolderKinds = (connection: DatabaseSync, log: Log): void => {
-  const accounts = connection
-    .prepare('SELECT id, folders_json FROM accounts WHERE folders_json IS NOT NULL')
-    .all() as { id: string; folders_json: string }[]
+  const accounts = queriesOn(connection).all<{ id: string; folders_json: string }>(
+    'SELECT id, folders_json FROM accounts WHERE folders_json IS NOT NULL',
+  )
   if (accounts.length === 0) return
   const written = inTransaction(connection, () =>
     accounts.reduce(

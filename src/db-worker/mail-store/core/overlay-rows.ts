@@ -59,9 +59,12 @@ export const _folderReadMaskedIds = (
   accountId: string,
   emailIds: readonly string[],
 ): ReadonlySet<string> => {
-  if (!store.statement(IS_FOLDER_BEING_READ_SQL).get({ account: accountId })) return new Set()
-  const masked = store.statement(MASKED_IDS_SQL).all({ account: accountId, emails: JSON.stringify(emailIds) })
-  return new Set(masked.map(row => String(row.id)))
+  if (!store.get(IS_FOLDER_BEING_READ_SQL, { account: accountId })) return new Set()
+  const masked = store.all<{ id: string }>(MASKED_IDS_SQL, {
+    account: accountId,
+    emails: JSON.stringify(emailIds),
+  })
+  return new Set(masked.map(row => row.id))
 }
 
 /** Gives the very same list when nothing waits. */

@@ -5,7 +5,7 @@ const MAXIMUM_STATEMENTS = 250
 /** The types do not know yet that a statement can be closed. */
 const closeStatement = (statement: StatementSync & Partial<Disposable>): void => statement[Symbol.dispose]?.()
 
-/** Prepares each text once. The one that has been unused for longest makes room. */
+/** Prepares each text once. The one that has been unused for longest is closed when the cache is full. */
 export class StatementCache {
   readonly #connection: DatabaseSync
   /** In the order of their last use. */

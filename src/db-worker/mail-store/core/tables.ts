@@ -2,16 +2,16 @@
 // only names from the code and from SQLite's own catalogue may come here.
 
 import type { DatabaseSync } from 'node:sqlite'
+import { queriesOn } from './queries.ts'
 
 export const hasTable = (connection: DatabaseSync, name: string): boolean =>
   connection.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`).get(name) !== undefined
 
 /** Empty for a table that does not exist. */
 export const columnsOf = (connection: DatabaseSync, table: string): readonly string[] =>
-  connection
-    .prepare('SELECT name FROM pragma_table_info(?)')
-    .all(table)
-    .map(({ name }) => String(name))
+  queriesOn(connection)
+    .all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
+    .map(({ name }) => name)
 
 type Insertion = Readonly<{ columns: readonly string[]; sql: string }>
 
@@ -19,27 +19,29 @@ type Insertion = Readonly<{ columns: readonly string[]; sql: string }>
  * For rows of earlier versions. Columns stand in different places there, so they are matched by name, and those that
  * must have a value today take their default where there is none. Rows that the table refuses are left out.
  */
-export const insertionOf = (
+export const buildInsertion = (
   connection: DatabaseSync,
   table: string,
   present: readonly string[],
   expressionFor: (column: string) => string,
 ): Insertion => {
-  const known = connection
-    .prepare(`SELECT name, iif("notnull", dflt_value, NULL) AS fallback FROM pragma_table_info(?)`)
-    .all(table)
-    .filter(({ name }) => present.includes(String(name)))
-  const columns = known.map(({ name }) => String(name))
+  const known = queriesOn(connection)
+    .all<{ name: string; fallback: string | null }>(
+      `SELECT name, iif("notnull", dflt_value, NULL) AS fallback FROM pragma_table_info(?)`,
+      table,
+    )
+    .filter(({ name }) => present.includes(name))
+  const columns = known.map(({ name }) => name)
   const values = known.map(({ name, fallback }) =>
-    fallback === null ? expressionFor(String(name)) : `coalesce(${expressionFor(String(name))}, ${fallback})`,
+    fallback === null ? expressionFor(name) : `coalesce(${expressionFor(name)}, ${fallback})`,
   )
   const names = columns.map(column => `"${column}"`)
   return { columns, sql: `INSERT OR IGNORE INTO ${table} (${names.join(', ')}) SELECT ${values.join(', ')}` }
 }
 
 export const copyRows = (connection: DatabaseSync, from: string, to: string): number => {
-  const { sql } = insertionOf(connection, to, columnsOf(connection, from), column => `"${column}"`)
-  return Number(connection.prepare(`${sql} FROM ${from} ORDER BY rowid`).run().changes)
+  const { sql } = buildInsertion(connection, to, columnsOf(connection, from), column => `"${column}"`)
+  return queriesOn(connection).run(`${sql} FROM ${from} ORDER BY rowid`)
 }
 
 /**

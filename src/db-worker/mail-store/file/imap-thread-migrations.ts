@@ -13,10 +13,11 @@ import {
 } from '#shared/mail/imap-thread-ids.ts'
 import { isPlaceholderMessageId } from '#shared/mail/message-ids.ts'
 import type { Log } from '#shared/types/log.ts'
+import { queriesOn } from '../core/queries.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { columnsOf } from '../core/tables.ts'
 
-/** All texts that begin with the prefix. A comparison can use an index where a pattern cannot. */
+/** All strings that begin with the prefix. A comparison can use an index where a pattern cannot. */
 const rangeOf = (prefix: string): readonly [from: string, below: string] => [
   prefix,
   `${prefix.slice(0, -1)};`,
@@ -31,10 +32,13 @@ export const _migrateImapThreadIdsToV2 = (connection: DatabaseSync, log: Log): v
   if (!columnsOf(connection, 'emails').includes('thread_id')) return
   const hasQueue = columnsOf(connection, 'op_queue').includes('thread_id')
   const range = rangeOf(IMAP_RFC_THREAD_V1_PREFIX)
+  const queries = queriesOn(connection)
   const accountsIn = (table: string) =>
-    connection
-      .prepare(`SELECT DISTINCT account_id FROM ${table} WHERE ${IN_RANGE}`)
-      .all(...range)
+    queries
+      .all<{ account_id: string | null }>(
+        `SELECT DISTINCT account_id FROM ${table} WHERE ${IN_RANGE}`,
+        ...range,
+      )
       .map(row => row.account_id)
   const accounts = new Set([...accountsIn('emails'), ...(hasQueue ? accountsIn('op_queue') : [])])
 
@@ -45,18 +49,17 @@ export const _migrateImapThreadIdsToV2 = (connection: DatabaseSync, log: Log): v
     const head = `${IMAP_RFC_THREAD_V2_PREFIX}${imapThreadScope(account)}:`
     const values = { head, account, from: range[0], below: range[1] }
     counts.accounts++
-    counts.emails += Number(
-      connection.prepare(`UPDATE emails SET thread_id = ${newId} ${ofAccount}`).run(values).changes,
-    )
+    counts.emails += queries.run(`UPDATE emails SET thread_id = ${newId} ${ofAccount}`, values)
     if (!hasQueue) continue
-    const rewriteOperations = connection.prepare(`
-      UPDATE op_queue SET thread_id = ${newId}, payload_json = CASE
+    counts.ops += queries.run(
+      `UPDATE op_queue SET thread_id = ${newId}, payload_json = CASE
         WHEN NOT json_valid(payload_json) THEN payload_json
         WHEN json_extract(payload_json, '$.apply.threadId') = thread_id
           THEN json_set(payload_json, '$.apply.threadId', ${newId})
         ELSE payload_json END
-      ${ofAccount}`)
-    counts.ops += Number(rewriteOperations.run(values).changes)
+      ${ofAccount}`,
+      values,
+    )
   }
   log.info(
     `[OfflineCache] v46→v47 IMAP thread ids to v2 accounts:${counts.accounts} emails:${counts.emails} ops:${counts.ops}`,
@@ -77,25 +80,27 @@ const headersIn = (extrasJson: unknown): Headers => {
 export const _splitPlaceholderImapThreads = (connection: DatabaseSync, log: Log): void => {
   const columns = new Set(columnsOf(connection, 'emails'))
   if (!['thread_id', 'message_id', 'extras_json'].every(column => columns.has(column))) return
-  const threads = connection
-    .prepare(`SELECT DISTINCT account_id, thread_id FROM emails WHERE ${IN_RANGE}`)
-    .all(...rangeOf(IMAP_RFC_THREAD_PREFIX)) as { account_id: string; thread_id: string }[]
+  const queries = queriesOn(connection)
+  const threads = queries.all<{ account_id: string; thread_id: string }>(
+    `SELECT DISTINCT account_id, thread_id FROM emails WHERE ${IN_RANGE}`,
+    ...rangeOf(IMAP_RFC_THREAD_PREFIX),
+  )
   const merged = threads.filter(({ account_id, thread_id }) => {
     const thread = parseImapRfcThreadId(thread_id)
     return isImapAccount(account_id) && thread !== null && isPlaceholderMessageId(thread.root)
   })
 
-  const members = connection.prepare(
-    'SELECT id, message_id, extras_json FROM emails WHERE account_id = ? AND thread_id = ?',
-  )
-  const move = connection.prepare('UPDATE emails SET thread_id = ? WHERE id = ?')
   let moved = 0
   for (const { account_id, thread_id } of merged) {
-    for (const { id, message_id, extras_json } of members.all(account_id, thread_id)) {
+    const members = queries.all<{ id: string; message_id: string | null; extras_json: string | null }>(
+      'SELECT id, message_id, extras_json FROM emails WHERE account_id = ? AND thread_id = ?',
+      account_id,
+      thread_id,
+    )
+    for (const { id, message_id, extras_json } of members) {
       const { references, inReplyTo } = headersIn(extras_json)
-      const ownId =
-        imapRfcThreadId(account_id, references, inReplyTo, message_id as string | null) ?? String(id)
-      if (ownId !== thread_id) moved += Number(move.run(ownId, id ?? null).changes)
+      const ownId = imapRfcThreadId(account_id, references, inReplyTo, message_id) ?? id
+      if (ownId !== thread_id) moved += queries.run('UPDATE emails SET thread_id = ? WHERE id = ?', ownId, id)
     }
   }
   log.info(

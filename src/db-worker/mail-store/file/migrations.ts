@@ -32,7 +32,7 @@ const EMAIL_BODIES = `
   email_id TEXT PRIMARY KEY NOT NULL REFERENCES emails (id) ON DELETE CASCADE ON UPDATE CASCADE,
   html_body TEXT, text_body TEXT, fetched_at TEXT NOT NULL`
 
-const emailFolders = (key: string): string => `
+const emailFoldersColumnsSql = (key: string): string => `
   email_id TEXT NOT NULL REFERENCES emails (id) ON DELETE CASCADE ON UPDATE CASCADE,
   account_id TEXT NOT NULL, folder_id TEXT NOT NULL, date_ts INTEGER NOT NULL, PRIMARY KEY (${key})`
 
@@ -55,7 +55,7 @@ const drops =
     dropTables(connection, tables)
 
 /** SQLite refuses a column that is there already, and a table that the schema text has yet to create. */
-const unlessRefused = (work: () => void, whenRefused: (reason: string) => void): void => {
+const tolerateSchemaRefusal = (work: () => void, whenRefused: (reason: string) => void): void => {
   try {
     work()
   } catch (error) {
@@ -69,7 +69,7 @@ const adds =
   (table: string, ...columns: readonly string[]): Step['run'] =>
   (connection, log, versions) => {
     for (const column of columns) {
-      unlessRefused(
+      tolerateSchemaRefusal(
         () => connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`),
         reason => log.info(`[OfflineCache] ${versions} ALTER skipped reason:${reason}`),
       )
@@ -85,7 +85,7 @@ const addSourceFolder: Step['run'] = (connection, log, versions) => {
 }
 
 const rebuildMessageTables: Step['run'] = connection => {
-  rebuildTable(connection, 'email_folders', emailFolders('email_id, folder_id'))
+  rebuildTable(connection, 'email_folders', emailFoldersColumnsSql('email_id, folder_id'))
   rebuildTable(connection, 'email_bodies', EMAIL_BODIES)
 }
 
@@ -100,7 +100,7 @@ const deleteOutlookNames: Step['run'] = (connection, log, versions) => {
   const deleteFrom = (table: string) =>
     connection.prepare(`DELETE FROM ${table} WHERE folder_id IN (SELECT value FROM json_each(?))`).run(names)
       .changes
-  unlessRefused(
+  tolerateSchemaRefusal(
     () => {
       const counts = [deleteFrom('email_folders'), deleteFrom('reconcile_segments')]
       log.info(
@@ -113,12 +113,12 @@ const deleteOutlookNames: Step['run'] = (connection, log, versions) => {
 
 const addAgentTimes: Step['run'] = (connection, log, versions) => {
   for (const column of ['last_ended_at', 'last_viewed_at']) {
-    unlessRefused(
+    tolerateSchemaRefusal(
       () => connection.exec(`ALTER TABLE agent_recents ADD COLUMN ${column} INTEGER NOT NULL DEFAULT 0`),
       reason => log.info(`[OfflineCache] ${versions} ALTER ${column} skipped reason:${reason}`),
     )
   }
-  unlessRefused(
+  tolerateSchemaRefusal(
     () =>
       connection.exec(`
         UPDATE agent_recents SET last_ended_at = 1
@@ -263,7 +263,7 @@ const STEPS: readonly Step[] = [
     says: 'rebuild email_folders for account-scoped PRIMARY KEY',
     when: has('email_folders'),
     run: connection =>
-      rebuildTable(connection, 'email_folders', emailFolders('account_id, email_id, folder_id')),
+      rebuildTable(connection, 'email_folders', emailFoldersColumnsSql('account_id, email_id, folder_id')),
   },
   { from: 4, to: 40, says: 'add accounts.display_email', run: adds('accounts', 'display_email TEXT') },
   {

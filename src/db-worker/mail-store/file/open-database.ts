@@ -72,7 +72,7 @@ const openFile = (path: string, log: Log): DatabaseSync => {
 
 /** Answers whether much of the file is unused afterwards. */
 const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolean => {
-  const storedVersion = numberOf(connection, 'user_version')
+  const storedVersion = readNumericPragma(connection, 'user_version')
   const isOfToday = storedVersion === SCHEMA_VERSION
   if (!isOfToday) {
     log.info(`[OfflineCache] Schema migration from:${storedVersion} to:${SCHEMA_VERSION} mode:additive`)
@@ -81,14 +81,14 @@ const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolea
   setOldTextIndexAside(connection)
   freeIndexNames(connection)
   connection.exec(SCHEMA_SQL)
-  bringQueueBack(connection, log)
+  restoreStashedQueue(connection, log)
   addAccountColumns(connection)
   if (storedVersion === 0) rescueRows(connection, path, log)
   connection.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`)
   return hasFreeSpace
 }
 
-const numberOf = (connection: DatabaseSync, pragma: string): number =>
+const readNumericPragma = (connection: DatabaseSync, pragma: string): number =>
   Number(connection.prepare(`PRAGMA ${pragma}`).get()?.[pragma])
 
 /** An index without recipients stays readable while the new one is filled in the background, row by row. */
@@ -108,7 +108,7 @@ const freeIndexNames = (connection: DatabaseSync): void => {
   for (const { name } of indexes) connection.exec(`DROP INDEX "${name}"`)
 }
 
-const bringQueueBack = (connection: DatabaseSync, log: Log): void => {
+const restoreStashedQueue = (connection: DatabaseSync, log: Log): void => {
   if (!hasTable(connection, QUEUE_STASH)) return
   const stashed = connection.prepare(`SELECT count(*) AS rows FROM ${QUEUE_STASH}`).get()?.rows
   const copied = copyRows(connection, QUEUE_STASH, 'op_queue')
@@ -128,7 +128,10 @@ const addAccountColumns = (connection: DatabaseSync): void => {
 const compact = (connection: DatabaseSync, log: Log): void => {
   const start = performance.now()
   const megabytes = () =>
-    ((numberOf(connection, 'page_count') * numberOf(connection, 'page_size')) / 2 ** 20).toFixed(1)
+    (
+      (readNumericPragma(connection, 'page_count') * readNumericPragma(connection, 'page_size')) /
+      2 ** 20
+    ).toFixed(1)
   const before = megabytes()
   connection.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
   const duration = Math.round(performance.now() - start)

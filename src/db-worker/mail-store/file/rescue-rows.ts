@@ -6,7 +6,7 @@ import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from 'node:sqli
 import type { Log } from '#shared/types/log.ts'
 import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 import { IS_LOCAL_IMAP_ROW } from '../core/query-conditions.ts'
-import { insertionOf } from '../core/tables.ts'
+import { buildInsertion } from '../core/tables.ts'
 import { fillTextIndex } from '../search/fill-text-index.ts'
 import { damagedCopyOf, isDamage } from './damaged-file.ts'
 
@@ -85,7 +85,7 @@ const readableRows = (
 }
 
 const insertRows = (connection: DatabaseSync, table: string, rows: readonly Row[]): number => {
-  const { columns, sql } = insertionOf(connection, table, Object.keys(rows[0] ?? {}), () => '?')
+  const { columns, sql } = buildInsertion(connection, table, Object.keys(rows[0] ?? {}), () => '?')
   if (columns.length === 0) return 0
   const insert = connection.prepare(sql)
   const written = rows.map(row => insert.run(...columns.map(column => row[column] ?? null)).changes)

@@ -42,12 +42,14 @@ export const retention = (store: StoreContext) => ({
     limit = DEFAULT_LIMIT,
   ): Readonly<{ deleted: number; more: boolean }> {
     const deleted = inTransaction(store.connection, () => {
-      const expired = store
-        .statement(EXPIRED_SQL)
-        .all({ cutoff: cutoffIso, keepsSnoozed: isSnoozeEnabledSync() ? 1 : 0, limit })
+      const expired = store.all<{ id: string; rowid: number }>(EXPIRED_SQL, {
+        cutoff: cutoffIso,
+        keepsSnoozed: isSnoozeEnabledSync() ? 1 : 0,
+        limit,
+      })
       for (const { id, rowid } of expired) {
-        store.statement('DELETE FROM email_fts WHERE rowid = ?').run(rowid ?? null)
-        store.statement('DELETE FROM emails WHERE id = ?').run(id ?? null)
+        store.run('DELETE FROM email_fts WHERE rowid = ?', rowid)
+        store.run('DELETE FROM emails WHERE id = ?', id)
       }
       return expired.length
     })

@@ -32,8 +32,10 @@ const fileSize = (path: string): number => {
 }
 
 const emailCounts = (store: StoreContext) => {
-  const row = store.statement('SELECT count(*) AS total, total(has_full_body) AS withBody FROM emails').get()
-  return { total: Number(row?.total), withBody: Number(row?.withBody) }
+  const row = store.get<{ total: number; withBody: number }>(
+    'SELECT count(*) AS total, total(has_full_body) AS withBody FROM emails',
+  )
+  return { total: row?.total ?? 0, withBody: row?.withBody ?? 0 }
 }
 
 export const storageStats = (store: StoreContext) => ({
@@ -46,28 +48,25 @@ export const storageStats = (store: StoreContext) => ({
   },
 
   getDetailedStorageStats(): DetailedStorageStats {
-    const accounts = store
-      .statement(`
+    const accounts = store.all<DetailedStorageStats['accounts'][number]>(`
         SELECT account_id AS accountId, coalesce(a.email, '') AS email, coalesce(a.platform, 'gmail') AS provider,
           count(*) AS count, sum(has_full_body) AS withBody, 0 AS size, min(date) AS oldestDate, max(date) AS newestDate
         FROM emails LEFT JOIN accounts a ON a.id = account_id GROUP BY account_id`)
-      .all() as readonly unknown[]
     return {
       ...emailCounts(store),
       estimatedSize: fileSize(store.databasePath),
-      accounts: accounts as DetailedStorageStats['accounts'],
+      accounts,
     }
   },
 
   /** For diagnosis: the folders under which each account's mail is filed. */
   debugGetFolderIds(): Readonly<Record<string, readonly string[]>> {
-    const places = store.statement('SELECT DISTINCT account_id, folder_id FROM email_folders').all()
-    const byAccount = Map.groupBy(places, ({ account_id }) => String(account_id || 'unknown'))
+    const places = store.all<{ account_id: string; folder_id: string }>(
+      'SELECT DISTINCT account_id, folder_id FROM email_folders',
+    )
+    const byAccount = Map.groupBy(places, ({ account_id }) => account_id || 'unknown')
     return Object.fromEntries(
-      [...byAccount].map(([accountId, rows]) => [
-        accountId,
-        rows.map(row => String(row.folder_id || 'unknown')),
-      ]),
+      [...byAccount].map(([accountId, rows]) => [accountId, rows.map(row => row.folder_id || 'unknown')]),
     )
   },
 })

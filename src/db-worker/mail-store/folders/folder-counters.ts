@@ -13,7 +13,7 @@ import {
 } from '../core/overlay-sql.ts'
 import { FOLDER_READ_WATERMARK_SQL, SENDING_SUPPRESS } from '../core/query-conditions.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { _syncFloor } from './folder-cursors.ts'
+import { readSyncFloor } from './folder-cursors.ts'
 
 type CounterKind = 'unread' | 'drafts'
 
@@ -59,49 +59,43 @@ const IS_VISIBLE = bClassFolderOverlay('e.id', 'ef.folder_id', 'ef.account_id')
 const SHOWS_UNREAD = unreadOverlayExpr('e.id', 'ef.account_id', 'e.unread')
 const SHOWS_STAR = flaggedOverlayExpr('e.id', 'ef.account_id', flaggedRawExpr('e'))
 
-const countOfRows = (condition: string): string => `
+const folderCountSql = (condition: string): string => `
   SELECT count(*) AS count FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
   WHERE ${IN_FOLDER} AND ${condition}`
 
 /** How many more, or fewer, rows show than are stored. */
-const correctionOf = (shows: string, stored: string, opTypes?: string): string => `
+const correctionSql = (shows: string, stored: string, opTypes?: string): string => `
   WITH affected (email_id) AS (${overlayAffectedIdsSubquery(opTypes)})
   SELECT coalesce(sum((${shows} AND ${IS_VISIBLE}) - ${stored}), 0) AS count
   FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id CROSS JOIN emails e ON e.id = ef.email_id
   WHERE ${IN_FOLDER}`
 
 /** Starts from the few messages of a kind, where the folder holds many. */
-const countOfFew = (index: string, condition: string): string => `
+const indexedCountSql = (index: string, condition: string): string => `
   SELECT count(*) AS count FROM emails e INDEXED BY ${index} CROSS JOIN email_folders ef ON ef.email_id = e.id
   WHERE ${condition} AND ${IN_FOLDER}`
 
 /** The lists of drafts and of starred mail leave out what is being sent. */
-const countOfSending = (shows: string): string =>
-  countOfFew('idx_emails_sending', `e.draft_state = 'sending' AND ${shows} AND ${IS_VISIBLE}`)
+const sendingCountSql = (shows: string): string =>
+  indexedCountSql('idx_emails_sending', `e.draft_state = 'sending' AND ${shows} AND ${IS_VISIBLE}`)
 
 const BASE_SQL = {
-  unread: countOfRows('e.unread = 1'),
-  drafts: countOfFew('idx_emails_draft', 'e.is_draft = 1'),
+  unread: folderCountSql('e.unread = 1'),
+  drafts: indexedCountSql('idx_emails_draft', 'e.is_draft = 1'),
 } as const
-const STARRED_SQL = countOfFew('idx_emails_starred', flaggedRawExpr('e'))
-const UNREAD_CORRECTION_SQL = correctionOf(SHOWS_UNREAD, 'e.unread', `'mark-read'`)
-const DRAFTS_CORRECTION_SQL = correctionOf('e.is_draft', 'e.is_draft')
-const STARRED_CORRECTION_SQL = correctionOf(SHOWS_STAR, 'e.is_starred', `'star'`)
-const SENDING_DRAFTS_SQL = countOfSending('e.is_draft = 1')
-const SENDING_STARRED_SQL = countOfSending(SHOWS_STAR)
+const STARRED_SQL = indexedCountSql('idx_emails_starred', flaggedRawExpr('e'))
+const UNREAD_CORRECTION_SQL = correctionSql(SHOWS_UNREAD, 'e.unread', `'mark-read'`)
+const DRAFTS_CORRECTION_SQL = correctionSql('e.is_draft', 'e.is_draft')
+const STARRED_CORRECTION_SQL = correctionSql(SHOWS_STAR, 'e.is_starred', `'star'`)
+const SENDING_DRAFTS_SQL = sendingCountSql('e.is_draft = 1')
+const SENDING_STARRED_SQL = sendingCountSql(SHOWS_STAR)
 
 /** While a whole folder is being marked as read: later mail, and what the user has marked unread since. */
-const UNREAD_DESPITE_FOLDER_READ_SQL = countOfRows(`${SENDING_SUPPRESS} AND ${IS_VISIBLE}
+const UNREAD_DESPITE_FOLDER_READ_SQL = folderCountSql(`${SENDING_SUPPRESS} AND ${IS_VISIBLE}
   AND ${unreadOverlayExpr('e.id', 'ef.account_id', 'e.unread AND ef.date_ts > :watermark')}`)
 
-const countBy = (
-  store: StoreContext,
-  sql: string,
-  values: Values & Readonly<{ watermark?: number }>,
-): number => Number(store.statement(sql).get(values)?.count)
-
 export const _unreadFloor = (store: StoreContext, accountId: string, folderId: string): number | null =>
-  _syncFloor(store, accountId, folderId, 'unread')
+  readSyncFloor(store, accountId, folderId, 'unread')
 
 /** How far down the whole folder is being marked as read; null when it is not. */
 export const _folderReadWatermark = (
@@ -109,17 +103,25 @@ export const _folderReadWatermark = (
   accountId: string,
   folderId: string,
 ): number | null => {
-  const row = store.statement(FOLDER_READ_WATERMARK_SQL).get({ account: accountId, folder: folderId })
+  const row = store.get<{ watermark: unknown }>(FOLDER_READ_WATERMARK_SQL, {
+    account: accountId,
+    folder: folderId,
+  })
   return typeof row?.watermark === 'number' ? row.watermark : null
 }
 
-const valuesFor = (store: StoreContext, kind: CounterKind, account: string, folder: string): Values => ({
+const bindCounterValues = (
+  store: StoreContext,
+  kind: CounterKind,
+  account: string,
+  folder: string,
+): Values => ({
   account,
   folder,
-  floor: _syncFloor(store, account, folder, kind === 'unread' ? 'unread' : 'all'),
+  floor: readSyncFloor(store, account, folder, kind === 'unread' ? 'unread' : 'all'),
 })
 
-const remember = (
+const rememberBase = (
   store: StoreContext,
   kind: CounterKind,
   { account, folder, floor }: Values,
@@ -138,40 +140,40 @@ const rememberedBase = (store: StoreContext, kind: CounterKind, values: Values):
 const baseCount = (store: StoreContext, kind: CounterKind, values: Values): number => {
   const known = rememberedBase(store, kind, values)
   if (known) return known.count
-  const count = countBy(store, BASE_SQL[kind], values)
-  remember(store, kind, values, count)
+  const count = store.count(BASE_SQL[kind], values)
+  rememberBase(store, kind, values, count)
   return count
 }
 
 /** The cached rows down to the floor of the unread list, whatever waits. */
-export const _storedUnreadCount = (store: StoreContext, accountId: string, folderId: string): number =>
-  baseCount(store, 'unread', valuesFor(store, 'unread', accountId, folderId))
+export const countStoredUnread = (store: StoreContext, accountId: string, folderId: string): number =>
+  baseCount(store, 'unread', bindCounterValues(store, 'unread', accountId, folderId))
 
 export const folderCounters = (store: StoreContext) => ({
   countUnreadInFolder(accountId: string, folderId: string): number {
-    const values = valuesFor(store, 'unread', accountId, folderId)
+    const values = bindCounterValues(store, 'unread', accountId, folderId)
     const base = baseCount(store, 'unread', values)
     const watermark = _folderReadWatermark(store, accountId, folderId)
     return watermark === null
-      ? base + countBy(store, UNREAD_CORRECTION_SQL, values)
-      : countBy(store, UNREAD_DESPITE_FOLDER_READ_SQL, { ...values, watermark })
+      ? base + store.count(UNREAD_CORRECTION_SQL, values)
+      : store.count(UNREAD_DESPITE_FOLDER_READ_SQL, { ...values, watermark })
   },
 
   countDraftsInFolder(accountId: string, folderId: string): number {
-    const values = valuesFor(store, 'drafts', accountId, folderId)
+    const values = bindCounterValues(store, 'drafts', accountId, folderId)
     return (
       baseCount(store, 'drafts', values) +
-      countBy(store, DRAFTS_CORRECTION_SQL, values) -
-      countBy(store, SENDING_DRAFTS_SQL, values)
+      store.count(DRAFTS_CORRECTION_SQL, values) -
+      store.count(SENDING_DRAFTS_SQL, values)
     )
   },
 
   countFlaggedInFolder(accountId: string, folderId: string): number {
-    const values = valuesFor(store, 'drafts', accountId, folderId)
+    const values = bindCounterValues(store, 'drafts', accountId, folderId)
     return (
-      countBy(store, STARRED_SQL, values) +
-      countBy(store, STARRED_CORRECTION_SQL, values) -
-      countBy(store, SENDING_STARRED_SQL, values)
+      store.count(STARRED_SQL, values) +
+      store.count(STARRED_CORRECTION_SQL, values) -
+      store.count(SENDING_STARRED_SQL, values)
     )
   },
 
@@ -179,34 +181,38 @@ export const folderCounters = (store: StoreContext) => ({
   calibrateFolderCounters(accountId: string, folderId: string): Readonly<{ drifted: boolean }> {
     let drifted = false
     for (const kind of ['unread', 'drafts'] as const) {
-      const values = valuesFor(store, kind, accountId, folderId)
+      const values = bindCounterValues(store, kind, accountId, folderId)
       const known = rememberedBase(store, kind, values)
-      const actual = countBy(store, BASE_SQL[kind], values)
+      const actual = store.count(BASE_SQL[kind], values)
       if (known && known.count !== actual) {
         drifted = true
         store.log.warn(
           `[OfflineCache] folder counter drift kind:${kind} account_id:${shortHash(accountId)} folder_id:${folderId} cached:${known.count} actual:${actual}`,
         )
       }
-      remember(store, kind, values, actual)
+      rememberBase(store, kind, values, actual)
     }
     return { drifted }
   },
 })
 
 /** Whether anything is remembered that a write has to keep right. */
-export const _hasCounters = (store: StoreContext): boolean => {
+export const hasCounters = (store: StoreContext): boolean => {
   const { unread, drafts } = countersOf(store).bases
   return unread.size > 0 || drafts.size > 0
 }
 
 /** Null for a message that is not there. */
 export const _readCounterRowState = (store: StoreContext, emailId: string): CounterRowState | null => {
-  const row = store.statement('SELECT unread, is_draft FROM emails WHERE id = ?').get(emailId)
+  const row = store.get<{ unread: number; is_draft: number }>(
+    'SELECT unread, is_draft FROM emails WHERE id = ?',
+    emailId,
+  )
   if (!row) return null
-  const memberships = store
-    .statement('SELECT account_id, folder_id, date_ts FROM email_folders WHERE email_id = ?')
-    .all(emailId) as Membership[]
+  const memberships = store.all<Membership>(
+    'SELECT account_id, folder_id, date_ts FROM email_folders WHERE email_id = ?',
+    emailId,
+  )
   return { unread: row.unread === 1, isDraft: row.is_draft === 1, memberships }
 }
 
@@ -231,7 +237,7 @@ export const _bumpCounterRowTransition = (
   addToBases(store, after, 1)
 }
 
-export const _deferCounterTransition = (
+export const deferCounterTransition = (
   store: StoreContext,
   before: CounterRowState | null,
   after: CounterRowState | null,
@@ -273,10 +279,10 @@ export const countedWrite = <Result>(
   work: () => Result,
 ): Result =>
   inCountedTransaction(store, () => {
-    if (!_hasCounters(store)) return work()
+    if (!hasCounters(store)) return work()
     const before = new Map(emailIds.map(id => [id, _readCounterRowState(store, id)]))
     const result = work()
-    for (const [id, state] of before) _deferCounterTransition(store, state, _readCounterRowState(store, id))
+    for (const [id, state] of before) deferCounterTransition(store, state, _readCounterRowState(store, id))
     return result
   })
 

@@ -36,13 +36,11 @@ const folderCursorOf = (row: CursorRow): FolderCursor => ({
   initialSyncDone: row.initial_sync_done === 1,
 })
 
-const cursorsIn = (store: StoreContext, table: Table) => {
+const createCursorTable = (store: StoreContext, table: Table) => {
   const OF_FOLDER = 'account_id = ? AND folder_id = ?'
 
   const row = (accountId: string, folderId: string) =>
-    store.statement(`SELECT * FROM ${table} WHERE ${OF_FOLDER}`).get(accountId, folderId) as
-      | CursorRow
-      | undefined
+    store.get<CursorRow>(`SELECT * FROM ${table} WHERE ${OF_FOLDER}`, accountId, folderId)
 
   /** Fields that are absent stay as they are. The list of a view is taken to go on until a page says otherwise. */
   const save = (accountId: string, folderId: string, cursor: Partial<FolderCursor>): void => {
@@ -63,11 +61,12 @@ const cursorsIn = (store: StoreContext, table: Table) => {
       }),
     }
     const columns = Object.keys(values)
-    store
-      .statement(`
+    store.run(
+      `
         INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
-        ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`)
-      .run(values)
+        ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
+      values,
+    )
   }
 
   return {
@@ -82,18 +81,18 @@ const cursorsIn = (store: StoreContext, table: Table) => {
       return true
     },
     clear(accountId: string, folderId: string): void {
-      store.statement(`DELETE FROM ${table} WHERE ${OF_FOLDER}`).run(accountId, folderId)
+      store.run(`DELETE FROM ${table} WHERE ${OF_FOLDER}`, accountId, folderId)
     },
     clearAccount(accountId: string): void {
-      store.statement(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
+      store.run(`DELETE FROM ${table} WHERE account_id = ?`, accountId)
     },
   }
 }
 
 export const folderCursors = (store: StoreContext) => {
-  const all = cursorsIn(store, 'folder_cursors')
-  const unread = cursorsIn(store, 'unread_folder_cursors')
-  const flagged = cursorsIn(store, 'flagged_folder_cursors')
+  const all = createCursorTable(store, 'folder_cursors')
+  const unread = createCursorTable(store, 'unread_folder_cursors')
+  const flagged = createCursorTable(store, 'flagged_folder_cursors')
   const viewCursor = (view: typeof all, accountId: string, folderId: string): ViewCursor | null => {
     const row = view.row(accountId, folderId)
     return row ? viewCursorOf(row) : null
@@ -104,7 +103,7 @@ export const folderCursors = (store: StoreContext) => {
       return row ? folderCursorOf(row) : null
     },
     getAllFolderCursors(): readonly (FolderCursor & Readonly<{ accountId: string; folderId: string }>)[] {
-      const rows = store.statement('SELECT * FROM folder_cursors').all() as CursorRow[]
+      const rows = store.all<CursorRow>('SELECT * FROM folder_cursors')
       return rows.map(row => ({ accountId: row.account_id, folderId: row.folder_id, ...folderCursorOf(row) }))
     },
     saveFolderCursor: all.save,
@@ -146,12 +145,15 @@ const FLOORS = {
 } as const
 
 /** How far down a list of the folder is complete, in epoch milliseconds. Null shows all that is cached. */
-export const _syncFloor = (
+export const readSyncFloor = (
   store: StoreContext,
   accountId: string,
   folderId: string,
   view: keyof typeof FLOORS = 'all',
 ): number | null => {
-  const floor = store.statement(FLOORS[view]).get({ account: accountId, folder: folderId })?.floor
+  const floor = store.get<{ floor: number | null }>(FLOORS[view], {
+    account: accountId,
+    folder: folderId,
+  })?.floor
   return typeof floor === 'number' ? floor : null
 }

@@ -9,40 +9,47 @@ import { countedWrite } from './folder-counters.ts'
 export const folderMembership = (store: StoreContext) => ({
   /** When the newest message of the folder was sent, in epoch milliseconds. Null for an empty folder. */
   getFolderMaxDateTs(accountId: string, folderId: string): number | null {
-    const newest = store
-      .statement('SELECT max(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?')
-      .get(accountId || null, folderId || null)?.date_ts
-    return typeof newest === 'number' ? newest : null
+    const newest = store.get<{ date_ts: number | null }>(
+      'SELECT max(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?',
+      accountId || null,
+      folderId || null,
+    )?.date_ts
+    return newest ?? null
   },
 
   /** The folders of this account. Messages that lie in none of them are missing. */
   getFoldersForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
-    _foldersOf(store, accountId, emailIds),
+    readFoldersByEmail(store, accountId, emailIds),
 
   /** The name by which the queue of changes asks for the same. */
   listFolderIdsForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
-    _foldersOf(store, accountId, emailIds),
+    readFoldersByEmail(store, accountId, emailIds),
 
   /** Of all accounts. */
   getFoldersForEmail: (emailId: string): readonly string[] =>
     store
-      .statement('SELECT DISTINCT folder_id FROM email_folders WHERE email_id = ?')
-      .all(emailId || null)
-      .map(row => String(row.folder_id)),
+      .all<{ folder_id: string }>(
+        'SELECT DISTINCT folder_id FROM email_folders WHERE email_id = ?',
+        emailId || null,
+      )
+      .map(row => row.folder_id),
 
   isEmailInFolder: (emailId: string, accountId: string, folderId: string): boolean =>
-    store
-      .statement('SELECT 1 FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ?')
-      .get(accountId || null, emailId || null, folderId || null) !== undefined,
+    store.get(
+      'SELECT 1 FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ?',
+      accountId || null,
+      emailId || null,
+      folderId || null,
+    ) !== undefined,
 
   setEmailFolders: (emailId: string, accountId: string, folders: readonly string[]): void =>
-    _setEmailFolders(store, emailId, accountId, folders),
+    replaceEmailFolders(store, emailId, accountId, folders),
 })
 
 type FoldersById = ReadonlyMap<string, readonly string[]>
 
 /** Takes the message out of all other folders of this account. */
-export const _setEmailFolders = (
+export const replaceEmailFolders = (
   store: StoreContext,
   emailId: string,
   accountId: string,
@@ -50,15 +57,15 @@ export const _setEmailFolders = (
 ): void => {
   if (!emailId) return
   const places = _withRestorePins(store, emailId, accountId, folders)
-  const date = store.statement('SELECT date FROM emails WHERE id = ?').get(emailId)?.date
-  const dateIso = typeof date === 'string' ? date : new Date(store.now()).toISOString()
+  const date = store.get<{ date: string | null }>('SELECT date FROM emails WHERE id = ?', emailId)?.date
+  const dateIso = date ?? new Date(store.now()).toISOString()
   countedWrite(store, [emailId], () => _writeFolderMembership(store, emailId, accountId, places, dateIso))
 }
 
 type Place = Readonly<{ emailId: string; dateTs: number }>
 
 /** Beside its other folders, or at another time in this one. A message that has gone meanwhile stays away. */
-export const _placeInFolder = (
+export const placeInFolder = (
   store: StoreContext,
   accountId: string,
   folderId: string,
@@ -71,22 +78,23 @@ export const _placeInFolder = (
   for (const { emailId, dateTs } of places) place.run(accountId, folderId, dateTs, emailId)
 }
 
-export const _foldersOf = (
+export const readFoldersByEmail = (
   store: StoreContext,
   accountId: string,
   emailIds: readonly string[],
 ): FoldersById => {
   const folders = new Map<string, string[]>()
   if (emailIds.length === 0) return folders
-  const rows = store
-    .statement(`
-      SELECT email_id, folder_id FROM email_folders
-      WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?))`)
-    .all(accountId, JSON.stringify(emailIds))
+  const rows = store.all<{ email_id: string; folder_id: string }>(
+    `SELECT email_id, folder_id FROM email_folders
+    WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?))`,
+    accountId,
+    JSON.stringify(emailIds),
+  )
   for (const { email_id, folder_id } of rows) {
-    const known = folders.get(String(email_id))
-    if (known) known.push(String(folder_id))
-    else folders.set(String(email_id), [String(folder_id)])
+    const known = folders.get(email_id)
+    if (known) known.push(folder_id)
+    else folders.set(email_id, [folder_id])
   }
   return folders
 }
@@ -99,7 +107,7 @@ export const _attachFoldersForRows = (
   const foldersOf = new Map(
     [...Map.groupBy(emails, ({ accountId }) => accountId)].map(([accountId, ofAccount]) => [
       accountId,
-      _foldersOf(
+      readFoldersByEmail(
         store,
         accountId,
         ofAccount.map(({ id }) => id),
@@ -121,17 +129,22 @@ export const _writeFolderMembership = (
   dateIso: string | null,
 ): void => {
   const folderIds = JSON.stringify([..._normaliseFolderIdSet(folders)])
-  store
-    .statement(`
-      DELETE FROM email_folders
-      WHERE account_id = ? AND email_id = ? AND folder_id NOT IN (SELECT value FROM json_each(?))`)
-    .run(accountId, emailId, folderIds)
-  store
-    .statement(`
-      INSERT INTO email_folders (email_id, account_id, folder_id, date_ts)
-      SELECT ?, ?, value, ? FROM json_each(?) WHERE true
-      ON CONFLICT DO UPDATE SET date_ts = excluded.date_ts`)
-    .run(emailId, accountId, parseDateMs(dateIso), folderIds)
+  store.run(
+    `DELETE FROM email_folders
+    WHERE account_id = ? AND email_id = ? AND folder_id NOT IN (SELECT value FROM json_each(?))`,
+    accountId,
+    emailId,
+    folderIds,
+  )
+  store.run(
+    `INSERT INTO email_folders (email_id, account_id, folder_id, date_ts)
+    SELECT ?, ?, value, ? FROM json_each(?) WHERE true
+    ON CONFLICT DO UPDATE SET date_ts = excluded.date_ts`,
+    emailId,
+    accountId,
+    parseDateMs(dateIso),
+    folderIds,
+  )
 }
 
 /** True as well when the write would leave the folders alone. */
@@ -143,10 +156,12 @@ export const _folderMembershipMatches = (
 ): boolean => {
   const wanted = _normaliseFolderIdSet(folders)
   if (wanted.size === 0) return true
-  const present = store
-    .statement('SELECT folder_id FROM email_folders WHERE account_id = ? AND email_id = ?')
-    .all(accountId, emailId)
-  return present.length === wanted.size && present.every(row => wanted.has(String(row.folder_id)))
+  const present = store.all<{ folder_id: string }>(
+    'SELECT folder_id FROM email_folders WHERE account_id = ? AND email_id = ?',
+    accountId,
+    emailId,
+  )
+  return present.length === wanted.size && present.every(row => wanted.has(row.folder_id))
 }
 
 /** The folders into which an undo is putting the message back. */
@@ -156,9 +171,8 @@ export const _restorePinnedFolders = (
   accountId: string,
 ): readonly string[] =>
   store
-    .statement(RESTORE_PIN_SQL)
-    .all({ email: emailId, account: accountId })
-    .map(row => String(row.folder_id))
+    .all<{ folder_id: string }>(RESTORE_PIN_SQL, { email: emailId, account: accountId })
+    .map(row => row.folder_id)
 
 /** A server that has not yet heard of the undo must not take the message out again. */
 export const _withRestorePins = (

@@ -15,7 +15,7 @@ import {
   valuesOf,
   whereOf,
 } from '../lists/list-statements.ts'
-import { _folderReadWatermark, _storedUnreadCount, _unreadFloor } from './folder-counters.ts'
+import { _folderReadWatermark, _unreadFloor, countStoredUnread } from './folder-counters.ts'
 
 /** Down to the floor, if there is one. */
 export const _countFolderTotal = (
@@ -34,9 +34,9 @@ export const _countFolderTotal = (
   const isRemembered =
     isOnlyUnread(view) && readUpTo === null && floor === _unreadFloor(store, accountId, folderId)
   const count = isRemembered
-    ? _storedUnreadCount(store, accountId, folderId)
+    ? countStoredUnread(store, accountId, folderId)
     : countStored(store, place, stored)
-  return count + correctionOf(store, place, stored, view)
+  return count + countPendingCorrection(store, place, stored, view)
 }
 
 const MESSAGES = 'CROSS JOIN emails e ON e.id = ef.email_id'
@@ -47,17 +47,15 @@ const countStored = (
   stored: readonly Condition[],
 ): number => {
   const where = storedWhereOf(stored)
-  return Number(
-    store
-      .statement(`
-        SELECT count(*) AS count FROM email_folders ef ${where === 'true' ? '' : MESSAGES}
-        WHERE ${whereOf(place)} AND ${where}`)
-      .get(valuesOf([...place, ...stored]))?.count,
+  return store.count(
+    `SELECT count(*) AS count FROM email_folders ef ${where === 'true' ? '' : MESSAGES}
+    WHERE ${whereOf(place)} AND ${where}`,
+    valuesOf([...place, ...stored]),
   )
 }
 
 /** By how much the list is longer, or shorter, than what is stored. */
-const correctionOf = (
+const countPendingCorrection = (
   store: StoreContext,
   place: readonly Condition[],
   stored: readonly Condition[],
@@ -68,18 +66,17 @@ const correctionOf = (
   // Where flags do not matter, all that waits takes messages out of the list.
   const mayShow = view.filterUnread === true || view.filterFlagged === true
   const shows = mayShow ? `((${whereOf(shown)}) IS TRUE)` : '0'
-  const row = store
-    .statement(`
-      WITH affected (email_id) AS (${affectedIds(view, valuesOf(shown))})
-      SELECT coalesce(sum(${shows} - ((${where}) IS TRUE)), 0) AS count
-      FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id
-      ${mayShow || where !== 'true' ? MESSAGES : ''} WHERE ${whereOf(place)}`)
-    .get(valuesOf([...place, ...stored, ...(mayShow ? shown : [])]))
-  return Number(row?.count)
+  return store.count(
+    `WITH affected (email_id) AS (${affectedIdsSql(view, valuesOf(shown))})
+    SELECT coalesce(sum(${shows} - ((${where}) IS TRUE)), 0) AS count
+    FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id
+    ${mayShow || where !== 'true' ? MESSAGES : ''} WHERE ${whereOf(place)}`,
+    valuesOf([...place, ...stored, ...(mayShow ? shown : [])]),
+  )
 }
 
 /** Those with a waiting change, those on their way, and those that the list keeps. */
-const affectedIds = (
+const affectedIdsSql = (
   view: ListView,
   { stickyEmails, stickyThreads }: ReturnType<typeof valuesOf>,
 ): string => {

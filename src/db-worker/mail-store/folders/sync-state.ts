@@ -111,18 +111,17 @@ const upsert = (
   row: Readonly<Record<string, string | number | null>>,
 ) => {
   const columns = Object.keys(row)
-  store
-    .statement(`
+  store.run(
+    `
       INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
-      ON CONFLICT (${key}) DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`)
-    .run(row)
+      ON CONFLICT (${key}) DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
+    row,
+  )
 }
 
 export const syncState = (store: StoreContext) => ({
   getGlobalSyncState(): GlobalSyncState | null {
-    const row = store.statement('SELECT * FROM global_sync_state WHERE id = 1').get() as
-      | GlobalSyncRow
-      | undefined
+    const row = store.get<GlobalSyncRow>('SELECT * FROM global_sync_state WHERE id = 1')
     if (!row) return null
     return {
       phase: row.phase,
@@ -157,13 +156,13 @@ export const syncState = (store: StoreContext) => ({
   },
 
   getAllAccountSyncStates(): readonly AccountSyncState[] {
-    const rows = store.statement('SELECT * FROM account_sync_state').all() as AccountSyncRow[]
+    const rows = store.all<AccountSyncRow>('SELECT * FROM account_sync_state')
     return rows.map(accountSyncStateFromRow)
   },
 
   getLongPollCursor(scope: string): Readonly<{ cursor: string }> | null {
-    const row = store.statement('SELECT cursor FROM long_poll_cursors WHERE scope = ?').get(scope)
-    return row ? { cursor: String(row.cursor) } : null
+    const row = store.get<{ cursor: string }>('SELECT cursor FROM long_poll_cursors WHERE scope = ?', scope)
+    return row ? { cursor: row.cursor } : null
   },
 
   saveLongPollCursor(scope: string, cursor: string): void {
@@ -171,7 +170,7 @@ export const syncState = (store: StoreContext) => ({
   },
 
   deleteLongPollCursor(scope: string): void {
-    store.statement('DELETE FROM long_poll_cursors WHERE scope = ?').run(scope)
+    store.run('DELETE FROM long_poll_cursors WHERE scope = ?', scope)
   },
 
   /** The main process knows it from the server and tells it after every opening. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { openOpQueue } from '#tests/support/open-op-queue.ts'
 import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
+import { watchStatements } from '../../fixtures/watch-statements.ts'
 import { folderPages, type PageOptions } from './folder-pages.ts'
 
 const FOLDERS = ['INBOX', 'Work'] as const
@@ -221,9 +222,7 @@ test('a page comes sorted out of the index, and says in which folders each messa
   put(mail, 'm2', 2)
   mail.setEmailFolders('m1', 'b', ['Other'])
   const statements: string[] = []
-  const watched = Object.create(store, {
-    statement: { value: (sql: string) => statements.push(sql) && store.statement(sql) },
-  })
+  const watched = watchStatements(store, statements)
   const page = folderPages(watched).getEmailsForFolder('a', 'INBOX', { limit: 1 })
   expect(page).toMatchObject({
     total: 2,

@@ -5,7 +5,7 @@ import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email
 import { _applyOverlayBatch, _applyOverlaySingle } from '../core/overlay-rows.ts'
 import { clamp, columnText, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { _syncFloor } from '../folders/folder-cursors.ts'
+import { readSyncFloor } from '../folders/folder-cursors.ts'
 import { _attachFoldersForRows } from '../folders/folder-membership.ts'
 import { _countFolderTotal } from '../folders/folder-totals.ts'
 import { storedEmailRows } from '../messages/row-write.ts'
@@ -44,7 +44,7 @@ export type EmailQuery = Readonly<{
   accountId?: string
   unread?: boolean
   hasFullBody?: boolean
-  /** ISO texts. */
+  /** ISO dates. */
   dateRange?: Readonly<{ start?: string; end?: string }>
   limit?: number
   offset?: number
@@ -64,11 +64,10 @@ export const LIST_ORDER = 'ORDER BY ef.date_ts DESC, ef.email_id'
 export const folderPages = (store: StoreContext) => ({
   /** With the body, if there is one. */
   getEmail(emailId: string): EmailRow | null {
-    const row = store
-      .statement(
-        'SELECT e.*, html_body, text_body FROM emails e LEFT JOIN email_bodies ON email_id = e.id WHERE e.id = ?',
-      )
-      .get(emailId || null) as (EmailTableRow & EmailBodyRow) | undefined
+    const row = store.get<EmailTableRow & EmailBodyRow>(
+      'SELECT e.*, html_body, text_body FROM emails e LEFT JOIN email_bodies ON email_id = e.id WHERE e.id = ?',
+      emailId || null,
+    )
     return row ? _applyOverlaySingle(store, rowToEmail(row, row)) : null
   },
 
@@ -86,11 +85,11 @@ export const folderPages = (store: StoreContext) => ({
     const offset = clamp(options.offset ?? 0, 0, Number.MAX_SAFE_INTEGER)
     const limit = clamp(options.limit ?? DEFAULT_LIMIT, 0, Number.MAX_SAFE_INTEGER)
     const conditions = [...placeConditions(folder, floor), ...listConditions(view)]
-    const rows = store
-      .statement(`
-        SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)}
-        ${LIST_ORDER} LIMIT :limit OFFSET :offset`)
-      .all({ ...valuesOf(conditions), limit, offset }) as EmailTableRow[]
+    const rows = store.all<EmailTableRow>(
+      `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)}
+      ${LIST_ORDER} LIMIT :limit OFFSET :offset`,
+      { ...valuesOf(conditions), limit, offset },
+    )
     const total = _countFolderTotal(store, folder, floor, view)
     return {
       emails: _attachFoldersForRows(
@@ -111,10 +110,9 @@ export const folderPages = (store: StoreContext) => ({
       const folder = { accountId, folderId }
       return _countFolderTotal(store, folder, floorOf(store, folder, {}))
     }
-    const count = accountId
-      ? store.statement('SELECT count(*) AS count FROM emails WHERE account_id = ?').get(accountId)
-      : store.statement('SELECT count(*) AS count FROM emails').get()
-    return Number(count?.count)
+    return accountId
+      ? store.count('SELECT count(*) AS count FROM emails WHERE account_id = ?', accountId)
+      : store.count('SELECT count(*) AS count FROM emails')
   },
 
   /** Newest first, in whatever folder. Picks by the stored state: a message may come back with a newer one. */
@@ -135,15 +133,14 @@ export const folderPages = (store: StoreContext) => ({
         : []),
       ...(dateRange?.end ? [{ sql: 'date <= :end', values: { end: columnText(dateRange.end) } }] : []),
     ]
-    const rows = store
-      .statement(
-        `SELECT * FROM emails WHERE ${whereOf(conditions)} ORDER BY date DESC LIMIT :limit OFFSET :offset`,
-      )
-      .all({
+    const rows = store.all<EmailTableRow>(
+      `SELECT * FROM emails WHERE ${whereOf(conditions)} ORDER BY date DESC LIMIT :limit OFFSET :offset`,
+      {
         ...valuesOf(conditions),
         limit: clamp(limit ?? DEFAULT_LIMIT, 0, Number.MAX_SAFE_INTEGER),
         offset: clamp(offset ?? 0, 0, Number.MAX_SAFE_INTEGER),
-      }) as EmailTableRow[]
+      },
+    )
     return _applyOverlayBatch(
       store,
       rows.map(row => rowToEmail(row)),
@@ -158,12 +155,12 @@ export const folderPages = (store: StoreContext) => ({
     sinceTs: number,
   ): readonly string[] {
     const conditions = [...placeConditions({ accountId, folderId }, sinceTs), NOT_SENDING, NOT_TAKEN_OUT]
-    const rows = store
-      .statement(`
-        SELECT ${LISTED_COLUMNS} FROM json_each(:emails) asked
-        CROSS JOIN email_folders ef ON ef.email_id = asked.value CROSS JOIN emails e ON e.id = ef.email_id
-        WHERE ${whereOf(conditions)}`)
-      .all({ ...valuesOf(conditions), emails: JSON.stringify([...new Set(emailIds)]) }) as EmailTableRow[]
+    const rows = store.all<EmailTableRow>(
+      `SELECT ${LISTED_COLUMNS} FROM json_each(:emails) asked
+      CROSS JOIN email_folders ef ON ef.email_id = asked.value CROSS JOIN emails e ON e.id = ef.email_id
+      WHERE ${whereOf(conditions)}`,
+      { ...valuesOf(conditions), emails: JSON.stringify([...new Set(emailIds)]) },
+    )
     return _applyOverlayBatch(
       store,
       rows.map(row => rowToEmail(row, null, folderId)),
@@ -182,6 +179,6 @@ const floorOf = (
 ): number | null => {
   const isSearch = listSearchMatch(searchTerm) !== null
   const view = filterFlagged === true ? 'flagged' : filterUnread === true ? 'unread' : 'all'
-  const floor = isSearch ? null : _syncFloor(store, accountId, folderId, view)
+  const floor = isSearch ? null : readSyncFloor(store, accountId, folderId, view)
   return sinceTs && sinceTs > 0 ? Math.max(floor ?? 0, sinceTs) : floor
 }

@@ -52,12 +52,12 @@ const DEFAULT_LIMIT = 50
 const JUMP_STEPS = 40
 
 /** A range of times, on which the index can seek, without the rows of the edge itself that lie beyond it. */
-const below = ({ ts, id, inclusive }: Bound): Condition => ({
+const upperBoundCondition = ({ ts, id, inclusive }: Bound): Condition => ({
   sql: `ef.date_ts <= :upperTs AND NOT (ef.date_ts = :upperTs AND ef.email_id ${inclusive ? '<' : '<='} :upperId)`,
   values: { upperTs: ts, upperId: id },
 })
 
-const above = ({ ts, id, inclusive }: Bound): Condition => ({
+const lowerBoundCondition = ({ ts, id, inclusive }: Bound): Condition => ({
   sql: `ef.date_ts >= :lowerTs AND NOT (ef.date_ts = :lowerTs AND ef.email_id ${inclusive ? '>' : '>='} :lowerId)`,
   values: { lowerTs: ts, lowerId: id },
 })
@@ -69,24 +69,24 @@ export const mergedLists = (store: StoreContext) => {
     const isFromBelow = options.cut === 'top'
     const shared = [
       ...viewConditions(withClampedStickyIds(store, options)),
-      ...(upper ? [below(upper)] : []),
-      ...(lower ? [above(lower)] : []),
+      ...(upper ? [upperBoundCondition(upper)] : []),
+      ...(lower ? [lowerBoundCondition(lower)] : []),
       NOT_SENDING,
       NOT_TAKEN_OUT,
     ]
     const places = withOneCategoryForm(pairs)
       .flatMap(pair => {
         const conditions = [...placeConditions(pair, floorDate), ...categoryConditions(pair), ...shared]
-        return store
-          .statement(`
-            SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts FROM ${LISTED_MESSAGES}
-            WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} LIMIT :limit`)
-          .all({ ...valuesOf(conditions), limit: limit + 1 }) as Place[]
+        return store.all<Place>(
+          `SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts FROM ${LISTED_MESSAGES}
+          WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} LIMIT :limit`,
+          { ...valuesOf(conditions), limit: limit + 1 },
+        )
       })
       .toSorted(isFromBelow ? (one, other) => inListOrder(other, one) : inListOrder)
     const kept = _dedupeAggregateRows(places.slice(0, limit))
     return {
-      rows: rowsAt(store, isFromBelow ? kept.toReversed() : kept),
+      rows: readEmailsAtPlaces(store, isFromBelow ? kept.toReversed() : kept),
       truncated: places.length > limit,
     }
   }
@@ -126,7 +126,11 @@ export const mergedLists = (store: StoreContext) => {
       pairs: readonly FolderPair[],
       options: MergedView & Readonly<{ above?: WindowCursor | null }> = {},
     ): number =>
-      countWithin(pairs, withClampedStickyIds(store, options), options.above ? [above(options.above)] : []),
+      countWithin(
+        pairs,
+        withClampedStickyIds(store, options),
+        options.above ? [lowerBoundCondition(options.above)] : [],
+      ),
 
     /** The newest message of the millisecond into which the given place falls, counted from 0. */
     locateAggregateCursor(
@@ -135,14 +139,17 @@ export const mergedLists = (store: StoreContext) => {
       options: MergedView = {},
     ): WindowCursor | null {
       const view = withClampedStickyIds(store, options)
-      const times = ordinal >= 0 ? timesOf(store, pairs, options.floorDate ?? null) : null
+      const times = ordinal >= 0 ? readTimeRange(store, pairs, options.floorDate ?? null) : null
       if (!times) return null
       let { oldest, newest } = times
       let newer = 0
       for (let step = 0; step < JUMP_STEPS && oldest < newest; step++) {
         const middle = Math.floor((oldest + newest) / 2)
         // Only the half that is still in question is counted, so all steps together cost little more than one count.
-        const upperHalf = [above({ ts: middle, id: '' }), below({ ts: newest, id: '', inclusive: true })]
+        const upperHalf = [
+          lowerBoundCondition({ ts: middle, id: '' }),
+          upperBoundCondition({ ts: newest, id: '', inclusive: true }),
+        ]
         const count = countWithin(pairs, view, upperHalf)
         if (newer + count > ordinal) oldest = middle + 1
         else {
@@ -169,7 +176,7 @@ const withOneCategoryForm = (pairs: readonly FolderPair[]): readonly FolderPair[
   return pairs.map(pair => ({ ...pair, categoryUnified }))
 }
 
-const rowsAt = (store: StoreContext, places: readonly Place[]): readonly EmailRow[] => {
+const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): readonly EmailRow[] => {
   const rows = storedEmailRows(
     store,
     places.map(({ id }) => id),
@@ -189,10 +196,7 @@ const countStored = (
   view: readonly Condition[],
 ): number => {
   const countOf = (from: string, conditions: readonly Condition[], where: string): number =>
-    Number(
-      store.statement(`SELECT count(*) AS count FROM ${from} WHERE ${where}`).get(valuesOf(conditions))
-        ?.count,
-    )
+    store.count(`SELECT count(*) AS count FROM ${from} WHERE ${where}`, valuesOf(conditions))
   if (view.length > 0) {
     const conditions = [...place, ...view]
     return countOf(LISTED_MESSAGES, conditions, `${storedWhereOf(conditions)} AND ${SENDING_SUPPRESS}`)
@@ -204,7 +208,7 @@ const countStored = (
   )
 }
 
-const timesOf = (
+const readTimeRange = (
   store: StoreContext,
   pairs: readonly FolderPair[],
   floor: number | null,
@@ -213,11 +217,11 @@ const timesOf = (
     const place = placeConditions(pair, floor)
     const edge = (order: string) =>
       store
-        .statement(
+        .all<{ ts: number }>(
           `SELECT ef.date_ts AS ts FROM email_folders ef WHERE ${whereOf(place)} ORDER BY ef.date_ts ${order} LIMIT 1`,
+          valuesOf(place),
         )
-        .all(valuesOf(place))
-        .map(({ ts }) => Number(ts))
+        .map(({ ts }) => ts)
     return [...edge('ASC'), ...edge('DESC')]
   })
   return times.length > 0 ? { oldest: Math.min(...times), newest: Math.max(...times) } : null

@@ -217,14 +217,14 @@ test('covers the unread messages up to the latest mark, but not those that the u
   const place = { account: 'a', folder: 'INBOX' }
   const watermark = Number(opened.store.statement(FOLDER_READ_WATERMARK_SQL).get(place)?.watermark)
   expect(watermark).toBe(100)
-  const covered = (floor: number | null) =>
+  const unreadBelowWatermark = (floor: number | null) =>
     opened.store
       .statement(
         `SELECT e.id FROM email_folders ef JOIN emails e ON e.id = ef.email_id WHERE ${FOLDER_READ_COVERED_SQL}`,
       )
       .all({ ...place, floor, watermark })
       .map(row => row.id)
-  expect([covered(null), covered(101)]).toEqual([['m1'], []])
+  expect([unreadBelowWatermark(null), unreadBelowWatermark(101)]).toEqual([['m1'], []])
 })
 
 test('a message in two merged folders shows at its first place', () => {

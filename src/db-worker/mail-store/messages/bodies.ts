@@ -1,4 +1,4 @@
-// Texts of messages that were cached without them: when the user opens a message, and ahead of that in the background.
+// Bodies of messages that were cached without them: when the user opens a message, and ahead of that in the background.
 // Neither touches what a list shows of the message.
 
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -8,8 +8,8 @@ import { IS_DRAFT_AT_WORK } from '../core/query-conditions.ts'
 import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
-import { _reindexEmail } from '../search/full-text-index.ts'
-import { _putBody, storedEmailRow } from './row-write.ts'
+import { reindexEmail } from '../search/full-text-index.ts'
+import { putBody, storedEmailRow } from './row-write.ts'
 
 /** Older mail gets its text when it is opened. */
 const BODY_PREFETCH_WINDOW_DAYS = 45
@@ -47,9 +47,11 @@ export const bodies = (store: StoreContext) => ({
   /** Some lists come without it. A known one stays. */
   backfillEmailMessageId: (emailId: string, messageId: string): boolean =>
     Boolean(emailId && messageId) &&
-    store
-      .statement(`UPDATE emails SET message_id = ? WHERE id = ? AND ifnull(message_id, '') = ''`)
-      .run(messageId, emailId).changes > 0,
+    store.run(
+      `UPDATE emails SET message_id = ? WHERE id = ? AND ifnull(message_id, '') = ''`,
+      messageId,
+      emailId,
+    ) > 0,
 
   /** The server gives the attachments of a draft new ids with every save. */
   updateEmailAttachments(emailId: string, attachments: readonly EmailAttachment[] | undefined): void {
@@ -63,13 +65,13 @@ export const bodies = (store: StoreContext) => ({
     accountIds: readonly string[] = [],
     threadIds: readonly string[] = [],
   ): PrefetchCandidate | null {
-    const candidate = store.statement(NEXT_CANDIDATE_SQL).get({
+    const candidate = store.get<PrefetchCandidate>(NEXT_CANDIDATE_SQL, {
       floor: new Date(store.now() - BODY_PREFETCH_WINDOW_DAYS * DAY_MS).toISOString(),
       emails: JSON.stringify(emailIds ?? []),
       accounts: JSON.stringify(accountIds ?? []),
       threads: JSON.stringify(threadIds ?? []),
     })
-    return (candidate as PrefetchCandidate | undefined) ?? null
+    return candidate ?? null
   },
 
   /** A draft that the user has begun to edit since keeps its text. A message without any text counts as complete. */
@@ -81,7 +83,7 @@ export const bodies = (store: StoreContext) => ({
   ): 'written' | 'protected' | 'no-row' {
     const row = emailId ? storedEmailRow(store, emailId) : undefined
     if (!row) return 'no-row'
-    if (store.statement(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`).get(emailId)) {
+    if (store.get(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`, emailId)) {
       return 'protected'
     }
     inTransaction(store.connection, () => {
@@ -99,7 +101,7 @@ export const bodies = (store: StoreContext) => ({
 })
 
 const writeExtras = (store: StoreContext, emailId: string, extras: IncomingEmail): void => {
-  store.statement('UPDATE emails SET extras_json = ? WHERE id = ?').run(JSON.stringify(extras), emailId)
+  store.run('UPDATE emails SET extras_json = ? WHERE id = ?', JSON.stringify(extras), emailId)
 }
 
 const writeBody = (
@@ -109,7 +111,7 @@ const writeBody = (
   text: string | null,
   isComplete: boolean,
 ): void => {
-  _putBody(store, row.id, { html, text })
-  store.statement('UPDATE emails SET has_full_body = ? WHERE id = ?').run(isComplete ? 1 : 0, row.id)
-  _reindexEmail(store, row)
+  putBody(store, row.id, { html, text })
+  store.run('UPDATE emails SET has_full_body = ? WHERE id = ?', isComplete ? 1 : 0, row.id)
+  reindexEmail(store, row)
 }

@@ -8,22 +8,24 @@ type DraftState = NonNullable<EmailRow['draftState']>
 
 export const draftStates = (store: StoreContext) => {
   const clear = (emailId: string, state: DraftState): boolean =>
-    store
-      .statement(
-        'UPDATE emails SET draft_state = NULL, sending_since = NULL WHERE id = ? AND draft_state = ?',
-      )
-      .run(emailId || null, state).changes > 0
+    store.run(
+      'UPDATE emails SET draft_state = NULL, sending_since = NULL WHERE id = ? AND draft_state = ?',
+      emailId || null,
+      state,
+    ) > 0
 
   return {
     setEmailDraftState(emailId: string, state: DraftState | null): void {
-      store.statement('UPDATE emails SET draft_state = ? WHERE id = ?').run(state, emailId || null)
+      store.run('UPDATE emails SET draft_state = ? WHERE id = ?', state, emailId || null)
     },
 
     /** From now on the message shows in no list. */
     markEmailSending(emailId: string, sinceIso: string): void {
-      store
-        .statement(`UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ?`)
-        .run(sinceIso, emailId || null)
+      store.run(
+        `UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ?`,
+        sinceIso,
+        emailId || null,
+      )
     },
 
     /** False when it was not being sent. */
@@ -33,11 +35,11 @@ export const draftStates = (store: StoreContext) => {
 
     /** Without an account those of all accounts. */
     listSendingEmails(accountId: string | null): readonly EmailRow[] {
-      const rows = store
-        .statement(`
-          SELECT * FROM emails INDEXED BY idx_emails_sending
-          WHERE draft_state = 'sending' AND account_id = ifnull(?, account_id)`)
-        .all(accountId || null) as EmailTableRow[]
+      const rows = store.all<EmailTableRow>(
+        `SELECT * FROM emails INDEXED BY idx_emails_sending
+        WHERE draft_state = 'sending' AND account_id = ifnull(?, account_id)`,
+        accountId || null,
+      )
       return rows.map(row => rowToEmail(row))
     },
   }

@@ -7,8 +7,8 @@ import { _normaliseFolderIdList, _patchTouchesContent, columnText } from '../cor
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
-import { _foldersOf, _withRestorePins, _writeFolderMembership } from '../folders/folder-membership.ts'
-import { _reindexEmail } from '../search/full-text-index.ts'
+import { _withRestorePins, _writeFolderMembership, readFoldersByEmail } from '../folders/folder-membership.ts'
+import { reindexEmail } from '../search/full-text-index.ts'
 import { _isThreadSnoozed } from '../threads/thread-snooze.ts'
 import { _hasPendingDraft } from './pending-drafts.ts'
 import { storedEmailRow } from './row-write.ts'
@@ -20,7 +20,7 @@ type ColumnValue = (value: unknown) => SQLInputValue | undefined
 
 const flag: ColumnValue = value => (value ? 1 : 0)
 const oppositeFlag: ColumnValue = value => (value ? 0 : 1)
-const filledText: ColumnValue = value => (typeof value === 'string' && value ? value : undefined)
+const nonEmptyText: ColumnValue = value => (typeof value === 'string' && value ? value : undefined)
 
 /** Names of columns come from here and never from a patch. */
 const COLUMNS: ReadonlyMap<string, readonly [column: string, ColumnValue]> = new Map([
@@ -33,10 +33,10 @@ const COLUMNS: ReadonlyMap<string, readonly [column: string, ColumnValue]> = new
   ['isRead', ['unread', oppositeFlag]],
   ['has_attachments', ['has_attachments', flag]],
   ['hasAttachments', ['has_attachments', flag]],
-  ['provider_category', ['provider_category', filledText]],
-  ['providerCategory', ['provider_category', filledText]],
-  ['unified_category', ['unified_category', filledText]],
-  ['unifiedCategory', ['unified_category', filledText]],
+  ['provider_category', ['provider_category', nonEmptyText]],
+  ['providerCategory', ['provider_category', nonEmptyText]],
+  ['unified_category', ['unified_category', nonEmptyText]],
+  ['unifiedCategory', ['unified_category', nonEmptyText]],
   ['subject', ['subject', columnText]],
   ['snippet', ['snippet', columnText]],
   ['from_addr', ['from_addr', columnText]],
@@ -70,15 +70,16 @@ export const emailPatches = (store: StoreContext) => ({
     if (!emailId || !patch) return []
     const { unread = null, isStarred = null } = patch
     countedWrite(store, [emailId], () =>
-      store
-        .statement(`
-          UPDATE emails SET unread = ifnull(?, unread), is_starred = ifnull(?, is_starred) WHERE id = ?`)
-        .run(unread === null ? null : Number(unread), isStarred === null ? null : Number(isStarred), emailId),
+      store.run(
+        `UPDATE emails SET unread = ifnull(?, unread), is_starred = ifnull(?, is_starred) WHERE id = ?`,
+        unread === null ? null : Number(unread),
+        isStarred === null ? null : Number(isStarred),
+        emailId,
+      ),
     )
     return store
-      .statement('SELECT DISTINCT folder_id FROM email_folders WHERE email_id = ?')
-      .all(emailId)
-      .map(row => String(row.folder_id))
+      .all<{ folder_id: string }>('SELECT DISTINCT folder_id FROM email_folders WHERE email_id = ?', emailId)
+      .map(row => row.folder_id)
   },
 
   /** Takes the server's names. Whatever has no column of its own is kept beside them. */
@@ -101,7 +102,7 @@ export const emailPatches = (store: StoreContext) => ({
       writeColumns(store, emailId, columns)
       if (extras.length > 0) {
         const merged = { ...storedRecord(row.extras_json), ...Object.fromEntries(extras) }
-        store.statement('UPDATE emails SET extras_json = ? WHERE id = ?').run(JSON.stringify(merged), emailId)
+        store.run('UPDATE emails SET extras_json = ? WHERE id = ?', JSON.stringify(merged), emailId)
       }
       const patched = storedEmailRow(store, emailId) ?? row
       const folders = foldersAfter(store, patched, move)
@@ -110,7 +111,7 @@ export const emailPatches = (store: StoreContext) => ({
         const date = patched.date ?? new Date(store.now()).toISOString()
         _writeFolderMembership(store, emailId, row.account_id, places, date)
       }
-      if (SEARCHED_KEYS.some(key => key in patch)) _reindexEmail(store, patched)
+      if (SEARCHED_KEYS.some(key => key in patch)) reindexEmail(store, patched)
     })
   },
 })
@@ -129,9 +130,7 @@ const writeColumns = (store: StoreContext, emailId: string, columns: readonly As
   const values = Object.fromEntries(columns)
   const assignments = Object.keys(values).map(column => `${column} = :${column}`)
   if (assignments.length === 0) return
-  store
-    .statement(`UPDATE emails SET ${assignments.join(', ')} WHERE id = :id`)
-    .run({ ...values, id: emailId })
+  store.run(`UPDATE emails SET ${assignments.join(', ')} WHERE id = :id`, { ...values, id: emailId })
 }
 
 type FolderMove = Readonly<{
@@ -157,7 +156,7 @@ const foldersAfter = (
 ): readonly string[] | null => {
   if (target !== undefined) return [target]
   if (!isDelta) return null
-  const present = _foldersOf(store, account_id, [id]).get(id) ?? []
+  const present = readFoldersByEmail(store, account_id, [id]).get(id) ?? []
   const folders = new Set([...present.filter(folder => !removed.includes(folder)), ...added])
   if (platform?.toLowerCase() !== 'gmail') return [...folders]
 

@@ -26,7 +26,7 @@ import {
   _pullOrphanRepliesOntoImapSend,
   _relinkImapReplyThread,
 } from './imap-sent-copies.ts'
-import { _removeEmailRow } from './key-renames.ts'
+import { removeEmailRow } from './key-renames.ts'
 import { _hasPendingDraft } from './pending-drafts.ts'
 import { _canSkipEmailWrite, _putEmail, storedEmailRow, type WriteOptions } from './row-write.ts'
 
@@ -58,7 +58,7 @@ export const emailWrites = (store: StoreContext) => {
     store.log.info(`[OfflineCache] setEmail ${descriptionOf(store, id, email, places, stored)}`)
     const { adoptedId } = inWriteTransaction(store, followUps => {
       const joined = joinConversation(store, email, places, followUps)
-      write(store, id, joined, places, stored, options, followUps)
+      writeEmail(store, id, joined, places, stored, options, followUps)
       return joined
     })
     if (adoptedId) {
@@ -98,7 +98,7 @@ export const emailWrites = (store: StoreContext) => {
             continue
           }
           store.log.debug(`[OfflineCache] setEmails ${descriptionOf(store, id, email, places, stored)}`)
-          if (write(store, id, joined, places, stored, options, followUps)) newIds.push(id)
+          if (writeEmail(store, id, joined, places, stored, options, followUps)) newIds.push(id)
           counts.written++
         }
       })
@@ -119,9 +119,10 @@ export const emailWrites = (store: StoreContext) => {
     updateEmail(emailId: string, updates: IncomingEmail): void {
       const row = emailId && updates ? storedEmailRow(store, emailId) : undefined
       if (!row) return
-      const body = store
-        .statement('SELECT html_body, text_body FROM email_bodies WHERE email_id = ?')
-        .get(emailId) as EmailBodyRow | undefined
+      const body = store.get<EmailBodyRow>(
+        'SELECT html_body, text_body FROM email_bodies WHERE email_id = ?',
+        emailId,
+      )
       setEmail({ ...rowToEmail(row, body), ...updates }, null)
     },
   }
@@ -159,7 +160,7 @@ const joinConversation = (
 }
 
 /** Answers whether the message is new to this device. */
-const write = (
+const writeEmail = (
   store: StoreContext,
   id: string,
   { email, adoptedId }: Joined,
@@ -178,19 +179,18 @@ const write = (
 
 const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): void => {
   const now = store.now()
-  store
-    .statement('UPDATE emails SET cached_at = ?, expires_at = ? WHERE id = ?')
-    .run(
-      columnText(email.cachedAt) || new Date(now).toISOString(),
-      columnText(email.expiresAt) || calculateExpiryIso(normaliseEmail(email), now),
-      id,
-    )
+  store.run(
+    'UPDATE emails SET cached_at = ?, expires_at = ? WHERE id = ?',
+    columnText(email.cachedAt) || new Date(now).toISOString(),
+    columnText(email.expiresAt) || calculateExpiryIso(normaliseEmail(email), now),
+    id,
+  )
 }
 
 /** The message with everything that hangs on it, but not its waiting changes. */
 export const _deleteEmailInCurrentTransaction = (store: StoreContext, emailId: string): number => {
-  const isRemoved = _removeEmailRow(store, emailId)
-  store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(emailId)
+  const isRemoved = removeEmailRow(store, emailId)
+  store.run('DELETE FROM draft_pending WHERE email_id = ?', emailId)
   return isRemoved ? 1 : 0
 }
 

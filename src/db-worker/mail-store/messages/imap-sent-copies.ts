@@ -30,9 +30,9 @@ import {
 import { isOwnImapMessage, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
-import { _foldersOf } from '../folders/folder-membership.ts'
-import { _reindexEmail } from '../search/full-text-index.ts'
-import { _lendBody, _renameEmailKeyDirect, _renameEmailKeyMerge } from './key-renames.ts'
+import { readFoldersByEmail } from '../folders/folder-membership.ts'
+import { reindexEmail } from '../search/full-text-index.ts'
+import { _renameEmailKeyDirect, _renameEmailKeyMerge, copyBodyIfMissing } from './key-renames.ts'
 import { _emailCarriesBody, storedEmailRow } from './row-write.ts'
 
 /** Between a send and the date of the provider's copy, either way. An answer may seem as much older than what it answers. */
@@ -42,7 +42,7 @@ const PROVIDER_SENT_COPY_WINDOW_MS = 10 * 60_000
 const REWRITTEN_PARENT_WINDOW_MS = 30 * 86_400_000
 
 /** What these rules read of a record, whatever a server has put there. */
-const partsOf = (email: IncomingEmail) => {
+const readMatchFields = (email: IncomingEmail) => {
   const recipients = (...fields: readonly ('to' | 'cc' | 'bcc')[]) =>
     addressSet(fields.flatMap(field => listOf(email[field] as readonly string[])))
   return {
@@ -63,7 +63,7 @@ const isoOf = (milliseconds: number): string =>
   new Date(Math.max(-LATEST_DATE_MS, Math.min(milliseconds, LATEST_DATE_MS))).toISOString()
 
 /** Message-IDs are stored with and without their angle brackets. */
-const bothForms = (messageId: string): readonly [string, string] => {
+const listMessageIdForms = (messageId: string): readonly [string, string] => {
   const bare = normalizeMessageId(messageId)
   return [bare, `<${bare}>`]
 }
@@ -71,7 +71,7 @@ const bothForms = (messageId: string): readonly [string, string] => {
 const isRfcThreadId = (threadId: string | null | undefined): threadId is string =>
   textOf(threadId).startsWith(IMAP_RFC_THREAD_PREFIX)
 
-const haveCommon = (some: ReadonlySet<string>, others: ReadonlySet<string>): boolean =>
+const hasOverlap = (some: ReadonlySet<string>, others: ReadonlySet<string>): boolean =>
   !some.isDisjointFrom(others)
 
 type Adoption = Readonly<{
@@ -90,17 +90,17 @@ export const _adoptImapSentCopy = (
   folders: readonly string[] | null,
 ): Adoption => {
   const asItIs = { email, adoptedId: null }
-  const { id, accountId, messageId } = partsOf(email)
+  const { id, accountId, messageId } = readMatchFields(email)
   if (!isImapAccountId(accountId) || !messageId || !folders?.length) return asItIs
-  const forms = bothForms(messageId)
+  const forms = listMessageIdForms(messageId)
   if (forms.includes(id)) return asItIs
   const row = forms.map(form => storedEmailRow(store, form)).find(Boolean)
   const own = row ? rowToEmail(row) : _findProvisionalImapSentCopy(store, email)
   if (!own || own.accountId !== accountId || !isLocalImapSentCopy(own)) return asItIs
-  const ownFolders = _foldersOf(store, accountId, [own.id]).get(own.id) ?? []
+  const ownFolders = readFoldersByEmail(store, accountId, [own.id]).get(own.id) ?? []
   if (!ownFolders.some(folder => folders.includes(folder))) return asItIs
 
-  const isAdopted = countedWrite(store, [own.id, id], () => takePlace(store, own.id, id))
+  const isAdopted = countedWrite(store, [own.id, id], () => replaceLocalCopy(store, own.id, id))
   const keepsSnippet = !email.snippet && !_emailCarriesBody(email)
   return {
     email: keepsSnippet ? { ...email, snippet: own.snippet } : email,
@@ -108,11 +108,11 @@ export const _adoptImapSentCopy = (
   }
 }
 
-const takePlace = (store: StoreContext, ownId: string, id: string): boolean => {
+const replaceLocalCopy = (store: StoreContext, ownId: string, id: string): boolean => {
   const listed = storedEmailRow(store, id)
   if (!listed) return _renameEmailKeyDirect(store, ownId, id)
-  _lendBody(store, ownId, id)
-  _reindexEmail(store, listed)
+  copyBodyIfMissing(store, ownId, id)
+  reindexEmail(store, listed)
   return _renameEmailKeyMerge(store, ownId, id)
 }
 
@@ -122,20 +122,19 @@ const LOCAL_SENT_SQL = `
 
 /** For relays that rewrite Message-IDs: the copy with the same subject and recipients, sent at the same time. */
 export const _findProvisionalImapSentCopy = (store: StoreContext, email: IncomingEmail): EmailRow | null => {
-  const { id, accountId, dateMs, recipients } = partsOf(email)
+  const { id, accountId, dateMs, recipients } = readMatchFields(email)
   if (!id.startsWith(IMAP_MESSAGE_REF_PREFIX) || email.isDraft || !dateMs) return null
-  const rows = store
-    .statement(LOCAL_SENT_SQL)
-    .all(
-      accountId,
-      isoOf(dateMs - PROVIDER_SENT_COPY_WINDOW_MS),
-      isoOf(dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
-    ) as EmailTableRow[]
+  const rows = store.all<EmailTableRow>(
+    LOCAL_SENT_SQL,
+    accountId,
+    isoOf(dateMs - PROVIDER_SENT_COPY_WINDOW_MS),
+    isoOf(dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
+  )
   const addressees = recipients('to', 'cc')
   const isTheSame = (own: EmailRow): boolean =>
     own.localSmtpSentIdProvisional === true &&
     own.subject.trim() === textOf(email.subject).trim() &&
-    addressees.symmetricDifference(partsOf(own).recipients('to', 'cc')).size === 0
+    addressees.symmetricDifference(readMatchFields(own).recipients('to', 'cc')).size === 0
   return rows.map(row => rowToEmail(row)).find(isTheSame) ?? null
 }
 
@@ -144,9 +143,11 @@ const THREAD_BY_MESSAGE_ID_SQL = `
 
 /** Undefined when no message of the account has the Message-ID. */
 const threadOfMessage = (store: StoreContext, accountId: string, messageId: string) =>
-  store.statement(THREAD_BY_MESSAGE_ID_SQL).get(...bothForms(messageId), accountId) as
-    | Readonly<{ thread_id: string | null }>
-    | undefined
+  store.get<Readonly<{ thread_id: string | null }>>(
+    THREAD_BY_MESSAGE_ID_SQL,
+    ...listMessageIdForms(messageId),
+    accountId,
+  )
 
 const OWN_SENDS_SQL = `
   SELECT * FROM emails
@@ -155,7 +156,7 @@ const OWN_SENDS_SQL = `
 
 /** Gives an answer the conversation of what it answers, where its own headers lead to another one. */
 export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail): IncomingEmail => {
-  const reply = partsOf(email)
+  const reply = readMatchFields(email)
   const { id, accountId } = reply
   if (!isImapAccountId(accountId) || typeof email.threadId !== 'string') return email
   const ownThread = canonicalImapRfcThreadId(email.threadId, accountId)
@@ -166,9 +167,12 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
   // The headers of a message stay the same, so another stored conversation comes from an earlier run.
   const storedThread = storedEmailRow(store, id)?.thread_id
   if (isRfcThreadId(storedThread)) return withThread(storedThread)
-  const peer = store
-    .statement('SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?')
-    .get(accountId, ownThread, id)
+  const peer = store.get(
+    'SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?',
+    accountId,
+    ownThread,
+    id,
+  )
   if (peer) return withThread(ownThread)
 
   const noteRelink = (via: string) =>
@@ -188,23 +192,22 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
   // Without the word of the provider two strangers' "Invoice" would become one conversation.
   const senders = addressSet([reply.from])
   if (!reply.dateMs || !reply.subject || senders.size === 0) return withThread(ownThread)
-  const sends = store
-    .statement(OWN_SENDS_SQL)
-    .all(
-      accountId,
-      isoOf(reply.dateMs - REWRITTEN_PARENT_WINDOW_MS),
-      isoOf(reply.dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
-    ) as EmailTableRow[]
+  const sends = store.all<EmailTableRow>(
+    OWN_SENDS_SQL,
+    accountId,
+    isoOf(reply.dateMs - REWRITTEN_PARENT_WINDOW_MS),
+    isoOf(reply.dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
+  )
   const answered = sends
     .map(row => rowToEmail(row))
     .find(send => {
-      const { subject, recipients } = partsOf(send)
+      const { subject, recipients } = readMatchFields(send)
       return (
         send.id !== id &&
         isVedovudIntentMessageId(send.messageId) &&
         isOwnImapMessage(send) &&
         subject === reply.subject &&
-        haveCommon(recipients('to', 'cc', 'bcc'), senders) &&
+        hasOverlap(recipients('to', 'cc', 'bcc'), senders) &&
         send.threadId !== null
       )
     })
@@ -228,7 +231,7 @@ export const _pullOrphanRepliesOntoImapSend = (
   email: IncomingEmail,
   examined: Set<string>,
 ): void => {
-  const { id, accountId, messageId, threadId, dateMs, from, subject, recipients } = partsOf(email)
+  const { id, accountId, messageId, threadId, dateMs, from, subject, recipients } = readMatchFields(email)
   const isRewrittenSend =
     email.imapRelayRewritesId === true &&
     !email.isDraft &&
@@ -242,22 +245,26 @@ export const _pullOrphanRepliesOntoImapSend = (
 
   const addressees = recipients('to', 'cc', 'bcc')
   if (!dateMs || !subject || addressees.size === 0) return
-  const others = store
-    .statement(OTHER_THREADS_SQL)
-    .all(accountId, isoOf(dateMs), isoOf(dateMs + REWRITTEN_PARENT_WINDOW_MS), threadId) as Pick<
-    EmailTableRow,
-    'thread_id' | 'subject' | 'from_addr'
-  >[]
+  const others = store.all<Pick<EmailTableRow, 'thread_id' | 'subject' | 'from_addr'>>(
+    OTHER_THREADS_SQL,
+    accountId,
+    isoOf(dateMs),
+    isoOf(dateMs + REWRITTEN_PARENT_WINDOW_MS),
+    threadId,
+  )
   const answers = others.filter(
-    other => baseSubject(other.subject) === subject && haveCommon(addressSet([other.from_addr]), addressees),
+    other => baseSubject(other.subject) === subject && hasOverlap(addressSet([other.from_addr]), addressees),
   )
   for (const thread of new Set(answers.map(({ thread_id }) => thread_id))) {
     const root = parseImapRfcThreadId(thread)?.root
     // A conversation whose first message is here has lost nothing.
     if (!root || threadOfMessage(store, accountId, root)) continue
-    const { changes } = store
-      .statement('UPDATE emails SET thread_id = ? WHERE account_id = ? AND thread_id = ?')
-      .run(threadId, accountId, thread)
+    const changes = store.run(
+      'UPDATE emails SET thread_id = ? WHERE account_id = ? AND thread_id = ?',
+      threadId,
+      accountId,
+      thread,
+    )
     store.log.info(
       `[OfflineCache] Relinked IMAP reply thread onto send email_id:${id} account_id:${shortHash(accountId)} rows:${changes}`,
     )

@@ -7,7 +7,7 @@ import { isUniqueConstraintError, mergeExtrasJson, rowToEmail } from '../core/em
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
 import { _writeFolderMembership } from '../folders/folder-membership.ts'
-import { _reindexEmail } from '../search/full-text-index.ts'
+import { reindexEmail } from '../search/full-text-index.ts'
 import { storedEmailRow } from './row-write.ts'
 
 /** A message on its way whose sent copy has arrived. */
@@ -34,7 +34,7 @@ const SEND_CONFIRM_SQL = `
 
 export const keyRenames = (store: StoreContext) => ({
   listSendConfirmCandidates: (): readonly SendConfirmCandidate[] =>
-    store.statement(SEND_CONFIRM_SQL).all() as unknown as readonly SendConfirmCandidate[],
+    store.all<SendConfirmCandidate>(SEND_CONFIRM_SQL),
 
   /**
    * Closes a save that the server has confirmed: the draft stands under the server's id, and its unsaved text is gone. When
@@ -47,11 +47,12 @@ export const keyRenames = (store: StoreContext) => ({
       countedWrite(store, ids, () => {
         const isThere = rename()
         if (draftId) {
-          store
-            .statement('UPDATE emails SET draft_id = :draft WHERE id = :id AND draft_id IS NOT :draft')
-            .run({ draft: draftId, id: newId })
+          store.run('UPDATE emails SET draft_id = :draft WHERE id = :id AND draft_id IS NOT :draft', {
+            draft: draftId,
+            id: newId,
+          })
         }
-        store.statement('DELETE FROM draft_pending WHERE email_id IN (?, ?)').run(oldId, newId)
+        store.run('DELETE FROM draft_pending WHERE email_id IN (?, ?)', oldId, newId)
         return isThere
       })
     if (!oldId || oldId === newId) return confirm(() => true)
@@ -76,18 +77,18 @@ export const keyRenames = (store: StoreContext) => ({
 
 /** Answers whether the message was there. Fails when the new id is taken. */
 export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {
-  const { changes } = store.statement('UPDATE emails SET id = ? WHERE id = ?').run(newId, oldId)
+  const changes = store.run('UPDATE emails SET id = ? WHERE id = ?', newId, oldId)
   if (changes === 0) return false
-  store
-    .statement(`
-      UPDATE email_fts SET email_id = :id WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = :id)`)
-    .run({ id: newId })
-  for (const table of ['draft_pending', 'op_queue']) renameIn(store, table, oldId, newId)
+  store.run(
+    `UPDATE email_fts SET email_id = :id WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = :id)`,
+    { id: newId },
+  )
+  for (const table of ['draft_pending', 'op_queue']) renameEmailIdInTable(store, table, oldId, newId)
   return true
 }
 
-const renameIn = (store: StoreContext, table: string, oldId: string, newId: string): void => {
-  store.statement(`UPDATE OR REPLACE ${table} SET email_id = ? WHERE email_id = ?`).run(newId, oldId)
+const renameEmailIdInTable = (store: StoreContext, table: string, oldId: string, newId: string): void => {
+  store.run(`UPDATE OR REPLACE ${table} SET email_id = ? WHERE email_id = ?`, newId, oldId)
 }
 
 /** Folds the message into the one that has the new id already, which the server has written. */
@@ -95,22 +96,24 @@ export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: 
   const old = storedEmailRow(store, oldId)
   if (!storedEmailRow(store, newId)) return false
   if (old?.draft_state === 'sending') {
-    store
-      .statement(`
-        UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ? AND draft_state IS NULL`)
-      .run(old.sending_since, newId)
+    store.run(
+      `UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ? AND draft_state IS NULL`,
+      old.sending_since,
+      newId,
+    )
   }
-  store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(newId)
-  for (const table of ['draft_pending', 'op_queue']) renameIn(store, table, oldId, newId)
-  return _removeEmailRow(store, oldId)
+  store.run('DELETE FROM draft_pending WHERE email_id = ?', newId)
+  for (const table of ['draft_pending', 'op_queue']) renameEmailIdInTable(store, table, oldId, newId)
+  return removeEmailRow(store, oldId)
 }
 
 /** The message with its body, folders and search entry. */
-export const _removeEmailRow = (store: StoreContext, emailId: string): boolean => {
-  store
-    .statement('DELETE FROM email_fts WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = ?)')
-    .run(emailId)
-  return store.statement('DELETE FROM emails WHERE id = ?').run(emailId).changes > 0
+export const removeEmailRow = (store: StoreContext, emailId: string): boolean => {
+  store.run(
+    'DELETE FROM email_fts WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = ?)',
+    emailId,
+  )
+  return store.run('DELETE FROM emails WHERE id = ?', emailId) > 0
 }
 
 export const _confirmImapMoveInCurrentTransaction = (
@@ -130,30 +133,32 @@ export const _confirmImapMoveInCurrentTransaction = (
     _writeFolderMembership(store, newId, accountId, [folderId], old.date)
     return true
   }
-  store
-    .statement('UPDATE emails SET extras_json = ? WHERE id = ?')
-    .run(mergeExtrasJson(old.extras_json, rowToEmail(provided)), newId)
-  _lendBody(store, oldId, newId)
+  store.run(
+    'UPDATE emails SET extras_json = ? WHERE id = ?',
+    mergeExtrasJson(old.extras_json, rowToEmail(provided)),
+    newId,
+  )
+  copyBodyIfMissing(store, oldId, newId)
   _renamePhysicalImapThreadId(store, accountId, old.thread_id, oldId, newId)
   if (!_renameEmailKeyMerge(store, oldId, newId)) return false
   _writeFolderMembership(store, newId, accountId, [folderId], provided.date)
-  _reindexEmail(store, provided)
+  reindexEmail(store, provided)
   return true
 }
 
 /** To a message that has none. */
-export const _lendBody = (store: StoreContext, fromId: string, toId: string): void => {
-  const { changes } = store
-    .statement(`
-      INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at)
-      SELECT :to, html_body, text_body, fetched_at FROM email_bodies
-      WHERE email_id = :from AND (html_body <> '' OR text_body <> '')
-        AND NOT EXISTS (SELECT 1 FROM emails WHERE id = :to AND has_full_body = 1)
-      ON CONFLICT (email_id) DO UPDATE SET
-        html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at
-      WHERE ifnull(html_body, '') = '' AND ifnull(text_body, '') = ''`)
-    .run({ from: fromId, to: toId })
-  if (changes > 0) store.statement('UPDATE emails SET has_full_body = 1 WHERE id = ?').run(toId)
+export const copyBodyIfMissing = (store: StoreContext, fromId: string, toId: string): void => {
+  const changes = store.run(
+    `INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at)
+    SELECT :to, html_body, text_body, fetched_at FROM email_bodies
+    WHERE email_id = :from AND (html_body <> '' OR text_body <> '')
+      AND NOT EXISTS (SELECT 1 FROM emails WHERE id = :to AND has_full_body = 1)
+    ON CONFLICT (email_id) DO UPDATE SET
+      html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at
+    WHERE ifnull(html_body, '') = '' AND ifnull(text_body, '') = ''`,
+    { from: fromId, to: toId },
+  )
+  if (changes > 0) store.run('UPDATE emails SET has_full_body = 1 WHERE id = ?', toId)
 }
 
 /** A message without any Message-ID is a conversation of its own, named by the message's id. */
@@ -167,16 +172,16 @@ export const _renamePhysicalImapThreadId = (
   if (threadId !== oldId) return
   const values = { account: accountId, old: oldId, new: newId }
   const isOld = 'account_id = :account AND thread_id = :old'
-  store
-    .statement(`
-      UPDATE op_queue SET payload_json = json_set(payload_json, '$.apply.threadId', :new)
-      WHERE account_id = :account AND op_type IN ('thread-move', 'thread-archive', 'thread-trash')
-        AND CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.threadId') = :old END`)
-    .run(values)
+  store.run(
+    `UPDATE op_queue SET payload_json = json_set(payload_json, '$.apply.threadId', :new)
+    WHERE account_id = :account AND op_type IN ('thread-move', 'thread-archive', 'thread-trash')
+      AND CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.threadId') = :old END`,
+    values,
+  )
   for (const table of ['emails', 'op_queue']) {
-    store.statement(`UPDATE ${table} SET thread_id = :new WHERE ${isOld}`).run(values)
+    store.run(`UPDATE ${table} SET thread_id = :new WHERE ${isOld}`, values)
   }
   // A snooze that the new conversation has already stays.
-  store.statement(`UPDATE OR IGNORE thread_snooze SET thread_id = :new WHERE ${isOld}`).run(values)
-  store.statement(`DELETE FROM thread_snooze WHERE ${isOld}`).run({ account: accountId, old: oldId })
+  store.run(`UPDATE OR IGNORE thread_snooze SET thread_id = :new WHERE ${isOld}`, values)
+  store.run(`DELETE FROM thread_snooze WHERE ${isOld}`, { account: accountId, old: oldId })
 }

@@ -24,8 +24,8 @@ type PendingRow = Readonly<{
 }>
 
 /** Nothing for a payload that cannot be read. The row stays. */
-const draftsOf = (rows: readonly unknown[]): readonly PendingDraft[] =>
-  (rows as readonly PendingRow[]).flatMap(row => {
+const draftsOf = (rows: readonly PendingRow[]): readonly PendingDraft[] =>
+  rows.flatMap(row => {
     const payload = storedValue(row.payload_json)
     if (payload === undefined) return []
     return {
@@ -45,64 +45,66 @@ export const pendingDrafts = (store: StoreContext) => ({
     failedAt: string | null = null,
   ): void {
     if (!emailId || !accountId) return
-    store
-      .statement(`
-        INSERT INTO draft_pending (email_id, account_id, payload_json, failed_at, created_at)
-        VALUES (?, ?, ?, ?, ?)
-        ON CONFLICT (email_id) DO UPDATE SET
-          account_id = excluded.account_id, payload_json = excluded.payload_json, failed_at = excluded.failed_at`)
-      .run(emailId, accountId, JSON.stringify(payload ?? null), failedAt, new Date(store.now()).toISOString())
+    store.run(
+      `INSERT INTO draft_pending (email_id, account_id, payload_json, failed_at, created_at)
+      VALUES (?, ?, ?, ?, ?)
+      ON CONFLICT (email_id) DO UPDATE SET
+        account_id = excluded.account_id, payload_json = excluded.payload_json, failed_at = excluded.failed_at`,
+      emailId,
+      accountId,
+      JSON.stringify(payload ?? null),
+      failedAt,
+      new Date(store.now()).toISOString(),
+    )
   },
 
   getPendingDraft(emailId: string): PendingDraft | null {
-    const rows = store.statement('SELECT * FROM draft_pending WHERE email_id = ?').all(emailId || null)
+    const rows = store.all<PendingRow>('SELECT * FROM draft_pending WHERE email_id = ?', emailId || null)
     return draftsOf(rows)[0] ?? null
   },
 
   /** Oldest first, as is the next. */
   listPendingDrafts(accountId: string): readonly PendingDraft[] {
     return draftsOf(
-      store
-        .statement('SELECT * FROM draft_pending WHERE account_id = ? ORDER BY created_at, rowid')
-        .all(accountId || null),
+      store.all<PendingRow>(
+        'SELECT * FROM draft_pending WHERE account_id = ? ORDER BY created_at, rowid',
+        accountId || null,
+      ),
     )
   },
 
   listFailedDrafts(accountId: string): readonly PendingDraft[] {
     return draftsOf(
-      store
-        .statement(`
-          SELECT * FROM draft_pending WHERE account_id = ? AND failed_at IS NOT NULL ORDER BY created_at, rowid`)
-        .all(accountId || null),
+      store.all<PendingRow>(
+        `SELECT * FROM draft_pending WHERE account_id = ? AND failed_at IS NOT NULL ORDER BY created_at, rowid`,
+        accountId || null,
+      ),
     )
   },
 
   markPendingDraftFailed(emailId: string, failedAt: string): void {
-    store.statement('UPDATE draft_pending SET failed_at = ? WHERE email_id = ?').run(failedAt, emailId)
+    store.run('UPDATE draft_pending SET failed_at = ? WHERE email_id = ?', failedAt, emailId)
   },
 
   clearPendingDraft(emailId: string): void {
-    store.statement('DELETE FROM draft_pending WHERE email_id = ?').run(emailId)
+    store.run('DELETE FROM draft_pending WHERE email_id = ?', emailId)
   },
 
   /** At a start no save can be on its way any more. Answers how many there were. */
   promoteAllPendingToFailed(failedAt: string): number {
-    const { changes } = store
-      .statement('UPDATE draft_pending SET failed_at = ? WHERE failed_at IS NULL')
-      .run(failedAt)
-    return Number(changes)
+    return store.run('UPDATE draft_pending SET failed_at = ? WHERE failed_at IS NULL', failedAt)
   },
 
   hasPendingDraft: (emailId: string): boolean => _hasPendingDraft(store, emailId),
 
   /** Whether a save waits for the server, or is on its way. */
   hasQueuedDraftUpsert: (emailId: string): boolean =>
-    store
-      .statement(`
-        SELECT 1 FROM op_queue
-        WHERE email_id = ? AND op_type = 'draft-upsert' AND status IN (${OVERLAY_PENDING_STATUSES})`)
-      .get(emailId || null) !== undefined,
+    store.get(
+      `SELECT 1 FROM op_queue
+      WHERE email_id = ? AND op_type = 'draft-upsert' AND status IN (${OVERLAY_PENDING_STATUSES})`,
+      emailId || null,
+    ) !== undefined,
 })
 
 export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
-  store.statement('SELECT 1 FROM draft_pending WHERE email_id = ?').get(emailId || null) !== undefined
+  store.get('SELECT 1 FROM draft_pending WHERE email_id = ?', emailId || null) !== undefined

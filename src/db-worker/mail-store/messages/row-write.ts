@@ -14,10 +14,10 @@ import {
 import { _normaliseFolderIdList, calculateExpiryIso, columnText, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import {
-  _deferCounterTransition,
-  _hasCounters,
   _readCounterRowState,
   type CounterRowState,
+  deferCounterTransition,
+  hasCounters,
 } from '../folders/folder-counters.ts'
 import {
   _folderMembershipMatches,
@@ -84,7 +84,7 @@ const bodyOf = (email: IncomingEmail): Body | null => {
 export const _emailCarriesBody = (email: IncomingEmail): boolean => bodyOf(email) !== null
 
 /** Empty text says as little as a missing value. */
-const filledText = (value: unknown): string | null => columnText(value) || null
+const nonEmptyText = (value: unknown): string | null => columnText(value) || null
 
 const flag = (value: unknown): number => (value ? 1 : 0)
 
@@ -104,23 +104,24 @@ const coreValues = (email: NormalisedEmail) => ({
 })
 
 const valuesWhenKnown = (email: NormalisedEmail) => ({
-  message_id: filledText(email.messageId),
+  message_id: nonEmptyText(email.messageId),
   draft_id: columnText(email.draftId),
   reply_to_message_id: columnText(email.replyToMessageId),
   has_attachments: knownFlag(email.hasAttachments),
 })
 
 export const storedEmailRow = (store: StoreContext, emailId: string): EmailTableRow | undefined =>
-  store.statement('SELECT * FROM emails WHERE id = ?').get(emailId) as EmailTableRow | undefined
+  store.get<EmailTableRow>('SELECT * FROM emails WHERE id = ?', emailId)
 
 /** In no set order. */
 export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]): readonly EmailTableRow[] =>
-  store
-    .statement('SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))')
-    .all(JSON.stringify(emailIds)) as EmailTableRow[]
+  store.all<EmailTableRow>(
+    'SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))',
+    JSON.stringify(emailIds),
+  )
 
 /** What the stored row knows and the record does not. */
-const completedFrom = (
+const fillFromStoredRow = (
   email: NormalisedEmail,
   accountId: string,
   hasBody: boolean,
@@ -150,8 +151,8 @@ export const _putEmail = (
   { extrasMode = 'preserve', existingRow }: WriteOptions = {},
 ): boolean => {
   const received = normaliseEmail(raw)
-  const id = filledText(received.id)
-  const accountId = filledText(received.accountId)
+  const id = nonEmptyText(received.id)
+  const accountId = nonEmptyText(received.accountId)
   if (!id || !accountId) {
     store.log.warn(`[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${shortHash(accountId) ?? '?'}`)
     return false
@@ -160,10 +161,10 @@ export const _putEmail = (
   const folders = named.length > 0 ? _withRestorePins(store, id, accountId, named) : null
   const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
   const body = bodyOf(received)
-  const email = completedFrom(received, accountId, body !== null, stored)
+  const email = fillFromStoredRow(received, accountId, body !== null, stored)
   const now = new Date(store.now()).toISOString()
   const date = email.date ?? now
-  const before = _hasCounters(store) ? _readCounterRowState(store, id) : undefined
+  const before = hasCounters(store) ? _readCounterRowState(store, id) : undefined
 
   const values: RowValues = {
     id,
@@ -172,32 +173,35 @@ export const _putEmail = (
     ...valuesWhenKnown(email),
     date,
     has_full_body: flag(body),
-    cached_at: filledText(email.cachedAt) ?? now,
-    expires_at: filledText(email.expiresAt) ?? calculateExpiryIso(email, store.now()),
+    cached_at: nonEmptyText(email.cachedAt) ?? now,
+    expires_at: nonEmptyText(email.expiresAt) ?? calculateExpiryIso(email, store.now()),
     provider_category: typeof email.providerCategory === 'string' ? email.providerCategory || null : null,
     unified_category: typeof email.unifiedCategory === 'string' ? email.unifiedCategory || null : null,
     extras_json:
       extrasMode === 'overwrite' ? buildExtrasJson(email) : mergeExtrasJson(stored?.extras_json, email),
   }
-  store.statement(UPSERT_SQL).run({ ...values, unread_untrusted: flag(email.unreadUntrusted) })
+  store.run(UPSERT_SQL, { ...values, unread_untrusted: flag(email.unreadUntrusted) })
   if (folders) _writeFolderMembership(store, id, accountId, folders, date)
   if (before !== undefined) {
     const isUnread = email.unreadUntrusted && before ? before.unread : values.unread === 1
     const memberships = membershipsAfter(before, accountId, folders, date)
-    _deferCounterTransition(store, before, { unread: isUnread, isDraft: values.is_draft === 1, memberships })
+    deferCounterTransition(store, before, { unread: isUnread, isDraft: values.is_draft === 1, memberships })
   }
-  if (body) _putBody(store, id, body)
+  if (body) putBody(store, id, body)
   _refreshEmailFts(store, { ...email, id }, stored, body)
   return true
 }
 
-export const _putBody = (store: StoreContext, emailId: string, { html, text }: Body): void => {
-  store
-    .statement(`
-      INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at) VALUES (?, ?, ?, ?)
-      ON CONFLICT (email_id) DO UPDATE SET
-        html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at`)
-    .run(emailId, html, text, new Date(store.now()).toISOString())
+export const putBody = (store: StoreContext, emailId: string, { html, text }: Body): void => {
+  store.run(
+    `INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at) VALUES (?, ?, ?, ?)
+    ON CONFLICT (email_id) DO UPDATE SET
+      html_body = excluded.html_body, text_body = excluded.text_body, fetched_at = excluded.fetched_at`,
+    emailId,
+    html,
+    text,
+    new Date(store.now()).toISOString(),
+  )
 }
 
 const membershipsAfter = (
@@ -242,7 +246,7 @@ export const _canSkipEmailWrite = (
   const { id, accountId } = received
   if (extrasMode !== 'preserve' || typeof id !== 'string' || typeof accountId !== 'string') return false
   if (bodyOf(received)) return false
-  const email = completedFrom(received, accountId, false, existingRow)
+  const email = fillFromStoredRow(received, accountId, false, existingRow)
   return (
     _emailCoreMatchesRow(email, existingRow) &&
     mergeExtrasJson(existingRow.extras_json, email) === existingRow.extras_json &&

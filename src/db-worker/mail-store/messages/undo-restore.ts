@@ -7,7 +7,7 @@ import { OUTLOOK_WELL_KNOWN_LITERALS } from '../core/outlook-folder-names.ts'
 import { parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
-import { _placeInFolder } from '../folders/folder-membership.ts'
+import { placeInFolder } from '../folders/folder-membership.ts'
 import { _rawUnreadByEmailSync } from '../folders/folder-read.ts'
 import { _restoreThreadToFolderSync } from '../threads/thread-moves.ts'
 import { storedEmailRow } from './row-write.ts'
@@ -15,20 +15,24 @@ import { storedEmailRow } from './row-write.ts'
 export const undoRestore = (store: StoreContext) => ({
   /** Epoch milliseconds. Null for an empty folder. */
   getFolderCoverageOldest(accountId: string, folderId: string): number | null {
-    const oldest = store
-      .statement('SELECT min(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?')
-      .get(accountId || null, folderId || null)?.date_ts
-    return typeof oldest === 'number' ? oldest : null
+    const oldest = store.get<{ date_ts: number | null }>(
+      'SELECT min(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?',
+      accountId || null,
+      folderId || null,
+    )?.date_ts
+    return oldest ?? null
   },
 
   /** Without those of that very millisecond: the page of the server may have been cut among them. */
   getFolderEmailIdsAfter: (accountId: string, folderId: string, afterMs: number) =>
-    store
-      .statement(`
-        SELECT ef.email_id AS emailId, e.cached_at AS cachedAt
-        FROM email_folders ef LEFT JOIN emails e ON e.id = ef.email_id
-        WHERE ef.account_id = ? AND ef.folder_id = ? AND ef.date_ts > ?`)
-      .all(accountId || null, folderId || null, afterMs) as { emailId: string; cachedAt: string | null }[],
+    store.all<{ emailId: string; cachedAt: string | null }>(
+      `SELECT ef.email_id AS emailId, e.cached_at AS cachedAt
+      FROM email_folders ef LEFT JOIN emails e ON e.id = ef.email_id
+      WHERE ef.account_id = ? AND ef.folder_id = ? AND ef.date_ts > ?`,
+      accountId || null,
+      folderId || null,
+      afterMs,
+    ),
 
   /** Runs inside the transaction that takes the removal back. Answers what it means for the unread counts. */
   restoreForUndo(request: UndoRestoreRequest): readonly UnreadChange[] {
@@ -64,9 +68,12 @@ export const _ensureEmailInFolderSync = (
     store.log.warn(refusal)
     return false
   }
-  const isThere = store
-    .statement('SELECT 1 FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ?')
-    .get(accountId, emailId, folderId)
+  const isThere = store.get(
+    'SELECT 1 FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ?',
+    accountId,
+    emailId,
+    folderId,
+  )
   if (isThere) {
     store.log.debug(
       `[OfflineCache] ensureEmailInFolder no-op email_id:${emailId} folder_id:${folderId} account_id:${shortHash(accountId)} (already mapped)`,
@@ -76,7 +83,7 @@ export const _ensureEmailInFolderSync = (
   store.log.debug(
     `[OfflineCache] ensureEmailInFolder inserted email_id:${emailId} folder_id:${folderId} account_id:${shortHash(accountId)} date_ts:${dateTs}`,
   )
-  countedWrite(store, [emailId], () => _placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
+  countedWrite(store, [emailId], () => placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
   return true
 }
 

@@ -51,7 +51,7 @@ const jsonText = (value: unknown): string | null =>
   value === undefined || value === null ? null : JSON.stringify(value)
 
 /** A larger number could be written, but its row never read again. */
-const count = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0)
+const safeCount = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0)
 
 export const accountToRow = (account: IncomingAccount & Readonly<{ id: string }>): AccountRow => {
   const either = (name: string, otherName: string): unknown => account[name] ?? account[otherName]
@@ -70,10 +70,10 @@ export const accountToRow = (account: IncomingAccount & Readonly<{ id: string }>
     reauth_reason: text('reauthReason', 'reauth_reason'),
     is_default: isAny('isDefault', 'is_default'),
     is_connected: isConnectionKnown ? isAny('isConnected', 'is_connected') : 1,
-    failure_count: count(either('failureCount', 'failure_count')),
+    failure_count: safeCount(either('failureCount', 'failure_count')),
     suspended: isAny('suspended', 'suspended'),
-    unread_count: count(either('unreadCount', 'unread_count')),
-    total_count: count(either('totalCount', 'total_count')),
+    unread_count: safeCount(either('unreadCount', 'unread_count')),
+    total_count: safeCount(either('totalCount', 'total_count')),
     last_sync_time: text('lastSyncTime', 'last_sync_time'),
     scopes_json: jsonText(account.scopes),
     folders_json: jsonText(account.folders),
@@ -96,7 +96,7 @@ export const accountToRow = (account: IncomingAccount & Readonly<{ id: string }>
 type Known<Fields> = { readonly [Name in keyof Fields]?: NonNullable<Fields[Name]> }
 
 /** Leaves out what is null. */
-const whenKnown = <Fields extends Readonly<Record<string, unknown>>>(fields: Fields): Known<Fields> =>
+const omitNulls = <Fields extends Readonly<Record<string, unknown>>>(fields: Fields): Known<Fields> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null)) as Known<Fields>
 
 const nullableBool = (value: number | null): boolean | null => (value === null ? null : value === 1)
@@ -123,7 +123,7 @@ export const accountFromRow = (row: AccountRow) => ({
   scopes: storedValue(row.scopes_json) ?? null,
   folders: storedValue(row.folders_json) ?? null,
   sendAs: storedValue(row.send_as_json) ?? null,
-  ...whenKnown({
+  ...omitNulls({
     groups: storedValue(row.groups_json) ?? null,
     hasEmailScope: nullableBool(row.has_email_scope),
     hasCalendarScope: nullableBool(row.has_calendar_scope),

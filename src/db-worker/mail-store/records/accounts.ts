@@ -14,7 +14,7 @@ import {
   type StoredAccount,
 } from './account-row.ts'
 
-const upsertOf = (row: AccountRow): string => {
+const accountUpsertSql = (row: AccountRow): string => {
   const columns = Object.keys(row)
   const replaced = columns.filter(column => column !== 'id' && column !== 'promo_signature_enabled')
   return `
@@ -32,7 +32,7 @@ const putAccounts = (store: StoreContext, accounts: readonly unknown[]): void =>
   inTransaction(store.connection, () => {
     for (const account of known) {
       const row = accountToRow(account)
-      store.statement(upsertOf(row)).run(row)
+      store.run(accountUpsertSql(row), row)
       _syncFolderKindsForAccount({ prepare: store.statement }, account.id, _flattenFolders(account.folders))
     }
   })
@@ -65,23 +65,23 @@ export const accounts = (store: StoreContext) => ({
   },
 
   getAccounts(): readonly StoredAccount[] {
-    const rows = store.statement('SELECT * FROM accounts ORDER BY rowid').all() as AccountRow[]
+    const rows = store.all<AccountRow>('SELECT * FROM accounts ORDER BY rowid')
     return rows.map(accountFromRow)
   },
 
   hasAccounts(): boolean {
-    return store.statement('SELECT 1 FROM accounts LIMIT 1').get() !== undefined
+    return store.get('SELECT 1 FROM accounts LIMIT 1') !== undefined
   },
 
   deleteAccount(accountId: string): void {
     const deleteFrom = (table: string, condition: string) =>
-      store.statement(`DELETE FROM ${table} WHERE ${condition}`).run(accountId)
+      store.run(`DELETE FROM ${table} WHERE ${condition}`, accountId)
     inTransaction(store.connection, () => {
       deleteFrom('accounts', 'id = ?')
       deleteFrom('email_folders', 'account_id = ?')
       deleteFrom('email_fts', `rowid IN (SELECT rowid FROM emails WHERE ${HELD_BY_NOBODY})`)
       deleteFrom('emails', HELD_BY_NOBODY)
-      const { changes } = store.statement(REHOME_SQL).run(accountId)
+      const changes = store.run(REHOME_SQL, accountId)
       if (changes) {
         store.log.info(
           `[OfflineCache] deleteAccount kept shared rows account_id:${shortHash(accountId)} rehomed:${changes}`,

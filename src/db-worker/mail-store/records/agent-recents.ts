@@ -28,18 +28,20 @@ export const agentRecents = (store: StoreContext) => ({
   getAgentRecents(offset: number, limit: number, excludeUnreadIds: readonly string[] = []): AgentRecentsPage {
     const start = clamp(offset, 0, Number.MAX_SAFE_INTEGER)
     const items = store
-      .statement(`
-        SELECT id, name, update_time_iso AS updateTime, ${IS_UNREAD} AS unread FROM agent_recents
-        ORDER BY update_time_ts DESC, id DESC LIMIT ? OFFSET ?`)
-      .all(clamp(limit, 1, MAXIMUM_PAGE_SIZE), start)
-      .map(row => ({ ...row, unread: row.unread === 1 }) as AgentRecent)
-    const counts = store
-      .statement(`
-        SELECT count(*) AS total,
-          count(*) FILTER (WHERE ${IS_UNREAD} AND id NOT IN (SELECT value FROM json_each(?))) AS unread
-        FROM agent_recents`)
-      .get(JSON.stringify(excludeUnreadIds.filter(Boolean)))
-    const total = Number(counts?.total)
-    return { items, total, unreadTotal: Number(counts?.unread), hasMore: start + items.length < total }
+      .all<Omit<AgentRecent, 'unread'> & { unread: number }>(
+        `SELECT id, name, update_time_iso AS updateTime, ${IS_UNREAD} AS unread FROM agent_recents
+        ORDER BY update_time_ts DESC, id DESC LIMIT ? OFFSET ?`,
+        clamp(limit, 1, MAXIMUM_PAGE_SIZE),
+        start,
+      )
+      .map(row => ({ ...row, unread: row.unread === 1 }))
+    const counts = store.get<{ total: number; unread: number }>(
+      `SELECT count(*) AS total,
+        count(*) FILTER (WHERE ${IS_UNREAD} AND id NOT IN (SELECT value FROM json_each(?))) AS unread
+      FROM agent_recents`,
+      JSON.stringify(excludeUnreadIds.filter(Boolean)),
+    )
+    const total = counts?.total ?? 0
+    return { items, total, unreadTotal: counts?.unread ?? 0, hasMore: start + items.length < total }
   },
 })

@@ -3,6 +3,7 @@
 import { cutText } from '#shared/text/cut.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
+import { queriesOn } from '../core/queries.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _ftsMatchSource } from '../search/full-text-index.ts'
@@ -59,9 +60,10 @@ export const contacts = (store: StoreContext) => ({
     const typed = text.trim().toLowerCase()
     if (!typed) return []
     const pattern = `%${escapeLikePattern(typed)}%`
-    const rows = store
-      .statement(SEARCH_CONTACTS_SQL)
-      .all({ pattern, limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) }) as ContactRow[]
+    const rows = store.all<ContactRow>(SEARCH_CONTACTS_SQL, {
+      pattern,
+      limit: clamp(limit, 0, CONTACTS_EVICT_HIGH),
+    })
     return rows.map(row =>
       hitOf(row, options.withPhotos ? _senderPhotoForContact(store, row.email_lower) : null),
     )
@@ -69,9 +71,7 @@ export const contacts = (store: StoreContext) => ({
 
   /** What to offer before anything is typed. */
   topContacts(limit = DEFAULT_LIMIT): readonly ContactHit[] {
-    const rows = store
-      .statement(TOP_CONTACTS_SQL)
-      .all({ limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) }) as ContactRow[]
+    const rows = store.all<ContactRow>(TOP_CONTACTS_SQL, { limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) })
     return rows.map(row => hitOf(row, null))
   },
 })
@@ -89,19 +89,19 @@ export const _upsertContactsInTx = (store: StoreContext, mentions: readonly Cont
   for (const { email, displayName, dateMs, sourceMask } of mentions) {
     const address = email.toLowerCase()
     const name = displayName.toLowerCase() === address ? address : cutText(displayName, DISPLAY_NAME_LENGTH)
-    store.statement(CONTACT_UPSERT_SQL).run({ email: address, name, date: dateMs, source: sourceMask })
+    store.run(CONTACT_UPSERT_SQL, { email: address, name, date: dateMs, source: sourceMask })
   }
 }
 
 /** Keeps the search fast, which reads every row. Runs after the transaction. */
 export const _evictContactsIfOverCap = (store: StoreContext): void => {
-  const count = Number(store.statement('SELECT count(*) AS count FROM contacts').get()?.count)
+  const count = store.count('SELECT count(*) AS count FROM contacts')
   if (count <= CONTACTS_EVICT_HIGH) return
-  const { changes } = store
-    .statement(`
-      DELETE FROM contacts WHERE email_lower IN (
-        SELECT email_lower FROM contacts ORDER BY frequency, last_seen_ms LIMIT ?)`)
-    .run(count - CONTACTS_EVICT_LOW)
+  const changes = store.run(
+    `DELETE FROM contacts WHERE email_lower IN (
+      SELECT email_lower FROM contacts ORDER BY frequency, last_seen_ms LIMIT ?)`,
+    count - CONTACTS_EVICT_LOW,
+  )
   store.log.info(`[OfflineCache] contacts evicted count:${changes} kept:${CONTACTS_EVICT_LOW}`)
 }
 
@@ -114,10 +114,12 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
   const start = performance.now()
   const mentions: ContactMention[] = []
   let emails = 0
-  const rows = store.connection
-    .prepare(`
-      SELECT from_addr, date, extras_json FROM emails WHERE from_addr IS NOT NULL OR extras_json <> '{}'`)
-    .iterate() as Iterable<{ from_addr: string | null; date: string | null; extras_json: string }>
+  const rows = queriesOn(store.connection).iterate<{
+    from_addr: string | null
+    date: string | null
+    extras_json: string
+  }>(`SELECT from_addr, date, extras_json FROM emails WHERE from_addr IS NOT NULL OR extras_json <> '{}'`)
+
   for (const { from_addr, date, extras_json } of rows) {
     addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))
     emails++
@@ -157,7 +159,9 @@ export const _senderPhotoForContact = (store: StoreContext, emailLower: string):
   if (!address || address.includes('"')) return null
   const match = `from_addr : "${segmentFtsText(address)}"`
   try {
-    return asPhotoUrl(store.statement(contactPhotoSql(_ftsMatchSource(store))).get({ match, address })?.photo)
+    return asPhotoUrl(
+      store.get<{ photo: unknown }>(contactPhotoSql(_ftsMatchSource(store)), { match, address })?.photo,
+    )
   } catch {
     // A contact without a photo shows its initials.
     return null

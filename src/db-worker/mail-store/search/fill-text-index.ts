@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { textOf } from '#shared/outside-values.ts'
+import { queriesOn } from '../core/queries.ts'
 import { extractFtsBody, ftsRecipients, segmentFtsText } from './search-text.ts'
 
 const BATCH_ROWS = 500
@@ -17,17 +18,17 @@ type IndexedRow = Readonly<{
 
 /** Writes an entry for every message into an empty index. Answers how many. */
 export const fillTextIndex = (connection: DatabaseSync, onBatch?: (rows: number) => void): number => {
-  const nextRows = connection.prepare(`
+  const batchSql = `
     SELECT emails.rowid, id, subject, snippet, from_addr, extras_json, html_body, text_body
     FROM emails LEFT JOIN email_bodies ON email_id = id
-    WHERE emails.rowid > ? ORDER BY emails.rowid LIMIT ${BATCH_ROWS}`)
+    WHERE emails.rowid > ? ORDER BY emails.rowid LIMIT ${BATCH_ROWS}`
   const insert = connection.prepare(`
     INSERT INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients)
     VALUES (?, ?, ?, ?, ?, ?, ?)`)
   let filled = 0
   let last = Number.MIN_SAFE_INTEGER
   for (;;) {
-    const rows = nextRows.all(last) as IndexedRow[]
+    const rows = queriesOn(connection).all<IndexedRow>(batchSql, last)
     for (const row of rows) {
       const texts = [
         textOf(row.subject),

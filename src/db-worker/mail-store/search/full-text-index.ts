@@ -11,12 +11,13 @@ import { escapeFtsQuery, extractFtsBody, ftsRecipients, segmentFtsText } from '.
 type IndexedRow = Readonly<{ rowid: number; extras_json: string }>
 
 const indexedRow = (store: StoreContext, emailId: string): IndexedRow | undefined =>
-  store.statement('SELECT rowid, extras_json FROM emails WHERE id = ?').get(emailId) as IndexedRow | undefined
+  store.get<IndexedRow>('SELECT rowid, extras_json FROM emails WHERE id = ?', emailId)
 
 const storedBody = (store: StoreContext, emailId: string): string => {
-  const body = store
-    .statement('SELECT html_body, text_body FROM email_bodies WHERE email_id = ?')
-    .get(emailId) as Readonly<{ html_body: string | null; text_body: string | null }> | undefined
+  const body = store.get<Readonly<{ html_body: string | null; text_body: string | null }>>(
+    'SELECT html_body, text_body FROM email_bodies WHERE email_id = ?',
+    emailId,
+  )
   return extractFtsBody(body?.html_body, body?.text_body)
 }
 
@@ -35,16 +36,18 @@ export const _ftsReplaceRow = (
     return
   }
   const texts = [subject, snippet, fromAddr, body, ftsRecipients(row.extras_json)]
-  store.statement('DELETE FROM email_fts WHERE rowid = ?').run(row.rowid)
-  store
-    .statement(`
-      INSERT INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`)
-    .run(row.rowid, emailId, ...texts.map(text => segmentFtsText(text ?? '')))
+  store.run('DELETE FROM email_fts WHERE rowid = ?', row.rowid)
+  store.run(
+    `INSERT INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients)
+    VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    row.rowid,
+    emailId,
+    ...texts.map(text => segmentFtsText(text ?? '')),
+  )
 }
 
 /** Writes the entry anew from all that is stored. */
-export const _reindexEmail = (
+export const reindexEmail = (
   store: StoreContext,
   { id, subject, snippet, from_addr }: Pick<EmailTableRow, 'id' | 'subject' | 'snippet' | 'from_addr'>,
 ): void => _ftsReplaceRow(store, id, subject, snippet, from_addr, storedBody(store, id))
@@ -87,9 +90,11 @@ export const _refreshEmailFts = (
     (from ?? '') === (existingRow.from_addr ?? '') &&
     recipients === ftsRecipients(existingRow.extras_json)
   if (isUnchanged) return
-  const { changes } = store
-    .statement('UPDATE email_fts SET subject = ?, snippet = ?, from_addr = ?, recipients = ? WHERE rowid = ?')
-    .run(...[subject, snippet, from ?? '', recipients].map(segmentFtsText), row.rowid)
+  const changes = store.run(
+    'UPDATE email_fts SET subject = ?, snippet = ?, from_addr = ?, recipients = ? WHERE rowid = ?',
+    ...[subject, snippet, from ?? '', recipients].map(segmentFtsText),
+    row.rowid,
+  )
   if (changes === 0) replace()
 }
 
@@ -128,24 +133,24 @@ const REBUILD_BATCH_MS = 10
 const REBUILD_DELAY_MS = 10
 const REBUILD_RETRY_DELAY_MS = 1_000
 
-type RowToIndex = Parameters<typeof _reindexEmail>[1] & Readonly<{ rowid: number }>
+type RowToIndex = Parameters<typeof reindexEmail>[1] & Readonly<{ rowid: number }>
 
 /** Answers whether there may be more. Calls of the user wait behind this, so it stops early. */
 const rebuildBatch = (store: StoreContext): boolean => {
   const deadline = performance.now() + REBUILD_BATCH_MS
-  const last = store.statement('SELECT last_rowid FROM email_fts_rebuild').get()?.last_rowid ?? 0
-  const rows = store
-    .statement(`
-      SELECT rowid, id, subject, snippet, from_addr FROM emails
-      WHERE rowid > ? ORDER BY rowid LIMIT ${REBUILD_BATCH_ROWS}`)
-    .all(last) as RowToIndex[]
+  const last = store.get<{ last_rowid: number }>('SELECT last_rowid FROM email_fts_rebuild')?.last_rowid ?? 0
+  const rows = store.all<RowToIndex>(
+    `SELECT rowid, id, subject, snippet, from_addr FROM emails
+    WHERE rowid > ? ORDER BY rowid LIMIT ${REBUILD_BATCH_ROWS}`,
+    last,
+  )
   if (rows.length === 0) {
     store.connection.exec('DROP TABLE email_fts_legacy; DROP TABLE email_fts_rebuild')
     return false
   }
   for (const row of rows) {
-    _reindexEmail(store, row)
-    store.statement('UPDATE email_fts_rebuild SET last_rowid = ?').run(row.rowid)
+    reindexEmail(store, row)
+    store.run('UPDATE email_fts_rebuild SET last_rowid = ?', row.rowid)
     if (performance.now() >= deadline) break
   }
   return true

@@ -8,7 +8,7 @@ import { fillTextIndex } from './fill-text-index.ts'
 const PROGRESS_ROWS = 50_000
 
 /** Messages that the user is working on, or that no server has. */
-const keptWhenExpired = (connection: DatabaseSync): string =>
+const keptWhenExpiredSql = (connection: DatabaseSync): string =>
   [
     'draft_state IS NOT NULL',
     IS_LOCAL_IMAP_ROW,
@@ -21,7 +21,7 @@ const keptWhenExpired = (connection: DatabaseSync): string =>
 
 /** Foreign keys are off during the migrations, so what hangs on the messages is deleted here. */
 const purgeExpired = (connection: DatabaseSync): number => {
-  const expired = `DELETE FROM emails WHERE expires_at <= ? AND NOT (${keptWhenExpired(connection)})`
+  const expired = `DELETE FROM emails WHERE expires_at <= ? AND NOT (${keptWhenExpiredSql(connection)})`
   const { changes } = connection.prepare(expired).run(new Date().toISOString())
   connection.exec(`
     DELETE FROM email_bodies WHERE email_id NOT IN (SELECT id FROM emails);

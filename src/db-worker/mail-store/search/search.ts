@@ -42,7 +42,7 @@ type Scope = Readonly<{ accountId?: string; folderId?: string; filters?: SearchF
 export type SearchOptions = Scope &
   Readonly<{
     limit?: number
-    /** ISO text. Mail of this very time comes too, so that the next page misses none. */
+    /** ISO date. Mail of this very time comes too, so that the next page misses none. */
     beforeDate?: string
   }>
 
@@ -66,6 +66,9 @@ export type CorpusRow = Readonly<{
   hasAttachments: boolean
   senderPhotoUrl: string | null
 }>
+
+type StoredCorpusRow = Omit<CorpusRow, CorpusFlag> & Readonly<Record<CorpusFlag, number>>
+type CorpusFlag = 'unread' | 'isDraft' | 'hasAttachments'
 
 const DEFAULT_LIMIT = 50
 const RECENT_DEFAULT_LIMIT = 40
@@ -94,26 +97,24 @@ export const search = (store: StoreContext) => ({
 
   /** Only what the assistant's search reads, for thousands of messages at once. Shows the cached state. */
   listCorpusForSweep(limit: number, scope: Scope = {}): readonly CorpusRow[] {
-    const found = messagesIn(store, scope, null)
+    const found = planSearchSource(store, scope, null)
     if (!found) return []
     return store
-      .statement(`
-        SELECT e.id, e.account_id AS accountId, e.thread_id AS threadId, e.conversation_id AS conversationId,
+      .all<StoredCorpusRow>(
+        `SELECT e.id, e.account_id AS accountId, e.thread_id AS threadId, e.conversation_id AS conversationId,
           ifnull(e.subject, '') AS subject, ifnull(e.from_addr, '') AS "from", ifnull(e.snippet, '') AS snippet, e.date,
           e.unread, e.is_draft AS isDraft, e.has_attachments AS hasAttachments,
           ${SENDER_PHOTO_URL_SQL} AS senderPhotoUrl
-        FROM ${found.source} WHERE ${whereOf(found.conditions)} ORDER BY e.date DESC LIMIT :limit`)
-      .all({ ...valuesOf(found.conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) })
-      .map(
-        row =>
-          ({
-            ...row,
-            unread: row.unread === 1,
-            isDraft: row.isDraft === 1,
-            hasAttachments: row.hasAttachments === 1,
-            senderPhotoUrl: asPhotoUrl(row.senderPhotoUrl),
-          }) as CorpusRow,
+        FROM ${found.source} WHERE ${whereOf(found.conditions)} ORDER BY e.date DESC LIMIT :limit`,
+        { ...valuesOf(found.conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) },
       )
+      .map(row => ({
+        ...row,
+        unread: row.unread === 1,
+        isDraft: row.isDraft === 1,
+        hasAttachments: row.hasAttachments === 1,
+        senderPhotoUrl: asPhotoUrl(row.senderPhotoUrl),
+      }))
   },
 })
 
@@ -139,23 +140,22 @@ const hitsOf = (
   match: string | null = null,
   beforeDate?: string,
 ): readonly SearchHit[] => {
-  const found = messagesIn(store, scope, match)
+  const found = planSearchSource(store, scope, match)
   if (!found) return []
   const { accountId } = scope
   const before = beforeDate ? [{ sql: 'e.date <= :before', values: { before: beforeDate } }] : []
   const conditions = [...found.conditions, ...before]
   // The whole rows are read last: only a few of all that match are shown.
-  const rows = store
-    .statement(`
-      SELECT e.*, top.rank AS rank, ${accountId ? ':account AS membership_account_id,' : ''}
-        (SELECT nullif(json_group_array(DISTINCT held.folder_id), '[]') FROM email_folders held
-          WHERE held.email_id = e.id ${accountId ? 'AND held.account_id = :account' : ''}) AS folder_ids_json
-      FROM (
-        SELECT e.rowid AS message, ${match === null ? '0' : 'hit.rank'} AS rank FROM ${found.source}
-        WHERE ${whereOf(conditions)} ORDER BY e.date DESC, rank LIMIT :limit) top
-      CROSS JOIN emails e ON e.rowid = top.message ORDER BY e.date DESC, top.rank`)
-    .all({ ...valuesOf(conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) }) as (EmailTableRow &
-    Readonly<{ rank: number }>)[]
+  const rows = store.all<EmailTableRow & Readonly<{ rank: number }>>(
+    `SELECT e.*, top.rank AS rank, ${accountId ? ':account AS membership_account_id,' : ''}
+      (SELECT nullif(json_group_array(DISTINCT held.folder_id), '[]') FROM email_folders held
+        WHERE held.email_id = e.id ${accountId ? 'AND held.account_id = :account' : ''}) AS folder_ids_json
+    FROM (
+      SELECT e.rowid AS message, ${match === null ? '0' : 'hit.rank'} AS rank FROM ${found.source}
+      WHERE ${whereOf(conditions)} ORDER BY e.date DESC, rank LIMIT :limit) top
+    CROSS JOIN emails e ON e.rowid = top.message ORDER BY e.date DESC, top.rank`,
+    { ...valuesOf(conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) },
+  )
   const emails = _applyOverlayBatch(
     store,
     rows.map(row => rowToEmail(row)),
@@ -179,7 +179,7 @@ const RECENT_IDS = `
     AND NOT EXISTS (SELECT 1 FROM email_folders held WHERE held.email_id = lone.id)`
 
 /** Null when nothing can match. Starts from whatever leaves the fewest messages to look at. */
-const messagesIn = (
+const planSearchSource = (
   store: StoreContext,
   { accountId, folderId, filters = {} }: Scope,
   match: string | null,
@@ -258,7 +258,7 @@ type OwnAccountRow = Readonly<Record<'email' | 'display_email' | 'send_as_json' 
 
 /** Mail from another identity of the user is the user's own as well. */
 const _listUserEmailsLowercase = (store: StoreContext): readonly string[] => {
-  const accounts = store.statement(LIST_USER_EMAILS_SQL).all() as OwnAccountRow[]
+  const accounts = store.all<OwnAccountRow>(LIST_USER_EMAILS_SQL)
   const addresses = accounts.flatMap(({ email, display_email, send_as_json, platform }) => {
     const sendAs = storedValue(send_as_json)
     return selfIdentityAddresses({

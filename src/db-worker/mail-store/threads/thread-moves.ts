@@ -8,7 +8,7 @@ import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
 import { parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
-import { _placeInFolder, _restorePinnedFolders, _setEmailFolders } from '../folders/folder-membership.ts'
+import { _restorePinnedFolders, placeInFolder, replaceEmailFolders } from '../folders/folder-membership.ts'
 import { _deleteEmailInCurrentTransaction } from '../messages/email-writes.ts'
 import { _confirmImapMoveInCurrentTransaction } from '../messages/key-renames.ts'
 
@@ -34,25 +34,28 @@ export const threadMoves = (store: StoreContext) => {
     if (!emailId || !accountId || !folderId) return null
     if (_restorePinnedFolders(store, emailId, accountId).includes(folderId)) return null
     const removed = countedWrite(store, [emailId], () =>
-      store
-        .statement(`
-          DELETE FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ? RETURNING date_ts`)
-        .get(accountId, emailId, folderId),
+      store.get<{ date_ts: number }>(
+        `DELETE FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ? RETURNING date_ts`,
+        accountId,
+        emailId,
+        folderId,
+      ),
     )
-    return removed ? { emailId, accountId, folderId, dateTs: Number(removed.date_ts) } : null
+    return removed ? { emailId, accountId, folderId, dateTs: removed.date_ts } : null
   }
 
   return {
     /** Of the conversations in the folder. A message without one is a conversation of its own. */
     getFolderThreadKeys(accountId: string, folderId: string): ReadonlySet<string> {
       // A large inbox has tens of thousands: one text is read in half the time of as many rows.
-      const row = store
-        .statement(`
-          SELECT json_group_array(ifnull(e.thread_id, e.id)) AS keys
-          FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
-          WHERE ef.account_id = ? AND ef.folder_id = ?`)
-        .get(accountId || null, folderId || null)
-      const keys: readonly string[] = JSON.parse(String(row?.keys))
+      const row = store.get<{ keys: string }>(
+        `SELECT json_group_array(ifnull(e.thread_id, e.id)) AS keys
+        FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
+        WHERE ef.account_id = ? AND ef.folder_id = ?`,
+        accountId || null,
+        folderId || null,
+      )
+      const keys: readonly string[] = JSON.parse(row?.keys ?? '[]')
       return new Set(keys.filter(Boolean))
     },
 
@@ -65,7 +68,7 @@ export const threadMoves = (store: StoreContext) => {
 
     restoreEmailFolderRow({ emailId, accountId, folderId, dateTs }: FolderRowSnapshot): void {
       if (!emailId || !accountId || !folderId) return
-      countedWrite(store, [emailId], () => _placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
+      countedWrite(store, [emailId], () => placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
     },
 
     /** Answers how many messages have left. */
@@ -73,7 +76,7 @@ export const threadMoves = (store: StoreContext) => {
       if (!threadId || !accountId || !folderId) return 0
       const values = { thread: threadId, account: accountId, folder: folderId }
       const leaving = idsOf(store, LEAVING_MEMBERS_SQL, values)
-      return countedWrite(store, leaving, () => _removeFromFolder(store, accountId, folderId, leaving))
+      return countedWrite(store, leaving, () => removeFromFolder(store, accountId, folderId, leaving))
     },
 
     /** After a server has moved a conversation. Members that lay elsewhere than in the source folder stay where they are. */
@@ -95,7 +98,7 @@ export const threadMoves = (store: StoreContext) => {
         followImapMoves(store, accountId, folderId, providerEmailIds ? Object.keys(moves) : members(), moves)
         return
       }
-      for (const emailId of members()) _setEmailFolders(store, emailId, accountId, [folderId])
+      for (const emailId of members()) replaceEmailFolders(store, emailId, accountId, [folderId])
     },
 
     /** Answers how many members were missing from the folder. Without a time each sorts by its own date. */
@@ -121,24 +124,20 @@ const idsOf = (
   store: StoreContext,
   sql: string,
   values: Readonly<Record<string, string>>,
-): readonly string[] =>
-  store
-    .statement(sql)
-    .all(values)
-    .map(({ id }) => String(id))
+): readonly string[] => store.all<{ id: string }>(sql, values).map(({ id }) => id)
 
-export const _removeFromFolder = (
+export const removeFromFolder = (
   store: StoreContext,
   accountId: string,
   folderId: string,
   emailIds: readonly string[],
 ): number =>
-  Number(
-    store
-      .statement(`
-        DELETE FROM email_folders
-        WHERE account_id = ? AND folder_id = ? AND email_id IN (SELECT value FROM json_each(?))`)
-      .run(accountId, folderId, JSON.stringify(emailIds)).changes,
+  store.run(
+    `DELETE FROM email_folders
+    WHERE account_id = ? AND folder_id = ? AND email_id IN (SELECT value FROM json_each(?))`,
+    accountId,
+    folderId,
+    JSON.stringify(emailIds),
   )
 
 /** What has moved without a new id goes: the next synchronisation brings it from its new folder. */
@@ -189,17 +188,21 @@ export const _restoreThreadToFolderSync = (
   if (!threadId || !accountId || !folderId) return 0
   const isOfOneMailbox = isMailboxScopedFolderId(folderId) ? 1 : 0
   const members = store
-    .statement(RETURNING_MEMBERS_SQL)
-    .all({ thread: threadId, account: accountId, folder: folderId, isOfOneMailbox })
+    .all<{ id: string; date: string | null; isThere: number }>(RETURNING_MEMBERS_SQL, {
+      thread: threadId,
+      account: accountId,
+      folder: folderId,
+      isOfOneMailbox,
+    })
     .map(({ id, date, isThere }) => ({
-      emailId: String(id),
-      dateTs: dateTs ?? (parseDateMs(date as string | null) || store.now()),
+      emailId: id,
+      dateTs: dateTs ?? (parseDateMs(date) || store.now()),
       isThere: isThere === 1,
     }))
   countedWrite(
     store,
     members.map(({ emailId }) => emailId),
-    () => _placeInFolder(store, accountId, folderId, members),
+    () => placeInFolder(store, accountId, folderId, members),
   )
   return members.filter(({ isThere }) => !isThere).length
 }

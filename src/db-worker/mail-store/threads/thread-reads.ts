@@ -11,7 +11,7 @@ import { folderReadMaskForEmail, threadDeleteOverlay, unreadOverlayExpr } from '
 import { HELD_BY_ACCOUNT, SENDING_SUPPRESS } from '../core/query-conditions.ts'
 import { clamp, parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { _syncFloor } from '../folders/folder-cursors.ts'
+import { readSyncFloor } from '../folders/folder-cursors.ts'
 import { _countFolderTotal } from '../folders/folder-totals.ts'
 import { LIST_ORDER, LISTED_COLUMNS, LISTED_MESSAGES } from '../lists/folder-pages.ts'
 import {
@@ -57,7 +57,7 @@ const shownMembers = ({ viewFolderId }: ThreadView): string =>
   `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS} AND ${HAS_SHOWN_PLACE}
     ${viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account')}` : ''}`
 
-const kindsIn = ({ includeTrash, includeSpam }: ThreadView) => ({
+const bindFolderKinds = ({ includeTrash, includeSpam }: ThreadView) => ({
   trash: includeTrash === true ? 1 : 0,
   spam: includeSpam === true ? 1 : 0,
 })
@@ -79,21 +79,22 @@ export const threadReads = (store: StoreContext) => {
     folder: Readonly<{ folder?: string }> = {},
   ): readonly string[] =>
     store
-      .statement(`
-        SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${condition} ORDER BY e.date DESC LIMIT :limit`)
-      .all({
-        account: accountId || null,
-        thread: threadId || null,
-        limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER),
-        ...folder,
-      })
-      .map(({ id }) => String(id))
+      .all<{ id: string }>(
+        `SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${condition} ORDER BY e.date DESC LIMIT :limit`,
+        {
+          account: accountId || null,
+          thread: threadId || null,
+          limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER),
+          ...folder,
+        },
+      )
+      .map(({ id }) => id)
 
   const countIn = (accountId: string, folderId: string): number =>
-    _countFolderTotal(store, { accountId, folderId }, _syncFloor(store, accountId, folderId))
+    _countFolderTotal(store, { accountId, folderId }, readSyncFloor(store, accountId, folderId))
 
   return {
-    /** For fetching texts, so without anything that the user may be writing. */
+    /** For fetching bodies, so without anything that the user may be writing. */
     listThreadMemberIds: (
       accountId: string,
       threadId: string,
@@ -129,7 +130,7 @@ export const threadReads = (store: StoreContext) => {
         folder: folderId,
       }),
 
-    /** Newest first, with the texts unless they are not wanted. */
+    /** Newest first, with the bodies unless they are not wanted. */
     getEmailsForThread(
       accountId: string,
       threadId: string,
@@ -137,14 +138,13 @@ export const threadReads = (store: StoreContext) => {
     ): readonly EmailRow[] {
       if (!threadId) return []
       const hasBodies = options.includeBodies !== false
-      const rows = store
-        .statement(`
-          SELECT e.*, :account AS membership_account_id, ${foldersOfAccount(':account')} AS folder_ids_json
-            ${hasBodies ? ', body.html_body, body.text_body' : ''}
-          FROM emails e ${hasBodies ? 'LEFT JOIN email_bodies body ON body.email_id = e.id' : ''}
-          WHERE e.thread_id = :thread AND ${shownMembers(options)} ORDER BY e.date DESC`)
-        .all({ account: accountId, thread: threadId, ...kindsIn(options) }) as (EmailTableRow &
-        EmailBodyRow)[]
+      const rows = store.all<EmailTableRow & EmailBodyRow>(
+        `SELECT e.*, :account AS membership_account_id, ${foldersOfAccount(':account')} AS folder_ids_json
+          ${hasBodies ? ', body.html_body, body.text_body' : ''}
+        FROM emails e ${hasBodies ? 'LEFT JOIN email_bodies body ON body.email_id = e.id' : ''}
+        WHERE e.thread_id = :thread AND ${shownMembers(options)} ORDER BY e.date DESC`,
+        { account: accountId, thread: threadId, ...bindFolderKinds(options) },
+      )
       return _applyOverlayBatch(
         store,
         rows.map(row => rowToEmail(row, row)),
@@ -159,12 +159,12 @@ export const threadReads = (store: StoreContext) => {
     ): ReadonlyMap<string, ThreadCounts> {
       const threads = listOf(threadIds).filter(id => typeof id === 'string' && id !== '')
       if (threads.length === 0) return new Map()
-      const members = store
-        .statement(`
-          SELECT e.thread_id, e.from_addr, e.date, e.is_draft, e.has_attachments, ${SHOWS_UNREAD} AS unread
-          FROM emails e WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${shownMembers(options)}`)
-        .all({ account: accountId, threads: JSON.stringify(threads), ...kindsIn(options) }) as EmailTableRow[]
-      const byThread = Map.groupBy(members, ({ thread_id }) => String(thread_id))
+      const members = store.all<EmailTableRow & { thread_id: string }>(
+        `SELECT e.thread_id, e.from_addr, e.date, e.is_draft, e.has_attachments, ${SHOWS_UNREAD} AS unread
+        FROM emails e WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${shownMembers(options)}`,
+        { account: accountId, threads: JSON.stringify(threads), ...bindFolderKinds(options) },
+      )
+      const byThread = Map.groupBy(members, ({ thread_id }) => thread_id)
       return new Map([...byThread].map(([threadId, rows]) => [threadId, countsOf(rows)]))
     },
 
@@ -174,13 +174,12 @@ export const threadReads = (store: StoreContext) => {
     ): Readonly<{ newest: string | null; oldest: string | null; count: number }> {
       const count = countIn(accountId, folderId)
       if (count === 0) return { newest: null, oldest: null, count }
-      const place = placeConditions({ accountId, folderId }, _syncFloor(store, accountId, folderId))
-      const range = store
-        .statement(
-          `SELECT max(e.date) AS newest, min(e.date) AS oldest FROM ${LISTED_MESSAGES} WHERE ${whereOf(place)}`,
-        )
-        .get(valuesOf(place)) as Readonly<{ newest: string | null; oldest: string | null }>
-      return { newest: range.newest, oldest: range.oldest, count }
+      const place = placeConditions({ accountId, folderId }, readSyncFloor(store, accountId, folderId))
+      const range = store.get<{ newest: string | null; oldest: string | null }>(
+        `SELECT max(e.date) AS newest, min(e.date) AS oldest FROM ${LISTED_MESSAGES} WHERE ${whereOf(place)}`,
+        valuesOf(place),
+      )
+      return { newest: range?.newest ?? null, oldest: range?.oldest ?? null, count }
     },
 
     getNewestCachedEmailDate(
@@ -211,11 +210,13 @@ export const threadReads = (store: StoreContext) => {
       emailIds: readonly string[],
     ): Readonly<{ hasOverlap: boolean; overlappingIds: readonly string[] }> {
       if (emailIds.length === 0) return { hasOverlap: false, overlappingIds: [] }
-      const rows = store
-        .statement(`
-          SELECT email_id FROM email_folders
-          WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?)) AND folder_id = ?`)
-        .all(accountId || null, JSON.stringify(emailIds), folderId || null)
+      const rows = store.all<{ email_id: string }>(
+        `SELECT email_id FROM email_folders
+        WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?)) AND folder_id = ?`,
+        accountId || null,
+        JSON.stringify(emailIds),
+        folderId || null,
+      )
       const present = new Set(rows.map(row => row.email_id))
       const overlappingIds = emailIds.filter(id => present.has(id))
       return { hasOverlap: overlappingIds.length > 0, overlappingIds }
@@ -239,10 +240,10 @@ export const threadReads = (store: StoreContext) => {
         NOT_SENDING,
         NOT_TAKEN_OUT,
       ]
-      const rows = store
-        .statement(`
-          SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} LIMIT :limit`)
-        .all({ ...valuesOf(conditions), limit: limit + 1 }) as EmailTableRow[]
+      const rows = store.all<EmailTableRow>(
+        `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} LIMIT :limit`,
+        { ...valuesOf(conditions), limit: limit + 1 },
+      )
       return {
         emails: rows.slice(0, limit).map(row => rowToEmail(row, null, folderId)),
         hasMore: rows.length > limit,
@@ -285,8 +286,8 @@ const newestDate = (
   counts: (row: DatedRow) => boolean,
 ): string | null => {
   let newest: string | null = null
-  const rows = store.statement(DATED_ROWS_SQL).iterate(accountId || null, folderId || null)
-  for (const row of rows as Iterable<DatedRow>) {
+  const rows = store.iterate<DatedRow>(DATED_ROWS_SQL, accountId || null, folderId || null)
+  for (const row of rows) {
     if (newest !== null && row.date_ts <= parseDateMs(newest)) break
     if (row.date && counts(row) && (newest === null || row.date > newest)) newest = row.date
   }

@@ -7,13 +7,13 @@ import { inTransaction } from '../../transaction.ts'
 import { parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _invalidateBaseCounts, countedWrite } from '../folders/folder-counters.ts'
-import { _removeFromFolder } from './thread-moves.ts'
+import { removeFromFolder } from './thread-moves.ts'
 
 type SnoozeState = 'snoozed' | 'resurfaced'
 
 /** One arming of a snooze. The time when it was armed tells it apart; where either side lacks that, its end does. */
 export type SnoozeCycle = Readonly<{
-  /** ISO texts, as all times here. */
+  /** ISO dates, as all times here. */
   snoozedAt: string | null
   snoozedUntil: string | null
 }>
@@ -126,14 +126,15 @@ export const RAISE_TO_PIN_SQL = `
 
 export const threadSnooze = (store: StoreContext) => {
   const recordsOf = (accountId: string, condition: string): readonly ThreadSnooze[] => {
-    const rows = store
-      .statement(`SELECT * FROM thread_snooze WHERE account_id = ? AND ${condition}`)
-      .all(accountId || null)
-    return (rows as SnoozeRow[]).map(snoozeOf)
+    const rows = store.all<SnoozeRow>(
+      `SELECT * FROM thread_snooze WHERE account_id = ? AND ${condition}`,
+      accountId || null,
+    )
+    return rows.map(snoozeOf)
   }
 
   const changesOf = (sql: string, values: Readonly<Record<string, string | number | null>>): number =>
-    values.account && values.thread ? Number(store.statement(sql).run(values).changes) : 0
+    values.account && values.thread ? store.run(sql, values) : 0
 
   const listResurfaceSortPins = (
     accountId: string,
@@ -205,9 +206,11 @@ export const threadSnooze = (store: StoreContext) => {
       }),
 
     getThreadSnooze(accountId: string, threadId: string): ThreadSnooze | null {
-      const row = store
-        .statement('SELECT * FROM thread_snooze WHERE account_id = ? AND thread_id = ?')
-        .get(accountId || null, threadId || null) as SnoozeRow | undefined
+      const row = store.get<SnoozeRow>(
+        'SELECT * FROM thread_snooze WHERE account_id = ? AND thread_id = ?',
+        accountId || null,
+        threadId || null,
+      )
       return row ? snoozeOf(row) : null
     },
 
@@ -237,29 +240,33 @@ export const threadSnooze = (store: StoreContext) => {
 
     listThreadSnoozeIds: (accountId: string, state: SnoozeState): readonly string[] =>
       store
-        .statement('SELECT thread_id FROM thread_snooze WHERE account_id = ? AND state = ?')
-        .all(accountId || null, state)
-        .map(row => String(row.thread_id)),
+        .all<{ thread_id: string }>(
+          'SELECT thread_id FROM thread_snooze WHERE account_id = ? AND state = ?',
+          accountId || null,
+          state,
+        )
+        .map(row => row.thread_id),
 
     isThreadSnoozed: (accountId: string, threadId: string): boolean =>
       _isThreadSnoozed(store, accountId, threadId),
 
     /** By the snooze of the asking account, whoever has written the message. */
     isSnoozedByEmail: (accountId: string, emailId: string): boolean =>
-      store
-        .statement(`
-          SELECT 1 FROM emails e CROSS JOIN thread_snooze s ON s.account_id = ? AND s.thread_id = e.thread_id
-          WHERE e.id = ? AND s.state = 'snoozed'`)
-        .get(accountId || null, emailId || null) !== undefined,
+      store.get(
+        `SELECT 1 FROM emails e CROSS JOIN thread_snooze s ON s.account_id = ? AND s.thread_id = e.thread_id
+        WHERE e.id = ? AND s.state = 'snoozed'`,
+        accountId || null,
+        emailId || null,
+      ) !== undefined,
 
     /** To be called after every write to an inbox: a page brings hidden conversations back. Answers which they were. */
     reapplySnoozeHides(accountId: string, folderId: string): readonly string[] {
       if (!accountId || !folderId || !isSnoozeEnabledSync()) return []
-      const rows = store.statement(HIDDEN_ROWS_SQL).all(folderId, accountId)
+      const rows = store.all<{ email_id: string; thread_id: string }>(HIDDEN_ROWS_SQL, folderId, accountId)
       if (rows.length === 0) return []
-      const emailIds = rows.map(row => String(row.email_id))
-      countedWrite(store, emailIds, () => _removeFromFolder(store, accountId, folderId, emailIds))
-      return [...new Set(rows.map(row => String(row.thread_id)))]
+      const emailIds = rows.map(row => row.email_id)
+      countedWrite(store, emailIds, () => removeFromFolder(store, accountId, folderId, emailIds))
+      return [...new Set(rows.map(row => row.thread_id))]
     },
 
     /** Likewise: a page puts every message back to its own date. Answers which conversations have moved. */
@@ -269,7 +276,7 @@ export const threadSnooze = (store: StoreContext) => {
         listResurfaceSortPins(accountId).filter(({ threadId, effectiveSortAt }) => {
           const pin = parseDateMs(effectiveSortAt)
           const values = { pin, account: accountId, folder: folderId, thread: threadId }
-          return pin && store.statement(RAISE_TO_PIN_SQL).run(values).changes > 0
+          return pin && store.run(RAISE_TO_PIN_SQL, values) > 0
         }),
       )
       if (raised.length > 0) _invalidateBaseCounts(store, accountId, folderId)
@@ -281,6 +288,8 @@ export const threadSnooze = (store: StoreContext) => {
 /** Not one that has come back. */
 export const _isThreadSnoozed = (store: StoreContext, accountId: string, threadId: string): boolean =>
   isSnoozeEnabledSync() &&
-  store
-    .statement(`SELECT 1 FROM thread_snooze WHERE account_id = ? AND thread_id = ? AND state = 'snoozed'`)
-    .get(accountId || null, threadId || null) !== undefined
+  store.get(
+    `SELECT 1 FROM thread_snooze WHERE account_id = ? AND thread_id = ? AND state = 'snoozed'`,
+    accountId || null,
+    threadId || null,
+  ) !== undefined

@@ -1,0 +1,5 @@
+import type { MailStore } from './mail-store/mail-store.ts'
+import type { OpQueueStorage } from './op-queue/op-queue-storage.ts'
+
+/** The stores by their names, for the types of the callers in the main process. */
+export type DbStores = Readonly<{ sqlite: MailStore; opqueue: OpQueueStorage }>

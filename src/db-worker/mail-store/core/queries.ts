@@ -1,0 +1,37 @@
+// Runs SQL and names its rows. SQLite cannot tell the compiler what a query returns, so the caller says it once, beside
+// the query, and the row is trusted after that.
+
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+
+type NamedValues = Readonly<Record<string, SQLInputValue>>
+
+/** Named values come first, positional ones after them. Bind a long list as one JSON text for `json_each`. */
+type BoundValues = readonly SQLInputValue[] | readonly [NamedValues, ...SQLInputValue[]]
+
+export type Queries = Readonly<{
+  all<Row>(sql: string, ...values: BoundValues): Row[]
+  /** The first row, if there is one. */
+  get<Row>(sql: string, ...values: BoundValues): Row | undefined
+  /** The column `count` of the first row. */
+  count(sql: string, ...values: BoundValues): number
+  /** Reads no further than the caller does. */
+  iterate<Row>(sql: string, ...values: BoundValues): Iterable<Row>
+  /** Returns how many rows have changed. */
+  run(sql: string, ...values: BoundValues): number
+}>
+
+export const createQueries = (prepare: (sql: string) => StatementSync): Queries => ({
+  all: <Row>(sql: string, ...values: BoundValues) => prepare(sql).all(...asArguments(values)) as Row[],
+  get: <Row>(sql: string, ...values: BoundValues) =>
+    prepare(sql).get(...asArguments(values)) as Row | undefined,
+  count: (sql, ...values) => Number(prepare(sql).get(...asArguments(values))?.count),
+  iterate: <Row>(sql: string, ...values: BoundValues) =>
+    prepare(sql).iterate(...asArguments(values)) as Iterable<Row>,
+  run: (sql, ...values) => Number(prepare(sql).run(...asArguments(values)).changes),
+})
+
+/** Keeps no statements: for SQL that runs once, such as a migration. */
+export const queriesOn = (connection: DatabaseSync): Queries => createQueries(sql => connection.prepare(sql))
+
+/** A statement takes both forms, but as two overloads, and a union fits neither. */
+const asArguments = (values: BoundValues) => values as readonly SQLInputValue[]
