@@ -19,7 +19,7 @@ export const uiPlugins = (): PluginOption[] => [
 export default defineConfig({
   root: fromRoot('src/renderer'),
   plugins: uiPlugins(),
-  build: { outDir: fromRoot('build/interface'), emptyOutDir: true, target },
+  build: { outDir: fromRoot('build/ui'), emptyOutDir: true, target },
 })
 
 /** A script that runs beside a page becomes the source of one function that takes the page's host. */

@@ -24,7 +24,7 @@ const openWindows = async (userDataFolder: string) => {
     contentSecurityPolicy,
     log,
     schemes: {},
-    uiFolder: join(buildFolder, 'interface'),
+    uiFolder: join(buildFolder, 'ui'),
     calls: {
       call,
       send: (window, channel, args) =>

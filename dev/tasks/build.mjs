@@ -20,13 +20,13 @@ import { basename, join } from 'node:path'
 const root = join(import.meta.dirname, '../..')
 const buildFolder = join(root, 'build')
 const stampFile = join(buildFolder, 'built-from.txt')
-const results = ['interface', 'bridge']
+const results = ['ui', 'bridge']
 
 const HOUR_MS = 3_600_000
 
 /** A page loads many of its parts only when it needs them, and then asks for those of the build that it began with. */
 const keepPartsOfRunningPages = staging => {
-  const [former, next] = [buildFolder, staging].map(folder => join(folder, 'interface/assets'))
+  const [former, next] = [buildFolder, staging].map(folder => join(folder, 'ui/assets'))
   if (!existsSync(former)) return
   for (const name of readdirSync(former)) {
     const isRecent = Date.now() - statSync(join(former, name)).mtimeMs < HOUR_MS
@@ -72,7 +72,7 @@ if (!isBuilt) {
       build: { ...config.build, outDir: join(staging, name) },
     })
   try {
-    await buildInto('interface', uiConfig)
+    await buildInto('ui', uiConfig)
     for (const script of globSync('src/bridge/*-bridge.ts', { cwd: root })) {
       await buildInto('bridge', bridgeScript(basename(script, '.ts')))
     }

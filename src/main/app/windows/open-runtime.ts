@@ -23,7 +23,7 @@ export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): P
   const languages = spellCheckerLanguages(locale)
   const runtime = await openWindowRuntime({
     userDataFolder: appFacts.userDataFolder,
-    uiFolder: join(buildFolder, 'interface'),
+    uiFolder: join(buildFolder, 'ui'),
     contentSecurityPolicy,
     schemes: {},
     calls,
