@@ -8,49 +8,13 @@ import {
 import { calendarAccountOrderKey, calendarSectionKind } from '#shared/calendar/sidebar-order.ts'
 import { SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import type { ConfigWriteOutcome, OpenWithApp, UserConfig } from '#shared/types/user-config.ts'
+import type { ConfigWriteOutcome } from '#shared/types/user-config.ts'
 import type { ConfigFile } from './config-file.ts'
-import { isNonEmptyText, ownValue, recordFrom, textsOf, without } from './stored-values.ts'
-import { unchanged } from './write-outcome.ts'
+import { nonEmptyStringsOf, ownValue, without } from './stored-values.ts'
+import { skipWrite } from './write-outcome.ts'
 
 /** Recently used applications that the menu offers. */
 export const OPEN_WITH_MRU_MAX = 8
-/** What a damaged file may bring at most: the recent ones and those that an extension still names. */
-const OPEN_WITH_STORED_MAX = 64
-
-export const repairFolderOrder = (stored: unknown): UserConfig['sidebarFolderOrder'] =>
-  recordFrom(stored, (scopes, accountId) => {
-    if (!accountId) return undefined
-    const kept = recordFrom(scopes, (ids, scope) => (scope && Array.isArray(ids) ? textsOf(ids) : undefined))
-    return Object.keys(kept).length > 0 ? kept : undefined
-  })
-
-export const repairCalendarSidebarOrder = (stored: unknown): UserConfig['calendarSidebarOrder'] =>
-  recordFrom(stored, (ids, section) => {
-    const kept = textsOf(ids)
-    return section && kept.length > 0 ? kept : undefined
-  })
-
-export const repairOpenWithApps = (stored: unknown): readonly OpenWithApp[] => {
-  const apps = new Map<string, OpenWithApp>()
-  for (const entry of Array.isArray(stored) ? stored : []) {
-    if (apps.size >= OPEN_WITH_STORED_MAX) break
-    if (typeof entry !== 'object' || entry === null) continue
-    const { path, name } = entry as Record<string, unknown>
-    if (!isNonEmptyText(path) || apps.has(path)) continue
-    apps.set(path, { path, name: isNonEmptyText(name) ? name : path })
-  }
-  return [...apps.values()]
-}
-
-export const repairOpenWithByExtension = (stored: unknown): UserConfig['openWithByExtension'] => {
-  const handlers = recordFrom(stored, (path, extension) =>
-    extension && isNonEmptyText(path) ? path : undefined,
-  )
-  return Object.fromEntries(
-    Object.entries(handlers).map(([extension, path]) => [extension.toLowerCase(), path]),
-  )
-}
 
 export const accountRecords = (file: ConfigFile) => ({
   ...sidebarOrders(file),
@@ -66,9 +30,9 @@ const sidebarOrders = (file: ConfigFile) => ({
     scope: string,
     ids: readonly string[],
   ): Promise<ConfigWriteOutcome> {
-    if (!accountId || !scope) return unchanged()
+    if (!accountId || !scope) return skipWrite()
     const stored = file.current.sidebarFolderOrder
-    const kept = textsOf(ids)
+    const kept = nonEmptyStringsOf(ids)
     const scopes = { ...ownValue(stored, accountId), [scope]: kept }
     const isRoot = scope === SIDEBAR_ROOT_SCOPE
     const outcome = file.commit(
@@ -89,8 +53,8 @@ const sidebarOrders = (file: ConfigFile) => ({
 
   getCalendarSidebarOrder: () => file.current.calendarSidebarOrder,
   setCalendarSidebarOrder(section: string, ids: readonly string[]): Promise<ConfigWriteOutcome> {
-    if (!section) return unchanged()
-    const kept = textsOf(ids)
+    if (!section) return skipWrite()
+    const kept = nonEmptyStringsOf(ids)
     const calendarSidebarOrder = { ...file.current.calendarSidebarOrder, [section]: kept }
     const outcome = file.commit({ calendarSidebarOrder }, 'calendarSidebarOrder')
     file.info(
@@ -113,10 +77,10 @@ const guestPermissionDefaults = (file: ConfigFile) => ({
   setCalendarGuestPermissionDefaults(scopeKey: string, flags: unknown): Promise<ConfigWriteOutcome> {
     const key = (scopeKey ?? '').trim().toLowerCase()
     const offered = guestPermissionKeysForScope(key)
-    if (offered.length === 0) return unchanged()
+    if (offered.length === 0) return skipWrite()
     const stored = file.current.calendarGuestPermissionDefaults
     const kept = sanitiseGuestPermissionDefaults(flags, offered)
-    if (!kept && ownValue(stored, key) === undefined) return unchanged()
+    if (!kept && ownValue(stored, key) === undefined) return skipWrite()
     const outcome = file.commit(
       { calendarGuestPermissionDefaults: kept ? { ...stored, [key]: kept } : without(stored, key) },
       'calendarGuestPermissionDefaults',

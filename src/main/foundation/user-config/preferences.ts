@@ -10,7 +10,7 @@ import type {
 import type { ConfigFile } from './config-file.ts'
 import { coerceUndoSendDelaySeconds, repairBounds, repairKeybinding } from './record.ts'
 import { isNonEmptyText, ownValue, without } from './stored-values.ts'
-import { unchanged } from './write-outcome.ts'
+import { skipWrite } from './write-outcome.ts'
 
 type SwitchKey = {
   [Key in keyof UserConfig]: UserConfig[Key] extends boolean ? Key : never
@@ -38,7 +38,7 @@ export const preferences = (file: ConfigFile) => {
     setTheme: (theme: ThemeChoice) => file.set('theme', theme, `Theme updated theme:${theme}`),
     getAccent: getter('accent'),
     setAccent: (accent: AccentId) =>
-      isAccentId(accent) ? file.set('accent', accent, `Accent updated accent:${accent}`) : unchanged(),
+      isAccentId(accent) ? file.set('accent', accent, `Accent updated accent:${accent}`) : skipWrite(),
 
     getWindowBounds: getter('windowBounds'),
     setWindowBounds: (bounds: unknown): void => void file.set('windowBounds', repairBounds(bounds)),
@@ -48,7 +48,7 @@ export const preferences = (file: ConfigFile) => {
 
     getKeybindings: getter('keybindings'),
     setKeybinding(commandId: string, combo: KeybindingOverride): Promise<ConfigWriteOutcome> {
-      if (!isNonEmptyText(commandId)) return unchanged()
+      if (!isNonEmptyText(commandId)) return skipWrite()
       const keybindings = { ...file.current.keybindings, [commandId]: repairKeybinding(combo) }
       const outcome = file.commit({ keybindings }, 'keybindings')
       const words = Array.isArray(combo) ? combo.join('+') : (combo ?? 'unbound')
@@ -57,7 +57,7 @@ export const preferences = (file: ConfigFile) => {
     },
     clearKeybinding: (commandId: string) =>
       ownValue(file.current.keybindings, commandId) === undefined
-        ? unchanged()
+        ? skipWrite()
         : file.set(
             'keybindings',
             without(file.current.keybindings, commandId),
@@ -95,7 +95,7 @@ export const preferences = (file: ConfigFile) => {
     setAiWriteSpaceTrigger(value: boolean, retireOptout = value): Promise<ConfigWriteOutcome> {
       const { aiWriteSpaceTrigger, aiWriteSpaceOptoutRetired } = file.current
       const retired = aiWriteSpaceOptoutRetired || (value && retireOptout)
-      if (value === aiWriteSpaceTrigger && retired === aiWriteSpaceOptoutRetired) return unchanged()
+      if (value === aiWriteSpaceTrigger && retired === aiWriteSpaceOptoutRetired) return skipWrite()
       const change = { aiWriteSpaceTrigger: value, aiWriteSpaceOptoutRetired: retired }
       const outcome = file.commit(change, 'aiWriteSpaceTrigger')
       file.info(`aiWriteSpaceTrigger updated value:${value} optout_retired:${retired}`)

@@ -18,9 +18,9 @@ import {
   repairFolderOrder,
   repairOpenWithApps,
   repairOpenWithByExtension,
-} from './account-records.ts'
-import { repairImapAwarenessLedger, repairMailboxHintLedger } from './nudge-ledgers.ts'
-import { isNonEmptyText, recordFrom, textsOf } from './stored-values.ts'
+} from './account-repairs.ts'
+import { repairImapAwarenessLedger, repairMailboxHintLedger } from './ledger-repairs.ts'
+import { isNonEmptyText, nonEmptyStringsOf, recordFrom } from './stored-values.ts'
 
 export const CONFIG_VERSION = 6
 
@@ -66,7 +66,7 @@ export const repairBounds = (stored: unknown): WindowBounds | null => {
 
 export const repairKeybinding = (stored: unknown): KeybindingOverride => {
   if (typeof stored === 'string') return stored
-  const steps = textsOf(stored)
+  const steps = nonEmptyStringsOf(stored)
   return steps.length > 0 ? steps : null
 }
 
@@ -120,7 +120,7 @@ const FIELDS: { readonly [Key in keyof UserConfig]: Field<UserConfig[Key]> } = {
   imapAwarenessLedger: field({}, repairImapAwarenessLedger),
   loginEntrySelectByEnv: field({}, stored => recordFrom(stored, value => value === true)),
   loginEndpoint: field(null, stored => (isNonEmptyText(stored) ? stored.trim() || null : null)),
-  lastMailboxRemovedInAppUserIds: field([], textsOf),
+  lastMailboxRemovedInAppUserIds: field([], nonEmptyStringsOf),
 }
 
 const buildRecord = (read: <Key extends keyof UserConfig>(key: Key) => UserConfig[Key]): UserConfig =>

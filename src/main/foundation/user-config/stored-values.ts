@@ -3,7 +3,7 @@
 
 export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-export const textsOf = (value: unknown): readonly string[] =>
+export const nonEmptyStringsOf = (value: unknown): readonly string[] =>
   Array.isArray(value) ? value.filter(isNonEmptyText) : []
 
 /** Keeps the entries for which `read` gives a value. Anything but a plain record is empty. */

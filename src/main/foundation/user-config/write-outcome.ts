@@ -3,4 +3,4 @@ import type { ConfigWriteOutcome } from '#shared/types/user-config.ts'
 export const WRITE_OK: ConfigWriteOutcome = { ok: true }
 
 /** For a setter that had nothing to write. */
-export const unchanged = (): Promise<ConfigWriteOutcome> => Promise.resolve(WRITE_OK)
+export const skipWrite = (): Promise<ConfigWriteOutcome> => Promise.resolve(WRITE_OK)
