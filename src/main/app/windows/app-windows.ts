@@ -1,10 +1,12 @@
+import { EventEmitter } from 'node:events'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
+import type { WindowRuntime } from '#platform/runtime-types.ts'
 import type { MessageBus } from '#platform/system/message-bus.ts'
 import type { Shell } from '#platform/system/shell.ts'
-import type { PageCallHandler, PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
+import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { WindowClosedError } from '#platform/windows/window-closed-error.ts'
 import { flushDraftsForQuit } from '../lifecycle/quit.ts'
@@ -13,21 +15,26 @@ import { openRuntime } from './open-runtime.ts'
 import { syncWindowBackground } from './window-background.ts'
 
 type WindowNeeds = Readonly<{
-  calls: PageCallHandler
   config: UserConfigStore
   sessionBus: MessageBus
   lifecycle: Lifecycle
   shell: Pick<Shell, 'openAddress'>
-  /** The UI of the main window is gone or begins anew. */
-  mainPageGone: () => void
 }>
+
+type WindowEvents = {
+  /** For those who follow the main window's own events, such as its focus. */
+  mainOpened: [window: PlatformWindow]
+  /** The UI of the main window is gone or begins anew. */
+  mainPageGone: []
+}
 
 const log = getLogger('main')
 
 /** The windows of the application, and what draws them. */
 export class AppWindows {
+  readonly events = new EventEmitter<WindowEvents>()
   readonly #needs: WindowNeeds
-  readonly #opening: Promise<WindowRuntime>
+  readonly #opening = Promise.withResolvers<WindowRuntime>()
   #runtime: WindowRuntime | undefined
   #main: PlatformWindow | undefined
   #mainOpening: Promise<void> | undefined
@@ -35,9 +42,13 @@ export class AppWindows {
 
   constructor(needs: WindowNeeds) {
     this.#needs = needs
-    const { calls, lifecycle, config } = needs
-    this.#opening = openRuntime({ calls, lifecycle, locale: config.getLocale() })
-    void this.#opening.then(runtime => {
+  }
+
+  /** Apart from the constructor, because the services that answer the pages need the windows themselves. */
+  startRuntime(calls: PageCallHandler): void {
+    const { lifecycle, config } = this.#needs
+    this.#opening.resolve(openRuntime({ calls, lifecycle, locale: config.getLocale() }))
+    void this.#opening.promise.then(runtime => {
       this.#runtime = runtime
     })
   }
@@ -51,12 +62,12 @@ export class AppWindows {
   /** It can clear what pages have stored only while a window is there. */
   async webSession(): Promise<WebSession> {
     await this.openMain()
-    return (await this.#opening).webSession
+    return (await this.#opening.promise).webSession
   }
   /** A question that comes first waits for the window that draws it. */
   readonly showMessageBox: ShowMessageBox = async (options, parent) => {
     await this.openMain()
-    return (await this.#opening).showMessageBox(options, parent)
+    return (await this.#opening.promise).showMessageBox(options, parent)
   }
 
   /** Settles when the main window is there. It is opened only once. */
@@ -83,7 +94,7 @@ export class AppWindows {
   /** After each change of the theme. */
   async syncBackground(): Promise<void> {
     const { config, sessionBus } = this.#needs
-    const displays = (await this.#opening).displays(sessionBus)
+    const displays = (await this.#opening.promise).displays(sessionBus)
     await syncWindowBackground(this.all(), { config, displays })
   }
 
@@ -96,14 +107,17 @@ export class AppWindows {
     for (const window of this.all()) void window.close()
   }
   async end(): Promise<void> {
-    await (await this.#opening).close()
+    await (await this.#opening.promise).close()
   }
 
   async #openMain(): Promise<void> {
-    const { config, sessionBus, lifecycle, mainPageGone } = this.#needs
-    const runtime = await this.#opening
+    const { config, sessionBus, lifecycle } = this.#needs
+    const mainPageGone = () => void this.events.emit('mainPageGone')
+    const runtime = await this.#opening.promise
     const window = await openMainWindow({
-      ...{ runtime, config, displays: runtime.displays(sessionBus) },
+      runtime,
+      config,
+      displays: runtime.displays(sessionBus),
       openAddress: this.#needs.shell.openAddress,
       pageBegins: mainPageGone,
       isEnding: () => this.#isEnding,
@@ -117,5 +131,6 @@ export class AppWindows {
       void lifecycle.quit()
     })
     this.#main = window
+    this.events.emit('mainOpened', window)
   }
 }

@@ -1,0 +1,52 @@
+// What every subsystem may use. Each file beside this one wires one subsystem: it builds the services from the core and
+// from the services of the subsystems before it, subscribes them to events, and returns them with its steps (`start`,
+// `open`, `signOut`, `quit`). `MainApp` decides when each list of steps runs.
+
+import { deviceConfigService } from '#main/foundation/device-identity.ts'
+import { envProvider } from '#main/foundation/env-provider.ts'
+import { getUserConfig } from '#main/foundation/user-config/store.ts'
+import { AuthService } from '#main/session/auth-service.ts'
+import { UserInfoService } from '#main/session/profile/user-profile.ts'
+import type { Keychain } from '#platform/keychain/keychain.ts'
+import type { Links } from '#platform/links/links.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import type { Lifecycle } from '#platform/process/lifecycle.ts'
+import type { MessageBus } from '#platform/system/message-bus.ts'
+import type { Shell } from '#platform/system/shell.ts'
+import { AppWindows } from '../windows/app-windows.ts'
+import { createWindowPushes } from '../windows/window-pushes.ts'
+
+/** What the system offers to the application. */
+export type Desktop = Readonly<{
+  lifecycle: Lifecycle
+  links: Links
+  sessionBus: MessageBus
+  keychain: Keychain
+  shell: Shell
+}>
+
+export type Core = Readonly<ReturnType<typeof createCore>>
+
+export const createCore = (desktop: Desktop) => {
+  const { keychain, lifecycle, sessionBus, shell } = desktop
+  const environment = envProvider
+  const config = getUserConfig()
+  const launch = { variables: process.env, facts: appFacts }
+  // Before the sign-in, whose files belong to one endpoint.
+  environment.restoreLoginEndpoint(config.getLoginEndpoint() ?? '')
+
+  const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell })
+  const { showMessageBox } = appWindows
+  const auth = new AuthService({ environment, keychain, shell, config, launch, showMessageBox })
+  return {
+    ...desktop,
+    environment,
+    config,
+    launch,
+    device: deviceConfigService,
+    appWindows,
+    sendToAllWindows: createWindowPushes(() => appWindows.all()),
+    auth,
+    userInfo: new UserInfoService({ auth, environment, launch }),
+  }
+}

@@ -1,0 +1,23 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { configureSnoozeGate } from '#shared/mail/snooze.ts'
+import { configureAiWriteV2Gate } from '../bridge/gates.ts'
+import type { Core } from './core.ts'
+
+/** The features that only some users have. */
+export const createGates = ({ config, userInfo }: Core) => {
+  const isDogfood = async () => (await userInfo.getUserCenterInfo())?.isDogfood ?? false
+  const resetSnoozeGate = {
+    name: 'snooze gate',
+    run: () => configureSnoozeGate(() => userInfo.isSnoozeEligible(), getLogger('main')),
+  }
+  return {
+    start: [
+      resetSnoozeGate,
+      {
+        name: 'writing gate',
+        run: () => configureAiWriteV2Gate({ isSwitchedOn: config.getAiWriteV2Enabled, isDogfood }),
+      },
+    ],
+    signOut: [resetSnoozeGate],
+  }
+}

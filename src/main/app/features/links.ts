@@ -1,0 +1,43 @@
+import { DeepLinkService } from '#main/session/links/application-links.ts'
+import { InboxActions } from '../navigation/inbox-actions.ts'
+import { createNavigation } from '../navigation/navigation.ts'
+import { OauthReturns } from '../navigation/oauth-returns.ts'
+import type { AccountServices } from './account.ts'
+import type { Core } from './core.ts'
+import type { SessionServices } from './session.ts'
+
+/** Leads the application's links to the sign-in, to a waiting authorisation or to the main window. */
+export const createLinks = (
+  { appWindows, auth, environment, launch, links, sendToAllWindows, shell }: Core,
+  { sessionRestored }: SessionServices,
+  { deviceRegistration }: AccountServices,
+) => {
+  const deepLinkService = new DeepLinkService({ environment, links, shell, launch })
+  const inboxActions = new InboxActions({
+    mainWindow: () => appWindows.main(),
+    followLink: link => deepLinkService.handleURL(link),
+  })
+  const showWindow = () => appWindows.showMain()
+  const { navigate } = createNavigation({
+    oauthReturns: new OauthReturns({ send: sendToAllWindows, deviceRegistration }),
+    showWindow,
+    dispatch: action => inboxActions.dispatch(action),
+  })
+
+  appWindows.events.on('mainPageGone', () => inboxActions.pause())
+  deepLinkService.setNavigateHandler(navigate)
+  deepLinkService.setActivateCallback(showWindow)
+  deepLinkService.setStartLinkHolder(link => inboxActions.holdStartLink(link))
+  deepLinkService.setAuthService({
+    // The session that comes back at the start must not replace the one that the link brings.
+    handleCallback: async callback => {
+      await sessionRestored()
+      return auth.handleCallback(callback)
+    },
+  })
+
+  return {
+    services: { deepLinkService, inboxActions, onInboxReady: () => inboxActions.resume() },
+    signOut: [{ name: 'inbox', run: () => inboxActions.pause() }],
+  }
+}

@@ -1,0 +1,44 @@
+import { setVURaziUnauthorizedObserver } from '#main/foundation/http/observers.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { Session } from '#main/session/auth-context.ts'
+import { pushAuthEvents } from '../bridge/auth-events.ts'
+import { createUnauthorizedWatchdog } from '../security/unauthorized-watchdog.ts'
+import type { Core } from './core.ts'
+
+export type SessionServices = Readonly<{
+  /** Settles when the start of the application knows who is signed in, whatever the outcome. Never rejects. */
+  sessionRestored: () => Promise<void>
+}>
+
+type OpenSession = (session: Session) => Promise<void>
+
+const log = getLogger('main')
+
+export const createSession = ({ appWindows, auth, config, environment, keychain, userInfo }: Core) => {
+  const restored = Promise.withResolvers<void>()
+  setVURaziUnauthorizedObserver(createUnauthorizedWatchdog(auth))
+  environment.onLoginEndpointChange(id => void config.setLoginEndpoint(id))
+  pushAuthEvents({ auth, environment, windows: () => appWindows.all() })
+
+  const restore = async (openRestored: OpenSession): Promise<void> => {
+    try {
+      await keychain.ready
+      await auth.loadSession()
+      const session = auth.getSession()
+      if (session) await openRestored(session)
+    } catch (error) {
+      log.error('[App] loadSession failed', error)
+    } finally {
+      restored.resolve()
+    }
+  }
+
+  return {
+    services: { sessionRestored: () => restored.promise } satisfies SessionServices,
+    start: (openRestored: OpenSession) => [{ name: 'session', run: () => restore(openRestored) }],
+    open: (isRestored: boolean) => [
+      { name: 'session check', run: () => isRestored && auth.revalidateAsync() },
+    ],
+    signOut: [{ name: 'user information', run: () => userInfo.destroy() }],
+  }
+}

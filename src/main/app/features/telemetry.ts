@@ -1,0 +1,32 @@
+import { setTracker, trackEvent } from '#main/foundation/tracking/facade.ts'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { finishTracking } from '../lifecycle/quit.ts'
+import { InstallEvents } from '../telemetry/install-events.ts'
+import type { Core } from './core.ts'
+
+/** From the beginning of the quit: after a window that hangs, a silent backend must not hold up the user once more. */
+const TRACKING_ENDS_AFTER_MS = 4000
+
+export const createTelemetry = ({ auth, config, environment }: Core) => {
+  const installEvents = new InstallEvents(config)
+
+  const startTracking = (): void => {
+    trackingService.initialize(auth)
+    setTracker(trackingService)
+    trackEvent('app_launched', { environment: environment.environmentName })
+    installEvents.trackInstall()
+  }
+
+  return {
+    services: { tracking: trackingService },
+    start: [{ name: 'usage events', run: startTracking }],
+    open: [{ name: 'first run', run: () => installEvents.trackFirstRun() }],
+    quit: (quitStartMs: number) => [{ name: 'usage events', run: () => stopTracking(quitStartMs) }],
+  }
+}
+
+const stopTracking = async (quitStartMs: number): Promise<void> => {
+  trackEvent('app_quit', { uptime_ms: Math.round(process.uptime() * 1000) })
+  await finishTracking(trackingService, TRACKING_ENDS_AFTER_MS - (performance.now() - quitStartMs))
+  setTracker(undefined)
+}

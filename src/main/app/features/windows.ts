@@ -1,0 +1,26 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { initMainI18n } from '#main/foundation/translations.ts'
+import { flushDraftsForQuit } from '../lifecycle/quit.ts'
+import type { Core } from './core.ts'
+
+const log = getLogger('main')
+
+export const createWindows = ({ appWindows, config, lifecycle }: Core) => {
+  const windows = () => appWindows.all()
+  lifecycle.on('activated', () => appWindows.showMain())
+  lifecycle.on('sessionEnding', () => {
+    log.info('[App] OS session-end confirmed')
+    appWindows.prepareEnd()
+  })
+
+  return {
+    services: { windows, syncWindowBackground: () => appWindows.syncBackground() },
+    start: [{ name: 'translations', run: () => initMainI18n(config.getLocale(), log) }],
+    quit: [
+      { name: 'drafts', run: () => flushDraftsForQuit(windows, 'before_quit') },
+      { name: 'windows', run: () => appWindows.closeAll() },
+    ],
+    /** The windows disappear early in the quit; the wait for the browser comes after the services have ended. */
+    endBrowser: { name: 'browser', run: () => appWindows.end() },
+  }
+}
