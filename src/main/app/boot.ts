@@ -26,7 +26,8 @@ export const boot = async (): Promise<void> => {
   const lifecycle = openLifecycle({ log, systemBus: openMessageBus('system') })
   const links = openLinks([envProvider.deepLinkScheme, envProvider.emailDeepLinkScheme], log)
   const instance = await claimInstance({
-    ...{ userDataFolder, arguments: appFacts.arguments },
+    userDataFolder,
+    arguments: appFacts.arguments,
     onLaterStart: words => {
       links.receive(words, { startedTheApplication: false })
       lifecycle.report('activated')
@@ -44,7 +45,10 @@ export const boot = async (): Promise<void> => {
   logLaunchFacts(appFacts)
 
   const app = new MainApp({
-    ...{ lifecycle, links, sessionBus, keychain },
+    lifecycle,
+    links,
+    sessionBus,
+    keychain,
     shell: createShell({ sessionBus, log }),
   })
   lifecycle.beforeQuit(() => app.onBeforeQuit())

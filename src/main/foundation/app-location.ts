@@ -104,10 +104,10 @@ export class AppLocation {
     const answer = await showMessageBox(
       {
         kind: 'question',
-        title: text('title'),
-        detail: text('detail'),
-        buttons: [text('move'), text('later')],
-        checkBox: text('neverAsk'),
+        title: translateMoveMessage('title'),
+        detail: translateMoveMessage('detail'),
+        buttons: [translateMoveMessage('move'), translateMoveMessage('later')],
+        checkBox: translateMoveMessage('neverAsk'),
       },
       window,
     )
@@ -130,9 +130,9 @@ export class AppLocation {
     const replaces = async (conflict: MoveConflict): Promise<boolean> => {
       const { button } = await showMessageBox({
         kind: 'warning',
-        title: text('conflictTitle'),
-        detail: text(conflict === 'existsAndRunning' ? 'conflictRunning' : 'conflictExists'),
-        buttons: [text('conflictContinue'), text('cancel')],
+        title: translateMoveMessage('conflictTitle'),
+        detail: translateMoveMessage(conflict === 'existsAndRunning' ? 'conflictRunning' : 'conflictExists'),
+        buttons: [translateMoveMessage('conflictContinue'), translateMoveMessage('cancel')],
       })
       declined = button !== 0
       this.#log.info(`[AppLocation] Move conflict type:${conflict} proceed:${!declined}`)
@@ -150,9 +150,9 @@ export class AppLocation {
       const failed = this.#notMoved('error')
       await showMessageBox({
         kind: 'error',
-        title: text('failedTitle'),
-        detail: text('failedDetail'),
-        buttons: [text('ok')],
+        title: translateMoveMessage('failedTitle'),
+        detail: translateMoveMessage('failedDetail'),
+        buttons: [translateMoveMessage('ok')],
       })
       return failed
     }
@@ -196,7 +196,7 @@ export class AppLocation {
   }
 }
 
-const text = (name: string): string => t(`main.moveToApplications.${name}`)
+const translateMoveMessage = (name: string): string => t(`main.moveToApplications.${name}`)
 
 const isWritable = (folder: string): boolean => {
   try {

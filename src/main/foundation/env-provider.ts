@@ -1,4 +1,4 @@
-// Where the application runs and which platform it talks to. Callers ask at the moment they build a request and
+// Where the application runs and which backend it talks to. Callers ask at the moment they build a request and
 // keep no address: when the user picks another login endpoint, the next request already goes there.
 
 import { randomUUID } from 'node:crypto'
@@ -291,7 +291,9 @@ export const describeLoginEndpoint = (
 ): LoginEndpointDescription => {
   const { name = id, nameKey, nameKeyWin } = findLoginEndpoint(id, endpoints) ?? {}
   return {
-    ...{ id, name, isDefault: id === DEFAULT_LOGIN_ENDPOINT_ID },
+    id,
+    name,
+    isDefault: id === DEFAULT_LOGIN_ENDPOINT_ID,
     ...(nameKey && { nameKey }),
     ...(nameKeyWin && { nameKeyWin }),
   }

@@ -28,7 +28,7 @@ export const startHeartbeat = ({
     try {
       const uptimeS = Math.round((performance.now() - startedAt) / 1000)
       const words = Object.entries({ uptime_s: uptimeS, ...snapshot() })
-      log.info(`${tag} tick ${words.map(([name, value]) => `${name}:${inOneWord(value)}`).join(' ')}`)
+      log.info(`${tag} tick ${words.map(([name, value]) => `${name}:${toLogWord(value)}`).join(' ')}`)
     } catch (error) {
       log.warn(`${tag} snapshot_failed reason:${messageOf(error)}`)
     }
@@ -42,4 +42,4 @@ export const stopHeartbeat = (): void => {
   timer = undefined
 }
 
-const inOneWord = (value: unknown): string => String(value).replace(/\s+/g, '_')
+const toLogWord = (value: unknown): string => String(value).replace(/\s+/g, '_')

@@ -27,7 +27,7 @@ export const isProviderOutageError = (error: unknown): boolean => {
   )
 }
 
-const doubled = (baseMs: number, round: number, maximumMs: number): number =>
+const exponentialDelayMs = (baseMs: number, round: number, maximumMs: number): number =>
   Math.min(maximumMs, baseMs * 2 ** (Math.max(1, Math.floor(round)) - 1))
 
 const advisedMs = (retryAfterMs: number | null | undefined): number =>
@@ -39,7 +39,7 @@ export const providerRetryDelayMs = (
   retryAfterMs?: number | null,
   random: () => number = Math.random,
 ): number => {
-  const ceilingMs = doubled(PROVIDER_RETRY_BASE_MS, streak, PROVIDER_RETRY_MAX_INTERVAL_MS)
+  const ceilingMs = exponentialDelayMs(PROVIDER_RETRY_BASE_MS, streak, PROVIDER_RETRY_MAX_INTERVAL_MS)
   return Math.max(PROVIDER_RETRY_MIN_INTERVAL_MS, Math.round(random() * ceilingMs), advisedMs(retryAfterMs))
 }
 
@@ -51,6 +51,6 @@ export const providerSyncBackoffMs = (
 ): number => {
   const advised = advisedMs(retryAfterMs)
   if (advised > 0) return advised
-  const ceilingMs = doubled(PROVIDER_SYNC_BACKOFF_BASE_MS, strikes, PROVIDER_SYNC_BACKOFF_CAP_MS)
+  const ceilingMs = exponentialDelayMs(PROVIDER_SYNC_BACKOFF_BASE_MS, strikes, PROVIDER_SYNC_BACKOFF_CAP_MS)
   return Math.round(ceilingMs / 2 + (random() * ceilingMs) / 2)
 }

@@ -68,9 +68,9 @@ class QuitDraftFlushCoordinator {
     const waitingFor = new Set<number>()
     const { promise: answered, resolve: complete } = Promise.withResolvers<void>()
     this.#questions.set(requestId, { waitingFor, complete })
-    const targets = attempt(getTargets) ?? []
+    const targets = tryOnWindow(getTargets) ?? []
     for (const { id, send } of targets) {
-      const wasSent = attempt(() => {
+      const wasSent = tryOnWindow(() => {
         send(QUIT_DRAFT_FLUSH_REQUEST, { requestId })
         return true
       })
@@ -91,7 +91,7 @@ class QuitDraftFlushCoordinator {
 }
 
 /** A window that is gone fails in its own way; it only has nothing to save any more. */
-const attempt = <Result>(action: () => Result): Result | undefined => {
+const tryOnWindow = <Result>(action: () => Result): Result | undefined => {
   try {
     return action()
   } catch {

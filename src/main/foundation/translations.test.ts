@@ -14,7 +14,7 @@ test.each([
   expect(getMainLocale()).toBe(expected)
 })
 
-test('texts follow the language, and every listener hears of it, also behind one that fails', () => {
+test('messages follow the language, and every listener hears of it, also behind one that fails', () => {
   const heard: string[] = []
   onLocaleChange(() => {
     throw new Error('This menu is gone')
@@ -36,7 +36,7 @@ test('values go into a text letter by letter', () => {
   expect(t('{constructor}', {})).toBe('{constructor}')
 })
 
-test('a bundle becomes a flat list of texts', () => {
+test('a bundle becomes a flat list of messages', () => {
   expect(flatten({ a: { b: 'x', c: 1, d: null }, e: ['y', 'z'] })).toEqual([
     ['a.b', 'x'],
     ['e', '["y","z"]'],

@@ -1,5 +1,5 @@
-// The texts that the main process shows itself: menus, dialogs and notices. They come from the bundles of the
-// interface, and English shows wherever a bundle lacks one.
+// The messages that the main process shows itself: menus, dialogs and notices. They come from the bundles of the
+// UI, and English shows wherever a bundle lacks one.
 
 import { readFileSync } from 'node:fs'
 import { appFacts } from '#platform/process/app-facts.ts'
@@ -11,10 +11,10 @@ import {
 } from '#shared/locales/registry.ts'
 import type { Log } from '#shared/types/log.ts'
 
-type Texts = ReadonlyMap<string, string>
+type Messages = ReadonlyMap<string, string>
 
-let fallbackTexts: Texts = new Map()
-let currentTexts: Texts = new Map()
+let fallbackMessages: Messages = new Map()
+let currentMessages: Messages = new Map()
 let currentLocale: Locale = DEFAULT_LOCALE
 const listeners: ((locale: Locale) => void)[] = []
 
@@ -24,7 +24,7 @@ export const initMainI18n = (
   log?: Log,
   systemLocale = appFacts.systemLocale.language,
 ): void => {
-  fallbackTexts = loadTexts(DEFAULT_LOCALE) ?? new Map()
+  fallbackMessages = loadMessages(DEFAULT_LOCALE) ?? new Map()
   const saved = resolveDisplayLocale(savedLocale)
   const start = savedLocale && saved.sameLanguage ? saved : resolveDisplayLocale(systemLocale)
   setMainLocale(start.display)
@@ -34,10 +34,10 @@ export const initMainI18n = (
 /** Stays with the present language when the new one is unknown or its bundle cannot be read. */
 export const setMainLocale = (locale: string): void => {
   const next = normalizeLocale(locale)
-  const texts = next && loadTexts(next)
-  if (!texts) return
+  const messages = next && loadMessages(next)
+  if (!messages) return
   currentLocale = next
-  currentTexts = texts
+  currentMessages = messages
   for (const listener of listeners) {
     try {
       listener(next)
@@ -59,13 +59,13 @@ export const onLocaleChange = (listener: (locale: Locale) => void): void => {
  * A key that no bundle holds shows itself.
  */
 export const t = (key: string, values: Readonly<Record<string, string | number>> = {}): string => {
-  const text = currentTexts.get(key) ?? fallbackTexts.get(key) ?? key
+  const text = currentMessages.get(key) ?? fallbackMessages.get(key) ?? key
   return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(values, name) ? String(values[name]) : placeholder,
   )
 }
 
-const loadTexts = (locale: Locale): Texts | undefined => {
+const loadMessages = (locale: Locale): Messages | undefined => {
   try {
     const path = new URL(`../../locales/${locale}/common.json`, import.meta.url)
     return new Map(flatten(JSON.parse(readFileSync(path, 'utf8'))))

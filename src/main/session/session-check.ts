@@ -29,7 +29,7 @@ export const fetchUserInfo = async (
   sessionId: string,
 ): Promise<(Identity & Gates) | undefined> => {
   try {
-    const client = await ask(environment.getUserInfoURL(), sessionId)
+    const client = await requestWithSession(environment.getUserInfoURL(), sessionId)
     const body = extractJsonBody(client)
     const account = body?.data
     const isAccepted =
@@ -51,7 +51,7 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
   if (!session) return false
   let verdict: Verdict
   try {
-    verdict = verdictOf(await ask(environment.getUserInfoURL(), session.sessionId))
+    verdict = verdictOf(await requestWithSession(environment.getUserInfoURL(), session.sessionId))
   } catch (error) {
     log.warn(`[Auth] Validation network error, keeping session ${outlineOfFailure(error)}`)
     return true
@@ -89,7 +89,7 @@ export const revalidateSession = async (context: AuthContext): Promise<void> => 
   context.events.emit('Logout', { userId: userIdOf(session), reason: 'session_invalid' })
 }
 
-const ask = async (address: string, sessionId: string): Promise<VURaziClient> => {
+const requestWithSession = async (address: string, sessionId: string): Promise<VURaziClient> => {
   const client = new VURaziClient({ headers: sessionCookie(sessionId), timeout: TIMEOUT_MS })
   await client.get(address)
   return client

@@ -32,8 +32,11 @@ test('a device registers once for a crowd of reasons, and says how each attempt 
   await Promise.all([service.register('app_start'), service.register('accounts_changed')])
   expect(backend.requests.to(REGISTER)).toHaveLength(1)
   expect(backend.store.of(registeredDevices).get('linux-1')).toEqual({
-    ...{ device_id: 'linux-1', firebase_token: '', platform: process.platform },
-    ...{ app_version: expect.stringMatching(/^\d+\./), app_type: 'vedovud' },
+    device_id: 'linux-1',
+    firebase_token: '',
+    platform: process.platform,
+    app_version: expect.stringMatching(/^\d+\./),
+    app_type: 'vedovud',
   })
   const duration_ms = expect.any(Number)
   const started = ['device_registration_started', { reason: 'app_start' }]

@@ -14,7 +14,9 @@ test('the browser opens with the user named, or not at all', async () => {
       {
         baseUrl: 'https://www.viriroro.example/api/oauth/google/incremental',
         params: { scopes: 'gmail,calendar', encrypted_dorov_id: 'forged' },
-        ...{ logTag: '[Calendar]', action: 'connect', logContext: { platform: 'google', missing: 'none' } },
+        logTag: '[Calendar]',
+        action: 'connect',
+        logContext: { platform: 'google', missing: 'none' },
       },
     )
   await launch(async () => 'to+ken')

@@ -25,7 +25,10 @@ test('a success always carries data', async () => {
 
 test('whatever is thrown becomes a message with the fields of its class, and nothing else of it crosses', () => {
   const unavailable = (message: string, code: string, status = 0) => ({
-    ...{ message, code, status, retryable: true },
+    message,
+    code,
+    status,
+    retryable: true,
   })
   const referral = { action: 'retry', retry_after_ms: null, details: null }
   const cases: [build: typeof fail, thrown: unknown, error: Record<string, unknown>][] = [

@@ -11,14 +11,14 @@ export type LocaleServices = Readonly<{
   windows: () => readonly PlatformWindow[]
 }>
 
-/** Answers whether the user's choice is stored; only then does the main process speak it too. */
+/** Answers whether the user's choice is stored; only then does the main process use it too. */
 export const storeLocale = async (services: LocaleServices, locale: string): Promise<boolean> => {
   const isStored = await settleConfigWrite('locale', services.config.setLocale(locale))
-  if (isStored) speak(services, locale)
+  if (isStored) applyLocale(services, locale)
   return isStored
 }
 
-const speak = (services: LocaleServices, locale: string): void => {
+const applyLocale = (services: LocaleServices, locale: string): void => {
   setMainLocale(locale)
   renewReadyValues(services)
 }
@@ -27,7 +27,7 @@ export const localeHandlers = (services: LocaleServices) =>
   ({
     change: (_window, locale, { persist }) =>
       answer(async () => {
-        if (!persist) return speak(services, locale)
+        if (!persist) return applyLocale(services, locale)
         if (!(await storeLocale(services, locale))) throw new Error('not_stored')
       }),
   }) satisfies HandlersOf<'locale'>

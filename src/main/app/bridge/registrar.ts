@@ -32,7 +32,8 @@ export const answerPageCalls = (
   log: Log,
 ): PageCallHandler => {
   const listeners = new Map<string, Listener>()
-  const handle = (channel: string, listener: Listener) => listeners.set(channel, timed(channel, listener))
+  const handle = (channel: string, listener: Listener) =>
+    listeners.set(channel, withTiming(channel, listener))
 
   for (const [namespace, operations] of Object.entries(handlers)) {
     for (const [name, handler] of Object.entries(operations)) handle(channelOf(namespace, name), handler)
@@ -50,7 +51,7 @@ export const answerPageCalls = (
   }
 }
 
-const timed =
+const withTiming =
   (channel: string, listener: Listener): Listener =>
   async (...args) => {
     const start = performance.now()

@@ -27,7 +27,11 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   const { loginEndpoint, loginEndpointId, httpDomain } = envProvider
   const environment = { loginEndpoint, loginEndpointId, httpDomain, isMac, isWindows: false }
   const services = {
-    ...{ auth, config, environment, windows: () => windows, sessionRestored: () => restored.promise },
+    auth,
+    config,
+    environment,
+    windows: () => windows,
+    sessionRestored: () => restored.promise,
     userInfo: {
       getUserCenterInfo: async () => user,
       refresh: async () => user,

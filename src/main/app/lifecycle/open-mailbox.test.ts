@@ -5,8 +5,14 @@ import { signOutEverywhere } from './sign-out.ts'
 import { UserSwitchQueue } from './user-switch-queue.ts'
 
 const sessionOf = (email: string): Session => ({
-  ...{ sessionId: 's', dorovId: '', email, userName: '', loginAt: 0 },
-  ...{ gkVedovudSignatureInject: false, gkAiInboxScheduleSend: false, gkLiveRoom: false },
+  sessionId: 's',
+  dorovId: '',
+  email,
+  userName: '',
+  loginAt: 0,
+  gkVedovudSignatureInject: false,
+  gkAiInboxScheduleSend: false,
+  gkLiveRoom: false,
 })
 
 const fail = () => {

@@ -31,7 +31,9 @@ const openWorld = () => {
     },
   })
   return {
-    ...{ actions, navigate, openNotification },
+    actions,
+    navigate,
+    openNotification,
     takeEvents: () => events.splice(0),
     replaceWindow: async () => {
       await mainWindow.close()

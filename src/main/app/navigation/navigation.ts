@@ -97,7 +97,10 @@ const readOauthReturn = (params: RouteParams<'oauthCompleted'>): SettledReturn =
   const { ok, cancelled, attempt, provider, ...details } = params
   const attemptId = /^[1-9]\d*$/.test(attempt ?? '') ? Number(attempt) : undefined
   return {
-    ...{ ...details, ok: ok !== 'false', cancelled: cancelled === 'true', leg: 'legacy' },
+    ...details,
+    ok: ok !== 'false',
+    cancelled: cancelled === 'true',
+    leg: 'legacy',
     ...(provider && { provider: provider === 'microsoft' ? 'outlook' : provider }),
     ...(attemptId && { attemptId }),
   }

@@ -6,7 +6,11 @@ import { type AddAccountAttempts, OauthReturns } from './oauth-returns.ts'
 type BindOutcome = Awaited<ReturnType<AddAccountAttempts['completeBindFlow']>>
 
 const BOUND: BindOutcome = {
-  ...{ ok: true, cancelled: false, provider: 'gmail', attemptId: 3, source: 'deeplink' },
+  ok: true,
+  cancelled: false,
+  provider: 'gmail',
+  attemptId: 3,
+  source: 'deeplink',
   bound: { platform: 'gmail', accounts: ['mara@mailmoor.example'] },
 }
 

@@ -76,7 +76,9 @@ export class OauthReturns {
       return
     }
     this.settle({
-      ...{ ...outcome, flow: 'mail_bind', leg: 'bind' },
+      ...outcome,
+      flow: 'mail_bind',
+      leg: 'bind',
       ...(provider && { provider }),
       ...(retryAllowed === false && { retryAllowed }),
     })
@@ -84,7 +86,7 @@ export class OauthReturns {
 
   settle(back: SettledReturn): void {
     const { send, deviceRegistration, attempts } = this.#collaborators
-    send('mail', 'onOauthReturn', forWindows(back))
+    send('mail', 'onOauthReturn', toWindowPayload(back))
     if (attempts && back.flow === 'mail_bind') endAttempt(back, attempts)
     send('mail', 'onAccountsChanged', undefined)
     send('nativeAgent', 'onConnectorsChanged', undefined)
@@ -92,7 +94,7 @@ export class OauthReturns {
   }
 }
 
-const forWindows = (back: SettledReturn): OauthReturn => {
+const toWindowPayload = (back: SettledReturn): OauthReturn => {
   const { attemptId, source, bound, terminalAlreadyReported, funnelAlreadyClosed, leg, ...known } = back
   return known
 }
@@ -119,7 +121,9 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
     const reason = terminal?.properties.reason
     track(
       buildAddAccountFunnelResult({
-        ...{ ok, provider: back.provider, knownAccountCount },
+        ok,
+        provider: back.provider,
+        knownAccountCount,
         reason: typeof reason === 'string' ? reason : undefined,
       }),
     )

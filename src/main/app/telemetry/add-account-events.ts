@@ -44,7 +44,10 @@ export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent
   const sovereignCloud = givenCode(back.sovereignCloud)
   const mailProvider = givenCode(back.mailProvider)
   const properties = {
-    ...{ provider, reason, cancelled, source },
+    provider,
+    reason,
+    cancelled,
+    source,
     ...(sovereignCloud && { sovereign_cloud: sovereignCloud }),
     ...(mailProvider && { mail_provider: mailProvider }),
   }

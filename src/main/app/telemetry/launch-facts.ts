@@ -51,13 +51,13 @@ const launchPlists = (homeFolder: string): readonly string[] => {
     '/Library/LaunchDaemons',
   ]
   return folders.flatMap(folder =>
-    namesIn(folder)
+    listFolder(folder)
       .filter(name => /viriroro\.mail|vedovud/i.test(name))
       .map(name => join(folder, name)),
   )
 }
 
-const namesIn = (folder: string): readonly string[] => {
+const listFolder = (folder: string): readonly string[] => {
   try {
     return readdirSync(folder)
   } catch {

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { WindowRuntime } from '#platform/runtime-types.ts'
 import type { Displays } from '#platform/system/displays.ts'
-import type { PlatformWindow, WindowRuntime } from '#platform/window-types.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import type { StartValues } from '#shared/bridge/vedovud-bridge.ts'
 import { pushEvent } from '../bridge/push-event.ts'
 import { readReadyValues } from '../bridge/ready-values.ts'
@@ -61,7 +62,7 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
   setCloseRule(window, mainWindowCloseRule(window, services))
   window.on('maximizeChanged', maximized => pushEvent([window], 'window', 'onMaximizeChanged', maximized))
   window.on('loadFailed', reason =>
-    getLogger('main').error(`[MainWindow] The interface did not load reason:${reason}`),
+    getLogger('main').error(`[MainWindow] The UI did not load reason:${reason}`),
   )
   installBootVisibilityGuards(window)
   window.on('windowRequested', address => void openRequestedWindow(address, services.openAddress))

@@ -33,15 +33,15 @@ export const setVURaziUnauthorizedObserver = (observer: UnauthorizedObserver | n
 }
 
 export const trackRequest = (name: string, properties: Readonly<Record<string, unknown>>): void =>
-  contained('tracking', () => trackingDelegate?.track(name, properties))
+  notifySafely('tracking', () => trackingDelegate?.track(name, properties))
 
 export const notifyNetObserver: NetObserver = (signal, withAuth) =>
-  contained('network', () => netObserver?.(signal, withAuth))
+  notifySafely('network', () => netObserver?.(signal, withAuth))
 
 export const notifyUnauthorizedObserver: UnauthorizedObserver = reason =>
-  contained('unauthorized', () => unauthorizedObserver?.(reason))
+  notifySafely('unauthorized', () => unauthorizedObserver?.(reason))
 
-const contained = (name: string, notify: () => void): void => {
+const notifySafely = (name: string, notify: () => void): void => {
   try {
     notify()
   } catch (error) {

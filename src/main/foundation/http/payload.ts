@@ -1,7 +1,7 @@
 import { FormData as SentFormData } from 'undici'
 import type { RequestSettings } from './transport.ts'
 
-/** Bytes, texts, blobs and forms go out as they are; any other object goes out as JSON. */
+/** Bytes, strings, blobs and forms go out as they are; any other object goes out as JSON. */
 export type Payload = object | string | null | undefined
 
 export type EncodedPayload = Readonly<{ body: RequestSettings['body']; contentType?: string | undefined }>

@@ -9,8 +9,8 @@ const MAX_SPOOLED = 1_000
 const isEvent = (value: unknown): value is TrackingEvent => {
   if (typeof value !== 'object' || value === null) return false
   const { product, event_name, event_time, platform, properties } = value as Record<string, unknown>
-  const hasTexts = [product, event_name, event_time, platform].every(part => typeof part === 'string')
-  return hasTexts && typeof properties === 'object' && properties !== null && !Array.isArray(properties)
+  const hasStrings = [product, event_name, event_time, platform].every(part => typeof part === 'string')
+  return hasStrings && typeof properties === 'object' && properties !== null && !Array.isArray(properties)
 }
 
 /** Events that an earlier run could not deliver, each with its id, so that the server can tell a repeated one. */

@@ -73,8 +73,12 @@ test.each<[link: string, route: DeepLinkRoute]>([
     {
       name: 'oauthCompleted',
       params: {
-        ...{ ok: 'true', cancelled: 'false', mailProvider: 'google', allowedDomains: 'b.example' },
-        ...{ mergedInto: 'a@b', requestedEmail: 'c@b' },
+        ok: 'true',
+        cancelled: 'false',
+        mailProvider: 'google',
+        allowedDomains: 'b.example',
+        mergedInto: 'a@b',
+        requestedEmail: 'c@b',
       },
     },
   ],

@@ -3,27 +3,30 @@
 
 import { normalizeAllowedDomains } from '../sign-in/allowed-domains.ts'
 
-type Texts<Given extends string, Possible extends string = never> = Readonly<
+type LinkParams<Given extends string, Possible extends string = never> = Readonly<
   Record<Given, string> & Partial<Record<Possible, string>>
 >
 
 export type DeepLinkRoute =
   | Readonly<{ name: 'settings' | 'about' | 'inbox'; params?: undefined }>
-  | Readonly<{ name: 'path'; params: Texts<'path'> }>
+  | Readonly<{ name: 'path'; params: LinkParams<'path'> }>
   | Readonly<{ name: 'openLocalPage'; params: CalendarEventPage | BookingSettingsPage }>
-  | Readonly<{ name: 'notif'; params: Texts<never, 'emailId' | 'accountId'> }>
-  | Readonly<{ name: 'reconnect'; params: Texts<'email' | 'platform'> }>
-  | Readonly<{ name: 'oauthBind'; params: Texts<never, 'bindCode' | 'error' | 'provider' | 'clientRef'> }>
+  | Readonly<{ name: 'notif'; params: LinkParams<never, 'emailId' | 'accountId'> }>
+  | Readonly<{ name: 'reconnect'; params: LinkParams<'email' | 'platform'> }>
+  | Readonly<{
+      name: 'oauthBind'
+      params: LinkParams<never, 'bindCode' | 'error' | 'provider' | 'clientRef'>
+    }>
   | Readonly<{ name: 'oauthCompleted'; params: OauthCompletion }>
-  | Readonly<{ name: 'emailDetail'; params: Texts<'account' | 'emailId'> }>
+  | Readonly<{ name: 'emailDetail'; params: LinkParams<'account' | 'emailId'> }>
 
 type CalendarEventPage = Readonly<{ page: 'calendar_event' }> &
-  Texts<never, 'event_id' | 'calendar_provider' | 'notification_type'>
+  LinkParams<never, 'event_id' | 'calendar_provider' | 'notification_type'>
 
 type BookingSettingsPage = Readonly<{ page: 'booking_settings'; tab?: 'cohost'; event_type_id?: string }>
 
 type OauthCompletion = Readonly<Record<'ok' | 'cancelled', 'true' | 'false'>> &
-  Texts<
+  LinkParams<
     never,
     | 'errorCode'
     | 'provider'
@@ -60,7 +63,7 @@ export const readRoute = (url: URL): DeepLinkRoute | string => {
       break
     }
     case 'notif':
-      return { name: 'notif', params: textsOf(query, { emailId: 'emailId', accountId: 'accountId' }) }
+      return { name: 'notif', params: readParams(query, { emailId: 'emailId', accountId: 'accountId' }) }
     case 'reconnect': {
       const [email, platform] = [query.get('email') ?? '', query.get('platform') ?? '']
       return { name: 'reconnect', params: { email, platform } }
@@ -68,7 +71,7 @@ export const readRoute = (url: URL): DeepLinkRoute | string => {
   }
   if (routeKey === 'oauth/bind') {
     const keys = { bindCode: 'bind_code', error: 'error', provider: 'provider', clientRef: 'client_ref' }
-    return { name: 'oauthBind', params: textsOf(query, keys) }
+    return { name: 'oauthBind', params: readParams(query, keys) }
   }
   if (routeKey === 'oauth/redirect') return { name: 'oauthCompleted', params: readOauthCompletion(query) }
   return `Unknown route route:${routeKey}`
@@ -82,7 +85,7 @@ const readLocalPage = (query: URLSearchParams): CalendarEventPage | BookingSetti
       calendar_provider: 'calendar_provider',
       notification_type: 'notification_type',
     }
-    return { page, ...textsOf(query, keys) }
+    return { page, ...readParams(query, keys) }
   }
   if (page !== 'booking_settings') return undefined
   const eventTypeId = query.get('event_type_id') ?? ''
@@ -97,11 +100,11 @@ const readOauthCompletion = (query: URLSearchParams): OauthCompletion => {
   const isCancelled = query.get('oauth_cancelled') === '1'
   const isDone = query.get('success') === 'true' && !isCancelled
   const allowedDomains = normalizeAllowedDomains(query.get('allowed_domains'))
-  const merge = textsOf(query, { mergedInto: 'merged_into', requestedEmail: 'requested_email' })
+  const merge = readParams(query, { mergedInto: 'merged_into', requestedEmail: 'requested_email' })
   return {
     ok: isDone ? 'true' : 'false',
     cancelled: isCancelled ? 'true' : 'false',
-    ...textsOf(query, {
+    ...readParams(query, {
       errorCode: query.has('oauth_error') ? 'oauth_error' : 'reason',
       provider: 'provider',
       flow: 'flow',
@@ -115,10 +118,10 @@ const readOauthCompletion = (query: URLSearchParams): OauthCompletion => {
 }
 
 /** Each value under its name here. One that is missing or empty is left out. */
-const textsOf = <Name extends string>(
+const readParams = <Name extends string>(
   query: URLSearchParams,
   keys: Readonly<Record<Name, string>>,
-): Texts<never, Name> => {
-  const texts = Object.entries<string>(keys).map(([name, key]) => [name, query.get(key)])
-  return Object.fromEntries(texts.filter(([, text]) => text)) as Texts<never, Name>
+): LinkParams<never, Name> => {
+  const params = Object.entries<string>(keys).map(([name, key]) => [name, query.get(key)])
+  return Object.fromEntries(params.filter(([, text]) => text)) as LinkParams<never, Name>
 }

@@ -8,15 +8,15 @@ import { extractJsonBody } from '../json-answer.ts'
 const PATH = '/api/user/agent-language'
 const log = getLogger('main')
 
-export const readAgentLanguage = async (platform: BackendAccess): Promise<AgentLanguageState> =>
-  parseAnswer('get', await askBackend(platform, PATH))
+export const readAgentLanguage = async (backend: BackendAccess): Promise<AgentLanguageState> =>
+  parseAnswer('get', await askBackend(backend, PATH))
 
 /** Answers what is in effect then, which can be another language. */
 export const storeAgentLanguage = async (
-  platform: BackendAccess,
+  backend: BackendAccess,
   language: string,
 ): Promise<AgentLanguageState> => {
-  const state = parseAnswer('set', await askBackend(platform, PATH, { agent_language: language }))
+  const state = parseAnswer('set', await askBackend(backend, PATH, { agent_language: language }))
   const { agentLanguage, source = 'none' } = state
   log.info(`[UserInfo] Agent language set requested:${language} effective:${agentLanguage} source:${source}`)
   return state

@@ -22,15 +22,15 @@ const log = getLogger('main')
 
 /** Null when the backend does not tell. */
 export const readCreditSummary = async (
-  platform: BackendAccess,
+  backend: BackendAccess,
   membership: Membership | undefined,
 ): Promise<CreditSummary | null> => {
   const { isTeamOrEnterpriseOrg = false, orgCreditQuotaAvailable = false } = membership ?? {}
   if (isTeamOrEnterpriseOrg && orgCreditQuotaAvailable) {
-    const credits = await readCredits(platform, OF_ORGANISATION)
+    const credits = await readCredits(backend, OF_ORGANISATION)
     if (credits) return summarize(credits, true)
   }
-  const credits = await readCredits(platform, OF_ACCOUNT)
+  const credits = await readCredits(backend, OF_ACCOUNT)
   if (!credits) return null
   const { remaining, orgPoolStatus } = credits
   return summarize(
@@ -40,12 +40,12 @@ export const readCreditSummary = async (
 }
 
 const readCredits = async (
-  platform: BackendAccess,
+  backend: BackendAccess,
   { name, path, amount }: typeof OF_ACCOUNT,
 ): Promise<Credits | undefined> => {
   const give = (reason: string) => void log.warn(`[UserInfo] ${name} ${reason}`)
   try {
-    const client = await askBackend(platform, path)
+    const client = await askBackend(backend, path)
     if (!client.ok) return give(`HTTP error status:${client.status}`)
     const { status, data } = extractJsonBody(client) ?? {}
     const answer = isRecord(data) ? data : {}
@@ -89,14 +89,14 @@ const readQuota = (quota: unknown): Quota | undefined => {
   if (!isRecord(quota)) return undefined
   const limit = Number(quota.limit ?? quota.quota ?? quota.effective_quota ?? 0)
   if (!Number.isFinite(limit) || limit <= 0) return undefined
-  const used = positive(quota.used ?? quota.consumed ?? quota.used_this_period)
+  const used = positiveOrZero(quota.used ?? quota.consumed ?? quota.used_this_period)
   const remaining = quota.remaining ?? quota.available ?? limit - used
   return { limit: wholeCredits(limit), remaining: wholeCredits(remaining) }
 }
 
-const positive = (value: unknown): number => {
+const positiveOrZero = (value: unknown): number => {
   const number = Number(value)
   return Number.isFinite(number) ? Math.max(0, number) : 0
 }
 
-const wholeCredits = (value: unknown): number => Math.round(positive(value))
+const wholeCredits = (value: unknown): number => Math.round(positiveOrZero(value))

@@ -20,8 +20,13 @@ const openService = async (variables: Readonly<Record<string, string>> = {}, isP
   const backend = await startBackend()
   const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts: { ...appFacts, isPackaged } }
   const signIn = (userName: string): Session => ({
-    ...{ userName, email: `${userName}@mail.example`, dorovId: userName, loginAt: 0 },
-    ...{ gkVedovudSignatureInject: false, gkAiInboxScheduleSend: false, gkLiveRoom: false },
+    userName,
+    email: `${userName}@mail.example`,
+    dorovId: userName,
+    loginAt: 0,
+    gkVedovudSignatureInject: false,
+    gkAiInboxScheduleSend: false,
+    gkLiveRoom: false,
     sessionId: backend.store.of(sessions).open(),
   })
   const auth = {
@@ -47,11 +52,21 @@ test('tells who the user is and asks the backend again after five minutes', asyn
   const { backend, service } = await openService()
   const info = await service.getUserCenterInfo()
   expect(info).toEqual({
-    ...{ email: 'mara@mail.example', userName: 'mara', dorovId: 'mara' },
-    ...{ membershipTiers: ['Pro', 'Team'], isPaidMember: true, subscriptionEndTime: expect.any(Number) },
-    ...{ isDogfood: true, referralEnabled: true, attendeeFreeBusyEnabled: true, calendarP1Enabled: true },
-    ...{ calendarCollabViewEnabled: true, calendarCollabShareEnabled: true, snoozeGkEnabled: true },
-    ...{ schedulingCohostV2Enabled: true, calendarForwardInPlaceEnabled: true },
+    email: 'mara@mail.example',
+    userName: 'mara',
+    dorovId: 'mara',
+    membershipTiers: ['Pro', 'Team'],
+    isPaidMember: true,
+    subscriptionEndTime: expect.any(Number),
+    isDogfood: true,
+    referralEnabled: true,
+    attendeeFreeBusyEnabled: true,
+    calendarP1Enabled: true,
+    calendarCollabViewEnabled: true,
+    calendarCollabShareEnabled: true,
+    snoozeGkEnabled: true,
+    schedulingCohostV2Enabled: true,
+    calendarForwardInPlaceEnabled: true,
     sendByDraftRevisionEnabled: true,
   } satisfies UserCenterInfo)
 
@@ -104,7 +119,9 @@ test('only a plain true switches a feature on, or a developer in a run from sour
     const { service, tellUser } = await openService({ VEDOVUD_SCHEDULING_COHOST_V2: '1' }, isPackaged)
     tellUser(almost)
     expect(await service.getUserCenterInfo()).toMatchObject({
-      ...{ isDogfood: false, snoozeGkEnabled: false, calendarP1Enabled: true },
+      isDogfood: false,
+      snoozeGkEnabled: false,
+      calendarP1Enabled: true,
       schedulingCohostV2Enabled: !isPackaged,
     })
   }
@@ -171,13 +188,14 @@ test.each<[user: object, availability: object | null, balance: object | null, su
     { remaining: 12.6, ...quota },
     null,
     {
-      ...{ displayState: 'amount', displayAmount: 73, accountCreditBalance: 13, hasOrgQuota: true },
-      ...{
-        orgAssignedAvailable: 60,
-        orgAssignedQuota: 100,
-        orgPoolAvailable: false,
-        orgPoolExhausted: false,
-      },
+      displayState: 'amount',
+      displayAmount: 73,
+      accountCreditBalance: 13,
+      hasOrgQuota: true,
+      orgAssignedAvailable: 60,
+      orgAssignedQuota: 100,
+      orgPoolAvailable: false,
+      orgPoolExhausted: false,
     },
   ],
   [

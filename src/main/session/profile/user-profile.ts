@@ -23,13 +23,13 @@ const CACHE_DURATION_MS = 5 * 60_000
 const log = getLogger('main')
 
 export class UserInfoService {
-  readonly #platform: UserInfoCollaborators
+  readonly #collaborators: UserInfoCollaborators
   #snapshot: Snapshot | undefined
   #lastFetch: Promise<void> | undefined
   #timer: NodeJS.Timeout | undefined
 
   constructor(collaborators: UserInfoCollaborators) {
-    this.#platform = collaborators
+    this.#collaborators = collaborators
   }
 
   /** After every sign-in. Waits for nothing. */
@@ -46,7 +46,7 @@ export class UserInfoService {
   }
 
   async getUserCenterInfo(): Promise<UserCenterInfo | null> {
-    if (!this.#platform.auth.getSession()) return null
+    if (!this.#collaborators.auth.getSession()) return null
     const { fetchedAt = 0 } = this.#current ?? {}
     if (Date.now() - fetchedAt > CACHE_DURATION_MS) await this.#fetch()
     const snapshot = this.#current
@@ -69,7 +69,7 @@ export class UserInfoService {
   }
   /** "unknown" while the backend has not answered for this user. Never waits. */
   getSendCheckGate(): 'enabled' | 'disabled' | 'unknown' {
-    if (!this.#platform.auth.getSession()) return 'disabled'
+    if (!this.#collaborators.auth.getSession()) return 'disabled'
     if (!this.#profile) return 'unknown'
     return this.#profile.isDogfood ? 'enabled' : 'disabled'
   }
@@ -79,28 +79,28 @@ export class UserInfoService {
    */
   async isSnoozeEligible(): Promise<boolean> {
     if (!this.#profile) await this.#lastFetch
-    if (!this.#profile) throw new Error('The platform has not told yet whether this user has snooze')
+    if (!this.#profile) throw new Error('The backend has not told yet whether this user has snooze')
     return this.#profile.snoozeGkEnabled
   }
 
   async getCreditSummary(): Promise<CreditSummary | null> {
-    const { auth } = this.#platform
+    const { auth } = this.#collaborators
     const session = auth.getSession()
     if (!session) return null
     if (!this.#current) await this.#fetch()
-    const summary = await readCreditSummary(this.#platform, this.#current?.membership)
+    const summary = await readCreditSummary(this.#collaborators, this.#current?.membership)
     return auth.getSession() === session ? summary : null
   }
 
   getAgentLanguage(): Promise<AgentLanguageState> {
-    return readAgentLanguage(this.#platform)
+    return readAgentLanguage(this.#collaborators)
   }
   setAgentLanguage(language: string): Promise<AgentLanguageState> {
-    return storeAgentLanguage(this.#platform, language)
+    return storeAgentLanguage(this.#collaborators, language)
   }
 
   get #current(): Snapshot | undefined {
-    return this.#snapshot?.session === this.#platform.auth.getSession() ? this.#snapshot : undefined
+    return this.#snapshot?.session === this.#collaborators.auth.getSession() ? this.#snapshot : undefined
   }
   get #profile(): Membership['profile'] | undefined {
     return this.#current?.membership.profile
@@ -116,17 +116,17 @@ export class UserInfoService {
   }
 
   async #fetchSnapshot(): Promise<void> {
-    const { auth, launch } = this.#platform
+    const { auth, launch } = this.#collaborators
     const session = auth.getSession()
     if (!session) return
-    const client = await askBackend(this.#platform, '/api/user')
+    const client = await askBackend(this.#collaborators, '/api/user')
     if (client.status === 401) {
       log.warn('[UserInfo] Not authenticated (401)')
       return
     }
     const body = extractJsonBody(client)
     if (!client.ok || body?.status !== 0) {
-      log.error(`[UserInfo] The platform did not tell about the user ${outlineOfAnswer(client, 200)}`)
+      log.error(`[UserInfo] The backend did not tell about the user ${outlineOfAnswer(client, 200)}`)
       return
     }
     const data = isRecord(body.data) ? body.data : {}

@@ -27,10 +27,10 @@ export const isProviderEnabled = ({ environment }: AuthContext, provider: SignIn
 /** With one provider, whose page the backend names first. */
 export const startLogin = async (context: AuthContext, provider: SignInProvider): Promise<LoginResult> => {
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
-  const attempt = begin(context, provider)
+  const attempt = beginLogin(context, provider)
   showStatus(context, 'auth.connectingToViriroro')
   const page = await findProviderPage(context, attempt, provider)
-  if (isOver(context, attempt)) return overtaken(provider)
+  if (isOver(context, attempt)) return reportCancelledStart(provider)
   if (typeof page !== 'string') return refuse(context, attempt, provider, page)
   return openPage(context, attempt, provider, page)
 }
@@ -39,7 +39,7 @@ export const startLogin = async (context: AuthContext, provider: SignInProvider)
 export const startLoginViaSelect = async (context: AuthContext): Promise<LoginResult> => {
   const provider = 'web_select'
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
-  const attempt = begin(context, provider)
+  const attempt = beginLogin(context, provider)
   const query = new URLSearchParams({ from: APPLICATION, code_challenge: keepVerifier(context, attempt) })
   return openPage(context, attempt, provider, `${context.environment.getLoginSelectURL()}?${query}`)
 }
@@ -53,10 +53,10 @@ export const startLoginWithSso = async (context: AuthContext, address: string): 
     showStatus(context, 'auth.invalidEmail')
     return { success: false, error: 'invalid_email' }
   }
-  const attempt = begin(context, provider)
+  const attempt = beginLogin(context, provider)
   showStatus(context, 'auth.connectingToViriroro')
   const company = await checkCompany(context, email)
-  if (isOver(context, attempt)) return overtaken(provider)
+  if (isOver(context, attempt)) return reportCancelledStart(provider)
   if ('status' in company) return refuse(context, attempt, provider, company)
   const query = new URLSearchParams({
     email,
@@ -68,7 +68,7 @@ export const startLoginWithSso = async (context: AuthContext, address: string): 
   return openPage(context, attempt, provider, context.environment.getURL(`/login_sso?${query}`))
 }
 
-const begin = (context: AuthContext, provider: SignInProvider): SignInAttempt => {
+const beginLogin = (context: AuthContext, provider: SignInProvider): SignInAttempt => {
   const { loginEndpointId } = context.environment
   trackEvent('auth_login_started', { provider, login_endpoint: loginEndpointId })
   return beginAttempt(context, provider)
@@ -118,7 +118,7 @@ const refuse = (
 }
 
 /** A cancel or a newer start came while the backend was asked. What it shows now stays. */
-const overtaken = (provider: SignInProvider): LoginResult => {
+const reportCancelledStart = (provider: SignInProvider): LoginResult => {
   log.info(`[Auth] Login cancelled before the browser opened provider:${provider}`)
   return { success: false, cancelled: true }
 }

@@ -35,7 +35,7 @@ export const findProviderPage = async (
     return { status: client.ok ? { key: 'auth.invalidResponse' } : status }
   }
   if ((body.status ?? 0) !== 0) {
-    log.warn(`[Auth] The platform refused the sign-in ${outlineOfAnswer(client)}`)
+    log.warn(`[Auth] The backend refused the sign-in ${outlineOfAnswer(client)}`)
     return {
       status: { key: 'auth.loginFailed', params: { msg: textOf(body.message) || `status ${body.status}` } },
     }

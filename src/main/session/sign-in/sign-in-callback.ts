@@ -42,13 +42,13 @@ export const handleCallback = async (
   const isExpected = isUnderWay(attempt) || hasVerifier
   if (!isAcceptable(context, callback, { hasVerifier, isExpected })) return false
   const arrival: Arrival = {
-    provider: wordOf(callback.provider) ?? attempt.provider ?? 'azure',
+    provider: toLoggableWord(callback.provider) ?? attempt.provider ?? 'azure',
     attempt,
     slots,
     endpointId: environment.loginEndpointId,
     isColdStart: attempt.startedAt === 0,
   }
-  announce(context, arrival, callback)
+  reportArrival(context, arrival, callback)
 
   const { sessionId, ...failure } = await openSession(context, arrival, callback)
   if (isOvertaken(context, arrival)) return false
@@ -70,7 +70,7 @@ export const handleCallback = async (
   trackEvent('auth_login_user_info_fetched', { provider })
 
   const session: Session = { sessionId, ...account, loginAt: Date.now() }
-  if (!isExpected && !(await isWantedAnyway(context, arrival, session))) return false
+  if (!isExpected && !(await confirmForeignSignIn(context, arrival, session))) return false
   signIn(context, arrival, session)
   return true
 }
@@ -99,7 +99,7 @@ const isAcceptable = (
       stage: 'callback',
       login_endpoint: environment.loginEndpointId,
     })
-    return ignore('it belongs to another platform host')
+    return ignore('it belongs to another backend host')
   }
   if (!environment.loginEndpoint.isDefault && token && !code && !sessionId && !hasVerifier) {
     log.warn('[Auth] Dropping sso token callback reason:no_pending_sso_attempt')
@@ -108,7 +108,7 @@ const isAcceptable = (
   return true
 }
 
-const announce = (
+const reportArrival = (
   context: AuthContext,
   { provider, isColdStart }: Arrival,
   { code, session_id: sessionId, token }: AuthCallbackParams,
@@ -160,7 +160,7 @@ const fail = (
 }
 
 /** A no counts until the user starts a sign-in here, so that a page cannot go on asking. */
-const isWantedAnyway = async (
+const confirmForeignSignIn = async (
   context: AuthContext,
   arrival: Arrival,
   { email, userName }: Session,
@@ -195,5 +195,5 @@ const elapsedMs = ({ attempt, isColdStart }: Arrival): number =>
   isColdStart ? 0 : Date.now() - attempt.startedAt
 
 /** The link can hold anything, and the provider goes into the log. */
-const wordOf = (text: string | undefined): string | undefined =>
+const toLoggableWord = (text: string | undefined): string | undefined =>
   text && /^[\w-]{1,32}$/.test(text) ? text : undefined

@@ -48,7 +48,7 @@ export const resolveLoginEntryMode = async (context: AuthContext): Promise<'sele
   try {
     await client.get(environment.getUserInfoURL())
   } catch (error) {
-    log.warn(`[LoginEntry] The platform could not be asked ${outlineOfFailure(error)}`)
+    log.warn(`[LoginEntry] The backend could not be asked ${outlineOfFailure(error)}`)
   }
   if (client.ok) {
     const data = extractJsonBody(client)?.data
@@ -56,7 +56,7 @@ export const resolveLoginEntryMode = async (context: AuthContext): Promise<'sele
     config.setLoginEntrySelect(environment.environmentName, isSelect)
     return noteMode(isSelect, 'server')
   }
-  if (client.status) log.warn(`[LoginEntry] The platform gave no answer status:${client.status}`)
+  if (client.status) log.warn(`[LoginEntry] The backend gave no answer status:${client.status}`)
   return noteMode(isSelectStored(context), 'cache')
 }
 
