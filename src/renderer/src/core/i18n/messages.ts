@@ -1,5 +1,5 @@
-// The texts of the UI. English is built in; every other language is loaded when it is first needed, and English
-// shows wherever it lacks a text.
+// The messages of the UI. English is built in; every other language is loaded when it is first needed, and English
+// shows wherever it lacks a message.
 
 import { createI18n } from 'vue-i18n'
 import enUS from '#locales/en-US/common.json'
@@ -26,11 +26,11 @@ const loaders = import.meta.glob<Messages>(
 )
 const loaded = new Set<Locale>([DEFAULT_LOCALE])
 
-/** Answers whether the texts of a language are at hand. */
+/** Answers whether the messages of a language are at hand. */
 export const ensureMessages = async (locale: Locale): Promise<boolean> => {
   if (loaded.has(locale)) return true
   try {
-    const messages = await loaders[`../../../locales/${locale}/common.json`]?.()
+    const messages = await loaders[`../../../../locales/${locale}/common.json`]?.()
     if (!messages) return false
     i18n.global.setLocaleMessage(locale, messages)
     loaded.add(locale)
