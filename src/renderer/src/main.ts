@@ -9,7 +9,7 @@ import { setDefaultBindings } from './core/keymap/bindings.ts'
 import { DEFAULT_BINDINGS } from './core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from './core/keymap/dispatcher.ts'
 import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
-import { reportNetwork } from './core/network-reports.ts'
+import { reportNetworkStatus } from './core/network-reports.ts'
 import { installRendererPerf } from './core/perf/long-frames.ts'
 import { startRendererSpanFlush } from './core/perf/span-flush.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from './core/ports/shell-intents.ts'
@@ -36,7 +36,7 @@ initRendererCrashReporter()
 installRendererErrorListeners()
 installRendererPerf()
 startRendererSpanFlush()
-reportNetwork()
+reportNetworkStatus()
 void initTheme()
 void initAppPreferences()
 // The first thing that the user sees is in the right language.

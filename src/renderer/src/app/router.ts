@@ -6,7 +6,7 @@ import {
   type Router,
   type RouterHistory,
 } from 'vue-router'
-import { bridge } from '#renderer/core/bridge.ts'
+import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
 
@@ -24,9 +24,9 @@ const routes: readonly RouteRecordRaw[] = [
 export const createAppRouter = (history: RouterHistory = createWebHashHistory()): Router => {
   const router = createRouter({ history, routes })
   router.beforeEach(async ({ meta, fullPath }) => {
-    const { auth } = bridge()
-    if (!meta.requiresAuth || !auth || (await auth.getSession())) return true
-    const reason = await auth.consumeLogoutReason()
+    if (!meta.requiresAuth || (await mayEnter())) return true
+    const answer = await callMainPlain(main => main.auth?.consumeLogoutReason())
+    const reason = answer.success ? answer.data : null
     return { name: 'login', query: { next: fullPath, ...reasonQuery(reason) } }
   })
   router.afterEach((to, from) => {
@@ -34,6 +34,14 @@ export const createAppRouter = (history: RouterHistory = createWebHashHistory())
     if (to.meta.requiresAuth && from.name === 'login') void readAccountPreferences()
   })
   return router
+}
+
+/** A page without a main process has nobody to sign in. A session that cannot be read fails the navigation. */
+const mayEnter = async (): Promise<boolean> => {
+  const session = await callMainPlain(main => main.auth?.getSession())
+  if (session.success) return Boolean(session.data)
+  if (session.error.code === IPC_UNAVAILABLE) return true
+  throw new Error(session.error.message)
 }
 
 /** The login screen tells the user only of a session that has ended by itself. */

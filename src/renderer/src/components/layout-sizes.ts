@@ -15,5 +15,5 @@ export const PANES_GUTTER = 12
 export const SIDEBAR_GUTTER_EDGE = 8
 
 /** Where the room is smaller than the least width, the least width wins. */
-export const widthWithin = ({ least, most }: ColumnBounds, width: number, room = most): number =>
+export const clampColumnWidth = ({ least, most }: ColumnBounds, width: number, room = most): number =>
   Math.max(least, Math.min(width, room, most))

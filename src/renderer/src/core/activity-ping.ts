@@ -1,4 +1,5 @@
-import { bridge } from './bridge.ts'
+import { useEventListener } from '@vueuse/core'
+import { callMain } from './bridge.ts'
 
 /** Only what a person has done: neither clicks of scripts nor a key that is held down. */
 const countsAsActivity = (event: Event): boolean =>
@@ -7,10 +8,7 @@ const countsAsActivity = (event: Event): boolean =>
 /** Tells the main process that somebody uses the window. How often that is reported is decided there. */
 export const installActivityPing = (): void => {
   const ping = (event: Event) => {
-    if (!countsAsActivity(event)) return
-    bridge()
-      .tracking?.activeInteraction()
-      .catch(() => {})
+    if (countsAsActivity(event)) void callMain(main => main.tracking?.activeInteraction())
   }
-  for (const name of ['click', 'keydown']) document.addEventListener(name, ping, { capture: true })
+  useEventListener(document, ['click', 'keydown'], ping, { capture: true })
 }

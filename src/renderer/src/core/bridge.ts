@@ -1,19 +1,61 @@
+// The only way from a page to the main process. A namespace is missing where the main process does not offer it, and
+// all are where a page runs without one. No call throws or rejects: one that nobody waits for is `void callMain(…)`.
+
+import { tryOnScopeDispose } from '@vueuse/core'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { updateTable } from '#shared/bridge/update.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 /** Asked for already. They move into the bridge's tables with their handlers. */
 type AwaitedNamespaces = Readonly<{
   update: NamespaceApi<typeof updateTable>
-  mail: Readonly<{ sendOpsNavigatorStatus?: (isOnline: boolean) => unknown }>
+  mail: Readonly<{ sendOpsNavigatorStatus?: (isOnline: boolean) => Promise<IpcResult<true>> }>
 }>
 
 export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
 
-const NO_MAIN_PROCESS: MainProcess = {}
+/** Answers undefined where the operation is missing. */
+export type MainCall<Answer> = (main: MainProcess) => Promise<Answer> | undefined
+
+/** The code of a call whose operation the main process does not offer. */
+export const IPC_UNAVAILABLE = 'ipc_unavailable'
+/** The code of a rejected call that has none of its own. */
+export const IPC_ERROR = 'ipc_error'
+
+/** `callMain(main => main.auth?.logout())`. A missing operation and a rejected call are failed results like any other. */
+export const callMain = async <Data>(call: MainCall<IpcResult<Data>>): Promise<IpcResult<Data>> => {
+  const delivery = await callMainPlain(call)
+  return delivery.success ? delivery.data : delivery
+}
+
+/** For the few operations that answer without an envelope: whatever they answer, also false or null, is the `data`. */
+export const callMainPlain = async <Answer>(call: MainCall<Answer>): Promise<IpcResult<Answer>> => {
+  try {
+    const answer = call(mainProcess())
+    if (!answer) return { success: false, error: { message: IPC_UNAVAILABLE, code: IPC_UNAVAILABLE } }
+    return { success: true, data: await answer }
+  } catch (thrown) {
+    return { success: false, error: toIpcError(thrown) }
+  }
+}
 
 /**
- * The main process, as the UI reaches it: `bridge().window?.minimize()`. A namespace is missing where the main
- * process does not offer it, and all are where a page runs without a main process.
+ * `listenToMain(main => main.auth?.onLoggedOut(leave))`. Ends with the component or store that calls it; any other
+ * caller ends it with the function that it gets.
  */
-export const bridge = (): MainProcess => Reflect.get(globalThis, BRIDGE_GLOBAL) ?? NO_MAIN_PROCESS
+export const listenToMain = (subscribe: (main: MainProcess) => (() => void) | undefined): (() => void) => {
+  const stop = subscribe(mainProcess()) ?? (() => {})
+  tryOnScopeDispose(stop)
+  return stop
+}
+
+/** What a page knows without waiting: `readFromMain(main => main.platform)`, and the ready values of the tables. */
+export const readFromMain = <Value>(read: (main: MainProcess) => Value): Value => read(mainProcess())
+
+const mainProcess = (): MainProcess => Reflect.get(globalThis, BRIDGE_GLOBAL) ?? {}
+
+const toIpcError = (thrown: unknown): IpcError =>
+  thrown instanceof Error
+    ? { code: IPC_ERROR, ...thrown, message: thrown.message }
+    : { code: IPC_ERROR, message: String(thrown) }

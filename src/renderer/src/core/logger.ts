@@ -1,7 +1,7 @@
 // The log of a window: its lines show in the developer console, and the main process keeps them in a file.
 
 import type { LogRecord } from '#shared/types/log-record.ts'
-import { bridge } from './bridge.ts'
+import { callMain } from './bridge.ts'
 
 type Level = LogRecord['level']
 type Write = (...args: readonly unknown[]) => void
@@ -25,9 +25,7 @@ export const getLogger = (name: string): Logger => {
 
 /** Nobody waits for a line, and one that cannot be delivered is not worth another. */
 const forwardToMain = (record: LogRecord): void => {
-  bridge()
-    .log?.forward(record)
-    .catch(() => {})
+  void callMain(main => main.log?.forward(record))
 }
 
 export const formatMessage = (args: readonly unknown[]): string =>

@@ -1,9 +1,9 @@
-import { bridge } from './bridge.ts'
+import { useEventListener } from '@vueuse/core'
+import { callMain } from './bridge.ts'
 
 /** Tells the main process whether this window has a network: changes of mail wait while there is none. */
-export const reportNetwork = (): void => {
-  const report = () => bridge().mail?.sendOpsNavigatorStatus?.(navigator.onLine)
+export const reportNetworkStatus = (): void => {
+  const report = () => void callMain(main => main.mail?.sendOpsNavigatorStatus?.(navigator.onLine))
   report()
-  window.addEventListener('online', report)
-  window.addEventListener('offline', report)
+  useEventListener(['online', 'offline'], report)
 }

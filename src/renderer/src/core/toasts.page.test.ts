@@ -1,10 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
-import ToastHost from '#renderer/components/toast-host.vue'
 import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
-import { showComponent } from '#tests/support/page/show-component.ts'
 import { dismissAllToasts, dismissToast, showToast, updateToast, useAppToast } from './toasts.ts'
 
 const { toasts } = useAppToast()
@@ -54,30 +51,4 @@ test('a countdown ticks without a line in the log, and a toast that is gone stay
     `[Toast] show id:${id} tone:info key:mail.sent duration:4000`,
     `[Toast] update id:${id} tone:success key:-`,
   ])
-})
-
-test('an action runs once and closes its toast, also when it fails', async () => {
-  vi.useRealTimers()
-  const failures: unknown[] = []
-  const onRejection = (event: PromiseRejectionEvent) => {
-    event.preventDefault()
-    failures.push(event.reason)
-  }
-  window.addEventListener('unhandledrejection', onRejection)
-  showComponent(ToastHost)
-  const undo = vi.fn(() => {
-    throw new Error('No way back')
-  })
-  showToast({ text: 'Archived', duration: 0, hideClose: true, action: { label: 'Undo', onClick: undo } })
-  await expect.element(page.getByRole('button', { name: 'Dismiss' })).toBeVisible()
-  await page.getByRole('button', { name: 'Undo' }).click()
-  await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
-  await expect.poll(() => failures).toEqual([new Error('No way back')])
-  expect(undo).toHaveBeenCalledOnce()
-  window.removeEventListener('unhandledrejection', onRejection)
-
-  const action = { label: 'Show', onClick() {} }
-  showToast({ text: 'Choose', duration: 0, hideClose: true, secondaryAction: action })
-  await expect.element(page.getByRole('button', { name: 'Show' })).toBeVisible()
-  expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
 })

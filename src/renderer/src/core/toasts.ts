@@ -1,4 +1,4 @@
-// Short notices at the edge of the window: something has happened, and perhaps can be undone. Callers bring texts that
+// Short notices at the edge of the window: something has happened, and perhaps can be undone. Callers bring messages that
 // are already translated.
 
 import { type ComputedRef, computed, shallowRef } from 'vue'

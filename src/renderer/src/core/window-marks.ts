@@ -1,6 +1,7 @@
 // What the styles know of a window beside its screens.
 
-import { bridge } from './bridge.ts'
+import { useDebounceFn, useEventListener } from '@vueuse/core'
+import { readFromMain } from './bridge.ts'
 
 const SCROLL_END_MS = 800
 const SYSTEMS = ['win32', 'linux', 'darwin']
@@ -8,14 +9,13 @@ const SYSTEMS = ['win32', 'linux', 'darwin']
 /** Puts the system on the root element, and "is-scrolling" as long as something in the window scrolls. */
 export const markWindow = (): void => {
   const root = document.documentElement
-  const { platform = 'unknown' } = bridge()
+  const platform = readFromMain(main => main.platform) ?? 'unknown'
   root.dataset.platform = platform
   if (!SYSTEMS.includes(platform)) return
-  let end: ReturnType<typeof setTimeout> | undefined
+  const unmarkLater = useDebounceFn(() => root.classList.remove('is-scrolling'), SCROLL_END_MS)
   const mark = () => {
     root.classList.add('is-scrolling')
-    clearTimeout(end)
-    end = setTimeout(() => root.classList.remove('is-scrolling'), SCROLL_END_MS)
+    void unmarkLater()
   }
-  window.addEventListener('scroll', mark, { capture: true, passive: true })
+  useEventListener('scroll', mark, { capture: true, passive: true })
 }

@@ -1,4 +1,4 @@
-import { bridge } from '#renderer/core/bridge.ts'
+import { callMain, readFromMain } from '#renderer/core/bridge.ts'
 import type { PointerPosition } from '#shared/bridge/window.ts'
 
 const DRAG_THRESHOLD_PX = 4
@@ -10,7 +10,7 @@ const DRAG_THRESHOLD_PX = 4
 export const useTitlebarWindowDrag =
   (excluded: string) =>
   (press: PointerEvent): void => {
-    const { window: operations, platform } = bridge()
+    const platform = readFromMain(main => main.platform)
     const titleBar = press.currentTarget
     if (platform !== 'darwin' || press.button !== 0 || !(titleBar instanceof HTMLElement)) return
     if (press.target instanceof Element && press.target.closest(excluded)) return
@@ -23,14 +23,14 @@ export const useTitlebarWindowDrag =
       const pointer = positionOf(event)
       const distance = Math.max(Math.abs(pointer.x - start.x), Math.abs(pointer.y - start.y))
       if (!isDragging && distance < DRAG_THRESHOLD_PX) return
-      if (!isDragging) void operations?.titlebarDragStart(start)
+      if (!isDragging) void callMain(main => main.window?.titlebarDragStart(start))
       isDragging = true
-      void operations?.titlebarDragMove(pointer)
+      void callMain(main => main.window?.titlebarDragMove(pointer))
     }
     const end = () => {
       ended.abort()
       if (titleBar.hasPointerCapture(press.pointerId)) titleBar.releasePointerCapture(press.pointerId)
-      if (isDragging) void operations?.titlebarDragEnd()
+      if (isDragging) void callMain(main => main.window?.titlebarDragEnd())
     }
     const { signal } = ended
     titleBar.setPointerCapture(press.pointerId)

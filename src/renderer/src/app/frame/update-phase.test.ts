@@ -3,9 +3,16 @@ import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { resolveUpdatePhase } from './update-phase.ts'
 
 const NOTHING_NEW: UpdateStatus = {
-  ...{ checking: false, available: false, downloading: false, progress: 0, downloaded: false },
-  ...{ installing: false, authRequired: false, authDeclined: false },
-  ...{ reinstallRequired: false, readOnlyVolume: false },
+  checking: false,
+  available: false,
+  downloading: false,
+  progress: 0,
+  downloaded: false,
+  installing: false,
+  authRequired: false,
+  authDeclined: false,
+  reinstallRequired: false,
+  readOnlyVolume: false,
 }
 
 test('the phase of an update is what the user should know first', () => {

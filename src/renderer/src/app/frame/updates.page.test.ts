@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { bridge, type MainProcess } from '#renderer/core/bridge.ts'
+import { type MainProcess, readFromMain } from '#renderer/core/bridge.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -11,9 +11,16 @@ import UpdateReadyPopup from './update-ready-popup.vue'
 afterEach(() => vi.useRealTimers())
 
 const NOTHING_NEW: UpdateStatus = {
-  ...{ checking: false, available: false, downloading: false, progress: 0, downloaded: false },
-  ...{ installing: false, authRequired: false, authDeclined: false },
-  ...{ reinstallRequired: false, readOnlyVolume: false },
+  checking: false,
+  available: false,
+  downloading: false,
+  progress: 0,
+  downloaded: false,
+  installing: false,
+  authRequired: false,
+  authDeclined: false,
+  reinstallRequired: false,
+  readOnlyVolume: false,
 }
 
 const showRow = () => {
@@ -32,7 +39,10 @@ const showRow = () => {
     openDownloadPage: vi.fn(done),
     moveToApplications: async () => ({ success: true, data: { moved: true } }) as const,
   } satisfies MainProcess['update']
-  Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: { ...bridge(), update }, configurable: true })
+  Object.defineProperty(globalThis, BRIDGE_GLOBAL, {
+    value: { ...readFromMain(main => main), update },
+    configurable: true,
+  })
   showComponent(UpdateMenuRow)
   return { update, push: (change: Partial<UpdateStatus>) => push({ ...NOTHING_NEW, ...change }) }
 }

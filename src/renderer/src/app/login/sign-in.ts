@@ -1,9 +1,9 @@
 // What the login screen knows and does. The main process signs in through the browser; this asks it and listens.
 
-import { onMounted, onUnmounted, ref, shallowRef } from 'vue'
+import { onMounted, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
-import { bridge } from '#renderer/core/bridge.ts'
+import { callMain, callMainPlain, IPC_ERROR, listenToMain } from '#renderer/core/bridge.ts'
 import {
   LOGIN_SUCCESS,
   type LoginEndpointDescription,
@@ -20,14 +20,13 @@ export const useSignIn = () => {
   const { t } = useI18n()
   const route = useRoute()
   const router = useRouter()
-  const { auth } = bridge()
 
   const isBusy = ref(false)
   const isCancelling = ref(false)
   const status = ref('')
   /** The status tells why something did not work. */
   const hasFailed = ref(false)
-  /** No doors show before it is known. */
+  /** No sign-in options show before it is known. */
   const entryMode = ref<LoginEntryMode>()
   const endpoints = shallowRef<readonly LoginEndpointDescription[]>([])
   const currentEndpointId = ref(DEFAULT_LOGIN_ENDPOINT_ID)
@@ -41,6 +40,7 @@ export const useSignIn = () => {
     status.value = reason
     hasFailed.value = true
   }
+  const failWithCode = (code: string) => fail(t('auth.loginFailed', { msg: code }))
 
   const enter = async () => {
     // The answer and the last status event both come here, and the first of them leaves the screen.
@@ -49,54 +49,56 @@ export const useSignIn = () => {
     await router.replace(typeof next === 'string' ? next : FIRST_ROUTE)
   }
   const enterWithSession = async () => {
-    if (await auth?.getSession()) await enter()
+    const session = await callMainPlain(main => main.auth?.getSession())
+    if (session.success && session.data) await enter()
   }
 
   const loadEndpoints = async () => {
-    const answer = await auth?.getLoginEndpoints().catch(() => undefined)
-    endpoints.value = answer?.success ? answer.data.endpoints : []
-    currentEndpointId.value = answer?.success ? answer.data.currentId : DEFAULT_LOGIN_ENDPOINT_ID
+    const answer = await callMain(main => main.auth?.getLoginEndpoints())
+    endpoints.value = answer.success ? answer.data.endpoints : []
+    currentEndpointId.value = answer.success ? answer.data.currentId : DEFAULT_LOGIN_ENDPOINT_ID
   }
 
-  let lastQuestion = 0
+  let lastRequest = 0
   const loadEntryMode = async () => {
-    const question = ++lastQuestion
-    const answer = await auth?.getLoginEntryMode().catch(() => undefined)
+    const request = ++lastRequest
+    const answer = await callMain(main => main.auth?.getLoginEntryMode())
     // It may be that of the endpoint before.
-    if (question === lastQuestion) entryMode.value = answer?.success ? answer.data : 'legacy'
+    if (request === lastRequest) entryMode.value = answer.success ? answer.data : 'legacy'
   }
 
   const selectEndpoint = async (id: string) => {
-    if (!auth || id === currentEndpointId.value || isSwitching.value || isBusy.value) return
+    if (id === currentEndpointId.value || isSwitching.value || isBusy.value) return
     isSwitching.value = true
     clearStatus()
     try {
-      const answer = await auth.setLoginEndpoint(id)
-      if (!answer.success) {
-        fail(t('auth.loginFailed', { msg: answer.error }))
-        return
-      }
+      const answer = await callMainPlain(main => main.auth?.setLoginEndpoint(id))
+      if (!answer.success) return failWithCode(IPC_ERROR)
+      if (!answer.data.success) return failWithCode(answer.data.error)
       currentEndpointId.value = id
       entryMode.value = undefined
       await loadEntryMode()
       await enterWithSession()
     } catch {
-      fail(t('auth.loginFailed', { msg: 'ipc_error' }))
+      // The screen behind the login did not load.
+      failWithCode(IPC_ERROR)
     } finally {
       isSwitching.value = false
     }
   }
 
   const signIn = async (request: LoginRequest) => {
-    if (!auth || isBusy.value) return
+    if (isBusy.value) return
     isBusy.value = true
     clearStatus()
     try {
-      const { success, cancelled } = await auth.login(request)
-      if (success) await enter()
-      else hasFailed.value = !cancelled
+      const answer = await callMainPlain(main => main.auth?.login(request))
+      if (!answer.success) failWithCode(IPC_ERROR)
+      else if (answer.data.success) await enter()
+      else hasFailed.value = !answer.data.cancelled
     } catch {
-      fail(t('auth.loginFailed', { msg: 'ipc_error' }))
+      // The screen behind the login did not load.
+      failWithCode(IPC_ERROR)
     } finally {
       isBusy.value = false
       isCancelling.value = false
@@ -112,9 +114,9 @@ export const useSignIn = () => {
   const cancelSignIn = async () => {
     if (!isBusy.value || isCancelling.value) return
     isCancelling.value = true
-    const answer = await auth?.cancelLogin().catch(() => undefined)
+    const answer = await callMain(main => main.auth?.cancelLogin())
     // Otherwise the sign-in ends, and that clears it.
-    if (!answer?.success) isCancelling.value = false
+    if (!answer.success) isCancelling.value = false
   }
 
   const showStatus = ({ key, params = {}, fallback }: LoginStatusEvent) => {
@@ -128,13 +130,10 @@ export const useSignIn = () => {
     status.value = text && text !== key ? text : fallback || key
   }
 
-  const subscriptions = [
-    auth?.onLoginStatus(showStatus),
-    auth?.onLoginEndpointChanged(() => void Promise.all([loadEndpoints(), loadEntryMode()])),
-  ]
-  onUnmounted(() => {
-    for (const end of subscriptions) end?.()
-  })
+  listenToMain(main => main.auth?.onLoginStatus(showStatus))
+  listenToMain(main =>
+    main.auth?.onLoginEndpointChanged(() => void Promise.all([loadEndpoints(), loadEntryMode()])),
+  )
 
   onMounted(async () => {
     const { reason, ...query } = route.query
@@ -148,7 +147,17 @@ export const useSignIn = () => {
   })
 
   return {
-    ...{ isBusy, isCancelling, status, hasFailed, entryMode, endpoints, currentEndpointId, isSwitching },
-    ...{ selectEndpoint, signIn, signInWithCompany, cancelSignIn },
+    isBusy,
+    isCancelling,
+    status,
+    hasFailed,
+    entryMode,
+    endpoints,
+    currentEndpointId,
+    isSwitching,
+    selectEndpoint,
+    signIn,
+    signInWithCompany,
+    cancelSignIn,
   }
 }

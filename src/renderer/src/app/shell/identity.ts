@@ -2,7 +2,7 @@
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { bridge } from '#renderer/core/bridge.ts'
+import { callMainPlain } from '#renderer/core/bridge.ts'
 import type { PublicSession, UserCenterInfo } from '#shared/types/session.ts'
 
 export const useIdentity = () => {
@@ -13,19 +13,12 @@ export const useIdentity = () => {
 
   /** What cannot be read now stays as it is. */
   const refresh = () => {
-    const { auth, userCenter } = bridge()
-    auth
-      ?.getSession()
-      .then(answer => {
-        session.value = answer
-      })
-      .catch(() => {})
-    userCenter
-      ?.getInfo()
-      .then(answer => {
-        if (answer) info.value = answer
-      })
-      .catch(() => {})
+    void callMainPlain(main => main.auth?.getSession()).then(answer => {
+      if (answer.success) session.value = answer.data
+    })
+    void callMainPlain(main => main.userCenter?.getInfo()).then(answer => {
+      if (answer.success && answer.data) info.value = answer.data
+    })
   }
 
   const label = computed(() => {

@@ -2,7 +2,7 @@
 // directory knows.
 
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { bridge } from '#renderer/core/bridge.ts'
+import { callMain, type MainProcess, readFromMain } from '#renderer/core/bridge.ts'
 import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -55,15 +55,13 @@ const merge = (
 /** A search that fails has found nobody. */
 const findExactly = async (
   address: string,
-  search: () => Answer | undefined,
+  search: (searches: ContactSearches) => Answer | undefined,
 ): Promise<FoundContact | undefined> => {
-  try {
-    const result = await search()
-    return result?.success ? result.data.find(({ email }) => sameEmail(email, address)) : undefined
-  } catch {
-    return undefined
-  }
+  const result = await callMain(main => search(searchesOf(main)))
+  return result.success ? result.data.find(({ email }) => sameEmail(email, address)) : undefined
 }
+
+const searchesOf = ({ mail }: MainProcess) => (mail ?? {}) as ContactSearches
 
 export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
   const contact = shallowRef(parsedContact(raw()))
@@ -79,17 +77,17 @@ export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
   const lookUp = async () => {
     const isStillOpen = rememberOpening()
     const { email: address } = contact.value
-    const searches = (bridge().mail ?? {}) as ContactSearches
-    if (!address || !(searches.searchContacts || searches.searchContactsRemote)) return
+    const { searchContacts, searchContactsRemote } = readFromMain(searchesOf)
+    if (!address || !(searchContacts || searchContactsRemote)) return
     isLoading.value = true
 
-    const local = await findExactly(address, () =>
+    const local = await findExactly(address, searches =>
       searches.searchContacts?.({ prefix: address, limit: LOCAL_LIMIT }),
     )
     if (!isStillOpen()) return
     contact.value = merge(contact.value, local, 'local')
 
-    const remote = await findExactly(address, () =>
+    const remote = await findExactly(address, searches =>
       searches.searchContactsRemote?.({ query: address, limit: REMOTE_LIMIT }),
     )
     if (!isStillOpen()) return
@@ -97,7 +95,7 @@ export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
     isLoading.value = false
   }
 
-  const startAnew = () => {
+  const resetLookup = () => {
     opening = Symbol()
     isLoading.value = false
     contact.value = parsedContact(raw())
@@ -105,12 +103,12 @@ export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
   watch(
     [isOpen, raw],
     ([opens]) => {
-      startAnew()
+      resetLookup()
       if (opens) void lookUp()
     },
     { immediate: true },
   )
-  onScopeDispose(startAnew)
+  onScopeDispose(resetLookup)
 
   return { contact, isLoading, rememberOpening }
 }

@@ -1,5 +1,5 @@
 // Chinese, Japanese and Korean share characters that each writes in its own way. Which one a reader expects follows the
-// interface language, else the languages of the system.
+// UI language, else the languages of the system.
 
 export type CjkPreference = 'ja' | 'ko' | 'zh-Hans' | 'zh-Hant'
 

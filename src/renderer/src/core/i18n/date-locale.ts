@@ -1,7 +1,7 @@
 // In which order dates are written: as the user has chosen, else as usual in the region of the system.
 
 import { type ComputedRef, computed, type DeepReadonly, type Ref, readonly, ref } from 'vue'
-import { bridge } from '../bridge.ts'
+import { readFromMain } from '../bridge.ts'
 
 /** Each stands for the order of its locale: day first, month first, year first. */
 const EXPLICIT_LOCALE = { DMY: 'en-GB', MDY: 'en-US', YMD: 'ja-JP' } as const
@@ -44,7 +44,7 @@ const parsedRegionOf = (tag: string): string | undefined => {
 
 /** The system's own setting first, then its languages: these also tell a region. */
 export const systemRegions = (): readonly string[] => {
-  const region = bridge().locale?.getSystemRegion()
+  const region = readFromMain(main => main.locale?.getSystemRegion())
   return region ? [region, ...navigator.languages] : navigator.languages
 }
 

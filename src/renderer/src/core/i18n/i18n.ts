@@ -7,7 +7,7 @@ import {
   resolveDisplayLocale,
   SUPPORTED_LOCALES,
 } from '#shared/locales/registry.ts'
-import { bridge } from '../bridge.ts'
+import { callMain, readFromMain } from '../bridge.ts'
 import { writePreference } from '../preferences/write-preference.ts'
 import { resolveCjkPref } from './cjk-fonts.ts'
 import { ensureMessages, i18n } from './messages.ts'
@@ -24,16 +24,12 @@ export const inlineDirFactor = (): 1 | -1 => (isRTL() ? -1 : 1)
 
 /** Before the first paint: takes the user's language, else the nearest one to that of the system. */
 export const initI18n = async (): Promise<void> => {
-  const { display, exact } = resolveDisplayLocale(bridge().locale?.get())
+  const { display, exact } = resolveDisplayLocale(readFromMain(main => main.locale?.get()))
   const isAvailable = await ensureMessages(display)
   const locale = isAvailable ? display : DEFAULT_LOCALE
   // Nobody has chosen this language, so the main process speaks it too but does not store it.
-  if (!exact || !isAvailable) {
-    bridge()
-      .locale?.change(locale, { persist: false })
-      .catch(() => {})
-  }
-  show(locale)
+  if (!exact || !isAvailable) void callMain(main => main.locale?.change(locale, { persist: false }))
+  applyLocale(locale)
 }
 
 /** Answers whether the UI now speaks the language. The last of several switches wins. */
@@ -42,13 +38,13 @@ export const setLocale = async (code: string): Promise<boolean> => {
   if (!locale) return false
   const ownSwitch = ++lastSwitch
   if (!(await ensureMessages(locale)) || ownSwitch !== lastSwitch) return false
-  const isStored = await writePreference('locale', () => bridge().config?.setLocale(locale))
+  const isStored = await writePreference('locale', main => main.config?.setLocale(locale))
   if (!isStored || ownSwitch !== lastSwitch) return false
-  show(locale)
+  applyLocale(locale)
   return true
 }
 
-const show = (locale: Locale): void => {
+const applyLocale = (locale: Locale): void => {
   i18n.global.locale.value = locale
   const root = document.documentElement
   root.lang = locale
@@ -61,7 +57,7 @@ const show = (locale: Locale): void => {
 const dateFormats = new Map<string, Intl.DateTimeFormat>()
 const numberFormats = new Map<string, Intl.NumberFormat>()
 
-const cached = <Format>(
+const getOrCreateFormat = <Format>(
   formats: Map<string, Format>,
   args: readonly [string, object],
   create: () => Format,
@@ -77,7 +73,7 @@ export const getDateTimeFormat = (
   locale: string,
   options: Intl.DateTimeFormatOptions = {},
 ): Intl.DateTimeFormat =>
-  cached(dateFormats, [locale, options], () => new Intl.DateTimeFormat(locale, options))
+  getOrCreateFormat(dateFormats, [locale, options], () => new Intl.DateTimeFormat(locale, options))
 
 export const getNumberFormat = (locale: string, options: Intl.NumberFormatOptions = {}): Intl.NumberFormat =>
-  cached(numberFormats, [locale, options], () => new Intl.NumberFormat(locale, options))
+  getOrCreateFormat(numberFormats, [locale, options], () => new Intl.NumberFormat(locale, options))

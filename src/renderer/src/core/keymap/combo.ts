@@ -1,4 +1,4 @@
-// Keys as texts, such as "mod+shift+k". "mod" is the key that a system's own shortcuts use: ⌘ on a Mac, Ctrl elsewhere.
+// Keys as strings, such as "mod+shift+k". "mod" is the key that a system's own shortcuts use: ⌘ on a Mac, Ctrl elsewhere.
 
 import { i18n } from '../i18n/messages.ts'
 
@@ -41,7 +41,7 @@ export const parseCombo = (combo: string): ParsedCombo => {
     .filter(Boolean)
   const has = (modifiers: readonly string[]) => words.some(word => modifiers.includes(word))
   const key = words.findLast(word => !MODIFIER_WORDS.includes(word)) ?? ''
-  return normalized({ mod: has(MOD_WORDS), shift: words.includes('shift'), alt: has(ALT_WORDS), key })
+  return normalizeCombo({ mod: has(MOD_WORDS), shift: words.includes('shift'), alt: has(ALT_WORDS), key })
 }
 
 export const parseEvent = (event: KeyboardEvent): ParsedCombo => {
@@ -51,11 +51,11 @@ export const parseEvent = (event: KeyboardEvent): ParsedCombo => {
   const digit = mod || alt ? /^Digit(\d)$/.exec(code)?.[1] : undefined
   // A browser that fills in a form sends presses without a key.
   const key = digit ?? (event.key as string | undefined)?.toLowerCase() ?? ''
-  return normalized({ mod, shift, alt, key: key === ' ' ? 'space' : key })
+  return normalizeCombo({ mod, shift, alt, key: key === ' ' ? 'space' : key })
 }
 
 /** Signs are told by what is typed: which of them need Shift depends on the layout. */
-const normalized = ({ mod, shift, alt, key }: Keys): ParsedCombo => {
+const normalizeCombo = ({ mod, shift, alt, key }: Keys): ParsedCombo => {
   const isSign = key.length === 1 && !/[a-z0-9]/.test(key)
   return { mod, shift: shift && !isSign, alt, key, bare: !mod && !alt }
 }

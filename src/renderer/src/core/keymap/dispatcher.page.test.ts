@@ -157,7 +157,10 @@ test('of the commands on one key the first that is available runs', async () => 
   }
   onTestFinished(
     registerCommand({
-      ...{ id: underline, category: 'fmt', titleKey: 'common.ok', run },
+      id: underline,
+      category: 'fmt',
+      titleKey: 'common.ok',
+      run,
       when: contexts => contexts.has('compose.open'),
     }),
   )

@@ -1,5 +1,6 @@
 // The one listener for shortcuts. It hears each key before anything on the page does, and runs one command at most.
 
+import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { watch } from 'vue'
 import { isAnchoredOverlayOpen } from '../anchored-overlays.ts'
 import { getLogger } from '../logger.ts'
@@ -13,8 +14,21 @@ import { areShortcutsSuspended } from './suspension.ts'
 const SEQUENCE_WINDOW_MS = 1000
 
 const MODIFIER_KEYS = [
-  ...['shift', 'control', 'meta', 'alt', 'altgraph', 'capslock', 'numlock', 'scrolllock', 'os'],
-  ...['fn', 'fnlock', 'hyper', 'super', 'symbol', 'symbollock'],
+  'shift',
+  'control',
+  'meta',
+  'alt',
+  'altgraph',
+  'capslock',
+  'numlock',
+  'scrolllock',
+  'os',
+  'fn',
+  'fnlock',
+  'hyper',
+  'super',
+  'symbol',
+  'symbollock',
 ]
 /** Controls do something of their own with these. */
 const CONTROL_KEYS = ['enter', 'space', 'arrowup', 'arrowdown', 'arrowleft', 'arrowright']
@@ -30,17 +44,17 @@ const log = getLogger('KeymapDispatcher')
 let isInstalled = false
 /** The keys of a sequence that has begun. */
 let pending: readonly ParsedCombo[] = []
-let pendingTimer: ReturnType<typeof setTimeout> | undefined
+const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
 /** Answers how to remove the listener. A second one is never installed. */
 export const installShortcutDispatcher = (): (() => void) => {
   if (isInstalled) return () => {}
   isInstalled = true
-  window.addEventListener('keydown', dispatch, { capture: true })
+  const stopListening = useEventListener('keydown', dispatch, { capture: true })
   const stopWatching = watch(areShortcutsSuspended, dropSequence, { flush: 'sync' })
   return () => {
     isInstalled = false
-    window.removeEventListener('keydown', dispatch, { capture: true })
+    stopListening()
     stopWatching()
     dropSequence()
   }
@@ -100,9 +114,9 @@ const availableCommandFinder = () => {
 }
 
 const waitForNextKey = (keys: readonly ParsedCombo[]): void => {
-  clearTimeout(pendingTimer)
+  sequenceTimer.stop()
   pending = keys
-  if (keys.length > 0) pendingTimer = setTimeout(dropSequence, SEQUENCE_WINDOW_MS)
+  if (keys.length > 0) sequenceTimer.start()
 }
 
 const dropSequence = (): void => waitForNextKey([])

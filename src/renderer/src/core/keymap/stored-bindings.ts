@@ -2,9 +2,9 @@
 // the window itself go by them.
 
 import type { KeybindingOverride, UserConfig } from '#shared/types/user-config.ts'
-import { bridge } from '../bridge.ts'
+import { callMainPlain, listenToMain, type MainCall, readFromMain } from '../bridge.ts'
 import { getLogger } from '../logger.ts'
-import { writePreference } from '../preferences/write-preference.ts'
+import { confirmStored } from '../preferences/write-preference.ts'
 import { setUserOverrides } from './bindings.ts'
 import type { CommandId } from './command-ids.ts'
 
@@ -20,19 +20,20 @@ export const mapToBindings = (stored: StoredKeybindings) =>
 
 /** Answers what is stored. Without a main process the defaults stay. */
 export const bootstrapKeymapPersistence = (): StoredKeybindings => {
-  const { keymap } = bridge()
-  if (!keymap) return {}
+  if (!hasKeymap()) return {}
   const install = (stored: StoredKeybindings) => setUserOverrides(mapToBindings(stored))
-  const stored = readStored(keymap.getAll)
+  const stored = readStored()
   install(stored)
-  if (!isListening) keymap.onChanged(install)
+  if (!isListening) listenToMain(main => main.keymap?.onChanged(install))
   isListening = true
   return stored
 }
 
-const readStored = (getAll: () => StoredKeybindings): StoredKeybindings => {
+const hasKeymap = (): boolean => readFromMain(main => main.keymap !== undefined)
+
+const readStored = (): StoredKeybindings => {
   try {
-    return getAll()
+    return readFromMain(main => main.keymap?.getAll()) ?? {}
   } catch (error) {
     log.warn('[Keymap] getAll failed', error)
     return {}
@@ -41,25 +42,17 @@ const readStored = (getAll: () => StoredKeybindings): StoredKeybindings => {
 
 /** Null leaves the command without keys. Like the other two it answers whether that is stored, and tells the user if not. */
 export const saveKeybinding = (commandId: CommandId, combo: KeybindingOverride): Promise<boolean> =>
-  write(`setOne failed command_id:${commandId}`, keymap => keymap.setOne(commandId, combo))
+  write(`setOne failed command_id:${commandId}`, main => main.keymap?.setOne(commandId, combo))
 
 export const resetKeybinding = (commandId: CommandId): Promise<boolean> =>
-  write(`resetOne failed command_id:${commandId}`, keymap => keymap.resetOne(commandId))
+  write(`resetOne failed command_id:${commandId}`, main => main.keymap?.resetOne(commandId))
 
 export const resetAllKeybindings = (): Promise<boolean> =>
-  write('resetAll failed', keymap => keymap.resetAll())
+  write('resetAll failed', main => main.keymap?.resetAll())
 
-type Keymap = NonNullable<ReturnType<typeof bridge>['keymap']>
-
-const write = async (failure: string, store: (keymap: Keymap) => Promise<boolean>): Promise<boolean> => {
-  const { keymap } = bridge()
-  if (!keymap) return false
-  return writePreference('keybindings', async () => {
-    try {
-      return await store(keymap)
-    } catch (error) {
-      log.error(`[Keymap] ${failure}`, error)
-      return false
-    }
-  })
+const write = async (failure: string, store: MainCall<boolean>): Promise<boolean> => {
+  if (!hasKeymap()) return false
+  const result = await callMainPlain(store)
+  if (!result.success) log.error(`[Keymap] ${failure}`, result.error)
+  return confirmStored('keybindings', result)
 }

@@ -26,7 +26,7 @@ const MAX_SCRIPT_LINES = 10
 const longestFirst = (scripts: readonly FrameScript[]): readonly FrameScript[] =>
   scripts.toSorted((one, other) => other.duration - one.duration)
 
-const functionOf = ({ sourceFunctionName, invoker }: FrameScript): string =>
+const functionNameOf = ({ sourceFunctionName, invoker }: FrameScript): string =>
   sourceFunctionName || invoker || 'anonymous'
 
 /** Since the frame began, in whole milliseconds. */
@@ -38,13 +38,13 @@ export const formatLoafAttribution = (
   scripts: readonly FrameScript[],
   maxScripts = SYMPTOM_MAX_SCRIPTS,
 ): string => {
-  const inOneWord = (text: string) => text.replace(/[\s|]+/g, '_')
+  const replaceSeparators = (text: string) => text.replace(/[\s|]+/g, '_')
   const described = longestFirst(scripts)
     .slice(0, maxScripts)
     .map(script => {
       const file = script.sourceURL?.split('/').at(-1) || '?'
-      const invokerType = inOneWord(script.invokerType ?? '?')
-      const place = `${inOneWord(functionOf(script))}@${file}:${script.sourceCharPosition ?? -1}`
+      const invokerType = replaceSeparators(script.invokerType ?? '?')
+      const place = `${replaceSeparators(functionNameOf(script))}@${file}:${script.sourceCharPosition ?? -1}`
       return `${place}(${invokerType},${Math.round(script.duration)}ms)`
     })
   return described.join('|') || 'unavailable'
@@ -66,7 +66,7 @@ export const formatLoafScriptsText = (frame: LongFrame): string => {
     .map(script => {
       const place = `${script.sourceURL || '?'}:${script.sourceCharPosition ?? -1}`
       const forcedLayoutMs = Math.round(script.forcedStyleAndLayoutDuration ?? 0)
-      const what = `${Math.round(script.duration)}ms ${script.invokerType ?? '?'} ${functionOf(script)}`
+      const what = `${Math.round(script.duration)}ms ${script.invokerType ?? '?'} ${functionNameOf(script)}`
       return `  ${what} @ ${place} forced_layout_ms:${forcedLayoutMs}`
     })
   return [summary, ...lines].join('\n')

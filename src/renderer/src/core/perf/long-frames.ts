@@ -1,8 +1,9 @@
 // Notices when the page stands still. The main process hears once a minute how smoothly it runs, and at once of a
 // frame that its user has felt.
 
+import { useIntervalFn } from '@vueuse/core'
 import type { PagePerformanceStats } from '#shared/types/page-performance.ts'
-import { bridge } from '../bridge.ts'
+import { callMain } from '../bridge.ts'
 import {
   formatLoafAttribution,
   formatLoafScriptsText,
@@ -45,10 +46,10 @@ export const installRendererPerf = (): (() => void) => {
     for (const entry of list.getEntries()) frames.add(entry)
   })
   observer.observe({ type: 'long-animation-frame', buffered: true })
-  const timer = setInterval(() => reportStats(frames.drain()), REPORT_INTERVAL_MS)
+  const { pause } = useIntervalFn(() => reportStats(frames.drain()), REPORT_INTERVAL_MS)
   return () => {
     observer.disconnect()
-    clearInterval(timer)
+    pause()
   }
 }
 
@@ -81,21 +82,21 @@ export const countLongFrames = (watchedSinceMs: number) => {
 
 const reportStats = ({ longFrames, longFrameTotalMs, longFrameMaxMs }: FrameCounts): void => {
   const { listRows, threadCacheEntries } = readGauges()
-  bridge()
-    .perf?.reportStats({
+  void callMain(main =>
+    main.perf?.reportStats({
       longFrames,
       longFrameTotalMs: Math.round(longFrameTotalMs),
       longFrameMaxMs: Math.round(longFrameMaxMs),
       heapUsedMb: usedHeapMb() ?? -1,
       listRows,
       threadCacheEntries,
-    })
-    .catch(() => {})
+    }),
+  )
 }
 
 const reportSymptom = (frame: LongFrame): void => {
-  bridge()
-    .perf?.reportSymptom({
+  void callMain(main =>
+    main.perf?.reportSymptom({
       kind: 'long_frame',
       durationMs: Math.round(frame.duration),
       blockingMs: Math.round(frame.blockingDuration ?? -1),
@@ -104,6 +105,6 @@ const reportSymptom = (frame: LongFrame): void => {
       renderStartMs: offsetInFrame(frame, frame.renderStart),
       styleAndLayoutStartMs: offsetInFrame(frame, frame.styleAndLayoutStart),
       frameEndMs: Math.round(frame.startTime + frame.duration),
-    })
-    .catch(() => {})
+    }),
+  )
 }

@@ -1,3 +1,4 @@
+import { useIntervalFn } from '@vueuse/core'
 import { createSpanApi, SPAN_SUMMARY_EVENT, summarizeSpans } from '#shared/telemetry/spans.ts'
 import { getLogger } from '../logger.ts'
 import { sendEvent } from '../telemetry/send-event.ts'
@@ -18,7 +19,4 @@ const flush = (): void => {
 }
 
 /** Reports once an hour. Answers how to stop. */
-export const startRendererSpanFlush = (): (() => void) => {
-  const timer = setInterval(flush, FLUSH_INTERVAL_MS)
-  return () => clearInterval(timer)
-}
+export const startRendererSpanFlush = (): (() => void) => useIntervalFn(flush, FLUSH_INTERVAL_MS).pause

@@ -45,7 +45,9 @@ test('the calendar does without what a window does not provide', () => {
     app.provide(ATTACHMENT_PREVIEW_COMPONENT_KEY, preview)
     app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, editor)
     app.provide(QORCAL_AGENT_PORT_KEY, {
-      ...{ markDraftConfirmed: nothing, trackWriteBack: nothing, closeAgentFileModal: nothing },
+      markDraftConfirmed: nothing,
+      trackWriteBack: nothing,
+      closeAgentFileModal: nothing,
       registerCalendarDraftPreview: () => nothing,
     })
   })

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { createShellIntentBus, type ShellIntent } from './shell-intents.ts'
 
 const intent = (target: ShellIntent['target'], number: number): ShellIntent => ({
-  ...{ kind: `${target}.something`, target, payload: { number } },
+  kind: `${target}.something`,
+  target,
+  payload: { number },
 })
 
 test('an intent waits for its target, and goes to the consumer that came last', () => {

@@ -38,9 +38,9 @@ export const createShellIntentBus = (): ShellIntentBus => {
     },
     register(target, consumer) {
       consumers.set(target, consumer)
-      const isForIt = (intent: ShellIntent) => intent.target === target
-      const kept = waiting.filter(isForIt)
-      waiting = waiting.filter(intent => !isForIt(intent))
+      const isForTarget = (intent: ShellIntent) => intent.target === target
+      const kept = waiting.filter(isForTarget)
+      waiting = waiting.filter(intent => !isForTarget(intent))
       for (const intent of kept) consumer(intent)
       return () => {
         if (consumers.get(target) === consumer) consumers.delete(target)

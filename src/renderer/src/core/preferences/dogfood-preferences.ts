@@ -7,7 +7,7 @@ import {
   type DogfoodPrefs,
   resolveDogfoodPref,
 } from '#shared/config/preference-keys.ts'
-import { bridge } from '../bridge.ts'
+import { callMainPlain } from '../bridge.ts'
 import { writePreference } from './write-preference.ts'
 
 const prefs = shallowRef<DogfoodPrefs>({})
@@ -22,23 +22,23 @@ export const loadDogfoodPrefs = (): Promise<void> => {
 }
 
 export const setDogfoodPref = async (key: DogfoodPrefKey, value: boolean): Promise<boolean> => {
-  const isStored = await writePreference('dogfoodPrefs', () => bridge().config?.setDogfoodPref(key, value))
+  const isStored = await writePreference('dogfoodPrefs', main => main.config?.setDogfoodPref(key, value))
   if (isStored) prefs.value = { ...prefs.value, [key]: value }
   return isStored
 }
 
 const load = async (): Promise<void> => {
   const former = readFormerPrefs()
-  const stored =
-    (await bridge()
-      .config?.getDogfoodPrefs()
-      .catch(() => undefined)) ?? {}
+  const answer = await callMainPlain(main => main.config?.getDogfoodPrefs())
+  const stored = answer.success ? answer.data : {}
   const known = { ...former, ...stored, ...prefs.value }
   prefs.value = Object.fromEntries(DOGFOOD_PREF_KEYS.map(key => [key, resolveDogfoodPref(known, key)]))
 
   const moving = DOGFOOD_PREF_KEYS.filter(key => key in former && !(key in stored))
   // One that fails is tried again at the next start.
-  await Promise.allSettled(moving.map(async key => bridge().config?.setDogfoodPref(key, known[key] === true)))
+  await Promise.all(
+    moving.map(key => callMainPlain(main => main.config?.setDogfoodPref(key, known[key] === true))),
+  )
 }
 
 /** Earlier versions kept the choices in the window's own storage. */

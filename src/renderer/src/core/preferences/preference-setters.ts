@@ -5,57 +5,55 @@ import {
   guestPermissionKeysForScope,
   sanitiseGuestPermissionDefaults,
 } from '#shared/calendar/guest-permissions.ts'
-import { bridge, type MainProcess } from '../bridge.ts'
-import { appPreferences, type GateName, readGate, startQuestion, takeOver } from './preferences.ts'
+import { callMain, type MainProcess } from '../bridge.ts'
+import { applyConfirmed, appPreferences, type GateName, readGate, startRequest } from './preferences.ts'
 import { writePreference } from './write-preference.ts'
 
 type Config = NonNullable<MainProcess['config']>
 type Preferences = typeof appPreferences
 
-const setter =
+const createSetter =
   <Name extends keyof Preferences>(
     name: Name,
     write: (config: Config, value: Preferences[Name]) => Promise<boolean>,
   ) =>
   async (value: Preferences[Name]): Promise<boolean> => {
-    const isStored = await store(name, config => write(config, value))
-    if (isStored) takeOver({ [name]: value })
+    const isStored = await writeConfig(name, config => write(config, value))
+    if (isStored) applyConfirmed({ [name]: value })
     return isStored
   }
 
-const store = (name: string, write: (config: Config) => Promise<boolean>): Promise<boolean> =>
-  writePreference(name, async () => {
-    const { config } = bridge()
-    return config && write(config)
-  })
+const writeConfig = (name: string, write: (config: Config) => Promise<boolean>): Promise<boolean> =>
+  writePreference(name, ({ config }) => config && write(config))
 
-export const setAutoLoadRemoteImages = setter('autoLoadRemoteImages', (config, value) =>
+export const setAutoLoadRemoteImages = createSetter('autoLoadRemoteImages', (config, value) =>
   config.setAutoLoadRemoteImages(value),
 )
-export const setAiWriteAutoOpenOnReply = setter('aiWriteAutoOpenOnReply', (config, value) =>
+export const setAiWriteAutoOpenOnReply = createSetter('aiWriteAutoOpenOnReply', (config, value) =>
   config.setAiWriteAutoOpenOnReply(value),
 )
-export const setUndoSendDelaySeconds = setter('undoSendDelaySeconds', (config, value) =>
+export const setUndoSendDelaySeconds = createSetter('undoSendDelaySeconds', (config, value) =>
   config.setUndoSendDelaySeconds(value),
 )
-export const setSidebarGmailFoldersExpanded = setter('sidebarGmailFoldersExpanded', (config, value) =>
+export const setSidebarGmailFoldersExpanded = createSetter('sidebarGmailFoldersExpanded', (config, value) =>
   config.setSidebarGmailFoldersExpanded(value),
 )
-export const setSidebarOutlookFoldersExpanded = setter('sidebarOutlookFoldersExpanded', (config, value) =>
-  config.setSidebarOutlookFoldersExpanded(value),
+export const setSidebarOutlookFoldersExpanded = createSetter(
+  'sidebarOutlookFoldersExpanded',
+  (config, value) => config.setSidebarOutlookFoldersExpanded(value),
 )
-export const setConversationViewEnabled = setter('conversationViewEnabled', (config, value) =>
+export const setConversationViewEnabled = createSetter('conversationViewEnabled', (config, value) =>
   config.setConversationViewEnabled(value),
 )
-export const setShowZaraClassification = setter('showZaraClassification', (config, value) =>
+export const setShowZaraClassification = createSetter('showZaraClassification', (config, value) =>
   config.setShowZaraClassification(value),
 )
-export const setShowFolderChips = setter('showFolderChips', (config, value) =>
+export const setShowFolderChips = createSetter('showFolderChips', (config, value) =>
   config.setShowFolderChips(value),
 )
 
 /** The main process works out anew what the setting comes to. */
-const gatedSetter =
+const createGatedSetter =
   (set: (value: boolean) => Promise<boolean>, gate: GateName) =>
   async (value: boolean): Promise<boolean> => {
     const isStored = await set(value)
@@ -63,22 +61,22 @@ const gatedSetter =
     return isStored
   }
 
-export const setAiWriteV2Enabled = gatedSetter(
-  setter('aiWriteV2Enabled', (config, value) => config.setAiWriteV2Enabled(value)),
+export const setAiWriteV2Enabled = createGatedSetter(
+  createSetter('aiWriteV2Enabled', (config, value) => config.setAiWriteV2Enabled(value)),
   'aiWriteV2Effective',
 )
-export const setCalendarDezarudGroupChatEnabled = gatedSetter(
-  setter('calendarDezarudGroupChatEnabled', (config, value) =>
+export const setCalendarDezarudGroupChatEnabled = createGatedSetter(
+  createSetter('calendarDezarudGroupChatEnabled', (config, value) =>
     config.setCalendarDezarudGroupChatEnabled(value),
   ),
   'calendarDezarudGroupChatEffective',
 )
-export const setShowOneClickTidy = gatedSetter(
-  setter('showOneClickTidy', (config, value) => config.setShowOneClickTidy(value)),
+export const setShowOneClickTidy = createGatedSetter(
+  createSetter('showOneClickTidy', (config, value) => config.setShowOneClickTidy(value)),
   'showOneClickTidyEffective',
 )
-export const setShowZaraSemanticSearch = gatedSetter(
-  setter('showZaraSemanticSearch', (config, value) => config.setShowZaraSemanticSearch(value)),
+export const setShowZaraSemanticSearch = createGatedSetter(
+  createSetter('showZaraSemanticSearch', (config, value) => config.setShowZaraSemanticSearch(value)),
   'showZaraSemanticSearchEffective',
 )
 
@@ -87,11 +85,11 @@ export const setAiWriteSpaceTrigger = async (
   value: boolean,
   { retireOptout = value }: { retireOptout?: boolean } = {},
 ): Promise<boolean> => {
-  const isStored = await store('aiWriteSpaceTrigger', config =>
+  const isStored = await writeConfig('aiWriteSpaceTrigger', config =>
     config.setAiWriteSpaceTrigger(value, retireOptout),
   )
-  if (isStored) takeOver({ aiWriteSpaceTrigger: value })
-  if (isStored && value && retireOptout) takeOver({ aiWriteSpaceOptoutRetired: true })
+  if (isStored) applyConfirmed({ aiWriteSpaceTrigger: value })
+  if (isStored && value && retireOptout) applyConfirmed({ aiWriteSpaceOptoutRetired: true })
   return isStored
 }
 
@@ -100,21 +98,23 @@ export const setSidebarFolderOrder = async (
   scope: string,
   folderIds: readonly string[],
 ): Promise<boolean> => {
-  const isStored = await store('sidebarFolderOrder', config =>
+  const isStored = await writeConfig('sidebarFolderOrder', config =>
     config.setSidebarFolderOrder(accountId, scope, folderIds),
   )
   if (isStored) {
     const { sidebarFolderOrder: orders } = appPreferences
     const ofAccount = { ...orders[accountId], [scope]: [...folderIds] }
-    takeOver({ sidebarFolderOrder: { ...orders, [accountId]: ofAccount } })
+    applyConfirmed({ sidebarFolderOrder: { ...orders, [accountId]: ofAccount } })
   }
   return isStored
 }
 
 export const setCalendarSidebarOrder = async (section: string, ids: readonly string[]): Promise<boolean> => {
-  const isStored = await store('calendarSidebarOrder', config => config.setCalendarSidebarOrder(section, ids))
+  const isStored = await writeConfig('calendarSidebarOrder', config =>
+    config.setCalendarSidebarOrder(section, ids),
+  )
   if (isStored)
-    takeOver({ calendarSidebarOrder: { ...appPreferences.calendarSidebarOrder, [section]: [...ids] } })
+    applyConfirmed({ calendarSidebarOrder: { ...appPreferences.calendarSidebarOrder, [section]: [...ids] } })
   return isStored
 }
 
@@ -125,25 +125,20 @@ export const setCalendarGuestPermissionDefaults = async (
 ): Promise<boolean> => {
   if (!scope) return false
   const kept = sanitiseGuestPermissionDefaults(flags, guestPermissionKeysForScope(scope))
-  const isStored = await store('calendarGuestPermissionDefaults', config =>
+  const isStored = await writeConfig('calendarGuestPermissionDefaults', config =>
     config.setCalendarGuestPermissionDefaults(scope, kept),
   )
   if (isStored) {
-    const { [scope]: _former, ...others } = appPreferences.calendarGuestPermissionDefaults
-    takeOver({ calendarGuestPermissionDefaults: kept ? { ...others, [scope]: kept } : others })
+    const { [scope]: removed, ...others } = appPreferences.calendarGuestPermissionDefaults
+    applyConfirmed({ calendarGuestPermissionDefaults: kept ? { ...others, [scope]: kept } : others })
   }
   return isStored
 }
 
 /** The mail server keeps this one. The caller tells the user when it fails. */
 export const setUnifiedCategoriesEnabled = async (enabled: boolean): Promise<boolean> => {
-  const isLatest = startQuestion('unifiedCategories')
-  try {
-    const answer = await bridge().mail?.updateUnifiedCategorySettings({ enabled, categories: [] })
-    if (!answer?.success) return false
-    if (isLatest()) takeOver({ unifiedCategoriesEnabled: answer.data.enabled })
-    return true
-  } catch {
-    return false
-  }
+  const isLatest = startRequest('unifiedCategories')
+  const answer = await callMain(main => main.mail?.updateUnifiedCategorySettings({ enabled, categories: [] }))
+  if (answer.success && isLatest()) applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
+  return answer.success
 }

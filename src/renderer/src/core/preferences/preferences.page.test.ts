@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { configTable } from '#shared/bridge/config.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { bridge, type MainProcess } from '../bridge.ts'
+import { type MainProcess, readFromMain } from '../bridge.ts'
 import { dismissAllToasts, useAppToast } from '../toasts.ts'
 import { readDogfoodPref, setDogfoodPref } from './dogfood-preferences.ts'
 import * as setters from './preference-setters.ts'
@@ -30,7 +30,10 @@ const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess[
   const { push } = openPageBridge({
     config: { ...Object.fromEntries(names.map(name => [name, answerOf(name)])), ...reads },
   })
-  Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: { ...bridge(), mail }, configurable: true })
+  Object.defineProperty(globalThis, BRIDGE_GLOBAL, {
+    value: { ...readFromMain(main => main), mail },
+    configurable: true,
+  })
   return { writes, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
 }
 

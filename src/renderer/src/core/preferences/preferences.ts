@@ -3,7 +3,7 @@
 
 import { shallowReactive } from 'vue'
 import { UNDO_SEND_DELAY_OPTIONS, type UserConfig } from '#shared/types/user-config.ts'
-import { bridge } from '../bridge.ts'
+import { callMain, callMainPlain, listenToMain } from '../bridge.ts'
 import { loadDogfoodPrefs } from './dogfood-preferences.ts'
 
 /** Until the main process has answered. Nothing that only some accounts have, and no model, runs before that. */
@@ -56,7 +56,7 @@ export const appPreferences: Preferences = shallowReactive({
 })
 
 /** For what the main process has confirmed. */
-export const takeOver = (confirmed: Partial<Preferences>): void => {
+export const applyConfirmed = (confirmed: Partial<Preferences>): void => {
   Object.assign(appPreferences, confirmed)
 }
 
@@ -65,7 +65,7 @@ const gateNames = Object.keys(GATES) as GateName[]
 
 /** Called once, at the start of the window. Each value arrives by itself: one that fails holds up no other. */
 export const initAppPreferences = async (): Promise<void> => {
-  bridge().auth?.onLoggedOut(closeGates)
+  listenToMain(main => main.auth?.onLoggedOut(closeGates))
   await Promise.all([loadDogfoodPrefs(), ...settingNames.map(readSetting), readAccountPreferences()])
 }
 
@@ -78,35 +78,35 @@ export const refreshSidebarFolderOrder = (): Promise<void> => readSetting('sideb
 export const refreshCalendarSidebarOrder = (): Promise<void> => readSetting('calendarSidebarOrder')
 
 export const readGate = async (name: GateName): Promise<void> => {
-  const isLatest = startQuestion(name)
+  const isLatest = startRequest(name)
   const isOpen = (await readConfig(name)) === true
-  if (isLatest()) takeOver({ [name]: isOpen })
+  if (isLatest()) applyConfirmed({ [name]: isOpen })
 }
 
 const readUnifiedCategories = async (): Promise<void> => {
-  const isLatest = startQuestion('unifiedCategories')
-  const answer = await attempt(() => bridge().mail?.getUnifiedCategorySettings())
-  if (answer?.success && isLatest()) takeOver({ unifiedCategoriesEnabled: answer.data.enabled })
-  takeOver({ unifiedCategoriesLoaded: true })
+  const isLatest = startRequest('unifiedCategories')
+  const answer = await callMain(main => main.mail?.getUnifiedCategorySettings())
+  if (answer.success && isLatest()) applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
+  applyConfirmed({ unifiedCategoriesLoaded: true })
 }
 
-const latestQuestions = new Map<string, symbol>()
+const latestRequests = new Map<string, symbol>()
 
 /** The account may change while it is asked about: only the latest answer counts, and none from before a sign-out. */
-export const startQuestion = (topic: string): (() => boolean) => {
-  const question = Symbol(topic)
-  latestQuestions.set(topic, question)
-  return () => latestQuestions.get(topic) === question
+export const startRequest = (topic: string): (() => boolean) => {
+  const request = Symbol(topic)
+  latestRequests.set(topic, request)
+  return () => latestRequests.get(topic) === request
 }
 
 const closeGates = (): void => {
-  latestQuestions.clear()
-  takeOver(GATES)
+  latestRequests.clear()
+  applyConfirmed(GATES)
 }
 
 const readSetting = async (name: SettingName): Promise<void> => {
   const answer = await readConfig(name)
-  if (isValid(name, answer)) takeOver({ [name]: answer })
+  if (isValid(name, answer)) applyConfirmed({ [name]: answer })
 }
 
 const isValid = (name: SettingName, answer: unknown): boolean =>
@@ -114,17 +114,9 @@ const isValid = (name: SettingName, answer: unknown): boolean =>
     ? UNDO_SEND_DELAY_OPTIONS.some(seconds => seconds === answer)
     : answer !== null && typeof answer === typeof SETTINGS[name]
 
-/** Every value has an operation of its own: `getSnoozeEffective` for `snoozeEffective`. */
-const readConfig = (name: SettingName | GateName): Promise<unknown> => {
+/** Every value has an operation of its own: `getSnoozeEffective` for `snoozeEffective`. Undefined when it fails. */
+const readConfig = async (name: SettingName | GateName): Promise<unknown> => {
   const getter = `get${name.charAt(0).toUpperCase()}${name.slice(1)}` as `get${Capitalize<typeof name>}`
-  return attempt<unknown>(() => bridge().config?.[getter]())
-}
-
-/** Nothing when the main process cannot tell: the window goes on with what it knows. */
-const attempt = async <Answer>(ask: () => Promise<Answer> | undefined): Promise<Answer | undefined> => {
-  try {
-    return await ask()
-  } catch {
-    return undefined
-  }
+  const answer = await callMainPlain<unknown>(main => main.config?.[getter]())
+  return answer.success ? answer.data : undefined
 }

@@ -3,7 +3,7 @@
 import { shallowReactive, watch } from 'vue'
 import { type AccentId, DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import type { ThemeChoice } from '#shared/types/user-config.ts'
-import { bridge } from '../bridge.ts'
+import { callMainPlain, readFromMain } from '../bridge.ts'
 import { writePreference } from './write-preference.ts'
 
 export const THEME_VALUES: readonly ThemeChoice[] = ['light', 'dark', 'system']
@@ -19,17 +19,17 @@ const isTheme = (value: unknown): value is ThemeChoice => THEME_VALUES.some(them
 
 /** Takes over what is stored, and from then on shows every change. */
 export const initTheme = async (): Promise<void> => {
-  const started = bridge()
-  takeOver(started.theme, started.accent)
-  watch(state, show, { immediate: true, flush: 'sync' })
-  const [theme, accent] = await Promise.allSettled([
-    bridge().config?.getTheme(),
-    bridge().config?.getAccent(),
+  const started = readFromMain(({ theme, accent }) => ({ theme, accent }))
+  applyStored(started.theme, started.accent)
+  watch(state, showTheme, { immediate: true, flush: 'sync' })
+  const [theme, accent] = await Promise.all([
+    callMainPlain(main => main.config?.getTheme()),
+    callMainPlain(main => main.config?.getAccent()),
   ])
-  takeOver(theme.status === 'fulfilled' && theme.value, accent.status === 'fulfilled' && accent.value)
+  applyStored(theme.success && theme.data, accent.success && accent.data)
 }
 
-const takeOver = (theme: unknown, accent: unknown): void => {
+const applyStored = (theme: unknown, accent: unknown): void => {
   if (isTheme(theme)) state.preference = theme
   if (isAccentId(accent)) state.accent = accent
 }
@@ -37,14 +37,14 @@ const takeOver = (theme: unknown, accent: unknown): void => {
 /** Answers whether the theme is stored, and so in force. */
 export const setTheme = async (theme: ThemeChoice): Promise<boolean> => {
   if (!isTheme(theme)) return false
-  const isStored = await writePreference('theme', () => bridge().config?.setTheme(theme))
+  const isStored = await writePreference('theme', main => main.config?.setTheme(theme))
   if (isStored) state.preference = theme
   return isStored
 }
 
 export const setAccent = async (accent: AccentId): Promise<boolean> => {
   if (!isAccentId(accent)) return false
-  const isStored = await writePreference('accent', () => bridge().config?.setAccent(accent))
+  const isStored = await writePreference('accent', main => main.config?.setAccent(accent))
   if (isStored) state.accent = accent
   return isStored
 }
@@ -55,7 +55,7 @@ export const isAppThemeDark = (): boolean => {
   return theme ? theme === 'dark' : matchMedia('(prefers-color-scheme: dark)').matches
 }
 
-const show = ({ preference, accent }: ThemeState): void => {
+const showTheme = ({ preference, accent }: ThemeState): void => {
   setRootAttribute('theme', preference, 'system')
   setRootAttribute('accent', accent, DEFAULT_ACCENT)
 }

@@ -1,3 +1,5 @@
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { callMainPlain, type MainCall } from '../bridge.ts'
 import { i18n } from '../i18n/messages.ts'
 import { showToast } from '../toasts.ts'
 
@@ -5,20 +7,13 @@ import { showToast } from '../toasts.ts'
  * Stores a preference and answers whether that has worked. Otherwise the user is told, and the caller leaves on the
  * screen what is really stored.
  */
-export const writePreference = async (
-  field: string,
-  write: () => Promise<unknown> | undefined,
-): Promise<boolean> => {
-  if (await isStored(write)) return true
+export const writePreference = async (field: string, write: MainCall<boolean>): Promise<boolean> =>
+  confirmStored(field, await callMainPlain(write))
+
+/** The second half of `writePreference`, for a caller that needs the result of the write itself. */
+export const confirmStored = (field: string, result: IpcResult<boolean>): boolean => {
+  if (result.success && result.data === true) return true
   const key = 'settings.preferenceSaveFailed'
   showToast({ tone: 'error', text: i18n.global.t(key), logKey: `${key}:${field}` })
   return false
-}
-
-const isStored = async (write: () => Promise<unknown> | undefined): Promise<boolean> => {
-  try {
-    return (await write()) === true
-  } catch {
-    return false
-  }
 }

@@ -6,7 +6,7 @@ import { getLogger } from '../logger.ts'
 import { formatResizeObserverActivity, recentResizeObserverActivity } from '../perf/resize-observers.ts'
 import { usedHeapMb } from '../perf/used-heap.ts'
 import { sendEvent } from '../telemetry/send-event.ts'
-import { describeError, shortMessage, textOf } from './error-words.ts'
+import { describeError, shortMessage, toText } from './error-words.ts'
 
 type RecentError = Readonly<{ message: string; source: string; line?: number; ts: number }>
 
@@ -49,12 +49,12 @@ export const installRendererErrorListeners = (): void => {
     const message = event.message || 'Unknown error'
     const source = fileOf(event) || 'unknown'
     const line = event.lineno
-    remember({ message, source, line, ts: Date.now() })
+    recordRecentError({ message, source, line, ts: Date.now() })
     sendEvent('error_renderer_exception', { message: shortMessage(message), source, line })
   })
   window.addEventListener('unhandledrejection', ({ reason }) => {
-    const message = reason instanceof Error ? reason.message : textOf(reason)
-    remember({ message, source: 'unhandledrejection', ts: Date.now() })
+    const message = reason instanceof Error ? reason.message : toText(reason)
+    recordRecentError({ message, source: 'unhandledrejection', ts: Date.now() })
     sendEvent('error_renderer_rejection', { message: shortMessage(message) })
   })
 }
@@ -65,14 +65,14 @@ export const installErrorHandlers = (app: App): void => {
     const component = instance?.$options.name ?? instance?.$options.__name ?? null
     const place = currentPlace()
     log.error(
-      `[RendererError] component_error info:${info} component:${component ?? ''} ${pairsOf(place)}`,
+      `[RendererError] component_error info:${info} component:${component ?? ''} ${formatPlace(place)}`,
       error,
     )
     sendEvent('error_renderer_component', { ...describeError(error), info, component, ...place })
   }
   window.addEventListener('unhandledrejection', ({ reason }) => {
     const place = currentPlace()
-    log.error(`[RendererError] unhandled_rejection ${pairsOf(place)}`, reason)
+    log.error(`[RendererError] unhandled_rejection ${formatPlace(place)}`, reason)
     sendEvent('error_renderer_unhandled_rejection', { ...describeError(reason), ...place })
   })
   window.addEventListener('error', event => {
@@ -82,7 +82,7 @@ export const installErrorHandlers = (app: App): void => {
     const activity = /ResizeObserver loop/.test(message) ? busyResizeObservers() : null
     const position = `source:${source} line:${lineno || ''} column:${colno || ''}`
     const busy = activity ? ` ro_activity:${activity}` : ''
-    log.error(`[RendererError] window_error ${position} ${pairsOf(place)}${busy}`, error ?? message)
+    log.error(`[RendererError] window_error ${position} ${formatPlace(place)}${busy}`, error ?? message)
     sendEvent('error_renderer_uncaught', {
       ...describeError(error ?? message),
       source: source || null,
@@ -97,7 +97,7 @@ export const installErrorHandlers = (app: App): void => {
 /** An error without a script is one of the page, whose address may tell what the user looks at. */
 const fileOf = ({ filename }: ErrorEvent): string => filename.replace(/[?#].*/s, '')
 
-const remember = (error: RecentError): void => {
+const recordRecentError = (error: RecentError): void => {
   recentErrors = [...recentErrors, error].slice(-MAX_RECENT_ERRORS)
 }
 
@@ -116,7 +116,7 @@ const currentSurface = (): string | null | undefined => {
   }
 }
 
-const pairsOf = ({ route, surface }: Place): string => `route:${route} surface:${surface}`
+const formatPlace = ({ route, surface }: Place): string => `route:${route} surface:${surface}`
 
 const busyResizeObservers = (): string | null =>
   formatResizeObserverActivity(recentResizeObserverActivity()) || null

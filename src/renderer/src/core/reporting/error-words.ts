@@ -4,7 +4,7 @@ const MAX_SHORT_MESSAGE_LENGTH = 200
 const MAX_STACK_LINES = 30
 
 export const describeError = (value: unknown) => {
-  if (!(value instanceof Error)) return { message: withoutMailAddresses(jsonOf(value)) }
+  if (!(value instanceof Error)) return { message: withoutMailAddresses(toJson(value)) }
   const { name, message, stack } = value
   return {
     name,
@@ -27,16 +27,16 @@ const clipStack = (stack: string): string => {
   return [...lines.slice(0, MAX_STACK_LINES), `… (${leftOut} more lines)`].join('\n')
 }
 
-const jsonOf = (value: unknown): string => {
+const toJson = (value: unknown): string => {
   if (typeof value === 'string') return value
   try {
-    return JSON.stringify(value) ?? textOf(value)
+    return JSON.stringify(value) ?? toText(value)
   } catch {
-    return textOf(value)
+    return toText(value)
   }
 }
 
-export const textOf = (value: unknown): string => {
+export const toText = (value: unknown): string => {
   try {
     return String(value)
   } catch {

@@ -1,14 +1,12 @@
 import type { GivenProperties, TelemetryEvent, TelemetryValue } from '#shared/telemetry/build-event.ts'
-import { bridge } from '../bridge.ts'
+import { callMain } from '../bridge.ts'
 
 /** Nobody waits for a usage event, and no screen fails because one is lost. */
 export const sendEvent = (name: string, properties: GivenProperties = {}): void => {
   const given = Object.entries(properties).filter(
     (entry): entry is [string, TelemetryValue] => entry[1] !== undefined,
   )
-  bridge()
-    .tracking?.event(name, Object.fromEntries(given))
-    .catch(() => {})
+  void callMain(main => main.tracking?.event(name, Object.fromEntries(given)))
 }
 
 /** The operation of a screen that reports what the builder makes of its input. */

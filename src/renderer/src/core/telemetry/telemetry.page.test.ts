@@ -19,8 +19,11 @@ test('screens report without waiting, each event with its own properties', async
   const agent = { domain: 'agent', event_version: 1 }
   const calendar = { domain: 'calendar', event_version: 1 }
   const replyFromList = {
-    ...{ domain: 'mail', event_version: 1, feature: 'reply' },
-    ...{ platform: 'desktop', surface: 'mail_list' },
+    domain: 'mail',
+    event_version: 1,
+    feature: 'reply',
+    platform: 'desktop',
+    surface: 'mail_list',
   }
 
   mailTelemetry.snoozeHistoryTooltipShown()

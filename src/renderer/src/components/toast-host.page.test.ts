@@ -1,0 +1,32 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { dismissAllToasts, showToast } from '#renderer/core/toasts.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import ToastHost from './toast-host.vue'
+
+afterEach(dismissAllToasts)
+
+test('an action runs once and closes its toast, also when it fails', async () => {
+  const failures: unknown[] = []
+  const onRejection = (event: PromiseRejectionEvent) => {
+    event.preventDefault()
+    failures.push(event.reason)
+  }
+  window.addEventListener('unhandledrejection', onRejection)
+  showComponent(ToastHost)
+  const undo = vi.fn(() => {
+    throw new Error('No way back')
+  })
+  showToast({ text: 'Archived', duration: 0, hideClose: true, action: { label: 'Undo', onClick: undo } })
+  await expect.element(page.getByRole('button', { name: 'Dismiss' })).toBeVisible()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
+  await expect.poll(() => failures).toEqual([new Error('No way back')])
+  expect(undo).toHaveBeenCalledOnce()
+  window.removeEventListener('unhandledrejection', onRejection)
+
+  const action = { label: 'Show', onClick() {} }
+  showToast({ text: 'Choose', duration: 0, hideClose: true, secondaryAction: action })
+  await expect.element(page.getByRole('button', { name: 'Show' })).toBeVisible()
+  expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
+})
