@@ -20,7 +20,10 @@ const items: readonly ContextMenuItem[] = [
     disabledReasonKey: 'common.notConnected',
   },
   {
-    ...{ action: 'color', icon: 'tag', i18nKey: 'nav.settings', separatorBefore: true },
+    action: 'color',
+    icon: 'tag',
+    i18nKey: 'nav.settings',
+    separatorBefore: true,
     colorPicker: { swatches, selectedKey: 'green', showClear: true },
   },
 ]
@@ -45,7 +48,10 @@ const showPage = (anchor: 'start' | 'end' = 'start') => {
         },
         pointer.value &&
           h(ContextMenu, {
-            ...{ items, anchor, ...pointer.value, testIdPrefix: 'menu' },
+            items,
+            anchor,
+            ...pointer.value,
+            testIdPrefix: 'menu',
             onPick: ({ action }) => heard.push(action),
             onPickColor: color => heard.push(color),
             onClose: close,
