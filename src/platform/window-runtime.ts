@@ -28,6 +28,7 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
   const [browser, content] = await Promise.all([
     startBrowser(userDataFolder, {
       ...(spellCheckerLanguages && { spellCheckerLanguages }),
+      log,
       hear: line => {
         const end = readProcessEnd(line)
         if (end) events.emit('processEnded', end)

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import type { Log } from '#shared/types/log.ts'
 
 /** A window of the application offers none of what a browser would add to a page. */
 const PREFERENCES = {
@@ -8,41 +9,69 @@ const PREFERENCES = {
   browser: { custom_chrome_frame: false },
   credentials_enable_autosignin: false,
   credentials_enable_service: false,
+  // 2 is "never". Else a message connects to its sender's host in spite of the frame's policy: for a `preconnect`, a
+  // frame, and a press on a link.
+  net: { network_prediction_options: 2 },
   search: { suggest_enabled: false },
   signin: { allowed: false },
   translate: { enabled: false },
 }
 
+type Preferences = Readonly<Record<string, unknown>>
+
+export type ProfileOptions = Readonly<{
+  /** Left out, the browser keeps those of its last start. */
+  spellCheckerLanguages?: readonly string[]
+  log?: Pick<Log, 'warn'>
+}>
+
 /**
- * The browser's own folder, ready for a start. What the user changes later, such as a window's place, stays. All at
- * once, because nothing else at the start of the application takes as long as the browser that waits for this.
+ * The browser's own folder, ready for a start. What else the browser has noted there stays. All at once, because
+ * nothing else at the start of the application takes as long as the browser that waits for this.
  */
-export const prepareProfile = (userDataFolder: string, spellCheckerLanguages?: readonly string[]): string => {
+export const prepareProfile = (
+  userDataFolder: string,
+  { spellCheckerLanguages: dictionaries, log }: ProfileOptions,
+): string => {
   const profile = join(userDataFolder, 'browser')
-  mkdirSync(join(profile, 'Default'), { recursive: true })
   removeForeignLock(profile)
-  writePreferences(join(profile, 'Default', 'Preferences'), spellCheckerLanguages)
+  try {
+    writePreferences(join(profile, 'Default'), {
+      ...PREFERENCES,
+      ...(dictionaries && { spellcheck: { dictionaries } }),
+    })
+  } catch (error) {
+    // On a full disk stored mail can still be read.
+    log?.warn('[Browser] Preferences not written, those of the last start hold', error)
+  }
   return profile
 }
 
 /** The browser reads them when it starts, and only then. */
-const writePreferences = (file: string, languages: readonly string[] | undefined): void => {
-  const preferences = readPreferences(file)
-  if (languages) preferences.spellcheck = { ...preferences.spellcheck, dictionaries: languages }
-  writeFileSync(`${file}.new`, JSON.stringify(preferences))
+const writePreferences = (folder: string, preferences: Preferences): void => {
+  const file = join(folder, 'Preferences')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(`${file}.new`, JSON.stringify(mergePreferences(readPreferences(file), preferences)))
   renameSync(`${file}.new`, file)
 }
 
-type Preferences = Record<string, unknown> & { spellcheck?: object }
-
 /** The first start finds none, and a damaged file the browser would replace too. */
-const readPreferences = (file: string): Preferences => {
+const readPreferences = (file: string): unknown => {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
   } catch {
-    return { ...PREFERENCES }
+    return {}
   }
 }
+
+const mergePreferences = (stored: unknown, wanted: unknown): unknown => {
+  if (!isGroup(stored) || !isGroup(wanted)) return wanted
+  const merged = Object.entries(wanted).map(([name, value]) => [name, mergePreferences(stored[name], value)])
+  return { ...stored, ...Object.fromEntries(merged) }
+}
+
+const isGroup = (value: unknown): value is Preferences =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /**
  * After a crash the browser takes over its own old lock, but one with another host name it takes for a second

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowser } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
-import { prepareProfile } from './profile.ts'
+import { type ProfileOptions, prepareProfile } from './profile.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export type Browser = Readonly<{
@@ -47,17 +47,16 @@ const PROFILE_IN_USE_CODES = [0, 21]
 
 const START_LIMIT_MS = 30_000
 
-export type BrowserOptions = Readonly<{
-  /** Gets each line that the browser prints. */
-  hear?: (line: string) => void
-  /** Left out, it keeps those of its last start. */
-  spellCheckerLanguages?: readonly string[]
-}>
+export type BrowserOptions = ProfileOptions &
+  Readonly<{
+    /** Gets each line that the browser prints. */
+    hear?: (line: string) => void
+  }>
 
 /** Starts the browser without a window. It lives until `close`, also while no window is open. */
 export const startBrowser = async (
   userDataFolder: string,
-  { hear, spellCheckerLanguages }: BrowserOptions = {},
+  { hear, ...profileOptions }: BrowserOptions = {},
 ): Promise<Browser> => {
   const program = findBrowser()
   if (!program) {
@@ -67,7 +66,7 @@ export const startBrowser = async (
   }
   const isHeadless = Boolean(process.env.VEDOVUD_HEADLESS)
   const debugPort = process.env.VEDOVUD_DEBUG_PORT
-  const profile = prepareProfile(userDataFolder, spellCheckerLanguages)
+  const profile = prepareProfile(userDataFolder, profileOptions)
   const flags = [
     `--user-data-dir=${profile}`,
     ...FLAGS,
