@@ -43,7 +43,7 @@ const openLogin = async (answers: AuthAnswers = {}, address = '/login') => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('each door sends its provider, and stays closed until the sign-in has ended', async () => {
+test('each sign-in button sends its provider, and stays disabled until the sign-in has ended', async () => {
   const requests: (LoginRequest | undefined)[] = []
   let end: (result: LoginResult) => void = () => {}
   let hasRefusedToCancel = false
@@ -77,7 +77,7 @@ test('each door sends its provider, and stays closed until the sign-in has ended
 })
 
 test('a company address needs its dot, and is sent without the blanks round it', async () => {
-  const login = vi.fn((_request?: LoginRequest) => ({ success: false }))
+  const login = vi.fn<(request?: LoginRequest) => { success: boolean }>(() => ({ success: false }))
   await openLogin({ login, getLoginEntryMode: () => ({ success: true, data: 'sso' }) })
   const field = page.getByRole('textbox', { name: 'Company email' })
   for (const wrong of ['', 'ada', 'ada@company', 'ada@.com', 'ada b@company.com', 'ada@b@company.com']) {
@@ -118,8 +118,13 @@ test('whoever has signed in gets to the page that was asked for', async () => {
   // A reload does not tell it again.
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/login?next=/inbox?folder=sent')
   session = {
-    ...{ dorovId: 'u1', email: 'ada@example.com', userName: 'Ada', loginAt: 0 },
-    ...{ gkVedovudSignatureInject: false, gkAiInboxScheduleSend: false, gkLiveRoom: false },
+    dorovId: 'u1',
+    email: 'ada@example.com',
+    userName: 'Ada',
+    loginAt: 0,
+    gkVedovudSignatureInject: false,
+    gkAiInboxScheduleSend: false,
+    gkLiveRoom: false,
   }
   push('auth', 'onLoginStatus', { key: LOGIN_SUCCESS })
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/inbox?folder=sent')
@@ -145,7 +150,7 @@ test('the user picks the server with the keyboard, unless the main process refus
   const pickNext = async () => {
     await page.getByRole('button', { name: 'Server: Viriroro' }).click()
     const labels = page.getByRole('option').elements()
-    expect(labels.map(label => label.getAttribute('data-endpoint-id'))).toEqual(['default', 'enterprise'])
+    expect(labels.map(label => label.getAttribute('data-value'))).toEqual(['default', 'enterprise'])
     await userEvent.keyboard('{ArrowDown}{Enter}')
   }
   await pickNext()
@@ -155,4 +160,13 @@ test('the user picks the server with the keyboard, unless the main process refus
   await expect.element(page.getByRole('textbox', { name: 'Company email' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Server: Viriroro Enterprise' })).toHaveFocus()
   expect(asked).toEqual(['enterprise', 'enterprise'])
+})
+
+test('Tab closes the list of servers and goes on from its button', async () => {
+  await openLogin()
+  await button('Server: Viriroro').click()
+  await expect.element(page.getByRole('listbox', { name: 'Server' })).toHaveFocus()
+  await userEvent.tab()
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+  await expect.element(button('Continue with Google')).toHaveFocus()
 })

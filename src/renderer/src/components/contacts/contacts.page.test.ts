@@ -23,7 +23,10 @@ const showChips = (recipients: readonly string[], options: Record<string, unknow
         { style: { inlineSize: '400px', blockSize: '400px', padding: '8px' } },
         recipients.map(raw =>
           h(ContactChip, {
-            ...{ raw, field: 'to', copyAllContacts, ...options },
+            raw,
+            field: 'to',
+            copyAllContacts,
+            ...options,
             onComposeTo: (address: string) => composedTo.push(address),
           }),
         ),
@@ -116,16 +119,15 @@ test('a card opens inside the window, from wherever it is opened', async () => {
   showComponent({
     setup: () => () => h(ContactCard, { raw: MIRA, visible: true, triggerRect: trigger.value }),
   })
-  const boxFor = async (x: number, y: number) => {
+  const expectCardFor = (x: number, y: number) => {
     trigger.value = new DOMRect(x, y, 60, 20)
-    await expect.element(page.getByRole('dialog')).toBeVisible()
-    return page.getByRole('dialog').element().getBoundingClientRect()
+    return expect.poll(() => page.getByRole('dialog').element().getBoundingClientRect())
   }
-  expect(await boxFor(-30, 0)).toMatchObject({ left: 8, top: 26 })
-  expect(await boxFor(780, 300)).toMatchObject({ right: 792, top: 326 })
-  expect(await boxFor(200, 570)).toMatchObject({ left: 200, bottom: 564 })
+  await expectCardFor(-30, 0).toMatchObject({ left: 8, top: 26 })
+  await expectCardFor(780, 300).toMatchObject({ right: 792, top: 326 })
+  await expectCardFor(200, 570).toMatchObject({ left: 200, bottom: 564 })
   await page.viewport(800, 200)
-  expect(await boxFor(200, 60)).toMatchObject({ top: 86 })
+  await expectCardFor(200, 60).toMatchObject({ top: 86 })
 })
 
 /** A directory whose answers the test gives by hand. */

@@ -1,0 +1,49 @@
+// Which option of a listbox a key leads to. Disabled options are passed over.
+
+export type ListboxOption = Readonly<{
+  /** Unique within the list. */
+  value: string
+  /** What type-ahead looks in. */
+  label: string
+  disabled?: boolean
+  separatorBefore?: boolean
+}>
+
+/** The arrows wrap around. None for a key that does not move. */
+export const findOptionForKey = <Option extends ListboxOption>(
+  options: readonly Option[],
+  activeValue: string | undefined,
+  key: string,
+): Option | undefined => {
+  const enabled = options.filter(({ disabled }) => !disabled)
+  const active = enabled.findIndex(({ value }) => value === activeValue)
+  const index = { ArrowDown: active + 1, ArrowUp: Math.max(active, 0) - 1, Home: 0, End: -1 }[key]
+  return index === undefined ? undefined : enabled.at(index % enabled.length)
+}
+
+/**
+ * The nearest option whose label begins with what was typed, whatever its case and accents. One letter, typed again and
+ * again, goes through the options that begin with it.
+ */
+export const findOptionByTyping = <Option extends ListboxOption>(
+  options: readonly Option[],
+  activeValue: string | undefined,
+  typed: string,
+): Option | undefined => {
+  const enabled = options.filter(({ disabled }) => !disabled)
+  const active = enabled.findIndex(({ value }) => value === activeValue)
+  const findFrom = (start: number, prefix: string) =>
+    [...enabled.slice(start), ...enabled.slice(0, start)].find(({ label }) => fold(label).startsWith(prefix))
+
+  const prefix = fold(typed)
+  const [letter, ...otherLetters] = new Set(prefix)
+  if (letter === undefined) return undefined
+  const longerMatch = prefix === letter ? undefined : findFrom(Math.max(active, 0), prefix)
+  return longerMatch ?? (otherLetters.length === 0 ? findFrom(active + 1, letter) : undefined)
+}
+
+const fold = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replace(/\p{Mark}/gu, '')
+    .toLowerCase()
