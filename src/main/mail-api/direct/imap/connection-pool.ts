@@ -1,0 +1,244 @@
+// Keeps a few logged-in connections of one account and lends each to one operation at a time. Providers count logins
+// and share their limit of connections with the user's other devices, so the pool connects one by one and holds back
+// after a failure.
+
+import { MailPoolError, NativeMailError } from '../native-mail-error.ts'
+
+/** The user waits for "foreground"; "background" is sync work; "prefetch" loads bodies that nobody has asked for yet. */
+export type MailPriority = 'foreground' | 'background' | 'prefetch'
+
+export type PooledClient = {
+  readonly usable: boolean
+  noop(): Promise<unknown>
+  close(): void
+}
+
+/** `fresh`: this borrow is the connection's first, so it has waited for the login. */
+export type Acquisition = Readonly<{ waitMs: number; fresh: boolean }>
+
+export type PoolStats = Readonly<{
+  live: number
+  connecting: number
+  queued: number
+  created: number
+  reused: number
+  capacity: number
+}>
+
+type Connection<Client> = {
+  readonly client: Client
+  /** Null while it is free. */
+  lentAs: MailPriority | null
+  uses: number
+  lastUsedMs: number
+}
+
+type Waiter<Client> = Readonly<{
+  priority: MailPriority
+  serve(connection: Connection<Client>): void
+  fail(failure: Error): void
+}>
+
+export const MAIL_POOL_CAPACITY = 4
+
+const IDLE_TTL_MS = 180_000
+/** Shorter than the silence after which the client gives up its socket. */
+const SWEEP_INTERVAL_MS = 30_000
+const MAXIMUM_WAIT_MS = 10_000
+const MAXIMUM_WAITERS = 64
+const RETRY_DELAY_MS = 5000
+const THROTTLED_RETRY_DELAY_MS = 60_000
+
+const FAILURE_MESSAGES: Readonly<Record<MailPoolError['code'], string>> = {
+  closed: 'The mailbox connections are closed',
+  cancelled: 'The mailbox operation was cancelled',
+  mailbox_busy: 'No mailbox connection is free',
+}
+
+const poolError = (code: MailPoolError['code']) => new MailPoolError(code, FAILURE_MESSAGES[code])
+
+export class MailConnectionPool<Client extends PooledClient> {
+  readonly #connect: () => Promise<Client>
+  readonly #capacity: number
+  readonly #idleTtlMs: number
+  readonly #backgroundLimit: number
+  readonly #sweepTimer: NodeJS.Timeout
+  readonly #connections = new Set<Connection<Client>>()
+  /** In the order of arrival. */
+  readonly #waiters = new Set<Waiter<Client>>()
+  #isConnecting = false
+  #isClosed = false
+  #retryAtMs = -Infinity
+  #created = 0
+  #reused = 0
+
+  constructor(connect: () => Promise<Client>, capacity = MAIL_POOL_CAPACITY, idleTtlMs = IDLE_TTL_MS) {
+    this.#connect = connect
+    this.#capacity = capacity
+    this.#idleTtlMs = idleTtlMs
+    this.#backgroundLimit = Math.max(1, Math.floor(capacity / 2))
+    this.#sweepTimer = setInterval(() => this.#sweep(), SWEEP_INTERVAL_MS).unref()
+  }
+
+  /** The signal ends the wait for a connection. An operation that has begun watches it by itself. */
+  async run<Result>(
+    priority: MailPriority,
+    operation: (client: Client) => Promise<Result>,
+    signal?: AbortSignal,
+    onAcquired?: (acquisition: Acquisition) => void,
+  ): Promise<Result> {
+    const startMs = performance.now()
+    const connection = await this.#acquire(priority, signal)
+    try {
+      try {
+        onAcquired?.({ waitMs: performance.now() - startMs, fresh: connection.uses === 1 })
+      } catch {
+        // A measurement that fails must not cost the operation.
+      }
+      this.#assertWanted(signal)
+      return await operation(connection.client)
+    } finally {
+      connection.lentAs = null
+      connection.lastUsedMs = performance.now()
+      this.#drain()
+    }
+  }
+
+  close(): void {
+    this.#isClosed = true
+    clearInterval(this.#sweepTimer)
+    for (const waiter of this.#waiters) waiter.fail(poolError('closed'))
+    for (const connection of this.#connections) this.#drop(connection)
+  }
+
+  stats(): PoolStats {
+    return {
+      live: this.#connections.size,
+      connecting: this.#isConnecting ? 1 : 0,
+      queued: this.#waiters.size,
+      created: this.#created,
+      reused: this.#reused,
+      capacity: this.#capacity,
+    }
+  }
+
+  #assertWanted(signal: AbortSignal | undefined): void {
+    if (this.#isClosed) throw poolError('closed')
+    if (signal?.aborted) throw poolError('cancelled')
+  }
+
+  #acquire(priority: MailPriority, signal: AbortSignal | undefined): Promise<Connection<Client>> {
+    this.#assertWanted(signal)
+    const isHopeless = this.#isHoldingBack() && !this.#hasUsableConnection()
+    if (isHopeless || this.#waiters.size >= MAXIMUM_WAITERS) throw poolError('mailbox_busy')
+
+    const { promise, resolve, reject } = Promise.withResolvers<Connection<Client>>()
+    const giveUp = (code: MailPoolError['code']) => {
+      waiter.fail(poolError(code))
+      this.#drain()
+    }
+    const cancel = () => giveUp('cancelled')
+    const timer = setTimeout(() => giveUp('mailbox_busy'), MAXIMUM_WAIT_MS)
+    const leaveQueue = () => {
+      this.#waiters.delete(waiter)
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
+    }
+    const waiter: Waiter<Client> = {
+      priority,
+      serve(connection) {
+        leaveQueue()
+        resolve(connection)
+      },
+      fail(failure) {
+        leaveQueue()
+        reject(failure)
+      },
+    }
+    signal?.addEventListener('abort', cancel)
+    this.#waiters.add(waiter)
+    this.#drain()
+    return promise
+  }
+
+  #drain(): void {
+    if (this.#isClosed) return
+    for (const connection of this.#freeConnections()) {
+      const isExpired = performance.now() - connection.lastUsedMs > this.#idleTtlMs
+      if (isExpired || !connection.client.usable) this.#drop(connection)
+    }
+    for (let waiter = this.#chooseWaiter(); waiter; waiter = this.#chooseWaiter()) {
+      const [connection] = this.#freeConnections()
+      if (!connection) {
+        if (this.#mayConnect()) void this.#addConnection()
+        return
+      }
+      if (connection.uses > 0) this.#reused++
+      connection.uses++
+      connection.lentAs = waiter.priority
+      waiter.serve(connection)
+    }
+  }
+
+  #chooseWaiter(): Waiter<Client> | undefined {
+    const waiters = [...this.#waiters]
+    const foreground = waiters.find(({ priority }) => priority === 'foreground')
+    if (foreground) return foreground
+    const prefetching = this.#countLentAs('prefetch')
+    if (this.#countLentAs('background') + prefetching >= this.#backgroundLimit) return undefined
+    return waiters.find(({ priority }) => priority === 'background' || prefetching === 0)
+  }
+
+  async #addConnection(): Promise<void> {
+    this.#isConnecting = true
+    try {
+      const client = await this.#connect()
+      if (this.#isClosed) return client.close()
+      this.#created++
+      this.#connections.add({ client, lentAs: null, uses: 0, lastUsedMs: performance.now() })
+    } catch (error) {
+      this.#holdBack(error instanceof Error ? error : new Error('Mailbox connection failed'))
+    } finally {
+      this.#isConnecting = false
+      this.#drain()
+    }
+  }
+
+  #holdBack(failure: Error): void {
+    const isThrottled = failure instanceof NativeMailError && failure.code === 'provider_throttled'
+    this.#retryAtMs = performance.now() + (isThrottled ? THROTTLED_RETRY_DELAY_MS : RETRY_DELAY_MS)
+    if (this.#hasUsableConnection()) return
+    for (const waiter of this.#waiters) waiter.fail(failure)
+  }
+
+  /** The client's time-out for silence also ends a connection that only rests, so each one says a word. */
+  #sweep(): void {
+    this.#drain()
+    for (const { client } of this.#freeConnections()) client.noop().catch(() => client.close())
+  }
+
+  #drop(connection: Connection<Client>): void {
+    this.#connections.delete(connection)
+    connection.client.close()
+  }
+
+  #mayConnect(): boolean {
+    return !this.#isConnecting && this.#connections.size < this.#capacity && !this.#isHoldingBack()
+  }
+
+  #isHoldingBack(): boolean {
+    return performance.now() < this.#retryAtMs
+  }
+
+  #hasUsableConnection(): boolean {
+    return [...this.#connections].some(({ client }) => client.usable)
+  }
+
+  #freeConnections(): Connection<Client>[] {
+    return [...this.#connections].filter(({ lentAs }) => lentAs === null)
+  }
+
+  #countLentAs(priority: MailPriority): number {
+    return [...this.#connections].filter(({ lentAs }) => lentAs === priority).length
+  }
+}

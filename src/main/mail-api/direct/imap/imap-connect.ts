@@ -1,0 +1,111 @@
+// Opens one logged-in connection. The password leaves only inside TLS, to a server with a valid certificate.
+
+import type { ImapFlow, ImapFlowOptions } from 'imapflow'
+import { getLogger } from '#main/foundation/logger.ts'
+import { isOfflineForced } from '#main/foundation/offline-switch.ts'
+import { recordOf, textOf } from '#shared/outside-values.ts'
+import { cutText } from '#shared/text/cut.ts'
+import { clearAuthFailures, isAccountAuthBlocked, registerAuthFailure } from '../auth-failure-gate.ts'
+import { classifyImapFailure, isLoginThrottled } from '../classify-failure.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import type { PoolStats } from './connection-pool.ts'
+
+export type ImapLogin = Readonly<{
+  credentials: MailCredentials
+  /** For the log line. */
+  poolStats: () => Pick<PoolStats, 'live' | 'capacity'>
+  /** Called by the refusal that blocks the account. */
+  onNeedsReauth?: ((accountId: string) => void) | undefined
+}>
+
+type Secrets = Pick<MailCredentials, 'username' | 'password'>
+
+export const IMAP_LOG_TAG = '[NativeImap]'
+
+const MIB = 1024 * 1024
+const LOGGED_RESPONSE_LENGTH = 200
+
+const log = getLogger('main')
+
+export const assertNotOffline = (): void => {
+  if (isOfflineForced()) throw new NativeMailError('ENETDOWN', 'Developer offline mode is enabled')
+}
+
+export const connectImap = async (login: ImapLogin): Promise<ImapFlow> => {
+  const { credentials } = login
+  const accountId = credentials.account_id
+  assertNotOffline()
+  if (isAccountAuthBlocked(accountId))
+    throw new NativeMailError('needs_reauth', 'Mailbox authentication is paused until reconnect')
+
+  const { ImapFlow } = await import('imapflow')
+  const client = new ImapFlow(clientOptionsOf(credentials))
+  client.on('error', () => client.close())
+  const startMs = performance.now()
+  const describe = (reason: string, error?: unknown) => describeLogin(login, startMs, reason, error)
+  try {
+    await client.connect()
+  } catch (error) {
+    client.close()
+    if (recordOf(error).authenticationFailed !== true) {
+      log.warn(`${IMAP_LOG_TAG} Connect failed ${describe(classifyImapFailure(error).code, error)}`)
+      throw error
+    }
+    if (isLoginThrottled(error)) {
+      log.warn(`${IMAP_LOG_TAG} Connect refused by provider ${describe('throttled', error)}`)
+      const message = 'Provider refused the connection: too many connections or logins'
+      throw new NativeMailError('provider_throttled', message, { cause: error })
+    }
+    log.warn(`${IMAP_LOG_TAG} Connect failed ${describe('auth', error)}`)
+    if (registerAuthFailure(accountId)) login.onNeedsReauth?.(accountId)
+    throw new NativeMailError('needs_reauth', 'IMAP authentication failed')
+  }
+  clearAuthFailures(accountId)
+  log.info(`${IMAP_LOG_TAG} Connected ${describe('ok')}`)
+  return client
+}
+
+/** What the server said to a login, as one short line. Some servers repeat the command that they refuse. */
+export const sanitizedLoginFailureText = (error: unknown, { username, password }: Secrets): string => {
+  const { responseText, message } = recordOf(error)
+  const encode = (text: string) => Buffer.from(text).toString('base64')
+  const quoted = password.replace(/["\\]/g, '\\$&')
+  const secrets = [encode(`\0${username}\0${password}`), encode(password), quoted, password, username]
+  const longestFirst = secrets.toSorted((a, b) => b.length - a.length).map(secret => RegExp.escape(secret))
+  const text = (textOf(responseText) || textOf(message))
+    .replace(new RegExp(longestFirst.join('|'), 'gi'), '***')
+    .replace(/[\s\p{Cc}]+/gu, ' ')
+  return cutText(text.trim(), LOGGED_RESPONSE_LENGTH)
+}
+
+const clientOptionsOf = ({ imap, username, password }: MailCredentials): ImapFlowOptions => ({
+  host: imap.host,
+  port: imap.port,
+  secure: imap.tls === 'implicit',
+  // Left open, the client logs in without TLS wherever the offer is missing, or was struck out on the way.
+  doSTARTTLS: imap.tls === 'starttls',
+  auth: { user: username, pass: password },
+  // Only an empty value keeps the library from telling its own.
+  clientInfo: { name: 'Vedovud', version: '', vendor: '', 'support-url': '' },
+  logger: false,
+  logRaw: false,
+  disableAutoIdle: true,
+  connectionTimeout: 15_000,
+  greetingTimeout: 15_000,
+  socketTimeout: 45_000,
+  maxLiteralSize: 30 * MIB,
+  maxResponseSize: 31 * MIB,
+  maxLineLength: MIB,
+})
+
+const describeLogin = (login: ImapLogin, startMs: number, reason: string, error: unknown): string => {
+  const { credentials } = login
+  const { live, capacity } = login.poolStats()
+  const response = sanitizedLoginFailureText(error, credentials)
+  return [
+    `account_id:${credentials.account_id} host:${credentials.imap.host} reason:${reason}`,
+    `elapsed_ms:${Math.round(performance.now() - startMs)} pool_live:${live} pool_cap:${capacity}`,
+    ...(response ? [`response:${response}`] : []),
+  ].join(' ')
+}
