@@ -18,6 +18,23 @@ export const json = (value: unknown, status = 200): Answer => ({
   body: JSON.stringify(value),
 })
 
+/** A success in the backend's envelope. */
+export const ok = (fields: object = {}): Answer => json({ status: 0, ...fields })
+
+/** A failure in the backend's envelope. */
+export const refusal = (httpStatus: number, error: string, message = error): Answer =>
+  json({ status: 1, error, message }, httpStatus)
+
+/** Ends a route from wherever it is thrown, with that `refusal` as the answer. */
+export class Refusal extends Error {
+  readonly answer: Answer
+
+  constructor(httpStatus: number, error: string, message = error) {
+    super(message)
+    this.answer = refusal(httpStatus, error, message)
+  }
+}
+
 async function* silentAfter(pieces: AsyncIterable<Bytes>, limit: number, signal: AbortSignal) {
   let left = limit
   for await (const piece of pieces) {

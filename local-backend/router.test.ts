@@ -1,5 +1,6 @@
 import { expect, expectTypeOf, test } from 'vitest'
-import { byPrecision, type Endpoint, matcherOf, route } from './router.ts'
+import { byPrecision, type Endpoint, matcherOf } from './http/endpoints.ts'
+import { route } from './router.ts'
 
 const endpoints: Endpoint[] = [
   'GET /files/{...path}',

@@ -1,27 +1,48 @@
 import { createHash, randomBytes } from 'node:crypto'
 
-type Grant = Readonly<{ expiresAt: number; challenge: string | null }>
+/** A code comes back from a provider's page. A token is only for whoever knows the verifier behind its challenge. */
+export type GrantTerms = Readonly<{ kind: 'code' } | { kind: 'token'; challenge: string | null }>
+
+export type ShownGrant = Readonly<
+  { kind: 'code'; secret: string } | { kind: 'token'; secret: string; verifier: string | null }
+>
+
+type Grant = Readonly<{ terms: GrantTerms; pageId: string; expiresAt: number }>
 
 const LIFE_MS = 5 * 60_000
 
-/** Codes and tokens that the sign-in pages hand out. Each opens one session, and soon none any more. */
+/** What the sign-in pages hand out for one user. Each opens one session, and soon none any more. */
 class SignInGrants {
   readonly #open = new Map<string, Grant>()
+  readonly #succeededPages = new Set<string>()
 
-  /** With a challenge only for whoever knows the verifier behind it. */
-  issue(challenge: string | null = null): string {
+  issue(terms: GrantTerms = { kind: 'code' }, pageId = ''): string {
+    const now = Date.now()
+    for (const [secret, { expiresAt }] of this.#open) if (expiresAt < now) this.#open.delete(secret)
     const secret = randomBytes(24).toString('base64url')
-    this.#open.set(secret, { expiresAt: Date.now() + LIFE_MS, challenge })
+    this.#open.set(secret, { terms, pageId, expiresAt: now + LIFE_MS })
     return secret
   }
 
-  redeem(secret: string, verifier: string | null): boolean {
-    const grant = this.#open.get(secret)
-    this.#open.delete(secret)
-    if (!grant || grant.expiresAt < Date.now()) return false
-    const shown = verifier === null ? null : createHash('sha256').update(verifier).digest('base64url')
-    return grant.challenge === null || grant.challenge === shown
+  /** A failed try uses the grant up too. */
+  redeem(shown: ShownGrant): boolean {
+    const grant = this.#open.get(shown.secret)
+    this.#open.delete(shown.secret)
+    if (!grant || grant.expiresAt < Date.now() || !meetsTerms(shown, grant.terms)) return false
+    this.#succeededPages.add(grant.pageId)
+    return true
   }
+
+  hasSucceeded(pageId: string): boolean {
+    return this.#succeededPages.has(pageId)
+  }
+}
+
+/** Nothing meets the terms of a token without a challenge: anybody could have fetched it and sent it in a link. */
+const meetsTerms = (shown: ShownGrant, terms: GrantTerms): boolean => {
+  if (terms.kind === 'code') return shown.kind === 'code'
+  if (shown.kind !== 'token' || !shown.verifier) return false
+  return terms.challenge === createHash('sha256').update(shown.verifier).digest('base64url')
 }
 
 export const signInGrants = (): SignInGrants => new SignInGrants()

@@ -1,17 +1,17 @@
-import { json } from '../answers.ts'
-import { userRoute } from '../sessions.ts'
+import { ok } from '../answers.ts'
+import { userRoute } from '../router.ts'
 
 const BALANCE = 1250
 
-/** The user has credits of their own and a quota of the organisation, which also keeps a pool for everybody. */
+/** The sample user has credits and a quota of the organisation, which also keeps a pool. Others have none. */
 export default [
-  userRoute('GET /api/credit_audit/availability', () =>
-    json({
-      status: 0,
+  userRoute('GET /api/credit_audit/availability', (_, { sample }) => {
+    if (!sample) return ok({ data: { remaining: 0 } })
+    return ok({
       data: { remaining: BALANCE, org_pool_status: 'shared_pool', org_quota: { limit: 2000, used: 640 } },
-    }),
-  ),
-  userRoute('GET /api/payment/get_credit_balance', () =>
-    json({ status: 0, data: { balance: BALANCE, org_pool_status: 'shared_pool' } }),
+    })
+  }),
+  userRoute('GET /api/payment/get_credit_balance', (_, { sample }) =>
+    ok({ data: sample ? { balance: BALANCE, org_pool_status: 'shared_pool' } : { balance: 0 } }),
   ),
 ]

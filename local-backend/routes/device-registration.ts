@@ -1,14 +1,16 @@
-import { json } from '../answers.ts'
-import { userRoute } from '../sessions.ts'
+import { z } from 'zod'
+import { ok } from '../answers.ts'
+import { userRoute } from '../router.ts'
+
+const Device = z.looseObject({ device_id: z.string().min(1) })
 
 /** The devices on which the user runs the application, each as it has described itself last. */
-export const registeredDevices = (): Map<string, Readonly<Record<string, string>>> => new Map()
+export const registeredDevices = (): Map<string, z.infer<typeof Device>> => new Map()
 
 export default [
   userRoute('POST /api/vu-zodar/devices/register', (request, store) => {
-    const device = request.json() as Readonly<Record<string, string>>
-    if (!device.device_id) return json({ detail: 'device_id is missing' }, 422)
+    const device = request.readBody(Device)
     store.of(registeredDevices).set(device.device_id, device)
-    return json({ status: 0 })
+    return ok()
   }),
 ]

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { json } from '../answers.ts'
-import { userRoute } from '../sessions.ts'
+import { userRoute } from '../router.ts'
 
 const LIFETIME_SECONDS = 300
 

@@ -4,8 +4,8 @@ import { sessionIdOf, sessions } from '../sessions.ts'
 
 export default [
   /** Whose session this is: asked at every start, when a request was refused, and before anybody has signed in. */
-  route('GET /api/is_login', (request, store) => {
-    const user = store.of(sessions).userOf(request)
+  route('GET /api/is_login', (_, { signedIn }) => {
+    const user = signedIn()?.user
     const gates = { gk_vedovud_login_select: true }
     if (!user) return json({ status: 1, message: 'not logged in', data: { is_login: false, ...gates } })
     const account = { dorov_id: user.id, dorov_email: user.email, dorov_name: user.name }
@@ -15,8 +15,8 @@ export default [
     })
   }),
 
-  route('POST /api/logout', (request, store) => {
-    store.of(sessions).end(sessionIdOf(request) ?? '')
+  route('POST /api/logout', (request, { signedIn }) => {
+    signedIn()?.of(sessions).end(sessionIdOf(request))
     return json({ status: 0 })
   }),
 ]

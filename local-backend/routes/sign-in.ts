@@ -1,37 +1,69 @@
 // Signing in through the browser. Every page ends in a link that brings the application a code or a token.
 
 import { randomBytes } from 'node:crypto'
-import { type Answer, json } from '../answers.ts'
-import { htmlPage } from '../pages.ts'
-import { type ReceivedRequest, route } from '../router.ts'
-import type { SampleData } from '../sample/sample-data.ts'
+import { type Answer, json, ok } from '../answers.ts'
+import { htmlPage } from '../http/html-page.ts'
+import { type RouteRequest, route } from '../router.ts'
 import { sessions } from '../sessions.ts'
-import { signInGrants } from '../sign-in-grants.ts'
-import type { BackendStore } from '../store.ts'
+import { type GrantTerms, type ShownGrant, signInGrants } from '../sign-in-grants.ts'
+import type { UserStore } from '../store/user-store.ts'
+import type { Caller } from '../users.ts'
 
-const callbackLink = (values: Readonly<Record<string, string>>): string =>
-  `vedovud://auth/callback?${new URLSearchParams(values)}`
+const INTRODUCTION = 'This is a local backend on your own computer. It needs no account: choose who you are.'
 
-const hostOf = ({ headers }: ReceivedRequest): string => new URL(`http://${headers.host}`).hostname
+const randomText = (): string => randomBytes(24).toString('base64url')
 
-const userName = ({ user }: SampleData) => user
+const withSession = (answer: Answer, sessionId: string): Answer => ({
+  ...answer,
+  headers: { ...answer.headers, 'set-cookie': `session_id=${sessionId}; Path=/; HttpOnly` },
+})
 
 /** Names the page where the user goes on, and opens a session for the way there that belongs to nobody yet. */
 const sendToProvider = (provider: string): Answer => {
-  const query = new URLSearchParams({ provider, state: randomBytes(16).toString('base64url') })
-  const way = randomBytes(24).toString('base64url')
-  const answer = json({ status: 0, redirect_url: `/login/continue?${query}` })
-  return { ...answer, headers: { ...answer.headers, 'set-cookie': `session_id=${way}; Path=/; HttpOnly` } }
+  const query = new URLSearchParams({ provider, state: randomText() })
+  return withSession(ok({ redirect_url: `/login/continue?${query}` }), randomText())
+}
+
+/** A link to the application leaves its page standing, so the page has to ask how it went. */
+const outcomeScript = (pageId: string): string => `
+  addEventListener('click', async () => {
+    while (!(await (await fetch('/login/outcome/${pageId}')).json()).signed_in)
+      await new Promise(resolve => setTimeout(resolve, 500))
+    document.querySelector('main').innerHTML = '<h1>You are signed in</h1><p>You can close this tab.</p>'
+  }, { once: true })`
+
+const choiceText = ({ user, sample }: UserStore): string =>
+  sample ? `${user.name} (sample mail, begins anew at each start)` : user.name
+
+/** One link for each user. It brings the application `values` and a code or token. */
+const choicePage = (caller: Caller, terms: GrantTerms, values: Readonly<Record<string, string>>): Answer => {
+  const pageId = randomText()
+  const links = caller.reachableUsers().map(store => {
+    const query = new URLSearchParams({
+      ...values,
+      [terms.kind]: store.of(signInGrants).issue(terms, pageId),
+    })
+    return { text: choiceText(store), address: `vedovud://auth/callback?${query}` }
+  })
+  return htmlPage('Sign in to Viriroro', INTRODUCTION, links, outcomeScript(pageId))
+}
+
+const tokenPage = ({ query, headers }: RouteRequest, caller: Caller, provider: string): Answer => {
+  const terms = { kind: 'token', challenge: query.get('code_challenge') } as const
+  return choicePage(caller, terms, { provider, api_host: new URL(`http://${headers.host}`).hostname })
+}
+
+const shownGrant = (query: URLSearchParams): ShownGrant => {
+  const token = query.get('token')
+  if (token === null) return { kind: 'code', secret: query.get('code') ?? '' }
+  return { kind: 'token', secret: token, verifier: query.get('code_verifier') }
 }
 
 /** Like many servers, this one repeats in its refusal what it was sent. */
-const exchange = ({ query }: ReceivedRequest, store: BackendStore): Answer => {
-  const secret = query.get('token') ?? query.get('code') ?? ''
-  if (!store.of(signInGrants).redeem(secret, query.get('code_verifier')))
-    return { status: 401, headers: { 'content-type': 'text/plain' }, body: `Not accepted: ${query}` }
-  const answer = json({ status: 0 })
-  const cookie = `session_id=${store.of(sessions).open()}; Path=/; HttpOnly`
-  return { ...answer, headers: { ...answer.headers, 'set-cookie': cookie } }
+const exchange = ({ query }: RouteRequest, caller: Caller): Answer => {
+  const store = caller.reachableUsers().find(user => user.of(signInGrants).redeem(shownGrant(query)))
+  if (store) return withSession(ok(), store.of(sessions).open())
+  return { status: 401, headers: { 'content-type': 'text/plain' }, body: `Not accepted: ${query}` }
 }
 
 export default [
@@ -40,23 +72,13 @@ export default [
   route('GET /api/app_auth', exchange),
   route('GET /api/auth', exchange),
 
-  route('GET /login/continue', ({ query }, store) => {
-    const { name } = store.of(userName)
-    const code = store.of(signInGrants).issue()
-    const address = callbackLink({ ...Object.fromEntries(query), code })
-    return htmlPage('Sign in to Viriroro', 'You have an account here.', [
-      { text: `Continue as ${name}`, address },
-    ])
-  }),
-
-  route('GET /login/select', (request, store) => {
-    const token = store.of(signInGrants).issue(request.query.get('code_challenge'))
-    const links = ['Google', 'Apple', 'Microsoft'].map(text => ({
-      text,
-      address: callbackLink({ token, provider: text.toLowerCase(), api_host: hostOf(request) }),
-    }))
-    return htmlPage('Sign in to Viriroro', 'Which account do you want to use?', links)
-  }),
+  route('GET /login/continue', ({ query }, caller) =>
+    choicePage(caller, { kind: 'code' }, Object.fromEntries(query)),
+  ),
+  route('GET /login/select', (request, caller) => tokenPage(request, caller, 'google')),
+  route('GET /login/outcome/{pageId}', ({ parameters }, { reachableUsers }) =>
+    ok({ signed_in: reachableUsers().some(store => store.of(signInGrants).hasSucceeded(parameters.pageId)) }),
+  ),
 
   /** Companies have a login endpoint of their own. */
   route('GET /api/saml/check-sso', ({ loginEndpoint }) =>
@@ -66,11 +88,5 @@ export default [
         : { sso_required: false },
     ),
   ),
-  route('GET /login_sso', (request, store) => {
-    const token = store.of(signInGrants).issue(request.query.get('code_challenge'))
-    const address = callbackLink({ token, provider: 'sso', api_host: hostOf(request) })
-    return htmlPage('Company sign-in', 'Your company knows you.', [
-      { text: `Continue as ${request.query.get('email')}`, address },
-    ])
-  }),
+  route('GET /login_sso', (request, caller) => tokenPage(request, caller, 'sso')),
 ]

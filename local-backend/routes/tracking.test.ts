@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { sessions } from '../sessions.ts'
-import { trackedEvents } from './tracking.ts'
 
 const event = (name: string, extra = {}) => ({
   product: 'vedovud_client',
@@ -12,7 +11,7 @@ const event = (name: string, extra = {}) => ({
 })
 
 test('a session decides what is taken; a batch that is too large or malformed is refused whole', async () => {
-  const { origins, store, faults } = await startBackend()
+  const { origins, store, faults, trackedEvents } = await startBackend()
   const session = store.of(sessions).open()
   const send = async (events: unknown[], cookie = '') => {
     const answer = await fetch(`${origins.default}/api/tracking/`, {
@@ -22,7 +21,7 @@ test('a session decides what is taken; a batch that is too large or malformed is
     })
     return [answer.status, answer.ok && (await answer.json())]
   }
-  const names = () => store.of(trackedEvents).map(taken => taken.event_name)
+  const names = () => trackedEvents.map(taken => taken.event_name)
   const both = [event('app_installed'), event('mail_send_confirmed')]
 
   expect(await send(both)).toEqual([200, { accepted: 1, dropped: 1 }])

@@ -1,4 +1,4 @@
-import { htmlPage } from '../pages.ts'
+import { htmlPage } from '../http/html-page.ts'
 import { route } from '../router.ts'
 
 /** Pages that the application opens in the browser. Nobody does anything there but look. */

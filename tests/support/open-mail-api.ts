@@ -1,4 +1,4 @@
-import { mailboxes } from '#local-backend/mailboxes.ts'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'

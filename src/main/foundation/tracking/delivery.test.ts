@@ -3,7 +3,6 @@ import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { trackedEvents } from '#local-backend/routes/tracking.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -36,7 +35,7 @@ test('events of a killed process reach the backend from the next one', async () 
     process.kill(process.pid, 'SIGKILL')`,
   )
   expect(killed).toBe('SIGKILL')
-  expect(backend.store.of(trackedEvents)).toHaveLength(0)
+  expect(backend.trackedEvents).toHaveLength(0)
 
   const sessionId = backend.store.of(sessions).open()
   await run(
@@ -44,7 +43,7 @@ test('events of a killed process reach the backend from the next one', async () 
     `trackingService.initialize({ getSessionId: () => ${JSON.stringify(sessionId)} })
     await trackingService.shutdown()`,
   )
-  const events = backend.store.of(trackedEvents)
+  const events = backend.trackedEvents
   expect(events.map(event => event.properties.n)).toEqual(Array.from({ length: 30 }, (_, n) => n))
   expect(new Set(events.map(event => event.properties.event_id)).size).toBe(30)
   expect(events[0]).toMatchObject({ properties: { app_env: 'localhost', client_id: expect.any(String) } })

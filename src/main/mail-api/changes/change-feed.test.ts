@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import type { Mailbox } from '#local-backend/mailbox.ts'
+import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { EmailApiService } from '../email-api-service.ts'

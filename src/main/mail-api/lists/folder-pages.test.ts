@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Mailbox } from '#local-backend/mailbox.ts'
+import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { ParsedEmail } from '../wire/message.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { snoozes } from '#local-backend/snoozes.ts'
+import { snoozes } from '#local-backend/mail/snoozes.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { parseSnoozeReconcileRecord, parseSnoozeRecord } from './snooze-records.ts'
 import { buildSnoozeSnapshot } from './snooze-snapshot.ts'

@@ -1,19 +1,25 @@
-import { type Answer, json } from '../answers.ts'
-import { changeIn, cursorText, readCursor } from '../mail-cursors.ts'
-import { emailRecord } from '../mail-records.ts'
-import type { Mailbox } from '../mailbox.ts'
-import { type MailboxChange, mailboxes } from '../mailboxes.ts'
-import { notConnected } from '../missing-account.ts'
-import type { SampleMessage } from '../sample/records.ts'
-import { userRoute } from '../sessions.ts'
+import { z } from 'zod'
+import { type Answer, json } from '../../answers.ts'
+import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
+import { emailRecord } from '../../mail/email-record.ts'
+import type { Mailbox } from '../../mail/mailbox.ts'
+import { type MailboxChange, mailboxes } from '../../mail/mailboxes.ts'
+import { notConnected } from '../../mail/missing-account.ts'
+import { userRoute } from '../../router.ts'
+import type { SampleMessage } from '../../sample/records.ts'
 
-type ChangesRequest = Readonly<{
-  account_id?: string
-  history_id?: string
-  page_token?: string
-  limit?: number
-}>
-type DeltaLinksRequest = Readonly<{ account_id?: string; folders?: readonly string[]; priority?: string }>
+const ChangesRequest = z.object({
+  account_id: z.string().optional(),
+  history_id: z.string().optional(),
+  page_token: z.string().nullish(),
+  limit: z.int().positive().default(100),
+})
+
+const DeltaLinksRequest = z.object({
+  account_id: z.string().optional(),
+  folders: z.array(z.string()).optional(),
+  priority: z.string().optional(),
+})
 
 const DELTA_FOLDERS = ['inbox', 'sentitems', 'drafts', 'junkemail', 'deleteditems', 'archive'] as const
 
@@ -41,7 +47,7 @@ const changeRecord = (change: MailboxChange, kind: ReturnType<typeof changeIn>) 
 
 export default [
   userRoute('POST /api/vu-zodar/mailbox/emails/changes', (request, store) => {
-    const asked = request.json() as ChangesRequest
+    const asked = request.readBody(ChangesRequest)
     const mail = store.of(mailboxes)
     const mailbox = mail.find(asked.account_id)
     if (!mailbox) return notConnected()
@@ -54,7 +60,7 @@ export default [
       .filter(change => change.mailbox === mailbox)
       .map(change => ({ change, kind: changeIn(cursor.folder, change) }))
       .filter(({ change, kind }) => (change.type === 'snooze' ? folder?.wellKnownName === 'inbox' : kind))
-    const page = told.slice(0, asked.limit ?? 100)
+    const page = told.slice(0, asked.limit)
     const isLast = page.length === told.length
     const position = isLast ? mail.position : (page.at(-1)?.change.position ?? mail.position)
     return json({
@@ -67,9 +73,9 @@ export default [
 
   /** "high" is for the two folders that people wait for. */
   userRoute('POST /api/vu-zodar/outlook/delta-links', (request, store) => {
-    const { account_id: accountId, folders, priority } = request.json() as DeltaLinksRequest
+    const { account_id: accountId, folders, priority } = request.readBody(DeltaLinksRequest)
     const mail = store.of(mailboxes)
-    const mailbox = accountId ? mail.find(accountId) : mail.of('outlook')
+    const mailbox = accountId ? mail.find(accountId) : mail.all.find(({ provider }) => provider === 'outlook')
     if (mailbox?.provider !== 'outlook') return notConnected()
     const asked = folders ?? (priority === 'high' ? DELTA_FOLDERS.slice(0, 2) : DELTA_FOLDERS)
     const found = asked.map(name => [name, mailbox.findFolder(name)] as const)

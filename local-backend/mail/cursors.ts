@@ -1,8 +1,10 @@
 // A cursor names a place in the changes of a mailbox: of all of it at Gmail, of one folder elsewhere.
 
+import querystring from 'node:querystring'
+import { wireList } from '#shared/read-fields.ts'
+import type { SampleFolder } from '../sample/records.ts'
 import { liesIn, type Mailbox } from './mailbox.ts'
 import type { MailboxChange } from './mailboxes.ts'
-import type { SampleFolder } from './sample/records.ts'
 
 const LINK = 'https://delta.example/me/mailFolders'
 
@@ -32,12 +34,12 @@ export const readCursor = (mailbox: Mailbox, text: unknown): MailCursor | undefi
 const readLink = (link: string): readonly unknown[] => {
   const [, folderId = ''] = /^.*\/mailFolders\('([^']+)'\)/.exec(link) ?? []
   const query = URL.parse(link)?.searchParams
-  return [query?.get('account'), decodeURIComponent(folderId), query?.get('token')]
+  return [query?.get('account'), querystring.unescape(folderId), query?.get('token')]
 }
 
 const readList = (cursor: string): readonly unknown[] => {
   try {
-    return JSON.parse(Buffer.from(cursor, 'base64url').toString())
+    return wireList(JSON.parse(Buffer.from(cursor, 'base64url').toString()))
   } catch {
     return []
   }

@@ -1,4 +1,4 @@
-import type { Answer } from './answers.ts'
+import type { Answer } from '../answers.ts'
 
 type Link = Readonly<{ text: string; address: string }>
 
@@ -10,14 +10,14 @@ const STYLE = `
   a { display: block; margin: 12px 0; padding: 10px 16px; border: 1px solid; border-radius: 8px; color: inherit }
 `
 
-/** A page for the browser: a heading, a sentence, and links to click. */
-export const htmlPage = (title: string, text: string, links: readonly Link[]): Answer => {
+/** A page for the browser: a heading, a sentence, and links to click. `script` is our own text, never a request's. */
+export const htmlPage = (title: string, text: string, links: readonly Link[], script = ''): Answer => {
   const buttons = links.map(link => `<a href="${escapeHtml(link.address)}">${escapeHtml(link.text)}</a>`)
   return {
     status: 200,
-    headers: { 'content-type': 'text/html; charset=utf-8' },
+    headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' },
     body: `<!doctype html>
 <html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>
-<main><h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p>${buttons.join('')}</main></html>`,
+<main><h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p>${buttons.join('')}</main>${script && `<script>${script}</script>`}</html>`,
   }
 }

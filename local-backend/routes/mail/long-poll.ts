@@ -1,10 +1,17 @@
-import { json } from '../answers.ts'
-import { type MailboxChange, mailboxes } from '../mailboxes.ts'
-import { deviceOf, notificationState } from '../notification-state.ts'
-import { userRoute } from '../sessions.ts'
+import { z } from 'zod'
+import { json } from '../../answers.ts'
+import { type MailboxChange, mailboxes } from '../../mail/mailboxes.ts'
+import { deviceOf, notificationState } from '../../mail/notification-state.ts'
+import { userRoute } from '../../router.ts'
 
 const NO_CURSOR = '0-0'
-const DEFAULT_LIMIT = 100
+
+const PollQuery = z.object({
+  cursor: z.string().default(NO_CURSOR),
+  notification_cursor: z.string().optional(),
+  timeout_ms: z.coerce.number().default(0),
+  limit: z.coerce.number().int().positive().default(100),
+})
 
 const streamId = (position: number): string => `${position}-0`
 
@@ -34,24 +41,28 @@ const eventRecord = (change: MailboxChange) => {
 export default [
   /** Without a cursor everything counts that the server remembers. */
   userRoute('GET /api/vu-zodar/poll/mail', async (request, store) => {
-    const { query, signal } = request
+    const { signal } = request
+    const {
+      cursor,
+      limit,
+      notification_cursor: knownVersion,
+      timeout_ms: wantedMs,
+    } = request.readQuery(PollQuery)
     const mail = store.of(mailboxes)
-    const cursor = query.get('cursor') ?? NO_CURSOR
     const position = cursor === NO_CURSOR ? 0 : Number.parseInt(cursor, 10)
     if (cursor !== NO_CURSOR && !mail.since(position))
       return json({ status: 1, error: 'cursor_expired', message: 'Ask without a cursor' }, 410)
 
-    const knownVersion = query.get('notification_cursor')
     const notifications =
-      knownVersion === null
+      knownVersion === undefined
         ? undefined
         : store.of(notificationState).snapshotAfter(knownVersion, deviceOf(request))
-    const timeoutMs = Math.min(Math.max(Number(query.get('timeout_ms')), 1000), 30_000)
+    const timeoutMs = Math.min(Math.max(wantedMs, 1000), 30_000)
     if (!notifications) await mail.waitForChange(position, isStreamed, { timeoutMs, signal })
 
     const events = mail.changes
       .filter(change => change.position > position && isStreamed(change))
-      .slice(0, Number(query.get('limit') ?? DEFAULT_LIMIT))
+      .slice(0, limit)
     return json({
       status: 0,
       events: events.map(eventRecord),

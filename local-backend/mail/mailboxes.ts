@@ -1,12 +1,13 @@
-// The mail that the server keeps. It begins as the sample mail. Whatever changes it makes one entry in `changes`, from
+// The mail that the server holds, in memory only. It begins as the sample mail. Whatever changes it makes one entry in `changes`, from
 // which the feeds answer and at which held requests wake.
 
+import type { SampleMailbox } from '../sample/records.ts'
+import type { UserStore } from '../store/user-store.ts'
 import { Mailbox, type MailChange } from './mailbox.ts'
-import type { SampleData } from './sample/sample-data.ts'
 
 export type MailboxChange = MailChange & Readonly<{ position: number; mailbox: Mailbox }>
 
-/** Those of the one user, and what has happened to them. */
+/** Those of one user, and what has happened to them. Without sample data there are none. */
 export class Mailboxes {
   readonly all: readonly Mailbox[]
   readonly changes: MailboxChange[] = []
@@ -15,8 +16,8 @@ export class Mailboxes {
   #oldestCursor = this.#position
   readonly #listeners = new Set<() => void>()
 
-  constructor(sample: SampleData) {
-    this.all = sample.mailboxes().map(start => {
+  constructor(starts: readonly SampleMailbox[]) {
+    this.all = starts.map(start => {
       const mailbox: Mailbox = new Mailbox(start, change => this.#record({ ...change, mailbox }))
       return mailbox
     })
@@ -78,4 +79,4 @@ export class Mailboxes {
   }
 }
 
-export const mailboxes = (sample: SampleData): Mailboxes => new Mailboxes(sample)
+export const mailboxes = ({ sample }: UserStore): Mailboxes => new Mailboxes(sample?.mailboxes() ?? [])

@@ -1,10 +1,10 @@
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
 import { FOLDER_MATCHERS, type FolderKey, folderKeyOfName } from '#shared/mail/folders.ts'
-import { type IdMaker, idMaker } from './sample/ids.ts'
-import { CATEGORIES, snippetOf } from './sample/mailbox.ts'
-import { Random } from './sample/random.ts'
-import type { SampleFolder, SampleMailbox, SampleMessage } from './sample/records.ts'
-import { conversation } from './sample/threads.ts'
+import { type IdMaker, idMaker } from '../sample/ids.ts'
+import { CATEGORIES, snippetOf } from '../sample/mailbox.ts'
+import { Random } from '../sample/random.ts'
+import type { SampleFolder, SampleMailbox, SampleMessage } from '../sample/records.ts'
+import { conversation } from '../sample/threads.ts'
 
 export type MailChange =
   | Readonly<{ type: 'added' | 'deleted'; message: SampleMessage }>

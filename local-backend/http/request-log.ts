@@ -1,4 +1,5 @@
-import { type Endpoint, matcherOf, type ReceivedRequest } from './router.ts'
+import { type Endpoint, matcherOf } from './endpoints.ts'
+import type { ReceivedRequest } from './request.ts'
 
 const WAIT_MS = 30_000
 

@@ -1,9 +1,12 @@
-import type { Answer } from './answers.ts'
-import { type Endpoint, matcherOf, type ReceivedRequest } from './router.ts'
+import type { Answer } from '../answers.ts'
+import { type Endpoint, matcherOf } from './endpoints.ts'
+import type { ReceivedRequest } from './request.ts'
 
 export type Fault = Readonly<{
   /** Before anything else happens. */
   delayMs?: number
+  /** The request waits until this settles. With a promise that never does, it hangs. */
+  heldUntil?: Promise<unknown>
   /** Instead of the server's own: the request changes nothing then. */
   answer?: Answer
   /** The body stops here, and the connection stays open without another byte. */

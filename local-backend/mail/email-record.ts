@@ -1,9 +1,9 @@
 // Messages as the mail API sends them. The records of the three providers differ a little, as the providers do.
 
 import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
+import { bodyOf } from '../sample/message-body.ts'
+import type { SampleContact, SampleMessage } from '../sample/records.ts'
 import type { Mailbox } from './mailbox.ts'
-import { bodyOf } from './sample/message-body.ts'
-import type { SampleContact, SampleMessage } from './sample/records.ts'
 
 type WireRecord = Readonly<Record<string, unknown>>
 

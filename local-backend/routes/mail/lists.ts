@@ -1,35 +1,40 @@
-import { type Answer, json } from '../answers.ts'
-import { changeIn, cursorText, readCursor } from '../mail-cursors.ts'
-import { emailRecord } from '../mail-records.ts'
-import { liesIn, type Mailbox } from '../mailbox.ts'
-import { type Mailboxes, mailboxes } from '../mailboxes.ts'
-import { notConnected } from '../missing-account.ts'
-import type { SampleFolder, SampleMessage } from '../sample/records.ts'
-import { userRoute } from '../sessions.ts'
+import { z } from 'zod'
+import { type Answer, json } from '../../answers.ts'
+import { parseJson, readShape } from '../../http/request.ts'
+import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
+import { emailRecord } from '../../mail/email-record.ts'
+import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
+import { type Mailboxes, mailboxes } from '../../mail/mailboxes.ts'
+import { notConnected } from '../../mail/missing-account.ts'
+import { userRoute } from '../../router.ts'
+import type { SampleFolder, SampleMessage } from '../../sample/records.ts'
 
-type ListRequest = Readonly<{
-  account_id?: string
-  folder_id?: string
-  limit?: number
-  include_body?: boolean
-  page_token?: string
-  sync_token?: string
-  wait_ms?: number
-  before_date?: string
-  after_date?: string
-  filters?: Readonly<{ unread?: boolean; flagged?: boolean }>
-}>
+const ListRequest = z.object({
+  account_id: z.string().optional(),
+  folder_id: z.string().optional(),
+  limit: z.int().positive().optional(),
+  include_body: z.boolean().optional(),
+  page_token: z.string().nullish(),
+  sync_token: z.string().nullish(),
+  wait_ms: z.int32().nonnegative().optional(),
+  before_date: z.string().optional(),
+  after_date: z.string().optional(),
+  filters: z.object({ unread: z.boolean().optional(), flagged: z.boolean().optional() }).optional(),
+})
+type ListRequest = z.infer<typeof ListRequest>
 
 type Asked = Readonly<{ mail: Mailboxes; mailbox: Mailbox; folder: SampleFolder; request: ListRequest }>
 
 /** Where the next page begins, and from which moment on changes count. */
-type PageToken = Readonly<{ position: number; date: number; id: string }>
+const PageToken = z.object({ position: z.number(), date: z.number(), id: z.string() })
+type PageToken = z.infer<typeof PageToken>
 
 const LARGEST_PAGE = 100
 const DAY_MS = 86_400_000
 
 const writePageToken = (token: PageToken): string => Buffer.from(JSON.stringify(token)).toString('base64url')
-const readPageToken = (token: string): PageToken => JSON.parse(Buffer.from(token, 'base64url').toString())
+const readPageToken = (token: string): PageToken =>
+  readShape(PageToken, parseJson(Buffer.from(token, 'base64url').toString()))
 
 const pageSize = ({ limit = 50 }: ListRequest): number => Math.min(limit, LARGEST_PAGE)
 
@@ -121,7 +126,7 @@ const listChanges = async (asked: Asked, signal: AbortSignal): Promise<Answer> =
 
 export default [
   userRoute('POST /api/vu-zodar/mailbox/emails/sync', (received, store) => {
-    const request = received.json() as ListRequest
+    const request = received.readBody(ListRequest)
     const mail = store.of(mailboxes)
     const mailbox = mail.find(request.account_id)
     if (!mailbox) return notConnected()

@@ -1,4 +1,4 @@
-import { type Answer, json } from './answers.ts'
+import { type Answer, json } from '../answers.ts'
 
 /** For a mailbox that the user has not connected. */
 export const notConnected = (): Answer =>

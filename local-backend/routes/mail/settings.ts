@@ -1,0 +1,92 @@
+import { z } from 'zod'
+import { isMailNotificationMode, type MailNotificationMode } from '#shared/mail/notification-modes.ts'
+import { ok } from '../../answers.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { deviceOf, notificationState } from '../../mail/notification-state.ts'
+import { type RouteRequest, userRoute } from '../../router.ts'
+import { keptValue } from '../../store/kept.ts'
+import type { UserStore } from '../../store/user-store.ts'
+
+const SETTINGS = '/api/vu-zodar/settings'
+
+const Categories = z.object({ enabled: z.boolean(), categories: z.array(z.string()) })
+
+const InboxSettings = z.object({
+  promo_signature_enabled: z.boolean(),
+  promo_signature_disabled_accounts: z.array(z.string()),
+  unified_category_settings: Categories,
+})
+
+const Mode = z.custom<MailNotificationMode>(isMailNotificationMode)
+
+const NotificationChange = z.object({
+  enhanced_notifications_enabled: z.boolean().optional(),
+  default_mode: Mode.optional(),
+  accounts: z.record(z.string(), z.object({ mode: Mode })).optional(),
+})
+
+const Arrivals = z.object({
+  platform: z.string(),
+  account_email: z.string(),
+  arrivals: z.array(z.object({ message_id: z.string() })),
+})
+
+/** Shared by all clients of the user. */
+const inboxSettings = keptValue<z.infer<typeof InboxSettings>>('inbox-settings', {
+  promo_signature_enabled: true,
+  promo_signature_disabled_accounts: [],
+  unified_category_settings: { enabled: false, categories: [] },
+})
+
+const settingsAnswer = (request: RouteRequest, store: UserStore) => {
+  const notification_settings = store.of(notificationState).settings(deviceOf(request))
+  return ok({
+    settings: { ...store.of(inboxSettings).get(), notification_settings },
+    promo_signature_campaign_line: 'Sent with Vedovud',
+    promo_signature_off_hint: 'Your mail goes out without the line.',
+    promo_signature_confirm_line: 'Leave the line out of all your mail?',
+  })
+}
+
+export default [
+  userRoute(`GET ${SETTINGS}`, settingsAnswer),
+
+  /** What a request does not name stays. */
+  userRoute(`PUT ${SETTINGS}`, (request, store) => {
+    const settings = store.of(inboxSettings)
+    settings.set({ ...settings.get(), ...request.readBody(InboxSettings.partial()) })
+    return settingsAnswer(request, store)
+  }),
+
+  userRoute(`PATCH ${SETTINGS}/unified_category_settings`, (request, store) => {
+    const settings = store.of(inboxSettings)
+    const before = settings.get()
+    const categories = { ...before.unified_category_settings, ...request.readBody(Categories.partial()) }
+    settings.set({ ...before, unified_category_settings: categories })
+    return settingsAnswer(request, store)
+  }),
+
+  userRoute(`PATCH ${SETTINGS}/notification_settings`, (request, store) => {
+    store.of(notificationState).change(deviceOf(request), request.readBody(NotificationChange))
+    return settingsAnswer(request, store)
+  }),
+
+  userRoute(`DELETE ${SETTINGS}/notification_settings/device`, (request, store) => {
+    store.of(notificationState).reset(deviceOf(request))
+    return settingsAnswer(request, store)
+  }),
+
+  /** Mail that people wrote needs the user; the rest can be cleaned up. */
+  userRoute('POST /api/velmora-agent/notification-classifications', (request, store) => {
+    const { platform: provider, account_email: address, arrivals } = request.readBody(Arrivals)
+    const mailbox = store
+      .of(mailboxes)
+      .all.find(candidate => candidate.provider === provider && candidate.owner.address === address)
+    const classify = (messageId: string) => {
+      const message = mailbox?.find(messageId)
+      if (!message) return { status: 'unavailable' }
+      return { status: 'classified', category: message.isBulk ? 'cleanup' : 'needs_you' }
+    }
+    return ok({ states: Object.fromEntries(arrivals.map(({ message_id: id }) => [id, classify(id)])) })
+  }),
+]

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto'
+import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
+import { sessions } from './sessions.ts'
+import { openFolderStorage, openMemoryStorage, type Storage } from './store/storage.ts'
+import { type User, UserStore } from './store/user-store.ts'
+
+/** The users as one request may see them. Routes have no other way to a store. */
+export type Caller = Readonly<{
+  /** Whose session the request carries. */
+  signedIn(): UserStore | undefined
+  /** For routes that take another proof than a session, such as a sign-in code or a signed address. */
+  reachableUsers(): readonly UserStore[]
+}>
+
+export type UsersOptions = Readonly<{
+  /** For the own user's store, which is in memory without one. */
+  dataFolder?: string
+  sample?: SampleOptions
+}>
+
+export class Users {
+  /** Generated from a seed at each start. */
+  readonly sample: UserStore
+  /** The person at this computer. Only on Linux: elsewhere we cannot tell which system user a socket belongs to. */
+  readonly own: UserStore | undefined
+  readonly #all: UserStore[]
+
+  constructor({ dataFolder, sample }: UsersOptions) {
+    if (process.platform === 'linux')
+      this.own = openOwnStore(dataFolder ? openFolderStorage(dataFolder) : openMemoryStorage())
+    const data = createSampleData(sample)
+    this.sample = new UserStore(data.user, openMemoryStorage(), data)
+    this.#all = this.own ? [this.sample, this.own] : [this.sample]
+  }
+
+  /** One more for a test: in memory, and empty without `sample`. */
+  add(details: Omit<User, 'id'>, sample?: SampleOptions): UserStore {
+    const user = { id: randomUUID(), ...details }
+    const store = new UserStore(user, openMemoryStorage(), sample && createSampleData(sample))
+    this.#all.push(store)
+    return store
+  }
+
+  /** `isSameSystemUser` takes some milliseconds, so it is asked only when the own user is at stake. */
+  callerOf(sessionId: string, isSameSystemUser: () => boolean): Caller {
+    const isReachable = (store: UserStore) => store !== this.own || isSameSystemUser()
+    return {
+      signedIn: () => this.#all.find(store => store.of(sessions).isOpen(sessionId) && isReachable(store)),
+      reachableUsers: () => this.#all.filter(isReachable),
+    }
+  }
+
+  close(): void {
+    for (const store of this.#all) store.close()
+  }
+}
+
+/** A new folder is a new user, so an application never mixes its cache of the old one with it. */
+const openOwnStore = (storage: Storage): UserStore => {
+  const { database } = storage
+  if (!database.read('user-id', '')) database.write('user-id', '', randomUUID())
+  const id = String(database.read('user-id', ''))
+  return new UserStore({ id, name: 'Your own mail', email: 'you@vedovud.localhost' }, storage)
+}
