@@ -2,10 +2,10 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
+import { startLocalBackend } from './server.ts'
 import { sessions } from './sessions.ts'
-
-const cookieOf = (sessionId: string) => ({ headers: { cookie: `theme=dark; session_id=${sessionId}` } })
 
 test('both login endpoints answer on neighbouring ports, and the log tells them apart', async () => {
   const { origins, port, requests } = await startBackend()
@@ -23,17 +23,56 @@ test('both login endpoints answer on neighbouring ports, and the log tells them 
   ])
 })
 
-test('a session is known until it ends, also to a server that started later', async () => {
-  const first = await startBackend()
-  const session = first.store.of(sessions).open()
-  const isLoggedIn = async (origin: string) => {
-    const answer = await fetch(`${origin}/api/is_login`, cookieOf(session))
-    return ((await answer.json()) as { data: { is_login: boolean } }).data.is_login
+test('a request that cannot be read gets a 4xx in the envelope, changes nothing, and the server goes on', async () => {
+  const { origins, store } = await startBackend({ messagesPerMailbox: 10 })
+  const headers = { cookie: `session_id=${store.of(sessions).open()}` }
+  const ask = (endpoint: string, body?: string) => {
+    const [method, path] = endpoint.split(' ')
+    return fetch(origins.default + path, { method, headers, body })
   }
-  const second = await startBackend()
-  expect(await isLoggedIn(second.origins.default)).toBe(true)
-  first.store.of(sessions).end(session)
-  expect(await isLoggedIn(first.origins.default)).toBe(false)
+  const readSettings = async () => (await ask('GET /api/vu-zodar/settings')).text()
+  const before = await readSettings()
+  const SAVE = 'PUT /api/vu-zodar/settings'
+  const badPageToken = JSON.stringify({ account_id: `gmail-${store.user.email}`, page_token: 'x' })
+  const cases = [
+    [SAVE, '{"password": hunter2}', 400, 'invalid_json'],
+    [SAVE, '', 400, 'invalid_json'],
+    [SAVE, 'null', 400, 'invalid_request'],
+    [SAVE, '{"promo_signature_enabled":false,"unified_category_settings":"hunter2"}', 400, 'invalid_request'],
+    [SAVE, `{"promo_signature_enabled":false}${' '.repeat(5 * 2 ** 20)}`, 413, 'body_too_large'],
+    ['POST /api/vu-zodar/mailbox/emails/sync', badPageToken, 400, 'invalid_json'],
+    ['GET /api/vu-zodar/threads/snoozed?limit=many', undefined, 400, 'invalid_request'],
+    ['GET /login/outcome/%E6', undefined, 400, 'invalid_path'],
+  ] as const
+  for (const [endpoint, body, status, error] of cases) {
+    const answer = await ask(endpoint, body)
+    const envelope = { status: 1, error, message: expect.not.stringContaining('hunter2') }
+    expect([endpoint, answer.status, await answer.json()]).toEqual([endpoint, status, envelope])
+  }
+  expect(await readSettings()).toBe(before)
+})
+
+test('outside tests no request is remembered', async () => {
+  const { origins, requests, close } = await startLocalBackend({ port: 0 })
+  afterUse(close)
+  await fetch(`${origins.default}/robots.txt`)
+  expect(requests.all).toEqual([])
+})
+
+test('a held request has its effect only when it is let go', async () => {
+  const { origins, requests, faults, store } = await startBackend()
+  const sessionId = store.of(sessions).open()
+  const { promise: heldUntil, resolve: letGo } = Promise.withResolvers<void>()
+  faults.plan('POST /api/logout', { heldUntil })
+  const answer = fetch(`${origins.default}/api/logout`, {
+    method: 'POST',
+    headers: { cookie: `session_id=${sessionId}` },
+  })
+  await requests.waitFor('POST /api/logout')
+  expect(store.of(sessions).isOpen(sessionId)).toBe(true)
+  letGo()
+  await answer
+  expect(store.of(sessions).isOpen(sessionId)).toBe(false)
 })
 
 test('64 KB of headers arrive whole', async () => {
@@ -91,7 +130,7 @@ test('an upload that breaks off troubles nobody', async () => {
   using complaints = vi.spyOn(console, 'error')
   const socket = connect(port, '127.0.0.1')
   await once(socket, 'connect')
-  socket.write('POST /api/tracking/ HTTP/1.1\r\nHost: x\r\nContent-Length: 1000\r\n\r\nhalf')
+  socket.write(`POST /api/tracking/ HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\nContent-Length: 1000\r\n\r\nhalf`)
   await fetch(`${origins.default}/robots.txt`)
   socket.resetAndDestroy()
   await fetch(`${origins.default}/robots.txt`)

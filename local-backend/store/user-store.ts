@@ -35,7 +35,10 @@ export class UserStore {
     return this.#states.get(subject) as State
   }
 
-  /** All of its changes to kept records, or none. `work` must not wait. */
+  /**
+   * All of its changes to kept records, or none. `work` must not wait. Open subjects with sample records before it: a
+   * rollback would take those along.
+   */
   transaction<Result>(work: () => Result): Result {
     return this.database.transaction(work)
   }

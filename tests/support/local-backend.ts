@@ -3,8 +3,8 @@ import { type LocalBackend, startLocalBackend } from '#local-backend/server.ts'
 import { afterUse } from './after-use.ts'
 
 /** A backend of the test's own on free ports, with sample data, a request log and faults to plan. */
-export const startBackend = async (sample?: SampleOptions, dataFolder?: string): Promise<LocalBackend> => {
-  const backend = await startLocalBackend({ port: 0, sample, dataFolder, keepsLog: true })
+export const startBackend = async (sample?: SampleOptions): Promise<LocalBackend> => {
+  const backend = await startLocalBackend({ port: 0, sample, keepsLog: true })
   afterUse(backend.close)
   return backend
 }

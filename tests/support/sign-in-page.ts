@@ -1,6 +1,6 @@
-/** What a click on the first link of the backend's page opens. */
-export const linkOnPage = async (address: string): Promise<string> => {
+/** What a click on the backend's page opens: on the first link whose text begins with `text`. */
+export const linkOnPage = async (address: string, text = ''): Promise<string> => {
   const page = await (await fetch(address)).text()
-  const [, link = ''] = /href="([^"]+)"/.exec(page) ?? []
+  const [, link = ''] = new RegExp(`href="([^"]+)">${RegExp.escape(text)}`).exec(page) ?? []
   return link.replaceAll('&#38;', '&')
 }

@@ -21,16 +21,16 @@ export const createUserBrowser = () => {
   writeFileSync(program, `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o700 })
   const pages = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
   let followed = 0
-  /** The first link on the next page that opens. */
-  const followPage = async (): Promise<string> => {
+  /** A link on the next page that opens: the first, or the one of that user. */
+  const followPage = async (userName?: string): Promise<string> => {
     const address = await waitFor('the page in the browser', () => pages()[followed], OPENING_LIMIT_MS)
     followed += 1
-    return linkOnPage(address)
+    return linkOnPage(address, userName)
   }
   return {
     environment: { BROWSER: program },
     followPage,
-    signIn: async (app: TestApp) => void (await openLink(app, await followPage())),
+    signIn: async (app: TestApp, userName?: string) => void (await openLink(app, await followPage(userName))),
   }
 }
 
