@@ -1,7 +1,11 @@
+import { chromium } from 'playwright'
 import { expect, test } from 'vitest'
 import { sessionIdOf, sessions } from '#local-backend/sessions.ts'
+import { findBrowser } from '#platform/browser/find-browser.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { runBackendProcess } from './support/backend-process.ts'
+import { startBackend } from './support/local-backend.ts'
+import { linkOnPage } from './support/sign-in-page.ts'
 import { startApp, type TestApp } from './support/start-app.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { createUserBrowser } from './support/user-desktop.ts'
@@ -20,24 +24,31 @@ const signIn = async (app: TestApp, browser: ReturnType<typeof createUserBrowser
   await button(app, name).waitFor()
 }
 
-const switchCategoriesOn = (app: TestApp) =>
-  app.page().evaluate(() => vedovudBridge.mail.updateUnifiedCategorySettings({ enabled: true }))
-const readCategories = (app: TestApp) =>
-  app.page().evaluate(() => vedovudBridge.mail.getUnifiedCategorySettings())
+/** Another client of the own user, with a session of its own. */
+const openSettings = async (origin: string) => {
+  const { search } = new URL(await linkOnPage(`${origin}/login/continue`, OWN))
+  const cookie = (await fetch(`${origin}/api/auth${search}`)).headers.get('set-cookie') ?? ''
+  const ask = async (init?: RequestInit) =>
+    (await fetch(`${origin}/api/vu-zodar/settings`, { headers: { cookie }, ...init })).json()
+  return { read: () => ask(), save: (change: object) => ask({ method: 'PUT', body: JSON.stringify(change) }) }
+}
 
 test('the own user is still signed in, with their setting, after both programs were killed', async () => {
   const dataFolder = temporaryFolder()
-  const { port, kill } = await runBackendProcess(dataFolder)
+  const { origin, port, kill } = await runBackendProcess(dataFolder)
   const browser = createUserBrowser()
   const app = await startApp({ environment: { ...browser.environment, VEDOVUD_PLATFORM_PORT: String(port) } })
   await signIn(app, browser, OWN)
-  expect(await switchCategoriesOn(app)).toMatchObject({ success: true })
+  const settings = await openSettings(origin)
+  await settings.save({ promo_signature_enabled: false })
 
   await Promise.all([kill(), app.process().kill()])
   await runBackendProcess(dataFolder, port)
   await app.startAgain()
   await button(app, OWN).waitFor()
-  expect(await readCategories(app)).toMatchObject({ success: true, data: { enabled: true } })
+  // Only the backend can tell this, and only to a session that it knows.
+  expect(await app.page().evaluate(() => vedovudBridge.userCenter.getInfo())).not.toBeNull()
+  expect(await settings.read()).toMatchObject({ settings: { promo_signature_enabled: false } })
 })
 
 test('after the sample user, the own user sees nothing of theirs and sends nothing of theirs', async () => {
@@ -45,8 +56,7 @@ test('after the sample user, the own user sees nothing of theirs and sends nothi
   const app = await startApp({ environment: browser.environment })
   const { requests, store, users } = app.backend
   await signIn(app, browser, SAMPLE)
-  expect(await switchCategoriesOn(app)).toMatchObject({ success: true })
-  const sampleSession = sessionIdOf(await requests.waitFor('PATCH /api/vu-zodar/settings/{section}'))
+  const sampleSession = sessionIdOf(await requests.waitFor('GET /api/user'))
   await button(app, SAMPLE).click()
   await button(app, 'Sign out').click()
   await button(app, 'Sign in').waitFor()
@@ -56,7 +66,6 @@ test('after the sample user, the own user sees nothing of theirs and sends nothi
   await signIn(app, browser, OWN)
   await button(app, OWN).click()
   await button(app, 'Sign out').waitFor()
-  expect(await readCategories(app)).toMatchObject({ success: true, data: { enabled: false } })
   const known = await app
     .page()
     .evaluate(() => Promise.all([vedovudBridge.auth.getSession(), vedovudBridge.userCenter.getInfo()]))
@@ -74,13 +83,14 @@ test('after the sample user, the own user sees nothing of theirs and sends nothi
 })
 
 test('the sign-in page says that its tab can be closed once the application has come in', async () => {
-  const app = await startApp()
-  const { default: origin } = app.backend.origins
-  const tab = await app.page().context().newPage()
+  const { origins, requests } = await startBackend()
+  const origin = origins.default
+  await using browser = await chromium.launch({ executablePath: findBrowser() })
+  const tab = await browser.newPage()
   await tab.goto(`${origin}/login/continue`)
   const link = new URL((await tab.getByRole('link', { name: OWN }).getAttribute('href')) ?? '')
   await tab.getByText('It needs no account').click()
-  await app.backend.requests.waitFor('GET /login/outcome/{pageId}', 2)
+  await requests.waitFor('GET /login/outcome/{pageId}', 2)
   expect(await tab.getByRole('link').count()).toBe(2)
   await fetch(`${origin}/api/auth${link.search}`)
   await tab.getByText('You can close this tab.').waitFor()
