@@ -6,7 +6,7 @@ import { filledText, recordOf, wireList } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import { classifyImapFailure } from '../direct/classify-failure.ts'
-import type { NativeListPage } from '../direct/direct-route.ts'
+import type { NativeListPage } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { MailTelemetry } from '../mail-telemetry.ts'
@@ -44,15 +44,12 @@ const createAttemptCounter = () => {
   }
 }
 
-const pageOfDevice = (
-  { emails, deleted, syncToken, hasMore }: NativeListPage,
-  cursor: string,
-): ChangesPage => ({
+const pageOfDevice = ({ emails, deleted, syncToken, hasMore }: NativeListPage): ChangesPage => ({
   added: emails.map(stripHeaderOnlyImapFields),
   updated: [],
   deleted,
   snoozeEvents: [],
-  newHistoryId: syncToken ?? cursor,
+  newHistoryId: syncToken,
   pageToken: hasMore ? syncToken : null,
 })
 
@@ -137,7 +134,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
       probe.profile = imap.credentials.profile
       return imap.list({ folderId, limit, signal, syncToken, includeBody: false, priority: 'background' })
     })
-    return served ? pageOfDevice(served.value, historyId) : fetchFromBackend(params, probe)
+    return served ? pageOfDevice(served.value) : fetchFromBackend(params, probe)
   }
 
   return {

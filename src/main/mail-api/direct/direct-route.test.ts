@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { isAccountAuthBlocked, registerAuthFailure } from './auth-failure-gate.ts'
-import type { NativeImap, NativeListPage, NativeMailRuntime, NativeMailStart } from './direct-route.ts'
+import type { NativeMailRuntime, NativeMailStart } from './direct-route.ts'
+import type { NativeImap, NativeListPage } from './native-imap.ts'
 import { MailPoolError, NativeMailError } from './native-mail-error.ts'
 
 /** Tell callers enough by themselves. */
@@ -21,12 +22,15 @@ const PLAIN_CODES = [
 
 /** Runs every operation on the mailbox that the test has put in place, as the device's own runtime will. */
 const openWithRuntime = async () => {
-  const device: { imap: NativeImap | undefined; start: NativeMailStart | undefined } = {
+  const device: {
+    imap: Partial<Record<keyof NativeImap, unknown>> | undefined
+    start: NativeMailStart | undefined
+  } = {
     imap: undefined,
     start: undefined,
   }
   const runtime: NativeMailRuntime = {
-    run: async (_, operation) => (device.imap ? { value: await operation(device.imap) } : null),
+    run: async (_, operation) => (device.imap ? { value: await operation(device.imap as NativeImap) } : null),
     suspend: vi.fn(),
     forget: vi.fn(async () => undefined),
     revive: vi.fn(() => true),
@@ -61,7 +65,11 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
     uidvalidity: 4,
   }
   const list = vi.fn(async () => page)
-  device.imap = { credentials: { profile: 'icloud' }, list, absentFrom: async (_, ids) => ids.slice(1) }
+  device.imap = {
+    credentials: { profile: 'icloud' },
+    list,
+    absentFrom: async (_: string, ids: string[]) => ids.slice(1),
+  }
 
   const params = { accountId, folderId: 'INBOX', limit: 20 }
   expect(await api.listEmails(params)).toEqual(page)

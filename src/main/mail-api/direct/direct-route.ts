@@ -3,42 +3,9 @@
 
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import type { EmailRow } from '#shared/types/email.ts'
 import type { RequestGates } from '../gates/request-gates.ts'
 import { _nativeCall } from './direct-failures.ts'
-
-export type NativeListParams = Readonly<{
-  folderId?: string | undefined
-  limit?: number | undefined
-  includeBody?: boolean | undefined
-  syncToken?: string | undefined
-  pageToken?: string | undefined
-  beforeDate?: string | undefined
-  afterDate?: string | undefined
-  filters?: Readonly<{ unread?: boolean; flagged?: boolean }> | undefined
-  query?: string | undefined
-  priority?: 'foreground' | 'background' | 'prefetch' | undefined
-  signal?: AbortSignal | undefined
-}>
-
-export type NativeListPage = Readonly<{
-  emails: readonly EmailRow[]
-  total: number
-  hasMore: boolean
-  syncToken: string | null
-  pageToken: string | null
-  /** Messages that the folder has lost since the given sync token. */
-  deleted: readonly string[]
-  uidvalidity: number
-}>
-
-/** One mailbox, connected from this device. */
-export type NativeImap = Readonly<{
-  credentials: Readonly<{ profile: string }>
-  list(params: NativeListParams): Promise<NativeListPage>
-  /** Those of the messages that the folder no longer holds. */
-  absentFrom(folderId: string, emailIds: readonly string[]): Promise<readonly string[]>
-}>
+import type { NativeImap } from './native-imap.ts'
 
 /** Every IMAP mailbox of one user that this device serves. */
 export type NativeMailRuntime = Readonly<{
