@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
@@ -11,31 +11,64 @@ import { waitFor } from './wait-for.ts'
 /** On loopback. `port` offers STARTTLS, `tlsPort` speaks TLS from the first byte. */
 export type ImapServer = Readonly<{ port: number; tlsPort: number; folder: string }>
 
+const settingsOf23 = ({ folder }: ImapServer, { certificate, key }: Certificates): string => `
+ssl_cert = <${certificate}
+ssl_key = <${key}
+passdb {
+  driver = passwd-file
+  args = ${folder}/passwords/%u
+}
+userdb {
+  driver = static
+  args = home=${folder}/mail/%u
+}
+mail_location = maildir:~/mail
+service imap-login {
+  service_count = 0
+}
+`
+
+const settingsOf24 = ({ folder }: ImapServer, { certificate, key }: Certificates): string => `
+dovecot_config_version = 2.4.0
+dovecot_storage_version = 2.4.0
+ssl_server_cert_file = ${certificate}
+ssl_server_key_file = ${key}
+passdb passwd-file {
+  passwd_file_path = ${folder}/passwords/%{user}
+}
+userdb static {
+  fields {
+    home = ${folder}/mail/%{user}
+  }
+}
+mail_driver = maildir
+mail_path = ~/mail
+service imap-login {
+  restart_request_count = unlimited
+}
+`
+
+const outputOf = (command: string, ...args: string[]): string =>
+  execFileSync(command, args, { encoding: 'utf8' }).trim()
+
+/** Debian 12 has Dovecot 2.3, Debian 13 has 2.4, and each refuses the other's names. */
+const settingsOfVersion = (server: ImapServer, certificates: Certificates): string =>
+  (outputOf('dovecot', '--version').startsWith('2.3') ? settingsOf23 : settingsOf24)(server, certificates)
+
 const configurationOf = (server: ImapServer, certificates: Certificates, user: string): string => `
+${settingsOfVersion(server, certificates)}
 protocols = imap
 listen = 127.0.0.1
 base_dir = ${server.folder}/run
 state_dir = ${server.folder}/run
 log_path = ${server.folder}/dovecot.log
 default_internal_user = ${user}
-default_internal_group =
+default_internal_group = ${outputOf('id', '-gn', user)}
 default_login_user = ${user}
 
 ssl = yes
-ssl_cert = <${certificates.certificate}
-ssl_key = <${certificates.key}
-
-passdb {
-  driver = passwd-file
-  args = ${server.folder}/passwords/%u
-}
-userdb {
-  driver = static
-  args = home=${server.folder}/mail/%u
-}
-mail_location = maildir:~/mail
 mail_fsync = never
-mail_max_userip_connections = 0
+mail_max_userip_connections = 1000
 first_valid_uid = 1
 
 namespace inbox {
@@ -72,7 +105,6 @@ service anvil {
 }
 service imap-login {
   chroot =
-  service_count = 0
   inet_listener imap {
     port = ${server.port}
   }
