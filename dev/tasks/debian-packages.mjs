@@ -11,16 +11,18 @@ const PACKAGES = [
   'fonts-noto-cjk',
   'fonts-noto-core',
   'gnome-keyring',
+  'libglib2.0-bin',
+  'xauth',
   'xdg-utils',
   'xvfb',
 ]
 
-const findMissing = () => {
-  const query = spawnSync('dpkg-query', ['--list', ...PACKAGES], { encoding: 'utf8' })
+const findMissing = packages => {
+  const query = spawnSync('dpkg-query', ['--list', ...packages], { encoding: 'utf8' })
   if (query.error) return []
   // Such as `ii  chromium  156.0  amd64`, where `ii` stands for a package that is wanted and there.
   const installed = query.stdout.split('\n').filter(line => line.startsWith('ii '))
-  return PACKAGES.filter(name => !installed.some(line => line.split(/[\s:]+/)[1] === name))
+  return packages.filter(name => !installed.some(line => line.split(/[\s:]+/)[1] === name))
 }
 
 const apt = (...args) => {
@@ -36,8 +38,8 @@ const apt = (...args) => {
  * Installs what is missing when root asks. Anyone else is told the one command, and goes on without the packages
  * unless they are a must. On other systems nothing is looked for.
  */
-export const bringDebianPackages = ({ isMust }) => {
-  const missing = findMissing()
+export const bringDebianPackages = ({ isMust, packages = PACKAGES }) => {
+  const missing = findMissing(packages)
   if (missing.length === 0) return
   if (process.getuid() === 0) {
     console.log(`Installing ${missing.join(', ')} …`)

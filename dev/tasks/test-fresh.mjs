@@ -1,0 +1,98 @@
+// Runs both commands of the README on a minimal Debian in a temporary folder, to show that the last commit brings all
+// that it needs. Further arguments go to `npm test`: `npm run test:fresh -- --debian=12 src/platform`
+
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { bringDebianPackages } from './debian-packages.mjs'
+import { giveUp, root, run } from './run.mjs'
+
+const SUITES = { 12: 'bookworm', 13: 'trixie' }
+const VERSION_OPTION = '--debian='
+const EXTRA_CERTIFICATES = '/etc/extra-certificates.pem'
+
+/** Takes the folder of the new system, the repository and a command. */
+const ENTER = `
+  system=$1 repository=$2
+  shift 2
+  mount -t proc proc "$system/proc"
+  mount --rbind /dev "$system/dev"
+  mount --rbind /sys "$system/sys"
+  mount --bind -o ro "$repository" "$system/origin"
+  chroot "$system" "$@"`
+
+const INSTALL = `
+  apt-get update -qq
+  apt-get install -qq --no-install-recommends nodejs npm git >/dev/null
+  git config --global safe.directory '*'
+  git clone --quiet /origin /project`
+
+/** The application would run for ever: it has started when it says so, and ends with this script. */
+const START = `
+  cd /project
+  while IFS= read -r line; do
+    echo "$line"
+    if [[ $line == *'Boot complete'* ]]; then exit 0; fi
+  done < <(VEDOVUD_HEADLESS=1 timeout 30m npm start 2>&1)
+  exit 1`
+
+const TEST = `
+  cd /project
+  npm test -- "$@"`
+
+/** Its mounts and processes end with the command, so removing the folder never reaches this machine's `/dev`. */
+const runIsolated = (...command) => run('unshare', ['--mount', '--pid', '--fork', '--kill-child', ...command])
+
+/** Nothing else of this machine's environment goes in. */
+const listVariables = ({ NODE_EXTRA_CA_CERTS, VEDOVUD_PLATFORM_PORT }) => [
+  'PATH=/usr/sbin:/usr/bin:/sbin:/bin',
+  'HOME=/root',
+  'LANG=C.UTF-8',
+  'DEBIAN_FRONTEND=noninteractive',
+  ...(NODE_EXTRA_CA_CERTS ? [`NODE_EXTRA_CA_CERTS=${EXTRA_CERTIFICATES}`] : []),
+  ...(VEDOVUD_PLATFORM_PORT ? [`VEDOVUD_PLATFORM_PORT=${VEDOVUD_PLATFORM_PORT}`] : []),
+]
+
+const runInside = (system, script, args = []) => {
+  const command = ['env', '-i', ...listVariables(process.env), 'bash', '-ec', script, 'bash', ...args]
+  return runIsolated('bash', '-ec', ENTER, 'bash', system, root, ...command)
+}
+
+const createSystem = async (system, suite) => {
+  const exitCode = await runIsolated('--mount-proc', 'debootstrap', '--variant=minbase', suite, system)
+  if (exitCode !== 0) return exitCode
+  mkdirSync(join(system, 'origin'))
+  for (const file of ['/etc/resolv.conf', '/etc/hosts']) copyFileSync(file, join(system, file))
+  const { NODE_EXTRA_CA_CERTS } = process.env
+  if (NODE_EXTRA_CA_CERTS) copyFileSync(NODE_EXTRA_CA_CERTS, join(system, EXTRA_CERTIFICATES))
+  // Keeps packages from starting their services.
+  writeFileSync(join(system, 'usr/sbin/policy-rc.d'), '#!/bin/sh\nexit 101\n', { mode: 0o755 })
+  return runInside(system, INSTALL)
+}
+
+const args = process.argv.slice(2)
+const version = args.find(arg => arg.startsWith(VERSION_OPTION))?.slice(VERSION_OPTION.length) ?? '13'
+const testArgs = args.filter(arg => !arg.startsWith(VERSION_OPTION))
+if (!Object.hasOwn(SUITES, version)) giveUp(`Choose Debian ${Object.keys(SUITES).join(' or ')}.`)
+if (process.getuid?.() !== 0) giveUp('Only root can set up a system in a folder.')
+bringDebianPackages({ isMust: true, packages: ['debian-archive-keyring', 'debootstrap'] })
+
+const folder = mkdtempSync(join(tmpdir(), 'vedovud-fresh-'))
+const system = join(folder, 'system')
+const steps = {
+  [`Debian ${version}`]: () => createSystem(system, SUITES[version]),
+  'npm start': () => runInside(system, START),
+  'npm test': () => runInside(system, TEST, testArgs),
+}
+try {
+  for (const [name, step] of Object.entries(steps)) {
+    console.log(`\n== ${name}`)
+    process.exitCode = await step()
+    if (process.exitCode !== 0) {
+      console.error(`\nThe step "${name}" failed; the reason stands above.`)
+      break
+    }
+  }
+} finally {
+  rmSync(folder, { recursive: true, force: true })
+}
