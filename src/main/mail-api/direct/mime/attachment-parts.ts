@@ -1,0 +1,62 @@
+// The attachments of a message, from its BODYSTRUCTURE: they are known without fetching the body.
+
+import type { MessageStructureObject } from 'imapflow'
+import type { AttachmentDescriptor } from './decoded-email.ts'
+import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
+
+/** A line of base64 carries 57 bytes in 76 characters and a line break. */
+const BASE64_YIELD = 57 / 78
+
+export const attachmentParts = (structure: MessageStructureObject | undefined): AttachmentDescriptor[] =>
+  structure ? collectAttachments(structure, undefined, 0) : []
+
+export const withDecodedSizes = (
+  descriptors: readonly AttachmentDescriptor[],
+  parsed: readonly Readonly<{ partId: string | null; size: number }>[],
+): AttachmentDescriptor[] => {
+  // The parser gives no number to the only part of a message; IMAP calls it 1.
+  const sizes = new Map(parsed.map(({ partId, size }) => [partId ?? '1', size]))
+  return descriptors.map(descriptor => ({ ...descriptor, size: sizes.get(descriptor.id) ?? descriptor.size }))
+}
+
+/** A picture that the HTML shows, which earns the message no paper clip. */
+export const isEmbeddedImage = ({ mimeType, isInlineFromApi, contentId }: AttachmentDescriptor): boolean =>
+  isInlineFromApi && Boolean(contentId) && mimeType.startsWith('image/')
+
+const collectAttachments = (
+  node: MessageStructureObject,
+  parentType: string | undefined,
+  depth: number,
+): AttachmentDescriptor[] => {
+  if (isAttachment(node)) return [describeAttachment(node, parentType)]
+  if (depth >= MAX_PART_DEPTH) return []
+  return node.childNodes?.flatMap(child => collectAttachments(child, node.type, depth + 1)) ?? []
+}
+
+const filenameOf = (node: MessageStructureObject): string | undefined =>
+  node.dispositionParameters?.filename || node.parameters?.name
+
+const isAttachment = (node: MessageStructureObject): boolean =>
+  node.disposition === 'attachment' ||
+  Boolean(filenameOf(node)) ||
+  node.type === 'text/calendar' ||
+  (node.disposition === 'inline' && Boolean(node.id) && !isTextMedia(node.type))
+
+const describeAttachment = (
+  node: MessageStructureObject,
+  parentType: string | undefined,
+): AttachmentDescriptor => {
+  const id = node.part || '1'
+  const isRelated = parentType === 'multipart/related' && Boolean(node.id)
+  return {
+    id,
+    filename: filenameOf(node) || `attachment-${id}`,
+    mimeType: node.type,
+    size: decodedPartSize(node),
+    isInlineFromApi: node.disposition === 'inline' || (isRelated && node.disposition !== 'attachment'),
+    contentId: node.id ? node.id.replace(/^<|>$/g, '') : null,
+  }
+}
+
+const decodedPartSize = ({ size = 0, encoding }: MessageStructureObject): number =>
+  encoding === 'base64' ? Math.round(size * BASE64_YIELD) : size

@@ -1,0 +1,113 @@
+// From the row of a FETCH to the record that the rest of the application shows.
+
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { getLogger } from '#main/foundation/logger.ts'
+import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { cutText } from '#shared/text/cut.ts'
+import { messageRef } from '../message-ref.ts'
+import { imapProviderQuirks } from '../provider-quirks.ts'
+import { attachmentParts, isEmbeddedImage, withDecodedSizes } from './attachment-parts.ts'
+import type { DecodedEmail, DecodingAccount, FetchedRow } from './decoded-email.ts'
+import type { ParsedMessage } from './parse-message.ts'
+
+const HTML_PARSE_LIMIT = 4 * 1024 * 1024
+const SNIPPET_LENGTH = 240
+const EPOCH = new Date(0).toISOString()
+
+/** How long decoding may keep the main loop before other work gets its turn. */
+const TURN_MS = 8
+
+const log = getLogger('main')
+
+/** Loaded at first use: the parser and the character tables would add a tenth of a second to every start. */
+let parserModule: Promise<typeof import('./parse-message.ts')> | undefined
+const loadParser = () => (parserModule ??= import('./parse-message.ts'))
+
+/** Fails when the parser refuses the message. */
+export const decodeMessage = async (
+  row: FetchedRow,
+  folder: string,
+  validity: number,
+  account: DecodingAccount,
+  maxHtmlLength = HTML_PARSE_LIMIT,
+): Promise<DecodedEmail> => {
+  const { parseMessage } = await loadParser()
+  const parsed = await parseMessage(row, account.charset_hints, maxHtmlLength)
+  return buildEmail(row, parsed, folder, validity, account)
+}
+
+/**
+ * For listings and conversations, which one crafted message must not stop: a message that cannot be decoded appears
+ * from its envelope and flags, without a body.
+ */
+export const decodeMessages = async (
+  rows: readonly FetchedRow[],
+  folder: string,
+  validity: number,
+  account: DecodingAccount,
+  maxHtmlLength = HTML_PARSE_LIMIT,
+): Promise<DecodedEmail[]> => {
+  const emails: DecodedEmail[] = []
+  let turnStartMs = performance.now()
+  for (const row of rows) {
+    try {
+      emails.push(await decodeMessage(row, folder, validity, account, maxHtmlLength))
+    } catch (error) {
+      const { parseEnvelope } = await loadParser()
+      const email = buildEmail(row, parseEnvelope(row), folder, validity, account)
+      log.warn(`[NativeImap] Message not decoded, shown from its envelope id:${email.id}`, error)
+      emails.push(email)
+    }
+    if (performance.now() - turnStartMs < TURN_MS) continue
+    await nextTurn()
+    turnStartMs = performance.now()
+  }
+  return emails
+}
+
+const buildEmail = (
+  row: FetchedRow,
+  { fields, body }: ParsedMessage,
+  folder: string,
+  validity: number,
+  account: DecodingAccount,
+): DecodedEmail => {
+  const id = messageRef(account.account_id, folder, validity, row.uid)
+  const { messageId, inReplyTo, references } = fields
+  const receivedAt = receivedAtOf(row)
+  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), body?.attachments ?? [])
+  return {
+    id,
+    threadId: imapRfcThreadId(account.account_id, references, inReplyTo, messageId) ?? id,
+    accountId: account.account_id,
+    accountEmail: account.email,
+    platform: 'imap',
+    subject: fields.subject || row.envelope?.subject || '',
+    snippet: cutText(body?.text?.replace(/\s+/g, ' ') ?? '', SNIPPET_LENGTH),
+    from: fields.from.join(', '),
+    to: fields.to,
+    cc: fields.cc,
+    bcc: fields.bcc,
+    replyTo: fields.replyTo.join(', ') || null,
+    date: fields.date ?? receivedAt ?? EPOCH,
+    ...(receivedAt && { receivedAt }),
+    unread: !row.flags?.has('\\Seen'),
+    isStarred: row.flags?.has('\\Flagged') ?? false,
+    isDraft: row.flags?.has('\\Draft') ?? false,
+    folderId: folder,
+    labels: [folder],
+    hasAttachments: !attachments.every(isEmbeddedImage),
+    attachments,
+    ...(body && { textBody: body.text, htmlBody: body.html }),
+    ...(messageId && { messageId }),
+    ...(inReplyTo && { inReplyTo }),
+    references,
+    ...(imapProviderQuirks(account).rewritesMessageId && { imapRelayRewritesId: true }),
+    ...(body?.calendarData !== undefined && { calendarData: body.calendarData }),
+  }
+}
+
+const receivedAtOf = ({ internalDate }: FetchedRow): string | undefined => {
+  if (!(internalDate instanceof Date)) return internalDate || undefined
+  return Number.isNaN(internalDate.getTime()) ? undefined : internalDate.toISOString()
+}

@@ -1,0 +1,102 @@
+// The few header fields that a message's record needs. They are read here and not by the MIME parser, which costs
+// several times as much a message and takes an unreadable date for the present time.
+
+import type { MessageEnvelopeObject } from 'imapflow'
+import libmime from 'libmime'
+import { parseAddressHeader } from 'mailparser'
+import { formatRecipient } from '#shared/mail/recipients.ts'
+import { codecHints, decodeBytes } from './choose-codec.ts'
+import { collectParts, fieldValue, readHeader } from './part-walk.ts'
+import { UNDECLARED_BYTES } from './repair-charset.ts'
+
+export type HeaderFields = Readonly<{
+  subject: string
+  from: readonly string[]
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  replyTo: readonly string[]
+  /** ISO text; absent when the header is missing or unreadable. */
+  date: string | undefined
+  messageId: string | undefined
+  inReplyTo: string | undefined
+  references: readonly string[]
+}>
+
+type Mailbox = Readonly<{ name?: string | undefined; address?: string | undefined }>
+
+/** Takes a whole message or its header block. */
+export const readHeaderFields = (raw: Buffer, presetLabels: readonly string[]): HeaderFields => {
+  const { fields } = readHeader(raw)
+  const decode = (value: string): string =>
+    UNDECLARED_BYTES.test(value)
+      ? decodeBytes(Buffer.from(value, 'latin1'), undefined, codecHints(collectParts(raw), presetLabels))
+      : value
+  const first = (name: string): string =>
+    decode(
+      fieldValue(
+        raw,
+        fields.find(field => field.name === name),
+      ),
+    )
+  const all = (name: string, separator: string): string =>
+    decode(
+      fields
+        .filter(field => field.name === name)
+        .map(field => fieldValue(raw, field))
+        .join(separator),
+    )
+  return {
+    subject: decodeWords(first('subject')),
+    from: parseAddresses(first('from')),
+    to: parseAddresses(all('to', ', ')),
+    cc: parseAddresses(all('cc', ', ')),
+    bcc: parseAddresses(all('bcc', ', ')),
+    replyTo: parseAddresses(first('reply-to')),
+    date: parseDate(first('date')),
+    messageId: inAngleBrackets(decodeWords(first('message-id'))),
+    inReplyTo: inAngleBrackets(decodeWords(first('in-reply-to'))),
+    references: parseReferences(decodeWords(all('references', ' '))),
+  }
+}
+
+/** An envelope lacks References, without which a reply would leave its conversation: they come from the header. */
+export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer): HeaderFields => {
+  const references = readHeader(raw).fields.find(field => field.name === 'references')
+  return {
+    subject: envelope.subject ?? '',
+    from: addresses(envelope.from),
+    to: addresses(envelope.to),
+    cc: addresses(envelope.cc),
+    bcc: addresses(envelope.bcc),
+    // A server fills in the sender where the message has no Reply-To.
+    replyTo:
+      envelope.replyTo?.[0]?.address === envelope.from?.[0]?.address ? [] : addresses(envelope.replyTo),
+    date: parseDate(envelope.date ?? ''),
+    messageId: envelope.messageId,
+    inReplyTo: envelope.inReplyTo,
+    references: parseReferences(fieldValue(raw, references)),
+  }
+}
+
+const decodeWords = (value: string): string => (value.includes('=?') ? libmime.decodeWords(value) : value)
+
+const parseAddresses = (value: string): string[] =>
+  value ? addresses(parseAddressHeader(value, { flatten: true }).value) : []
+
+/** An encoded name can hold line breaks, and a reply writes the name into a header again. */
+const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
+  mailboxes.flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
+
+/** Broken mailers write years such as 0102. */
+const parseDate = (value: Date | string): string | undefined => {
+  const date = new Date(value)
+  const year = date.getUTCFullYear()
+  return year >= 1970 && year <= 9999 ? date.toISOString() : undefined
+}
+
+const inAngleBrackets = (id: string): string | undefined =>
+  id ? `${id.startsWith('<') ? '' : '<'}${id}${id.endsWith('>') ? '' : '>'}` : undefined
+
+const parseReferences = (value: string): string[] =>
+  value.split(/\s+/).flatMap(id => inAngleBrackets(id) ?? [])

@@ -1,0 +1,68 @@
+import { type Attachment, type ParsedMail, simpleParser } from 'mailparser'
+import type { FetchedRow } from './decoded-email.ts'
+import { type HeaderFields, readEnvelopeFields, readHeaderFields } from './header-fields.ts'
+import { prepareMessageSource } from './repair-charset.ts'
+
+type ParsedBody = Readonly<{
+  text: string | null
+  html: string | null
+  attachments: readonly Attachment[]
+  calendarData: string | undefined
+}>
+
+export type ParsedMessage = Readonly<{
+  fields: HeaderFields
+  /** Only when the whole source was parsed. */
+  body?: ParsedBody
+}>
+
+const MAX_CALENDAR_BYTES = 262_144
+
+export const parseMessage = async (
+  row: FetchedRow,
+  presetLabels: readonly string[],
+  maxHtmlLength: number,
+): Promise<ParsedMessage> => {
+  const fields = readHeaderFields(bytesOf(row), presetLabels)
+  if (!row.source) return { fields }
+  const mail = await runParser(prepareMessageSource(row.source, presetLabels), maxHtmlLength)
+  const body = {
+    text: (await textOf(mail, maxHtmlLength)) || null,
+    html: mail.html || null,
+    attachments: mail.attachments,
+    calendarData: calendarDataOf(mail.attachments),
+  }
+  return { fields, body }
+}
+
+export const parseEnvelope = (row: FetchedRow): ParsedMessage => ({
+  fields: readEnvelopeFields(row.envelope ?? {}, bytesOf(row)),
+})
+
+const bytesOf = (row: FetchedRow): Buffer => row.source ?? row.headers ?? Buffer.alloc(0)
+
+const runParser = (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> =>
+  simpleParser(source, {
+    keepCidLinks: true,
+    skipTextToHtml: true,
+    checksumAlgo: false,
+    maxHtmlLengthToParse: maxHtmlLength,
+  })
+
+/**
+ * The parser derives no text from an HTML part that stands alone inside a multipart. It is given that HTML again as a
+ * message of its own, so that its limits on length and nesting hold here too.
+ */
+const textOf = async (mail: ParsedMail, maxHtmlLength: number): Promise<string | undefined> => {
+  if (mail.text?.trim() || !mail.html || mail.textConversionError) return mail.text
+  const htmlAlone = Buffer.from(`Content-Type: text/html; charset=utf-8\r\n\r\n${mail.html}`)
+  return (await runParser(htmlAlone, maxHtmlLength)).text
+}
+
+const calendarDataOf = (attachments: readonly Attachment[]): string | undefined => {
+  const content = attachments.find(
+    ({ contentType, filename }) =>
+      contentType.toLowerCase() === 'text/calendar' || filename?.toLowerCase().endsWith('.ics'),
+  )?.content
+  return content && content.length <= MAX_CALENDAR_BYTES ? content.toString() : undefined
+}

@@ -1,0 +1,151 @@
+// Finds the header fields and bodies of a raw message by their offsets. Nothing is copied or decoded, and no input
+// makes it fail.
+
+/** Offsets into the message; the end is exclusive. */
+export type Span = Readonly<{ start: number; end: number }>
+
+export type HeaderField = Readonly<{
+  /** In lower case. */
+  name: string
+  /** With its continuation lines and its last line ending. */
+  span: Span
+}>
+
+export type LeafPart = Readonly<{
+  mediaType: string
+  declaredCharset: string | undefined
+  transferEncoding: string
+  contentType: HeaderField | undefined
+  otherFields: readonly HeaderField[]
+  body: Span
+}>
+
+export const MAX_PART_DEPTH = 100
+
+// The parser refuses a message beyond either, so nothing is gained by walking on.
+const MAX_PARTS = 1000
+const MAX_HEADER_BYTES = 1024 * 1024
+
+const LF = 0x0a
+
+export const isTextMedia = (mediaType: string): boolean => mediaType.startsWith('text/')
+
+/** One character a byte, so that nothing is lost. */
+export const latin1Of = (raw: Buffer, { start, end }: Span): string => raw.toString('latin1', start, end)
+
+/** Each line keeps its line ending. */
+export const splitLines = function* (raw: Buffer, span: Span): Generator<Span> {
+  for (let start = span.start; start < span.end; ) {
+    const end = endOfLine(raw, start, span.end)
+    yield { start, end }
+    start = end
+  }
+}
+
+export const readHeader = (
+  raw: Buffer,
+  entity: Span = { start: 0, end: raw.length },
+): Readonly<{ fields: readonly HeaderField[]; body: Span }> => {
+  const fields: { name: string; span: { start: number; end: number } }[] = []
+  const limit = Math.min(entity.end, entity.start + MAX_HEADER_BYTES)
+  for (const line of splitLines(raw, { start: entity.start, end: limit })) {
+    if (isBlankLine(raw, line)) return { fields, body: { start: line.end, end: entity.end } }
+    const isContinuation = raw[line.start] === 0x20 || raw[line.start] === 0x09
+    const previous = fields.at(-1)
+    if (!isContinuation) fields.push({ name: headerName(latin1Of(raw, line)), span: { ...line } })
+    else if (previous) previous.span.end = line.end
+  }
+  return { fields, body: { start: entity.end, end: entity.end } }
+}
+
+/** Unfolded and without blanks around it, still one character a byte. */
+export const fieldValue = (raw: Buffer, field: HeaderField | undefined): string => {
+  if (!field) return ''
+  const text = latin1Of(raw, field.span)
+  // Not `trim`: to that, 0xA0 is a blank, and here it is half a character.
+  return text
+    .slice(text.indexOf(':') + 1)
+    .replace(/[\r\n]+[ \t]*/g, ' ')
+    .replace(/^[ \t]+|(?<![ \t])[ \t]+$/g, '')
+}
+
+/** The entities that are not multipart, in document order. */
+export const collectParts = (raw: Buffer): readonly LeafPart[] => {
+  const leaves: LeafPart[] = []
+  let entityCount = 0
+  const walk = (entity: Span, depth: number): void => {
+    const { fields, body } = readHeader(raw, entity)
+    const contentType = fields.find(field => field.name === 'content-type')
+    const typeValue = fieldValue(raw, contentType)
+    const mediaType = parseMediaType(typeValue)
+    const boundary = mediaType.startsWith('multipart/') && parseParameter(typeValue, 'boundary')
+    if (!boundary) {
+      const encodingField = fields.find(field => field.name === 'content-transfer-encoding')
+      leaves.push({
+        mediaType,
+        declaredCharset: parseParameter(typeValue, 'charset'),
+        transferEncoding: /[\w-]+/.exec(fieldValue(raw, encodingField))?.[0].toLowerCase() ?? '7bit',
+        contentType,
+        otherFields: fields.filter(field => field.name !== 'content-type'),
+        body,
+      })
+      return
+    }
+    if (depth >= MAX_PART_DEPTH) return
+    for (const child of splitMultipart(raw, body, boundary)) {
+      if (++entityCount > MAX_PARTS) return
+      walk(child, depth + 1)
+    }
+  }
+  walk({ start: 0, end: raw.length }, 0)
+  return leaves
+}
+
+/** Without a closing delimiter the last part runs to the end. */
+const splitMultipart = function* (raw: Buffer, body: Span, boundary: string): Generator<Span> {
+  const upToEnd = raw.subarray(0, body.end)
+  const marker = Buffer.from(`\n--${boundary}`, 'latin1')
+  let partStart: number | undefined
+  // A body follows a line ending, so its first line is found like any other.
+  for (let at = upToEnd.indexOf(marker, body.start - 1); at >= 0; ) {
+    const lineEnd = endOfLine(raw, at + 1, body.end)
+    const kind = boundaryKind(latin1Of(raw, { start: at + marker.length, end: lineEnd }))
+    if (kind && partStart !== undefined) yield { start: partStart, end: at + 1 }
+    if (kind === 'closing') return
+    if (kind === 'opening') partStart = lineEnd
+    at = upToEnd.indexOf(marker, lineEnd - 1)
+  }
+  if (partStart !== undefined) yield { start: partStart, end: body.end }
+}
+
+const boundaryKind = (restOfLine: string): 'opening' | 'closing' | null => {
+  const delimiter = /^(--)?[ \t]*[\r\n]*$/.exec(restOfLine)
+  if (!delimiter) return null
+  return delimiter[1] ? 'closing' : 'opening'
+}
+
+const endOfLine = (raw: Buffer, start: number, limit: number): number => {
+  const lineFeed = raw.indexOf(LF, start)
+  return lineFeed < 0 ? limit : Math.min(lineFeed + 1, limit)
+}
+
+const isBlankLine = (raw: Buffer, { start }: Span): boolean =>
+  raw[start] === LF || (raw[start] === 0x0d && raw[start + 1] === LF)
+
+const headerName = (line: string): string =>
+  line
+    .slice(0, Math.max(line.indexOf(':'), 0))
+    .trim()
+    .toLowerCase()
+
+const parseMediaType = (value: string): string =>
+  /^[\w.+-]+\/[\w.+-]+/.exec(value)?.[0].toLowerCase() ?? 'text/plain'
+
+const PARAMETER = /;\s*([^\s;=]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s;]*))/g
+
+const parseParameter = (value: string, name: string): string | undefined => {
+  for (const [, key, quoted, token] of value.matchAll(PARAMETER)) {
+    if (key?.toLowerCase() === name) return quoted?.replace(/\\(.)/g, '$1') ?? token
+  }
+  return undefined
+}

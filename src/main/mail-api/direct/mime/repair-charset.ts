@@ -1,0 +1,95 @@
+// Makes a raw message say how its bytes are encoded, so that a standard parser reads it rightly: 8-bit header lines
+// become encoded words, and text parts without a usable charset get one.
+
+import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
+import { resolveCodec } from './codecs.ts'
+import { collectParts, isTextMedia, type LeafPart, latin1Of, type Span, splitLines } from './part-walk.ts'
+
+type Edit = Readonly<{ span: Span; text: string }>
+
+/** 60 characters of base64, which keeps an encoded word within its 75. */
+const ENCODED_WORD_CHUNK = 45
+
+/** Each may cost a run of the detector, and a crafted message holds millions. */
+const MAX_REPAIRED_HEADER_LINES = 500
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the escape byte begins Japanese 7-bit text
+export const UNDECLARED_BYTES = /[\x1b\x80-\xff]/
+
+/** Answers the very same bytes when nothing needs repair. */
+export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[]): Buffer => {
+  const parts = collectParts(raw)
+  const hints = codecHints(parts, presetLabels)
+  const headerEdits = Iterator.from(parts)
+    .flatMap(part => part.otherFields)
+    .flatMap(field => splitLines(raw, field.span))
+    .filter(line => UNDECLARED_BYTES.test(latin1Of(raw, line)))
+    .take(MAX_REPAIRED_HEADER_LINES)
+    .map(line => ({ span: line, text: rewriteHeaderLine(latin1Of(raw, line), hints) }))
+  const charsetEdits = parts.flatMap(part => declareCharset(raw, part, hints) ?? [])
+  const edits = [...headerEdits, ...charsetEdits].filter(({ span, text }) => text !== latin1Of(raw, span))
+  return edits.length > 0 ? applyEdits(raw, edits) : raw
+}
+
+const applyEdits = (raw: Buffer, edits: readonly Edit[]): Buffer => {
+  const pieces: Buffer[] = []
+  let copiedTo = 0
+  for (const { span, text } of edits.toSorted((a, b) => a.span.start - b.span.start)) {
+    pieces.push(raw.subarray(copiedTo, span.start), Buffer.from(text, 'latin1'))
+    copiedTo = span.end
+  }
+  return Buffer.concat([...pieces, raw.subarray(copiedTo)])
+}
+
+const lineEndingOf = (text: string): string => /\r?\n$/.exec(text.slice(-2))?.[0] ?? ''
+
+const rewriteHeaderLine = (line: string, hints: CodecHints): string => {
+  const ending = lineEndingOf(line)
+  const valueStart = /^[ \t]/.test(line) ? 0 : line.indexOf(':') + 1
+  const value = Buffer.from(line.slice(valueStart, line.length - ending.length), 'latin1')
+  return line.slice(0, valueStart) + encodeNonAscii(decodeBytes(value, undefined, hints)) + ending
+}
+
+/** Blanks between two non-ASCII runs go into the first: decoders drop white space between encoded words. */
+const encodeNonAscii = (text: string): string =>
+  text.replace(/\P{ASCII}+(?:[ \t]+(?=\P{ASCII}))?/gu, encodeWord)
+
+const encodeWord = (text: string): string => {
+  const encoder = new TextEncoder()
+  const chunk = Buffer.alloc(ENCODED_WORD_CHUNK)
+  let words = ''
+  for (let at = 0; at < text.length; ) {
+    // Fills the chunk with whole characters only.
+    const { read, written } = encoder.encodeInto(text.slice(at, at + ENCODED_WORD_CHUNK + 1), chunk)
+    words += `=?UTF-8?B?${chunk.toString('base64', 0, written)}?=`
+    at += read
+  }
+  return words
+}
+
+const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | null => {
+  if (!part.contentType || !isTextMedia(part.mediaType) || resolveCodec(part.declaredCharset)) return null
+  const codec = chooseCodec(decodeTransferEncoding(raw, part), part.mediaType, hints)
+  const { span } = part.contentType
+  return codec ? { span, text: withCharset(latin1Of(raw, span), codec) } : null
+}
+
+const withCharset = (field: string, codec: string): string => {
+  const upToMediaType = /^content-type:[ \t]*[^;\s]+/i.exec(field)?.[0]
+  const at = upToMediaType?.length ?? field.length - lineEndingOf(field).length
+  return `${field.slice(0, at)}; charset=${codec}${field.slice(at)}`
+}
+
+const decodeTransferEncoding = (raw: Buffer, { body, transferEncoding }: LeafPart): Buffer => {
+  if (transferEncoding === 'base64') return Buffer.from(latin1Of(raw, body), 'base64')
+  if (transferEncoding === 'quoted-printable') return decodeQuotedPrintable(latin1Of(raw, body))
+  return raw.subarray(body.start, body.end)
+}
+
+const decodeQuotedPrintable = (text: string): Buffer =>
+  Buffer.from(
+    text.replace(/=(?:\r?\n|([0-9a-f]{2}))/gi, (_, hex?: string) =>
+      hex ? String.fromCharCode(Number.parseInt(hex, 16)) : '',
+    ),
+    'latin1',
+  )
