@@ -2,6 +2,7 @@
 // gateway that answers something else, keeps working.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
+import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -51,7 +52,8 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
   if (!session) return false
   let verdict: Verdict
   try {
-    verdict = verdictOf(await requestWithSession(environment.getUserInfoURL(), session.sessionId))
+    const auth = { getSessionId: () => context.session?.sessionId ?? null }
+    verdict = verdictOf(await requestWithSession(environment.getUserInfoURL(), session.sessionId, auth))
   } catch (error) {
     log.warn(`[Auth] Validation network error, keeping session ${outlineOfFailure(error)}`)
     return true
@@ -78,7 +80,14 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
 /** Signs out when the session turns out to be over. */
 export const revalidateSession = async (context: AuthContext): Promise<void> => {
   const { session } = context
-  if (!session || (await validateSession(context)) || context.session !== session) return
+  if (!session) return
+  try {
+    if (await validateSession(context)) return
+  } catch (error) {
+    log.warn(`[Auth] Background revalidation failed, keeping session ${outlineOfFailure(error)}`)
+    return
+  }
+  if (context.session !== session) return
   if (context.signOut) {
     log.info('[Auth] Background revalidation rejected session, the sign-out that runs takes care of it')
     return
@@ -89,8 +98,13 @@ export const revalidateSession = async (context: AuthContext): Promise<void> => 
   context.events.emit('Logout', { userId: userIdOf(session), reason: 'session_invalid' })
 }
 
-const requestWithSession = async (address: string, sessionId: string): Promise<VURaziClient> => {
-  const client = new VURaziClient({ headers: sessionCookie(sessionId), timeout: TIMEOUT_MS })
+/** With `auth`, a retry goes out only while the session is still the current one. */
+const requestWithSession = async (
+  address: string,
+  sessionId: string,
+  auth?: TokenProvider,
+): Promise<VURaziClient> => {
+  const client = new VURaziClient({ headers: sessionCookie(sessionId), timeout: TIMEOUT_MS }, auth)
   await client.get(address)
   return client
 }

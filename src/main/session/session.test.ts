@@ -116,6 +116,59 @@ test('an accepted session is brought up to date in place and on the disk', async
   expect(auth.getSession()).toEqual(session)
 })
 
+test.each([
+  ['accepts', account({ is_login: true, dorov_name: 'Late' })],
+  ['rejects', json({}, 401)],
+])('a late answer that %s the old session leaves the new one alone', async (_, late) => {
+  const { start, backend, store, tracked } = await openWorldWithSession()
+  const { auth, events } = start()
+  await auth.loadSession()
+  const { answer, release } = heldAnswer(late)
+  backend.faults.plan('GET /api/is_login', { answer })
+  const checked = auth.revalidateAsync()
+  await backend.requests.waitFor('GET /api/is_login')
+  const next = { ...stored, sessionId: 'next-session' }
+  store(JSON.stringify(next))
+  await auth.loadSession()
+  release()
+  await checked
+  expect(auth.getSession()).toEqual(next)
+  expect(events.map(([name]) => name)).not.toContain('Logout')
+  expect(tracked.map(([name]) => name)).not.toContain('auth_session_validated')
+})
+
+test('a check that loses its connection is not repeated after a sign-out', async () => {
+  const { start, backend } = await openWorldWithSession()
+  const { auth } = start()
+  await auth.loadSession()
+  const signedOut = Promise.withResolvers<void>()
+  async function* breakOff() {
+    yield '{'
+    await signedOut.promise
+    throw new Error('The connection breaks')
+  }
+  backend.faults.plan('GET /api/is_login', { answer: { status: 200, body: breakOff() } })
+  const checked = auth.revalidateAsync()
+  await backend.requests.waitFor('GET /api/is_login')
+  await auth.logout()
+  signedOut.resolve()
+  await checked
+  expect(backend.requests.to('GET /api/is_login')).toHaveLength(1)
+})
+
+test('a check that throws keeps the session and never rejects', async () => {
+  const { start, backend } = await openWorldWithSession()
+  const keychain = { ...testKeychain }
+  const { auth } = start({}, { keychain })
+  await auth.loadSession()
+  keychain.isAvailable = () => {
+    throw new Error('The keychain is gone')
+  }
+  backend.faults.plan('GET /api/is_login', { answer: account({ is_login: true }) })
+  await auth.revalidateAsync()
+  expect(auth.isLoggedIn()).toBe(true)
+})
+
 test("a developer's session needs the backend's word, and in a packaged application permission", async () => {
   const { start, isStored } = await openWorldWithSession()
   const refused = start({ VIRIRORO_SESSION_ID: 'unknown' })

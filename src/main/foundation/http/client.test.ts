@@ -173,6 +173,19 @@ test('the caller ends a retry wait at once', async () => {
   expect(heardOf('network')).toEqual([])
 })
 
+test.each([
+  ['signed out', null],
+  ['signed in anew', 'u2.another-session'],
+])('a request is not sent again with the session of a user who has %s', async (_, nextSession) => {
+  const path = `/api/retried/${nextSession}`
+  server.faults.plan(`GET ${path}`, { drop: 'before-effect' })
+  const auth = { getSessionId: () => (server.requests.to(`GET ${path}`).length > 0 ? nextSession : SESSION) }
+  const call = new VURaziClient({ withAuth: true, retryDelay: 1 }, auth, log).get(at(path))
+  await expect(call).rejects.toMatchObject({ name: 'AbortError' })
+  expect(server.requests.to(`GET ${path}`)).toHaveLength(1)
+  expect(heardOf('network')).toEqual([])
+})
+
 test('without a network nothing is sent or tried again', async () => {
   forceOffline(true)
   const client = clientOf({ maxRetries: 3 })

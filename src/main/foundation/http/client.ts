@@ -1,5 +1,5 @@
 // Nearly every request of the main process goes through here. An error status is an answer that the caller reads;
-// only a lost connection, a missing network and the caller's own abort throw.
+// only a lost connection, a missing network, the caller's own abort and a retry after sign-out throw.
 
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -153,6 +153,7 @@ export class VURaziClient {
     const { body, contentType } = encodePayload(payload, wantedType)
     const headers = this.#assembleHeaders(firstId, contentType ? { 'Content-Type': contentType } : {})
     const request: Request = { method, url, withAuth, headers, body, signal }
+    const sessionId = this.#tokenProvider?.getSessionId()
     this.#requestId = firstId
     this.#answer = undefined
 
@@ -168,18 +169,21 @@ export class VURaziClient {
         )
         await pauseUnlessAborted(retryWaitMs(attempt, retryDelay, advisedWaitMs), signal)
       }
-      const outcome = await this.#attempt(request, attempt)
+      const outcome = await this.#attempt(request, attempt, sessionId)
       if (outcome.kind === 'answer') return this.#finish(request, outcome.answer)
       if (outcome.kind === 'failure') this.#throwUnlessRetried(request, outcome.failure, attempt)
       advisedWaitMs = outcome.kind === 'serverError' ? outcome.retryAfterMs : 0
     }
   }
 
-  async #attempt(request: Request, attempt: number): Promise<Outcome> {
+  async #attempt(request: Request, attempt: number, sessionId?: string | null): Promise<Outcome> {
     const { method, url } = request
     const { timeout, withBody, responseType, maxRetries } = this.#options
+    if (attempt > 0) this.#refuseEndedSession(sessionId)
     this.#refuseOffline(request)
     const settings = await this.#prepare(request)
+    // Once more, because the wait for a pass can be long.
+    if (attempt > 0) this.#refuseEndedSession(sessionId)
     this.#note('debug', `-> method:${method} url:${redactUrlForLog(url)}`)
     const outcome = await attemptRequest(request, settings, {
       timeoutMs: timeout,
@@ -231,6 +235,13 @@ export class VURaziClient {
       this.#note('warn', `HTTP error status:${answer.status} ${details}`)
     }
     reportAnswer(request, answer.status, answer.data)
+  }
+
+  /** The headers are built once, so a retry would carry the session of a user who has signed out meanwhile. */
+  #refuseEndedSession(sessionId: string | null | undefined): void {
+    if (!sessionId || sessionId === this.#tokenProvider?.getSessionId()) return
+    this.#note('info', 'Retry dropped, the session has ended')
+    throw abortedByCaller()
   }
 
   #refuseOffline(request: Request): void {
