@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
-import { redactLink } from '#main/session/links/application-links.ts'
+import { redactLink } from '#main/session/links/redact-link.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { AppFacts } from '#platform/process/app-facts.ts'
 

@@ -12,6 +12,7 @@ import type { AuthCallbackParams } from '../auth-context.ts'
 import type { AuthService } from '../auth-service.ts'
 import { safeMessageOf } from '../sign-in/log-outlines.ts'
 import { type DeepLinkRoute, readRoute, routeKeyOf } from './link-routes.ts'
+import { redactLink } from './redact-link.ts'
 
 export type { DeepLinkRoute } from './link-routes.ts'
 
@@ -170,13 +171,5 @@ export const isSignInCallbackLink = (link: string): boolean => {
 }
 
 const isSignInCallback = (url: URL): boolean => /adb2c\/api\/auth|auth\/callback/.test(routeKeyOf(url))
-
-/** Where a link leads and how something went. All else in its query can be a secret, a name or an address. */
-const LOGGED_VALUES = /^(page|tab|flow|provider|platform|success|oauth_cancelled|notification_type)$/
-
-export const redactLink = (link: string): string =>
-  link.replace(/([?&][^=&]*=)[^&]*/g, (whole, name: string) =>
-    LOGGED_VALUES.test(name.slice(1, -1)) ? whole : `${name}REDACTED`,
-  )
 
 const loggableLink = ({ href }: URL): string => cutText(redactLink(href), LOGGED_LINK_LENGTH)
