@@ -47,7 +47,7 @@ export const openAuthWorld = async () => {
   /** As after a start of the application. */
   const start = (
     variables: Readonly<Record<string, string>> = {},
-    { isPackaged = false, keychain = testKeychain } = {},
+    { isPackaged = false, keychain = testKeychain, hasBrowser = true } = {},
   ) => {
     const facts = { ...appFacts, userDataFolder, isPackaged }
     const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts }
@@ -56,7 +56,12 @@ export const openAuthWorld = async () => {
     const auth = new AuthService({
       environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
       keychain,
-      shell: { openAddress: async address => void pages.push(address) },
+      shell: {
+        openAddress: async address => {
+          if (!hasBrowser) throw new Error('xdg-open failed with code 3')
+          pages.push(address)
+        },
+      },
       showMessageBox: options =>
         new Promise(resolve => {
           questions.push({ options, answer: button => resolve({ button, checked: false }) })

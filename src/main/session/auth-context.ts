@@ -37,6 +37,8 @@ export type SignInAttempt = {
   temporarySessionId: string | undefined
   /** Proves to the backend that the token was asked for here. */
   verifier: string | undefined
+  /** Set once a page is open that answers with a code; `state` is that of its address. No failed link clears it. */
+  awaitedCode: Readonly<{ state: string | undefined }> | undefined
   /** Whatever comes back from the browser is ignored from then on. */
   isEnded: boolean
   isCancelled: boolean

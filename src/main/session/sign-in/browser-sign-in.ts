@@ -16,6 +16,10 @@ import type { SignInRefusal } from './sign-in-refusal.ts'
 
 const COMPANY_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const APPLICATION = 'vedovud_desktop'
+const NO_BROWSER: SignInRefusal = {
+  status: { key: 'auth.browserDidNotOpen' },
+  report: { error: 'browser_did_not_open', stage: 'open_browser' },
+}
 const log = getLogger('main')
 
 /** Company endpoints know company sign-in only, the default one everything else. */
@@ -32,6 +36,7 @@ export const startLogin = async (context: AuthContext, provider: SignInProvider)
   const page = await findProviderPage(context, attempt, provider)
   if (isOver(context, attempt)) return reportCancelledStart(provider)
   if (typeof page !== 'string') return refuse(context, attempt, provider, page)
+  attempt.awaitedCode = { state: URL.parse(page)?.searchParams.get('state') || undefined }
   return openPage(context, attempt, provider, page)
 }
 
@@ -90,9 +95,13 @@ const openPage = (
 ): Promise<LoginResult> => {
   showStatus(context, 'auth.openingBrowser')
   log.info(`[Auth] Opening browser provider:${provider} address:${redactUrlForLog(page)}`)
-  context.shell
-    .openAddress(page)
-    .catch(error => log.error(`[Auth] The browser did not open ${outlineOfFailure(error)}`))
+  context.shell.openAddress(page).catch((error: unknown) => {
+    log.error(`[Auth] The browser did not open ${outlineOfFailure(error)}`)
+    if (isOver(context, attempt)) return
+    context.slots.attempt.delete()
+    refuse(context, attempt, provider, NO_BROWSER)
+    attempt.settle?.(false)
+  })
   trackEvent('auth_login_browser_opened', { provider })
   return waitForBrowser(context, attempt, provider)
 }

@@ -2,7 +2,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { sessions } from '#local-backend/sessions.ts'
-import { openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { followPage, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const [YES, NO] = [0, 1]
@@ -65,21 +66,58 @@ test('a yes signs in, unless something else has happened since the question', as
   expect(await answerAfter(() => undefined)).toEqual([true, true])
 })
 
-test('an attempt that was left open stands behind a link for ten minutes', async () => {
-  const { start, forge, backend } = await openWorld()
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
-  try {
-    const app = start()
-    void app.auth.startLoginViaSelect()
-    expect(await app.auth.handleCallback({ session_id: 'unknown' })).toBe(false)
-    expect(await app.auth.handleCallback({ session_id: 'x; theme=dark' })).toBe(false)
-    expect(backend.requests.all).toHaveLength(1)
-    vi.setSystemTime(Date.now() + 10 * 60_000 + 1)
-    for (const later of [app, start()]) {
-      void later.auth.handleCallback(forge())
-      await waitFor('the question', () => later.questions[0])
+test.each([
+  { link: 'a session id', page: 'select', isAsked: true },
+  { link: 'a session id', page: 'provider', isAsked: true },
+  { link: "a stranger's code", page: 'select', isAsked: true },
+  { link: "a stranger's code", page: 'provider', isAsked: true },
+  { link: 'a code without a state', page: 'provider', isAsked: true },
+  { link: 'its own answer', page: 'select', isAsked: false },
+  { link: 'its own answer', page: 'provider', isAsked: false },
+] as const)(
+  'while the $page page is open, $link is asked about: $isAsked',
+  async ({ link, page, isAsked }) => {
+    const { start, forge } = await openWorld()
+    const [app, stranger] = [start(), start()]
+    void stranger.auth.startLogin()
+    void (page === 'select' ? app.auth.startLoginViaSelect() : app.auth.startLogin())
+    const answerTo = async ({ pages }: typeof app) => followPage(await waitFor('the browser', () => pages[0]))
+    const [own, { state, ...foreign }] = await Promise.all([answerTo(app), answerTo(stranger)])
+    const callbacks = {
+      'a session id': { ...own, ...forge() },
+      "a stranger's code": { ...foreign, ...(state && { state }) },
+      'a code without a state': foreign,
+      'its own answer': own,
     }
-  } finally {
-    vi.useRealTimers()
-  }
+    // A link that fails must not make the attempt forget what it waits for.
+    expect(await app.auth.handleCallback({ token: 'wrong' })).toBe(false)
+
+    const handled = app.auth.handleCallback(callbacks[link])
+    await waitFor('a question or a session', () => app.questions[0] ?? app.auth.getSession())
+    expect(app.auth.isLoggedIn()).toBe(!isAsked)
+    app.questions[0]?.answer(YES)
+    expect(await handled).toBe(true)
+  },
+)
+
+test('a session id that would add a cookie is never sent', async () => {
+  const { start, backend } = await openWorld()
+  expect(await start().auth.handleCallback({ session_id: 'x; theme=dark' })).toBe(false)
+  expect(backend.requests.all).toEqual([])
+})
+
+test.each([
+  [10 * 60_000 - 1, false],
+  [10 * 60_000 + 1, true],
+])('%i ms after its start, the answer of an attempt is asked about: %s', async (elapsedMs, isAsked) => {
+  const { start } = await openWorld()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  afterUse(() => void vi.useRealTimers())
+  const app = start()
+  void app.auth.startLogin()
+  const page = await waitFor('the browser', () => app.pages[0])
+  vi.setSystemTime(Date.now() + elapsedMs)
+  void app.auth.handleCallback(await followPage(page))
+  await waitFor('a question or a session', () => app.questions[0] ?? app.auth.getSession())
+  expect(app.auth.isLoggedIn()).toBe(!isAsked)
 })

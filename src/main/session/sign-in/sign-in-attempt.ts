@@ -14,6 +14,7 @@ const createAttempt = (startedAt: number, provider?: SignInProvider): SignInAtte
   provider,
   temporarySessionId: undefined,
   verifier: undefined,
+  awaitedCode: undefined,
   isEnded: false,
   isCancelled: false,
   settle: undefined,

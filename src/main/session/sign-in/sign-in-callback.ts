@@ -1,5 +1,5 @@
 // The link with which the browser hands a sign-in back. Any page can open such a link, so one that nobody here has asked
-// for never replaces a session, and signs in only when the user says so.
+// for never replaces a session, and one that is not proven to answer this sign-in counts only when the user says so.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -39,8 +39,8 @@ export const handleCallback = async (
 ): Promise<boolean> => {
   const { attempt, slots, environment } = context
   const hasVerifier = (attempt.verifier ?? loadVerifier(slots.attempt)) !== undefined
-  const isExpected = isUnderWay(attempt) || hasVerifier
-  if (!isAcceptable(context, callback, { hasVerifier, isExpected })) return false
+  const isProven = isAnswerOfAttempt(attempt, callback, hasVerifier)
+  if (!isAcceptable(context, callback, { hasVerifier, isProven })) return false
   const arrival: Arrival = {
     provider: toLoggableWord(callback.provider) ?? attempt.provider ?? 'azure',
     attempt,
@@ -70,16 +70,29 @@ export const handleCallback = async (
   trackEvent('auth_login_user_info_fetched', { provider })
 
   const session: Session = { sessionId, ...account, loginAt: Date.now() }
-  if (!isExpected && !(await confirmForeignSignIn(context, arrival, session))) return false
+  if (!isProven && !(await confirmForeignSignIn(context, arrival, session))) return false
   signIn(context, arrival, session)
   return true
+}
+
+/** A session id proves nothing and a code only its `state`. The backend checks a token against the verifier. */
+const isAnswerOfAttempt = (
+  attempt: SignInAttempt,
+  { session_id: sessionId, code, state }: AuthCallbackParams,
+  hasVerifier: boolean,
+): boolean => {
+  if (sessionId) return false
+  if (!code) return isUnderWay(attempt) || hasVerifier
+  const { awaitedCode } = attempt
+  if (!awaitedCode || !isUnderWay(attempt)) return false
+  return awaitedCode.state === undefined || awaitedCode.state === state
 }
 
 /** Refuses before anything is sent or shown. */
 const isAcceptable = (
   context: AuthContext,
   callback: AuthCallbackParams,
-  { hasVerifier, isExpected }: Readonly<{ hasVerifier: boolean; isExpected: boolean }>,
+  { hasVerifier, isProven }: Readonly<{ hasVerifier: boolean; isProven: boolean }>,
 ): boolean => {
   const { attempt, environment, slots, session } = context
   const { api_host: host, token, code, session_id: sessionId } = callback
@@ -91,7 +104,7 @@ const isAcceptable = (
   // A link that starts the application can come before its stored session was read.
   if (!isUnderWay(attempt) && (session ?? loadStoredSession(slots.session)))
     return ignore('signed in, and no login under way')
-  if (!isExpected && context.isAskingAboutForeignSignIn) return ignore('another one waits for an answer')
+  if (!isProven && context.isAskingAboutForeignSignIn) return ignore('another one waits for an answer')
   if (host && host.toLowerCase() !== environment.loginEndpointHost) {
     trackEvent('auth_login_failed', {
       provider: attempt.provider ?? 'unknown',

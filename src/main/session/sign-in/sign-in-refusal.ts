@@ -1,6 +1,6 @@
 import type { LoginStatusEvent } from '#shared/types/session.ts'
 
-/** Why a sign-in ends before the browser has opened. */
+/** Why a sign-in ends without a page in the browser. */
 export type SignInRefusal = Readonly<{
   status: LoginStatusEvent
   /** For the caller of the sign-in. */

@@ -121,6 +121,16 @@ test.each([
   expect([app.pages, backend.requests.to('GET /api/is_login')]).toEqual([[], []])
 })
 
+test('when no browser opens the attempt ends at once, unless another one has begun', async () => {
+  const { start, userDataFolder } = await openAuthWorld()
+  const app = start({}, { hasBrowser: false })
+  const results = await Promise.all([app.auth.startLoginViaSelect(), app.auth.startLoginViaSelect()])
+  expect(results).toEqual([{ success: false }, { success: false }])
+  expect(app.statuses().slice(-2)).toEqual(['auth.waitingForAuth', 'auth.browserDidNotOpen'])
+  expect(app.auth.cancelLogin()).toBe(false)
+  expect(readdirSync(userDataFolder).filter(name => name.startsWith('login'))).toEqual([])
+})
+
 const refusal = (status: number, error_type?: string) => json({ error_type }, status)
 
 test.each([
