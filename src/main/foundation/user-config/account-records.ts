@@ -24,7 +24,7 @@ export const accountRecords = (file: ConfigFile) => ({
 })
 
 const sidebarOrders = (file: ConfigFile) => ({
-  getSidebarFolderOrder: () => file.current.sidebarFolderOrder,
+  getSidebarFolderOrder: () => file.getCopy('sidebarFolderOrder'),
   setSidebarFolderOrder(
     accountId: string,
     scope: string,
@@ -51,7 +51,7 @@ const sidebarOrders = (file: ConfigFile) => ({
     file.info(`sidebarFolderOrder cleared account_id:${shortHash(accountId)}`)
   },
 
-  getCalendarSidebarOrder: () => file.current.calendarSidebarOrder,
+  getCalendarSidebarOrder: () => file.getCopy('calendarSidebarOrder'),
   setCalendarSidebarOrder(section: string, ids: readonly string[]): Promise<ConfigWriteOutcome> {
     if (!section) return skipWrite()
     const kept = nonEmptyStringsOf(ids)
@@ -72,7 +72,7 @@ const sidebarOrders = (file: ConfigFile) => ({
 })
 
 const guestPermissionDefaults = (file: ConfigFile) => ({
-  getCalendarGuestPermissionDefaults: () => file.current.calendarGuestPermissionDefaults,
+  getCalendarGuestPermissionDefaults: () => file.getCopy('calendarGuestPermissionDefaults'),
   /** Saving what the provider does anyway clears the mailbox's own default. */
   setCalendarGuestPermissionDefaults(scopeKey: string, flags: unknown): Promise<ConfigWriteOutcome> {
     const key = (scopeKey ?? '').trim().toLowerCase()
@@ -116,7 +116,7 @@ const guestPermissionWords = (scopeKey: string, flags: Partial<GuestPermissions>
 }
 
 const openWithRecords = (file: ConfigFile) => ({
-  getOpenWithApps: () => file.current.openWithApps,
+  getOpenWithApps: () => file.getCopy('openWithApps'),
   getOpenWithAppForExtension: (extension: string): string | undefined =>
     ownValue(file.current.openWithByExtension, extension.toLowerCase()),
   rememberOpenWithApp(extension: string, app: Readonly<{ path: string; name?: string }>): void {

@@ -26,6 +26,11 @@ export class ConfigFile {
     return this.#current
   }
 
+  /** For callers outside the store: a write to what they get reaches neither the record nor the defaults. */
+  getCopy<Key extends keyof UserConfig>(key: Key): UserConfig[Key] {
+    return structuredClone(this.current[key])
+  }
+
   /** Every reader sees the change at once; the outcome follows when the disk has answered. */
   commit(change: Partial<UserConfig>, field: keyof UserConfig): Promise<ConfigWriteOutcome> {
     const record = { ...this.current, ...change }

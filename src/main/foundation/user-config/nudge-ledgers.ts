@@ -36,8 +36,8 @@ const mailboxHintLedger = (file: ConfigFile) => {
   }
 
   return {
-    getMailboxHintLedger: (userId: string) => entriesOf(userId),
-    getMailboxHintEntry: (userId: string, accountId: string) => entryOf(userId, accountId),
+    getMailboxHintLedger: (userId: string) => structuredClone(entriesOf(userId)),
+    getMailboxHintEntry: (userId: string, accountId: string) => structuredClone(entryOf(userId, accountId)),
 
     recordMailboxHintVerdict(
       userId: string,
@@ -133,13 +133,14 @@ const imapAwarenessLedger = (file: ConfigFile) => {
   }
 
   return {
-    getImapAwarenessEntry: (userId: string, profile: string) => ownValue(entriesOf(userId), profile),
+    getImapAwarenessEntry: (userId: string, profile: string) =>
+      structuredClone(ownValue(entriesOf(userId), profile)),
 
     /** A second report of the same showing costs nothing. */
     recordImapAwarenessShown(userId: string, profile: string, nowMs: number): ImapAwarenessEntry | undefined {
       if (!userId || !isImapAwarenessProfile(profile)) return undefined
       const stored = ownValue(entriesOf(userId), profile)
-      if (!isImapAwarenessToastDue(stored, nowMs)) return stored
+      if (!isImapAwarenessToastDue(stored, nowMs)) return structuredClone(stored)
       const entry = {
         verdict: 'pending',
         shownCount: (stored?.shownCount ?? 0) + 1,
@@ -147,7 +148,7 @@ const imapAwarenessLedger = (file: ConfigFile) => {
       } as const
       write(userId, profile, entry)
       file.info(`imapAwareness shown profile:${profile} shown_count:${entry.shownCount}`)
-      return entry
+      return { ...entry }
     },
 
     /** "connected" is final. False only for what the ledger refuses. */

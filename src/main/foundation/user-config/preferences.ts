@@ -1,5 +1,5 @@
 import { type AccentId, isAccentId } from '#shared/config/accents.ts'
-import { type DogfoodPrefs, isDogfoodPrefKey } from '#shared/config/preference-keys.ts'
+import { isDogfoodPrefKey } from '#shared/config/preference-keys.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type {
   ConfigWriteOutcome,
@@ -21,7 +21,7 @@ export const preferences = (file: ConfigFile) => {
   const getter =
     <Key extends keyof UserConfig>(key: Key) =>
     (): UserConfig[Key] =>
-      file.current[key]
+      file.getCopy(key)
 
   const switchSetter = (key: SwitchKey) => (value: boolean) =>
     file.set(key, value, `${key} updated value:${value}`)
@@ -114,7 +114,7 @@ export const preferences = (file: ConfigFile) => {
     getShowOneClickTidy: getter('showOneClickTidy'),
     setShowOneClickTidy: switchSetter('showOneClickTidy'),
 
-    getDogfoodPrefs: (): DogfoodPrefs => file.current.dogfoodPrefs,
+    getDogfoodPrefs: getter('dogfoodPrefs'),
     setDogfoodPref(key: string, value: unknown): Promise<ConfigWriteOutcome> {
       if (!isDogfoodPrefKey(key) || typeof value !== 'boolean') {
         return Promise.resolve({ ok: false, errorClass: 'invalid_input' })

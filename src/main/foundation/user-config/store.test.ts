@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import type { Log } from '#shared/types/log.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { flushDeferredJsonWritesSync } from '../deferred-json.ts'
 import { createUserConfigStore, type UserConfigStore } from './store.ts'
 
 let folder: string
@@ -107,6 +108,40 @@ test('a change that the disk refuses is taken back', async () => {
   rmSync(blockade, { recursive: true })
   expect(await store.setAccent('blue')).toEqual({ ok: true })
   expect(stored()).toMatchObject({ accent: 'blue', showFolderChips: true })
+})
+
+test('a refused change is not taken back over a newer one', async () => {
+  const store = open()
+  mkdirSync(`${path()}.quit.tmp`)
+  const refused = store.setAccent('coral')
+  // Fails at once, but the store hears of it only after the next change.
+  flushDeferredJsonWritesSync()
+  const newer = store.setTheme('dark')
+  expect(await Promise.all([refused, newer])).toEqual([{ ok: false, errorClass: 'EISDIR' }, { ok: true }])
+  expect([store.getTheme(), stored().theme]).toEqual(['dark', 'dark'])
+})
+
+test.each<[string, (store: UserConfigStore) => unknown]>([
+  ['keybindings', store => store.getKeybindings()],
+  ['a key sequence', store => store.getKeybindings().reply],
+  ['window bounds', store => store.getWindowBounds()],
+  ['developer switches', store => store.getDogfoodPrefs()],
+  ['the order of folders', store => store.getSidebarFolderOrder()],
+  ['the order of calendars', store => store.getCalendarSidebarOrder()],
+  ['guest permissions', store => store.getCalendarGuestPermissionDefaults()],
+  ['programs for files', store => store.getOpenWithApps()],
+  ['mailbox hints', store => store.getMailboxHintLedger('u')],
+  ['one mailbox hint', store => store.getMailboxHintEntry('u', 'a')],
+])('a write to what a getter has answered changes nothing: %s', (_, read) => {
+  const store = openWith({
+    version: 6,
+    keybindings: { reply: ['g', 'r'] },
+    windowBounds: { x: 0, y: 0, width: 900, height: 700 },
+    mailboxHintLedger: { u: { a: { verdict: 'clean' } } },
+  })
+  const before = structuredClone(read(store))
+  Object.assign(read(store) as object, { 0: 'changed' })
+  expect(read(store)).toEqual(before)
 })
 
 test('setters refuse or bend what they cannot store', async () => {
