@@ -4,7 +4,6 @@
 import { isAscii, isUtf8 } from 'node:buffer'
 import { analyse } from 'chardet'
 import { ESCAPE, isSingleByte, resolveCodec, SEVEN_BIT, tryDecode } from './codecs.ts'
-import { isTextMedia, type LeafPart } from './part-walk.ts'
 
 export type CodecHints = Readonly<{
   /** The multi-byte codecs that the message's own text parts declare. */
@@ -26,8 +25,12 @@ const HTML_SCAN_BYTES = 4096
 const META_CHARSET = /<meta\b[^<>]*?charset\s*=\s*(?:["']\s*)?([\w.:-]+)/gi
 const XML_ENCODING = /<\?xml\b[^<>]*?encoding\s*=\s*["']([\w.:-]+)["']/gi
 
-export const codecHints = (parts: readonly LeafPart[], presetLabels: readonly string[]): CodecHints => ({
-  message: messageCodecHints(parts),
+/** `declaredLabels` are the charsets of the message's text parts. */
+export const codecHints = (
+  declaredLabels: readonly string[],
+  presetLabels: readonly string[],
+): CodecHints => ({
+  message: messageCodecHints(declaredLabels),
   preset: resolveAll(presetLabels),
 })
 
@@ -56,10 +59,8 @@ export const chooseCodec = (body: Buffer, mediaType: string, hints: CodecHints):
 const resolveAll = (labels: readonly (string | undefined)[]): string[] =>
   labels.flatMap(label => resolveCodec(label) ?? [])
 
-const messageCodecHints = (parts: readonly LeafPart[]): string[] => {
-  const labels = parts.filter(part => isTextMedia(part.mediaType)).map(part => part.declaredCharset)
-  return [...new Set(resolveAll(labels))].filter(codec => isAsciiCompatible(codec) && !isSingleByte(codec))
-}
+const messageCodecHints = (labels: readonly string[]): string[] =>
+  [...new Set(resolveAll(labels))].filter(codec => isAsciiCompatible(codec) && !isSingleByte(codec))
 
 /** UTF-8 is tried before any guess. UTF-16 and UTF-32 would fit most bytes, and no header or meta tag is written so. */
 const isAsciiCompatible = (codec: string): boolean => !/^(utf|ucs|unicode)/.test(codec)
@@ -105,10 +106,14 @@ const fallbackCodecs = function* (bytes: Buffer, hints: CodecHints): Generator<s
   yield* LAST_RESORT_CODECS
 }
 
+/** The detector can prefer a codec that has no letters at these bytes: Hebrew for Russian in KOI8-R. */
 const detectCodec = (sample: Buffer): Readonly<{ codec: string; confidence: number }> | null => {
-  const [best] = analyse(sample)
-  const codec = resolveCodec(best?.name)
-  return best && codec && isAsciiCompatible(codec) ? { codec, confidence: best.confidence } : null
+  for (const { name, confidence } of analyse(sample)) {
+    const codec = resolveCodec(name)
+    if (!codec || !isAsciiCompatible(codec)) continue
+    if (!isSingleByte(codec) || !tryDecode(sample, codec)?.includes('\ufffd')) return { codec, confidence }
+  }
+  return null
 }
 
 /**

@@ -41,7 +41,6 @@ const SUPERSET_CODECS: ReadonlyMap<string, string> = new Map(
 const REFUSED_CODECS = /utf-?7|^(base64|hex|binary)$/
 
 /** An escape that switches to no Japanese set: the colours of a terminal, for one. The converter would swallow text. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the escape byte is what is looked for
 const FOREIGN_ESCAPE = /\x1b(?!\$[@B]|\$\(D|\([BIJ])/
 
 const SINGLE_BYTE = new Map<string, boolean>()

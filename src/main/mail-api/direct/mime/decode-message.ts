@@ -40,24 +40,35 @@ export const decodeMessage = async (
  * For listings and conversations, which one crafted message must not stop: a message that cannot be decoded appears
  * from its envelope and flags, without a body.
  */
+export const decodeOrUseEnvelope: typeof decodeMessage = async (
+  row,
+  folder,
+  validity,
+  account,
+  maxHtmlLength,
+) => {
+  try {
+    return await decodeMessage(row, folder, validity, account, maxHtmlLength)
+  } catch (error) {
+    const { parseEnvelope } = await loadParser()
+    const email = buildEmail(row, parseEnvelope(row), folder, validity, account)
+    log.warn(`[NativeImap] Message not decoded, shown from its envelope id:${email.id}`, error)
+    return email
+  }
+}
+
+/** The same for all rows of a FETCH, in their order, with pauses for the main loop. */
 export const decodeMessages = async (
   rows: readonly FetchedRow[],
   folder: string,
   validity: number,
   account: DecodingAccount,
-  maxHtmlLength = HTML_PARSE_LIMIT,
+  maxHtmlLength?: number,
 ): Promise<DecodedEmail[]> => {
   const emails: DecodedEmail[] = []
   let turnStartMs = performance.now()
   for (const row of rows) {
-    try {
-      emails.push(await decodeMessage(row, folder, validity, account, maxHtmlLength))
-    } catch (error) {
-      const { parseEnvelope } = await loadParser()
-      const email = buildEmail(row, parseEnvelope(row), folder, validity, account)
-      log.warn(`[NativeImap] Message not decoded, shown from its envelope id:${email.id}`, error)
-      emails.push(email)
-    }
+    emails.push(await decodeOrUseEnvelope(row, folder, validity, account, maxHtmlLength))
     if (performance.now() - turnStartMs < TURN_MS) continue
     await nextTurn()
     turnStartMs = performance.now()

@@ -5,8 +5,8 @@ import type { MessageEnvelopeObject } from 'imapflow'
 import libmime from 'libmime'
 import { parseAddressHeader } from 'mailparser'
 import { formatRecipient } from '#shared/mail/recipients.ts'
-import { codecHints, decodeBytes } from './choose-codec.ts'
-import { collectParts, fieldValue, readHeader } from './part-walk.ts'
+import { type CodecHints, decodeBytes } from './choose-codec.ts'
+import { fieldValue, readHeader } from './part-walk.ts'
 import { UNDECLARED_BYTES } from './repair-charset.ts'
 
 export type HeaderFields = Readonly<{
@@ -25,27 +25,15 @@ export type HeaderFields = Readonly<{
 
 type Mailbox = Readonly<{ name?: string | undefined; address?: string | undefined }>
 
-/** Takes a whole message or its header block. */
-export const readHeaderFields = (raw: Buffer, presetLabels: readonly string[]): HeaderFields => {
+/** Takes a whole message or its header block. The hints are asked for only when a field holds raw 8-bit bytes. */
+export const readHeaderFields = (raw: Buffer, findHints: () => CodecHints): HeaderFields => {
   const { fields } = readHeader(raw)
-  const decode = (value: string): string =>
-    UNDECLARED_BYTES.test(value)
-      ? decodeBytes(Buffer.from(value, 'latin1'), undefined, codecHints(collectParts(raw), presetLabels))
-      : value
-  const first = (name: string): string =>
-    decode(
-      fieldValue(
-        raw,
-        fields.find(field => field.name === name),
-      ),
-    )
-  const all = (name: string, separator: string): string =>
-    decode(
-      fields
-        .filter(field => field.name === name)
-        .map(field => fieldValue(raw, field))
-        .join(separator),
-    )
+  const valuesOf = (name: string): string[] =>
+    fields.filter(field => field.name === name).map(field => fieldValue(raw, field))
+  const decode = (value = ''): string =>
+    UNDECLARED_BYTES.test(value) ? decodeBytes(Buffer.from(value, 'latin1'), undefined, findHints()) : value
+  const first = (name: string): string => decode(valuesOf(name)[0])
+  const all = (name: string, separator: string): string => decode(valuesOf(name).join(separator))
   return {
     subject: decodeWords(first('subject')),
     from: parseAddresses(first('from')),

@@ -1,6 +1,9 @@
+import type { MessageStructureObject } from 'imapflow'
 import { type Attachment, type ParsedMail, simpleParser } from 'mailparser'
+import { codecHints } from './choose-codec.ts'
 import type { FetchedRow } from './decoded-email.ts'
 import { type HeaderFields, readEnvelopeFields, readHeaderFields } from './header-fields.ts'
+import { collectParts, declaredCharsets, isTextMedia } from './part-walk.ts'
 import { prepareMessageSource } from './repair-charset.ts'
 
 type ParsedBody = Readonly<{
@@ -23,7 +26,7 @@ export const parseMessage = async (
   presetLabels: readonly string[],
   maxHtmlLength: number,
 ): Promise<ParsedMessage> => {
-  const fields = readHeaderFields(bytesOf(row), presetLabels)
+  const fields = readHeaderFields(bytesOf(row), () => codecHints(charsetsOf(row), presetLabels))
   if (!row.source) return { fields }
   const mail = await runParser(prepareMessageSource(row.source, presetLabels), maxHtmlLength)
   const body = {
@@ -40,6 +43,17 @@ export const parseEnvelope = (row: FetchedRow): ParsedMessage => ({
 })
 
 const bytesOf = (row: FetchedRow): Buffer => row.source ?? row.headers ?? Buffer.alloc(0)
+
+/** Without the source, only the structure tells the charsets of the parts. */
+const charsetsOf = (row: FetchedRow): string[] =>
+  row.source || !row.bodyStructure
+    ? declaredCharsets(collectParts(bytesOf(row)))
+    : charsetsBelow(row.bodyStructure)
+
+const charsetsBelow = ({ type, parameters, childNodes = [] }: MessageStructureObject): string[] => {
+  if (type.startsWith('multipart/')) return childNodes.flatMap(charsetsBelow)
+  return isTextMedia(type) && parameters?.charset ? [parameters.charset] : []
+}
 
 const runParser = (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> =>
   simpleParser(source, {

@@ -101,6 +101,9 @@ export const collectParts = (raw: Buffer): readonly LeafPart[] => {
   return leaves
 }
 
+export const declaredCharsets = (parts: readonly LeafPart[]): string[] =>
+  parts.flatMap(part => (isTextMedia(part.mediaType) && part.declaredCharset) || [])
+
 /** Without a closing delimiter the last part runs to the end. */
 const splitMultipart = function* (raw: Buffer, body: Span, boundary: string): Generator<Span> {
   const upToEnd = raw.subarray(0, body.end)

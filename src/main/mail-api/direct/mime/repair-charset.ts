@@ -3,7 +3,15 @@
 
 import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
 import { resolveCodec } from './codecs.ts'
-import { collectParts, isTextMedia, type LeafPart, latin1Of, type Span, splitLines } from './part-walk.ts'
+import {
+  collectParts,
+  declaredCharsets,
+  isTextMedia,
+  type LeafPart,
+  latin1Of,
+  type Span,
+  splitLines,
+} from './part-walk.ts'
 
 type Edit = Readonly<{ span: Span; text: string }>
 
@@ -13,13 +21,12 @@ const ENCODED_WORD_CHUNK = 45
 /** Each may cost a run of the detector, and a crafted message holds millions. */
 const MAX_REPAIRED_HEADER_LINES = 500
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the escape byte begins Japanese 7-bit text
 export const UNDECLARED_BYTES = /[\x1b\x80-\xff]/
 
 /** Answers the very same bytes when nothing needs repair. */
 export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[]): Buffer => {
   const parts = collectParts(raw)
-  const hints = codecHints(parts, presetLabels)
+  const hints = codecHints(declaredCharsets(parts), presetLabels)
   const headerEdits = Iterator.from(parts)
     .flatMap(part => part.otherFields)
     .flatMap(field => splitLines(raw, field.span))

@@ -1,0 +1,319 @@
+import japanese from 'encoding-japanese'
+import iconv from 'iconv-lite'
+import type { MessageStructureObject } from 'imapflow'
+import { expect, onTestFinished, test } from 'vitest'
+import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { multipart, nestedParts, rawMail } from '#tests/support/raw-mail.ts'
+import { messageRef } from '../message-ref.ts'
+import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
+import { decodeMessage, decodeMessages } from './decode-message.ts'
+import type { DecodedEmail, FetchedRow } from './decoded-email.ts'
+
+const ACCOUNT = {
+  account_id: 'imap-ada@mail.test',
+  email: 'ada@mail.test',
+  profile: 'custom',
+  charset_hints: [],
+}
+const RECEIVED_AT = '2024-03-05T10:00:00.000Z'
+
+const decode = (row: Partial<FetchedRow>, hints: string[] = []) =>
+  decodeMessage({ uid: 3, internalDate: new Date(RECEIVED_AT), ...row }, 'INBOX', 7, {
+    ...ACCOUNT,
+    charset_hints: hints,
+  })
+
+const encode = (text: string, codec: string): Buffer =>
+  codec === 'ISO-2022-JP'
+    ? Buffer.from(japanese.convert(japanese.stringToCode(text), { from: 'UNICODE', to: 'JIS' }))
+    : iconv.encode(text, codec)
+
+const part = (type: string, body: string | Buffer) => rawMail(`Content-Type: ${type}`, '', body)
+
+const CHINESE = '我们明天上午十点在会议室开会，请大家准时参加，不要迟到。'
+const RUSSIAN = 'Здравствуйте! Напоминаем, что встреча состоится завтра в десять часов утра.'
+const JAPANESE = '明日の会議は午前十時から始まりますので、よろしくお願いします。'
+
+test.each([
+  ['GB18030', CHINESE],
+  ['Big5', '我們明天上午十點在會議室開會，請大家準時參加，不要遲到。'],
+  ['Shift_JIS', JAPANESE],
+  ['EUC-JP', JAPANESE],
+  ['ISO-2022-JP', JAPANESE],
+  ['EUC-KR', '내일 오전 열 시에 회의실에서 회의가 있습니다. 늦지 않게 참석해 주세요.'],
+  ['KOI8-R', RUSSIAN],
+  ['Windows-1251', RUSSIAN],
+  ['Windows-1252', 'Viele Grüße aus München, wir sehen uns nächste Woche.'],
+])('%s is read without a charset, in the body and in a raw subject', async (codec, text) => {
+  const subject = encode(`Subject: ${text}`, codec)
+  const body = part('text/plain', encode(text, codec))
+  for (const source of [rawMail(subject, body), rawMail(subject, multipart('mixed', body))]) {
+    const email = await decode({ source })
+    expect([email.subject, email.textBody?.trim()]).toEqual([text, text])
+  }
+  expect((await decode({ headers: rawMail(subject, '') })).subject).toBe(text)
+})
+
+const koi8 = encode(RUSSIAN, 'koi8-r')
+
+test.each<[string, Buffer, string, string[]?]>([
+  ['a label that says nothing', part('text/plain; charset="us-ascii"', koi8), RUSSIAN],
+  ['an unknown label', part('text/plain;\r\n charset=x-homemade', koi8), RUSSIAN],
+  [
+    'base64',
+    rawMail('Content-Transfer-Encoding: BASE64', part('text/plain', koi8.toString('base64'))),
+    RUSSIAN,
+  ],
+  [
+    'quoted-printable',
+    rawMail(
+      'Content-Transfer-Encoding: quoted-printable',
+      part('text/plain', koi8.toString('hex').replace(/../g, '=$&=\r\n')),
+    ),
+    RUSSIAN,
+  ],
+  [
+    'a meta charset, before the charset of another part',
+    multipart(
+      'alternative',
+      part('text/plain; charset=gb2312', ''),
+      part(
+        'text/html',
+        encode('<meta http-equiv="Content-Type" content="text/html; charset=big5"><p>會議', 'big5'),
+      ),
+    ),
+    '會議',
+  ],
+  [
+    'the charset of another part, before the hints of the account',
+    multipart(
+      'alternative',
+      part('text/plain', encode('你好', 'gbk')),
+      part('text/html; charset=gb2312', 'Hi'),
+    ),
+    '你好',
+    ['euc-kr'],
+  ],
+  [
+    'a sure detection, before the hints of the account',
+    part('text/plain', encode(CHINESE, 'gbk')),
+    CHINESE,
+    ['euc-kr'],
+  ],
+  [
+    'the hints of the account, for one word in English text',
+    part(
+      'text/plain',
+      encode('민수 will join the meeting in the morning and then send the notes to the team', 'euc-kr'),
+    ),
+    '민수 will join the meeting in the morning and then send the notes to the team',
+    ['nonsense', 'iso-2022-jp', 'ks_c_5601-1987'],
+  ],
+  [
+    'HTML alone in multipart/mixed',
+    multipart('mixed', part('text/html', '<p>Grüße &amp; more</p>')),
+    'Grüße & more',
+  ],
+  [
+    'a multipart without its end',
+    rawMail('Content-Type: multipart/mixed; boundary=b', '', '--b', part('text/plain', koi8)),
+    RUSSIAN,
+  ],
+])('text is found by way of %s', async (_, source, text, hints) => {
+  expect((await decode({ source }, hints)).textBody?.trim()).toBe(text)
+})
+
+test('a raw subject too short to detect takes the charset of a part, also when only the header was fetched', async () => {
+  const subject = encode('Subject: 会议通知', 'gbk')
+  const source = rawMail(subject, multipart('mixed', part('text/plain; charset=gb2312', 'Hi')))
+  const childNodes = [{ type: 'text/plain', parameters: { charset: 'gb2312' } }]
+  const headerRow = { headers: rawMail(subject, ''), bodyStructure: { type: 'multipart/mixed', childNodes } }
+  for (const row of [{ source }, headerRow]) expect((await decode(row)).subject).toBe('会议通知')
+})
+
+test('HTML beyond the limit is kept, but gives no text', async () => {
+  const html = part('text/html', '<p>More than ten characters</p>')
+  for (const source of [html, multipart('mixed', html)]) {
+    const email = await decodeMessage({ uid: 1, source }, 'INBOX', 7, ACCOUNT, 10)
+    expect(email).toMatchObject({ textBody: null, snippet: '', htmlBody: expect.stringContaining('<p>More') })
+  }
+})
+
+test.each([
+  ['Tue, 5 Mar 2024 09:00:00 +0100 (CET)', '2024-03-05T08:00:00.000Z'],
+  ['Tue, 5 Mar 2024 09:00:00 +-0500', RECEIVED_AT],
+  ['Tue, 5 Mar 0102 09:00:00 +0100', RECEIVED_AT],
+  ['', RECEIVED_AT],
+])('the date %j is %s', async (header, date) => {
+  const bytes = rawMail(`Date: ${header}`, '')
+  expect((await decode({ source: bytes })).date).toBe(date)
+  expect((await decode({ headers: bytes })).date).toBe(date)
+})
+
+test('a header alone gives the same record as the whole message, but for the body', async () => {
+  const headers = rawMail(
+    'From: =?UTF-8?Q?Lovelace=2C_Ada?= <ada@mail.test>',
+    'TO: Team: bob@mail.test, "Zoë" <zoe@mail.test>;',
+    'To: =?UTF-8?Q?Eve=0D=0ABcc?= <eve@mail.test>',
+    'Cc: undisclosed-recipients:;',
+    'Reply-To: list@mail.test',
+    'Subject: =?ISO-8859-1?Q?Gr=FC=DFe?=',
+    '\tagain',
+    'Subject: A second one',
+    'Message-ID: c@mail.test',
+    'In-Reply-To: <b@mail.test>',
+    'References: <a@mail.test>',
+    ' <b@mail.test>',
+    '',
+  )
+  const flags = new Set(['\\Seen', '\\Flagged', '$Label'])
+  const expected: DecodedEmail = {
+    id: messageRef(ACCOUNT.account_id, 'INBOX', 7, 3),
+    threadId: `${imapRfcThreadId(ACCOUNT.account_id, [], null, '<a@mail.test>')}`,
+    accountId: ACCOUNT.account_id,
+    accountEmail: ACCOUNT.email,
+    platform: 'imap',
+    subject: 'Grüße again',
+    snippet: '',
+    from: '"Lovelace, Ada" <ada@mail.test>',
+    to: ['bob@mail.test', 'Zoë <zoe@mail.test>', 'Eve Bcc <eve@mail.test>'],
+    cc: [],
+    bcc: [],
+    replyTo: 'list@mail.test',
+    date: RECEIVED_AT,
+    receivedAt: RECEIVED_AT,
+    unread: false,
+    isStarred: true,
+    isDraft: false,
+    folderId: 'INBOX',
+    labels: ['INBOX'],
+    hasAttachments: false,
+    attachments: [],
+    messageId: '<c@mail.test>',
+    inReplyTo: '<b@mail.test>',
+    references: ['<a@mail.test>', '<b@mail.test>'],
+  }
+  expect(await decode({ headers, flags })).toStrictEqual(expected)
+  const long = 'x'.repeat(300)
+  expect(await decode({ source: Buffer.concat([headers, rawMail(' One', '', long)]), flags })).toStrictEqual({
+    ...expected,
+    snippet: ` One ${long}`.slice(0, 240),
+    textBody: ` One\n\n${long}\n`,
+    htmlBody: null,
+  })
+})
+
+test('a row with nothing in it is an unread conversation of its own, marked for a rewriting relay', async () => {
+  PROVIDER_QUIRKS.set('rewriting', { rewritesMessageId: true })
+  onTestFinished(() => void PROVIDER_QUIRKS.delete('rewriting'))
+  const row = { uid: 1, envelope: { subject: 'Hello' } }
+  const email = await decodeMessage(row, 'INBOX', 7, { ...ACCOUNT, profile: 'rewriting' })
+  expect(email).toMatchObject({
+    threadId: email.id,
+    subject: 'Hello',
+    unread: true,
+    imapRelayRewritesId: true,
+  })
+  expect(email.date).toBe('1970-01-01T00:00:00.000Z')
+})
+
+const logo = { type: 'image/png', id: '<logo>' }
+const named = { parameters: { name: 'logo.png' } }
+
+test.each<[string, string, MessageStructureObject, object | null, boolean]>([
+  [
+    'an inline picture',
+    'mixed',
+    { ...logo, disposition: 'inline' },
+    { isInlineFromApi: true, contentId: 'logo' },
+    false,
+  ],
+  [
+    'a related picture',
+    'related',
+    { ...logo, ...named },
+    { isInlineFromApi: true, filename: 'logo.png' },
+    false,
+  ],
+  ['an unrelated picture', 'mixed', { ...logo, ...named }, { isInlineFromApi: false }, true],
+  [
+    'an attached picture',
+    'related',
+    { ...logo, disposition: 'attachment' },
+    { isInlineFromApi: false },
+    true,
+  ],
+  [
+    'a picture that no HTML can show',
+    'mixed',
+    { type: 'image/png', disposition: 'inline', ...named },
+    {},
+    true,
+  ],
+  ['an inline document', 'mixed', { ...logo, type: 'application/pdf', disposition: 'inline' }, {}, true],
+  [
+    'an invitation',
+    'mixed',
+    { type: 'text/calendar', encoding: 'base64', size: 780 },
+    { filename: 'attachment-2', size: 570 },
+    true,
+  ],
+  [
+    'an attached message',
+    'mixed',
+    { type: 'message/rfc822', ...named, childNodes: [{ ...logo, ...named }] },
+    { id: '2' },
+    true,
+  ],
+  [
+    'a body with a Content-ID',
+    'related',
+    { type: 'text/html', id: '<body>', disposition: 'inline' },
+    null,
+    false,
+  ],
+])('attachments: %s', async (_, subtype, node, descriptor, hasAttachments) => {
+  const childNodes = [
+    { part: '1', type: 'text/plain' },
+    { part: '2', ...node },
+  ]
+  const email = await decode({ bodyStructure: { type: `multipart/${subtype}`, childNodes } })
+  expect(email).toMatchObject({ attachments: descriptor ? [descriptor] : [], hasAttachments })
+})
+
+test.each([
+  [262_144, true],
+  [262_145, false],
+])('a calendar of %i bytes has its exact size; its text is kept: %s', async (size, isKept) => {
+  const calendar = 'B'.repeat(size)
+  const source = rawMail(
+    'Content-Transfer-Encoding: base64',
+    part('application/ics; name=Invite.ICS', Buffer.from(calendar).toString('base64')),
+  )
+  const email = await decode({ source, bodyStructure: { type: 'application/ics', ...named, size: 1 } })
+  expect(email.attachments).toMatchObject([{ id: '1', size }])
+  expect(email.calendarData).toBe(isKept ? calendar : undefined)
+})
+
+test('10,000 nested parts fail a single read; in a list the message appears from its envelope', async () => {
+  const crafted = {
+    uid: 2,
+    source: rawMail('References: <root@mail.test>', nestedParts(10_000)),
+    flags: new Set(['\\Flagged']),
+    envelope: {
+      subject: 'Deep',
+      messageId: '<deep@mail.test>',
+      from: [{ name: 'Eve', address: 'eve@mail.test' }],
+    },
+  }
+  await expect(decode(crafted)).rejects.toThrow()
+  const plain = (uid: number) => ({ uid, source: part('text/plain', 'Hi') })
+  const emails = await decodeMessages([plain(1), crafted, plain(3)], 'INBOX', 7, ACCOUNT)
+  expect(emails.map(email => email.textBody?.trim())).toEqual(['Hi', undefined, 'Hi'])
+  expect(emails[1]).toMatchObject({
+    subject: 'Deep',
+    from: 'Eve <eve@mail.test>',
+    isStarred: true,
+    threadId: imapRfcThreadId(ACCOUNT.account_id, [], null, '<root@mail.test>'),
+  })
+})
