@@ -11,9 +11,14 @@ const PACKAGES = [
   'fonts-noto-cjk',
   'fonts-noto-core',
   'gnome-keyring',
+  'gsettings-desktop-schemas',
   'libglib2.0-bin',
   'xauth',
+  'openbox',
+  'x11-utils',
+  'x11-xkb-utils',
   'xdg-utils',
+  'xdotool',
   'xvfb',
 ]
 
