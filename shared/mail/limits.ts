@@ -5,3 +5,16 @@ export const MAX_STICKY_IDS = 200
 export const SNOOZE_RECONCILE_MAX_THREAD_IDS = 100
 
 export const SNOOZE_MAX_DAYS = 365
+
+/** "Mark all read" also takes mail that is dated so much later than the click: the server's clock is not ours. */
+export const FOLDER_READ_WATERMARK_SLACK_MS = 60_000
+
+/** Members of an IMAP conversation that one read names. */
+export const IMAP_THREAD_MEMBER_LIMIT = 200
+
+/** Templates that a user may keep, where the server names no number. */
+export const MAIL_TEMPLATE_DEFAULT_LIMIT = 50
+export const MAIL_TEMPLATE_NAME_MAX = 100
+export const MAIL_TEMPLATE_BODY_MAX_BYTES = 256 * 1024
+
+export const SENDER_NAME_MAX = 100

@@ -6,6 +6,7 @@ import { filledText, recordOf, wireList } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import { classifyImapFailure } from '../direct/classify-failure.ts'
+import { nativeProfileOf } from '../direct/imap/imap-session.ts'
 import type { NativeListPage } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -131,7 +132,7 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
     gates._assertNotAuthBlocked(accountId, action)
     const syncToken = params.pageToken || historyId
     const served = await direct._direct(accountId, action, imap => {
-      probe.profile = imap.credentials.profile
+      probe.profile = nativeProfileOf(imap)
       return imap.list({ folderId, limit, signal, syncToken, includeBody: false, priority: 'background' })
     })
     return served ? pageOfDevice(served.value) : fetchFromBackend(params, probe)

@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { isAccountAuthBlocked, registerAuthFailure } from './auth-failure-gate.ts'
-import type { NativeMailRuntime, NativeMailStart } from './direct-route.ts'
-import type { NativeImap, NativeListPage } from './native-imap.ts'
+import type { DirectRuntime } from './direct-route.ts'
+import type { NativeImap } from './native-imap.ts'
 import { MailPoolError, NativeMailError } from './native-mail-error.ts'
+import type { NativeMailStart } from './runtime/mail-runtime.ts'
 
 /** Tell callers enough by themselves. */
 const PLAIN_CODES = [
@@ -20,7 +21,7 @@ const PLAIN_CODES = [
   'calendar_unavailable',
 ] as const
 
-/** Runs every operation on the mailbox that the test has put in place, as the device's own runtime will. */
+/** Runs every operation on the mailbox that the test has put in place. */
 const openWithRuntime = async () => {
   const device: {
     imap: Partial<Record<keyof NativeImap, unknown>> | undefined
@@ -29,7 +30,7 @@ const openWithRuntime = async () => {
     imap: undefined,
     start: undefined,
   }
-  const runtime: NativeMailRuntime = {
+  const runtime: DirectRuntime = {
     run: async (_, operation) => (device.imap ? { value: await operation(device.imap as NativeImap) } : null),
     suspend: vi.fn(),
     forget: vi.fn(async () => undefined),
@@ -55,7 +56,7 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
   const [served] = (await api.listEmails({ accountId, folderId: 'INBOX', limit: 1 })).emails
   if (!served) throw new Error('The backend serves what the device does not')
   const email = { ...served, snippet: 'Seen in the body', attachments: [] }
-  const page: NativeListPage = {
+  const page = {
     emails: [email],
     total: 1,
     hasMore: true,

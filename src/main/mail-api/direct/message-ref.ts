@@ -13,6 +13,10 @@ const MESSAGE_REF = new RegExp(`^${MESSAGE_REF_PREFIX}([\\w-]+):(\\d+):(\\d+)$`)
 export const messageRef = (accountId: string, folder: string, validity: number, uid: number): string =>
   `${MESSAGE_REF_PREFIX}${folderScope(accountId, folder)}:${validity}:${uid}`
 
+/** What the ids of one folder have in common: all but the UID. Nothing for a text that is no such id. */
+export const messageRefPrefixOf = (ref: string): string | undefined =>
+  MESSAGE_REF.test(ref) ? ref.slice(0, ref.lastIndexOf(':')) : undefined
+
 /** The scope of older ids, which stay valid. */
 export const imapScopeDigest = (text: string): string => digestOf(text).toHex().slice(0, 32)
 
@@ -30,6 +34,15 @@ export const messageIdentity = (accountId: string, folder: string, ref: string):
       scope === imapScopeDigest(`${accountId}\0${folder}`))
   if (!isOfFolder) throw new Error('IMAP message belongs to another mailbox or folder')
   return { validity, uid }
+}
+
+/** The same as a question: null for such an id. */
+export const identityInFolder = (accountId: string, folder: string, ref: string): MessageIdentity | null => {
+  try {
+    return messageIdentity(accountId, folder, ref)
+  } catch {
+    return null
+  }
 }
 
 /** Folder paths keep their letter case: a server may hold "Work" beside "work". */

@@ -1,6 +1,7 @@
 // One IMAP mailbox, connected from this device: what can be asked of it, and what it answers.
 
-import type { EmailRow } from '#shared/types/email.ts'
+import type { DecodedEmail } from './mime/decoded-email.ts'
+import type { MailCredentials } from './runtime/mail-credentials.ts'
 
 /** The user waits for "foreground"; "background" is sync work, "prefetch" the warming of bodies. */
 export type MailPriority = 'foreground' | 'background' | 'prefetch'
@@ -34,7 +35,7 @@ export type NativeListParams = Readonly<{
 }>
 
 export type NativeListPage = Readonly<{
-  emails: readonly EmailRow[]
+  emails: readonly DecodedEmail[]
   /** Of the whole folder. */
   total: number
   hasMore: boolean
@@ -79,7 +80,7 @@ export type SentCopyProbe = Readonly<{
 
 /** A `ref` is the id of a message. Where no priority is given, the user waits. */
 export type NativeImap = Readonly<{
-  credentials: Readonly<{ profile: string }>
+  credentials: MailCredentials
 
   /** At most a minute old, and fresh after every change that was made here. */
   folders(priority?: MailPriority): Promise<readonly ImapFolder[]>
@@ -97,7 +98,7 @@ export type NativeImap = Readonly<{
   /** Those of the messages that the folder no longer holds. In the background unless told otherwise. */
   absentFrom(folder: string, refs: readonly string[], priority?: MailPriority): Promise<readonly string[]>
 
-  read(ref: string, folderHint?: string, priority?: MailPriority): Promise<EmailRow>
+  read(ref: string, folderHint?: string, priority?: MailPriority): Promise<DecodedEmail>
   raw(ref: string): Promise<Buffer>
   /** `part` is the id of an attachment, a MIME part number such as "1.2". */
   attachment(ref: string, part: string): Promise<NativeAttachment>
@@ -118,7 +119,7 @@ export type NativeImap = Readonly<{
     sourceFolder?: string,
     priority?: MailPriority,
     memberIds?: readonly string[],
-  ): Promise<readonly EmailRow[]>
+  ): Promise<readonly DecodedEmail[]>
   appendSent(raw: Buffer, messageId: string): Promise<'existing' | 'appended'>
   /** The Message-ID of that copy. */
   findProviderSentCopy(probe: SentCopyProbe): Promise<string | null>

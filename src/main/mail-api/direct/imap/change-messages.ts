@@ -1,0 +1,158 @@
+// Marks, moves and deletes mail on the server.
+
+import type { ImapFlow } from 'imapflow'
+import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
+import { messageIdentity } from '../message-ref.ts'
+import type { NativeImap, NativeMailAction, NativeMoveResult } from '../native-imap.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { findDestinationIds } from './copy-uid.ts'
+import { _fetchUids } from './fetch-messages.ts'
+import { _select } from './open-folder.ts'
+import { refusalOf } from './refused-command.ts'
+import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
+import { searchUids, searchUidsByRange } from './search-uids.ts'
+import type { ImapContext } from './session-context.ts'
+import { formatUidSet, splitUidSets } from './uid-sets.ts'
+
+/** The messages of one folder. */
+type Group = Readonly<{
+  accountId: string
+  folder: string
+  validity: number
+  messages: readonly Readonly<{ ref: string; uid: number }>[]
+  uids: readonly number[]
+}>
+
+type FlagChange = Readonly<{ flag: string; command: 'messageFlagsAdd' | 'messageFlagsRemove' }>
+
+const FLAG_CHANGES: Readonly<Partial<Record<NativeMailAction, FlagChange>>> = {
+  mark_read: { flag: '\\Seen', command: 'messageFlagsAdd' },
+  mark_unread: { flag: '\\Seen', command: 'messageFlagsRemove' },
+  star: { flag: '\\Flagged', command: 'messageFlagsAdd' },
+  unstar: { flag: '\\Flagged', command: 'messageFlagsRemove' },
+}
+
+const MOVES_TO_ROLE: readonly NativeMailAction[] = ['archive', 'trash', 'junk', 'inbox']
+
+export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' | 'markFolderRead'> => {
+  const { credentials } = context
+
+  const runChange = <Result>(op: string, folder: string, change: (client: ImapFlow) => Promise<Result>) =>
+    context._run(op, folder, 'foreground', change).finally(context._invalidateFolders)
+
+  return {
+    async mutate(refs, action, folderHint, destination) {
+      const refsByFolder = new Map<string, string[]>()
+      for (const ref of refs) {
+        const folder = await context.resolveFolder(ref, folderHint)
+        refsByFolder.getOrInsert(folder, []).push(ref)
+      }
+      const target = MOVES_TO_ROLE.includes(action) ? await context.destination(action) : destination
+      const results: NativeMoveResult[] = []
+      for (const [folder, refsOfFolder] of refsByFolder) {
+        const group = parseGroup(credentials.account_id, folder, refsOfFolder)
+        const moved = await runChange(`mutate_${action}`, folder, async client => {
+          await _select(client, folder, group.validity, { readOnly: false })
+          const present = await _fetchUids(client, credentials, group.uids, {})
+          if (present.length < group.uids.length)
+            throw new NativeMailError('not_found', 'A message no longer exists')
+          return applyAction(client, group, action, target)
+        })
+        results.push(...moved)
+      }
+      return results
+    },
+
+    markFolderRead: (folder, clickedAtMs) =>
+      runChange('mark_folder_read', folder, async client => {
+        await client.mailboxOpen(folder)
+        for await (const unread of searchUidsByRange(client, { seen: false })) {
+          const uids =
+            clickedAtMs === undefined
+              ? unread
+              : await dropLaterArrivals(client, credentials, unread, clickedAtMs)
+          for (const set of splitUidSets(uids)) {
+            const isStored = await client.messageFlagsAdd(set, ['\\Seen'], { uid: true, silent: true })
+            if (!isStored) throw refusalOf(client, 'IMAP folder mark-read failed')
+          }
+        }
+      }),
+  }
+}
+
+const parseGroup = (accountId: string, folder: string, refs: readonly string[]): Group => {
+  const messages = refs.map(ref => ({ ref, ...messageIdentity(accountId, folder, ref) }))
+  const [validity, ...others] = new Set(messages.map(message => message.validity))
+  if (validity === undefined || others.length > 0)
+    throw new NativeMailError('history_expired', 'Mixed IMAP UIDVALIDITY values')
+  return { accountId, folder, validity, messages, uids: [...new Set(messages.map(({ uid }) => uid))] }
+}
+
+const applyAction = async (
+  client: ImapFlow,
+  group: Group,
+  action: NativeMailAction,
+  target: string | undefined,
+): Promise<readonly NativeMoveResult[]> => {
+  const flagChange = FLAG_CHANGES[action]
+  if (flagChange) await storeFlag(client, group, flagChange)
+  else if (action === 'delete') await deleteForGood(client, group)
+  else if (target) return moveGroup(client, group, target)
+  else throw new NativeMailError('invalid_request', 'Unknown IMAP mutation')
+  return []
+}
+
+const storeFlag = async (client: ImapFlow, { uids }: Group, { flag, command }: FlagChange): Promise<void> => {
+  const isStored = await client[command](formatUidSet(uids), [flag], { uid: true, silent: true })
+  if (!isStored) throw refusalOf(client, 'IMAP flag update failed')
+}
+
+/** Without UIDPLUS the client would expunge everything that anybody has marked as deleted. */
+const deleteForGood = async (client: ImapFlow, { uids }: Group): Promise<void> => {
+  if (!offers(client, 'UIDPLUS'))
+    throw new NativeMailError('unsupported', 'Safe UID deletion requires UIDPLUS')
+  const isDeleted = await client.messageDelete(formatUidSet(uids), { uid: true })
+  if (!isDeleted) throw refusalOf(client, 'IMAP deletion failed')
+}
+
+const moveGroup = async (client: ImapFlow, group: Group, target: string): Promise<NativeMoveResult[]> => {
+  const { accountId, folder, validity, messages, uids } = group
+  if (target === folder)
+    return messages.map(({ ref }) => ({ sourceId: ref, destinationFolder: folder, didMove: false }))
+  if (!offers(client, 'MOVE') && !offers(client, 'UIDPLUS'))
+    throw new NativeMailError('unsupported', 'Safe message move requires MOVE or UIDPLUS')
+  const answer = await client.messageMove(formatUidSet(uids), target, { uid: true })
+  if (!answer) throw refusalOf(client, 'IMAP move failed')
+  const newIds = await findDestinationIds(client, { accountId, target, sourceValidity: validity }, answer)
+  return messages.map(({ ref, uid }) => {
+    const destinationId = newIds.get(uid)
+    return {
+      sourceId: ref,
+      ...(destinationId && { destinationId }),
+      destinationFolder: target,
+      didMove: true,
+    }
+  })
+}
+
+/** IMAP4rev2 has both built in, so its servers need not name them. */
+const offers = ({ capabilities, enabled }: ImapFlow, extension: 'UIDPLUS' | 'MOVE'): boolean =>
+  capabilities.has(extension) ||
+  enabled.has('IMAP4REV2') ||
+  (capabilities.has('IMAP4rev2') && !capabilities.has('IMAP4rev1'))
+
+/** `unread` rises. The server names the few that may be too new, so only their dates are fetched. */
+const dropLaterArrivals = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  unread: readonly number[],
+  clickedAtMs: number,
+): Promise<readonly number[]> => {
+  const firstLateInstant = new Date(clickedAtMs + FOLDER_READ_WATERMARK_SLACK_MS + 1)
+  const bounds = { since: imapSearchBound(firstLateInstant.toISOString(), 'since') }
+  const range = { lower: unread[0] ?? 1, upper: unread.at(-1) ?? 0 }
+  const recent = await searchUids(client, { seen: false, ...imapWireDays(bounds) }, range)
+  const late = new Set(await _withinBounds(client, credentials, recent, Infinity, bounds))
+  return unread.filter(uid => !late.has(uid))
+}

@@ -1,0 +1,142 @@
+// UID FETCH in the open folder: rows by UID, and bodies under a budget.
+
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
+import { getLogger } from '#main/foundation/logger.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import { imapProviderQuirks } from '../provider-quirks.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { IMAP_LOG_TAG } from './imap-connect.ts'
+import { splitUidSets } from './uid-sets.ts'
+
+/** A list, or everything from a UID upward. */
+type WantedUids = readonly number[] | Readonly<{ from: number }>
+
+type FetchOptions = Readonly<{
+  includeBody: boolean
+  /** A larger message comes without its source. */
+  bodyLimit?: number
+}>
+
+export const MIB = 1024 * 1024
+export const SEARCH_BODY_LIMIT = 16 * MIB
+
+const BODY_LIMIT = 2 * MIB
+const PAGE_BUDGET = 20 * MIB
+const LONE_RECHECK_LIMIT = 20
+
+const HEADER_QUERY: FetchQueryObject = {
+  flags: true,
+  envelope: true,
+  internalDate: true,
+  size: true,
+  bodyStructure: true,
+  headers: true,
+}
+
+const log = getLogger('main')
+
+/** One row for each of the messages that exist, in the server's order. */
+export const _fetchUids = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  uids: WantedUids,
+  query: FetchQueryObject,
+): Promise<readonly FetchMessageObject[]> => {
+  const rows = await fetchUids(client, uids, query)
+  if ('from' in uids || uids.length < 2 || !imapProviderQuirks(credentials).hidesNewUidsInSets) return rows
+  const answered = new Set(rows.map(({ uid }) => uid))
+  const missing = [...new Set(uids).difference(answered)].sort((a, b) => b - a).slice(0, LONE_RECHECK_LIMIT)
+  if (missing.length === 0) return rows
+  const found: FetchMessageObject[] = []
+  for (const uid of missing) found.push(...(await fetchUids(client, [uid], query)))
+  const folder = client.mailbox ? client.mailbox.path : '-'
+  log.info(
+    `${IMAP_LOG_TAG} Missing UIDs asked alone account_id:${credentials.account_id} folder:${folder} asked:${missing.length} found:${found.length}`,
+  )
+  return [...rows, ...found]
+}
+
+/** What decoding needs of the messages, in the order of the UIDs. Bodies that exceed the budget are left out. */
+export const _fetch = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  uids: readonly number[],
+  { includeBody, bodyLimit = BODY_LIMIT }: FetchOptions,
+): Promise<readonly FetchMessageObject[]> => {
+  const rows = await fetchHeaders(client, credentials, uids)
+  if (!includeBody) return rows
+  let budget = Math.max(bodyLimit, PAGE_BUDGET)
+  for (const row of rows) {
+    if ((row.size ?? Infinity) > Math.min(bodyLimit, budget)) continue
+    const source = await fetchSource(client, row.uid)
+    if (!source) continue
+    row.source = source
+    budget -= source.length
+  }
+  return rows
+}
+
+/** For a search in the bodies: every row has its source, and the rows end where the budget does. */
+export const fetchWithRequiredBodies = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  uids: readonly number[],
+): Promise<readonly FetchMessageObject[]> => {
+  const rows = await fetchHeaders(client, credentials, uids)
+  if (uids.length > 0 && rows.length === 0) throw unavailable('The searched messages could not be read')
+  const complete: FetchMessageObject[] = []
+  let budget = PAGE_BUDGET
+  for (const row of rows) {
+    const { size = -1 } = row
+    if (!Number.isSafeInteger(size) || size < 0) throw unavailable('The searched message size is unavailable')
+    assertSearchable(size)
+    if (size > budget) break
+    const source = await fetchSource(client, row.uid)
+    if (!source) throw unavailable('The provider did not return a body needed to complete this search')
+    assertSearchable(source.length)
+    if (source.length > budget) break
+    complete.push({ ...row, source })
+    budget -= source.length
+  }
+  return complete
+}
+
+export const fetchSource = async (client: ImapFlow, uid: number): Promise<Buffer | undefined> => {
+  const [row] = await fetchUids(client, [uid], { source: true })
+  return row?.source
+}
+
+const fetchHeaders = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
+  const rows = await _fetchUids(client, credentials, uids, HEADER_QUERY)
+  const rowsByUid = new Map(rows.map(row => [row.uid, row]))
+  return uids.flatMap(uid => rowsByUid.get(uid) ?? [])
+}
+
+/** A server may answer one message in several rows, and may put in rows about others whose flags have changed. */
+const fetchUids = async (client: ImapFlow, uids: WantedUids, query: FetchQueryObject) => {
+  const sets = 'from' in uids ? [`${uids.from}:*`] : splitUidSets(uids)
+  const asked = 'from' in uids ? { has: (uid: number) => uid >= uids.from } : new Set(uids)
+  const rows = new Map<number, FetchMessageObject>()
+  for (const set of sets) {
+    for await (const row of client.fetch(set, { ...query, uid: true }, { uid: true })) {
+      if (!Number.isSafeInteger(row.uid) || !asked.has(row.uid)) continue
+      const first = rows.get(row.uid)
+      if (first) Object.assign(first, presentFields(row))
+      else rows.set(row.uid, row)
+    }
+  }
+  return [...rows.values()]
+}
+
+const presentFields = (row: FetchMessageObject) =>
+  Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
+
+const unavailable = (message: string) => new NativeMailError('provider_unavailable', message)
+
+const assertSearchable = (bytes: number): void => {
+  if (bytes <= SEARCH_BODY_LIMIT) return
+  throw new NativeMailError(
+    'provider_rejected',
+    'Native body search cannot read a message larger than 16 MiB',
+  )
+}

@@ -1,0 +1,48 @@
+// One IMAP account as this device serves it. The session owns the connections and the list of folders; its operations
+// lie in files by subject, each of which has its place in the list below.
+
+import type { ImapFlow } from 'imapflow'
+import { joinOperations } from '#shared/join-operations.ts'
+import type { NativeImap } from '../native-imap.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { changeMessages } from './change-messages.ts'
+import { MailConnectionPool } from './connection-pool.ts'
+import { createFolderList } from './folder-list.ts'
+import { connectImap } from './imap-connect.ts'
+import { listFolder } from './list-folder.ts'
+import { readMessage } from './read-message.ts'
+import { readThread } from './read-thread.ts'
+import { sentCopies } from './sent-copy.ts'
+import { createTimedRun } from './timed-run.ts'
+
+const createOperations = joinOperations({
+  changeMessages,
+  listFolder,
+  readMessage,
+  readThread,
+  sentCopies,
+})
+
+/** Connects with its first operation. `onNeedsReauth` is called by the refused login that blocks the account. */
+export const createNativeImap = (
+  credentials: MailCredentials,
+  onNeedsReauth?: (accountId: string) => void,
+): NativeImap => {
+  const pool: MailConnectionPool<ImapFlow> = new MailConnectionPool(() =>
+    connectImap({ credentials, poolStats: () => pool.stats(), onNeedsReauth }),
+  )
+  const _run = createTimedRun(pool, credentials.account_id)
+  const { _invalidateFolders, ...folderList } = createFolderList(credentials.account_id, _run)
+  return {
+    credentials,
+    ...folderList,
+    ...createOperations({ credentials, _run, _invalidateFolders, ...folderList }),
+    close() {
+      pool.close()
+      _invalidateFolders()
+    },
+  }
+}
+
+/** The provider's profile, for usage events. */
+export const nativeProfileOf = (imap: NativeImap): string => imap.credentials.profile

@@ -1,0 +1,62 @@
+// What has become of messages that were listed earlier.
+
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { identityInFolder } from '../message-ref.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { _fetchUids } from './fetch-messages.ts'
+import { flagsToRemember, type KnownMessage } from './folder-cursor.ts'
+import type { OpenFolder } from './open-folder.ts'
+import { chunksOf } from './uid-sets.ts'
+
+type Changes = Readonly<{ changedUids: readonly number[]; deletedUids: readonly number[] }>
+
+const ABSENT_PROBE_CHUNK = 500
+
+export const findChanges = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  { mailbox }: OpenFolder,
+  known: readonly KnownMessage[],
+): Promise<Changes> => {
+  if (known.length === 0) return { changedUids: [], deletedUids: [] }
+  const flagsByUid = new Map(known)
+  const knownUids = [...flagsByUid.keys()]
+  const rows = await _fetchUids(client, credentials, knownUids, { flags: true })
+  const present = new Set(rows.map(({ uid }) => uid))
+  const isWindow = credentials.sync_window === 'bounded' && mailbox.exists > 0
+  const floor = isWindow ? await fetchFirstUid(client) : 0
+  const hasChanged = ({ uid, flags }: FetchMessageObject) =>
+    flagsToRemember(flags).join(' ') !== flagsByUid.get(uid)?.join(' ')
+  return {
+    changedUids: rows.filter(hasChanged).map(({ uid }) => uid),
+    deletedUids: knownUids.filter(uid => !present.has(uid) && uid >= floor),
+  }
+}
+
+/** First the ids that cannot be of the folder as it is now, then those that the server does not know. */
+export const findAbsent = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  { path, validity }: OpenFolder,
+  refs: readonly string[],
+): Promise<readonly string[]> => {
+  const absent: string[] = []
+  const toProbe: { ref: string; uid: number }[] = []
+  for (const ref of refs) {
+    const identity = identityInFolder(credentials.account_id, path, ref)
+    if (identity?.validity === validity) toProbe.push({ ref, uid: identity.uid })
+    else absent.push(ref)
+  }
+  for (const chunk of chunksOf(toProbe, ABSENT_PROBE_CHUNK)) {
+    const uids = chunk.map(({ uid }) => uid)
+    const present = new Set((await _fetchUids(client, credentials, uids, {})).map(({ uid }) => uid))
+    absent.push(...chunk.filter(({ uid }) => !present.has(uid)).map(({ ref }) => ref))
+  }
+  return absent
+}
+
+/** What lies below it has only left the window that the provider shows. Without an answer nothing counts as deleted. */
+const fetchFirstUid = async (client: ImapFlow): Promise<number> => {
+  const rows = await client.fetchAll('1', { uid: true })
+  return rows.find(({ seq, uid }) => seq === 1 && uid)?.uid ?? Infinity
+}

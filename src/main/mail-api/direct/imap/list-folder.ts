@@ -1,0 +1,187 @@
+// Lists a folder: in pages, newest first, or from a sync cursor on, with what has changed among the messages that the
+// cursor remembers.
+
+import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageIdentity, messageRef } from '../message-ref.ts'
+import { decodeMessages } from '../mime/decode-message.ts'
+import type { DecodedEmail } from '../mime/decoded-email.ts'
+import type { NativeImap, NativeListPage, NativeListParams } from '../native-imap.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { _fetch, fetchWithRequiredBodies, SEARCH_BODY_LIMIT } from './fetch-messages.ts'
+import { decodeCursor, encodeCursor, flagsToRemember, type NativeFolderCursor } from './folder-cursor.ts'
+import { INBOX } from './folder-roles.ts'
+import { IMAP_LOG_TAG } from './imap-connect.ts'
+import { findAbsent, findChanges } from './known-messages.ts'
+import { filterLocally, isMatchedLocally, type ListQuery, planQuery } from './list-query.ts'
+import { examineFolder, type OpenFolder } from './open-folder.ts'
+import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
+import { searchUidsByRange } from './search-uids.ts'
+import type { ImapContext } from './session-context.ts'
+
+/** One listing on its connection. With `sync` it is incremental. */
+type Listing = Readonly<{
+  client: ImapFlow
+  credentials: MailCredentials
+  folder: OpenFolder
+  params: NativeListParams
+  limit: number
+  includeBody: boolean
+  sync: NativeFolderCursor | undefined
+  page: NativeFolderCursor | undefined
+}>
+
+type Candidates = Readonly<{
+  /** As it was really matched. */
+  query: ListQuery
+  /** In the order of the listing. */
+  uids: readonly number[]
+  hasMore: boolean
+  /** Also of the hits that the dates have trimmed. */
+  highestHit: number
+}>
+
+type Selection = Readonly<{
+  rows: readonly FetchMessageObject[]
+  emails: readonly DecodedEmail[]
+  hasMore: boolean
+  /** The listing goes on after this one. */
+  lastCoveredUid: number | undefined
+}>
+
+const DEFAULT_LIMIT = 50
+const MAX_LIMIT = 200
+
+const log = getLogger('main')
+
+export const listFolder = ({
+  credentials,
+  _run,
+}: ImapContext): Pick<NativeImap, 'list' | 'since' | 'absentFrom'> => {
+  const list = async (params: NativeListParams): Promise<NativeListPage> => {
+    const { priority = 'foreground', includeBody = true, signal } = params
+    const path = params.folderId || INBOX
+    const sync = decodeCursor(credentials, path, params.syncToken)
+    const page = decodeCursor(credentials, path, params.pageToken)
+    const limit = Math.min(Math.max(Math.trunc(params.limit ?? DEFAULT_LIMIT) || 1, 1), MAX_LIMIT)
+    const listOn = async (client: ImapFlow) => {
+      const folder = await examineFolder(client, path)
+      if ([sync, page].some(cursor => cursor && cursor.validity !== folder.validity))
+        throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed; resync this folder')
+      return buildPage({ client, credentials, folder, params, limit, includeBody, sync, page })
+    }
+    return _run('list', path, priority, listOn, signal)
+  }
+
+  return {
+    list,
+
+    since(uid, uidvalidity, includeBody = false) {
+      const syncToken = encodeCursor(credentials, INBOX, { validity: uidvalidity, lastUid: uid, known: [] })
+      return list({ folderId: INBOX, syncToken, includeBody, priority: 'background' })
+    },
+
+    async absentFrom(path, refs, priority = 'background') {
+      if (refs.length === 0) return []
+      return _run('verify_absent', path, priority, async client =>
+        findAbsent(client, credentials, await examineFolder(client, path), refs),
+      )
+    },
+  }
+}
+
+const buildPage = async (listing: Listing): Promise<NativeListPage> => {
+  const { client, credentials, folder, includeBody, sync } = listing
+  const { path, validity, mailbox } = folder
+  const candidates = await findCandidates(listing, planQuery(credentials, path, listing.params.query))
+  const { rows, emails, hasMore, lastCoveredUid } = await readCandidates(listing, candidates)
+
+  const { changedUids, deletedUids } = await findChanges(client, credentials, folder, sync?.known ?? [])
+  const changedRows = await _fetch(client, credentials, changedUids, { includeBody })
+  const known = new Map(sync?.known)
+  for (const uid of deletedUids) known.delete(uid)
+  for (const { uid, flags } of [...rows, ...changedRows]) known.set(uid, flagsToRemember(flags))
+
+  const head = Math.max((mailbox.uidNext || 1) - 1, candidates.highestHit)
+  const cursor = { validity, lastUid: sync ? (lastCoveredUid ?? sync.lastUid) : head, known: [...known] }
+  const hasNextPage = !sync && hasMore && lastCoveredUid !== undefined
+  return {
+    emails: [...emails, ...(await decodeMessages(changedRows, path, validity, credentials))],
+    total: mailbox.exists,
+    hasMore,
+    syncToken: encodeCursor(credentials, path, cursor),
+    pageToken: hasNextPage ? encodeCursor(credentials, path, { ...cursor, before: lastCoveredUid }) : null,
+    deleted: deletedUids.map(uid => messageRef(credentials.account_id, path, validity, uid)),
+    uidvalidity: validity,
+  }
+}
+
+const findCandidates = async (listing: Listing, query: ListQuery): Promise<Candidates> => {
+  try {
+    return await searchCandidates(listing, query)
+  } catch (error) {
+    const isRefused = error instanceof NativeMailError && error.code === 'provider_rejected'
+    if (!isRefused || query.matchedBy !== 'server') throw error
+    log.info(
+      `${IMAP_LOG_TAG} Search text refused account_id:${listing.credentials.account_id} folder:${listing.folder.path} fallback:local_headers`,
+    )
+    return searchCandidates(listing, { matchedBy: 'local_headers', text: query.text })
+  }
+}
+
+const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Candidates> => {
+  const { client, credentials, params, sync, page } = listing
+  const bounds = {
+    before: imapSearchBound(params.beforeDate, 'before'),
+    since: imapSearchBound(params.afterDate, 'since'),
+  }
+  const criteria: SearchObject = {
+    all: true,
+    ...(params.filters?.unread && { seen: false }),
+    ...(params.filters?.flagged && { flagged: true }),
+    ...imapWireDays(bounds),
+    ...(query.matchedBy === 'server' && query.criteria),
+  }
+  const range = { lower: (sync?.lastUid ?? 0) + 1, upper: (page?.before ?? Infinity) - 1 }
+  const take = isMatchedLocally(query) ? MAX_LIMIT : listing.limit
+  const uids: number[] = []
+  let highestHit = 0
+  for await (const hits of searchUidsByRange(client, criteria, range, sync ? 'rising' : 'falling')) {
+    highestHit = Math.max(highestHit, hits[0] ?? 0, hits.at(-1) ?? 0)
+    // One more than the page holds tells that the listing goes on.
+    const want = take + 1 - uids.length
+    uids.push(...(await _withinBounds(client, credentials, hits, want, bounds)).slice(0, want))
+    if (uids.length > take) break
+  }
+  return { query, uids: uids.slice(0, take), hasMore: uids.length > take, highestHit }
+}
+
+const readCandidates = async (listing: Listing, candidates: Candidates): Promise<Selection> => {
+  const { client, credentials, folder, includeBody } = listing
+  const { query, uids, hasMore } = candidates
+  if (query.matchedBy === 'local_bodies') return searchBodies(listing, candidates)
+  const rows = await _fetch(client, credentials, uids, { includeBody })
+  const emails = await decodeMessages(rows, folder.path, folder.validity, credentials)
+  return { rows, emails: filterLocally(emails, query), hasMore, lastCoveredUid: uids.at(-1) }
+}
+
+/** Ends early when the bodies have used up the budget, or when more have matched than a page holds. */
+const searchBodies = async (listing: Listing, { query, uids, hasMore }: Candidates): Promise<Selection> => {
+  const { client, credentials, folder, includeBody, limit, sync } = listing
+  const rows = await fetchWithRequiredBodies(client, credentials, uids)
+  const decoded = await decodeMessages(rows, folder.path, folder.validity, credentials, SEARCH_BODY_LIMIT)
+  const matches = filterLocally(decoded, query).map(email => (includeBody ? email : withoutBodies(email)))
+  const lastKept = !sync && matches.length > limit ? matches[limit - 1] : undefined
+  if (!lastKept)
+    return {
+      rows,
+      emails: matches,
+      hasMore: hasMore || rows.length < uids.length,
+      lastCoveredUid: rows.at(-1)?.uid,
+    }
+  const { uid } = messageIdentity(credentials.account_id, folder.path, lastKept.id)
+  return { rows, emails: matches.slice(0, limit), hasMore: true, lastCoveredUid: uid }
+}
+
+const withoutBodies = ({ textBody: _text, htmlBody: _html, ...email }: DecodedEmail): DecodedEmail => email

@@ -1,0 +1,51 @@
+// Who matches the search text of a listing: the server where it can be trusted to, else this device.
+
+import type { SearchObject } from 'imapflow'
+import type { DecodedEmail } from '../mime/decoded-email.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+
+export type ListQuery =
+  | Readonly<{ matchedBy: 'nobody' }>
+  | Readonly<{ matchedBy: 'server'; text: string; criteria: SearchObject }>
+  | Readonly<{ matchedBy: 'local_headers' | 'local_bodies'; text: string }>
+
+const YAHOO_IMAP_HOST = 'imap.mail.yahoo.com'
+/** Yahoo's SEARCH does not look into these. */
+const YAHOO_SPAM_FOLDERS = ['bulk', 'bulk mail']
+
+export const planQuery = (
+  credentials: MailCredentials,
+  folder: string,
+  query: string | undefined,
+): ListQuery => {
+  if (!query) return { matchedBy: 'nobody' }
+  // A pasted line break cannot be part of a command.
+  const text = query.replace(/\p{Cc}+/gu, ' ')
+  const isYahoo =
+    credentials.imap.host.toLowerCase() === (process.env.VEDOVUD_YAHOO_IMAP_HOST || YAHOO_IMAP_HOST)
+  if (isYahoo && YAHOO_SPAM_FOLDERS.includes(folder.toLowerCase())) return { matchedBy: 'local_bodies', text }
+  switch (credentials.search_scope) {
+    case 'full':
+      return { matchedBy: 'server', text, criteria: { text } }
+    case 'headers':
+      return {
+        matchedBy: 'server',
+        text,
+        criteria: { or: [{ subject: text }, { from: text }, { to: text }] },
+      }
+    case 'none':
+      return { matchedBy: 'local_headers', text }
+  }
+}
+
+export const isMatchedLocally = (query: ListQuery) =>
+  query.matchedBy === 'local_headers' || query.matchedBy === 'local_bodies'
+
+export const filterLocally = (emails: readonly DecodedEmail[], query: ListQuery): readonly DecodedEmail[] => {
+  if (!isMatchedLocally(query)) return emails
+  const wanted = query.text.toLowerCase()
+  return emails.filter(({ subject, from, to, cc, bcc, textBody }) => {
+    const body = query.matchedBy === 'local_bodies' ? [textBody] : []
+    return [subject, from, ...to, ...cc, ...bcc, ...body].join(' ').toLowerCase().includes(wanted)
+  })
+}

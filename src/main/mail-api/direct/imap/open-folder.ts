@@ -1,0 +1,31 @@
+// UIDs mean something only under the UIDVALIDITY that they were given with, so a folder is opened together with it.
+
+import type { ImapFlow, MailboxObject } from 'imapflow'
+import { NativeMailError } from '../native-mail-error.ts'
+
+export type OpenFolder = Readonly<{ path: string; validity: number; mailbox: MailboxObject }>
+
+/** Opens a folder read-only, whatever its UIDVALIDITY is now. */
+export const examineFolder = async (client: ImapFlow, path: string): Promise<OpenFolder> => {
+  const mailbox = await client.mailboxOpen(path, { readOnly: true })
+  const validity = parseValidity(mailbox.uidValidity)
+  if (validity === undefined) throw new NativeMailError('history_expired', 'Provider omitted UIDVALIDITY')
+  return { path, validity, mailbox }
+}
+
+/** Opens the folder of messages whose ids are known. */
+export const _select = async (
+  client: ImapFlow,
+  path: string,
+  validity: number,
+  options: Readonly<{ readOnly: boolean }>,
+): Promise<void> => {
+  const mailbox = await client.mailboxOpen(path, options)
+  if (parseValidity(mailbox.uidValidity) !== validity)
+    throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed')
+}
+
+export const parseValidity = (reported: bigint | undefined): number | undefined => {
+  const validity = Number(reported)
+  return Number.isSafeInteger(validity) && validity >= 0 ? validity : undefined
+}

@@ -1,0 +1,92 @@
+// Reads one message: decoded, as its source, or one of its attachments. The folder is open read-only, so nothing here
+// marks it as read.
+
+import type { ImapFlow } from 'imapflow'
+import { messageIdentity } from '../message-ref.ts'
+import { decodeMessage } from '../mime/decode-message.ts'
+import type { MailPriority, NativeAttachment, NativeImap } from '../native-imap.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import { _fetch, fetchSource, MIB } from './fetch-messages.ts'
+import { _select } from './open-folder.ts'
+import type { ImapContext } from './session-context.ts'
+
+type Place = Readonly<{ folder: string; validity: number; uid: number }>
+
+const READ_BODY_LIMIT = 30 * MIB
+const ATTACHMENT_LIMIT = 20 * MIB
+/** Each piece costs one trip to the server. */
+const DOWNLOAD_PIECE_BYTES = MIB
+const PART_NUMBER = /^[1-9]\d*(\.[1-9]\d*)*$/
+
+export const readMessage = (
+  context: ImapContext,
+  decode = decodeMessage,
+): Pick<NativeImap, 'read' | 'raw' | 'attachment'> => {
+  const { credentials } = context
+
+  const locate = async (ref: string, folderHint?: string, priority?: MailPriority): Promise<Place> => {
+    const folder = await context.resolveFolder(ref, folderHint, priority)
+    return { folder, ...messageIdentity(credentials.account_id, folder, ref) }
+  }
+
+  const runAt = <Result>(
+    op: string,
+    { folder, validity }: Place,
+    priority: MailPriority,
+    read: (client: ImapFlow) => Promise<Result>,
+  ) =>
+    context._run(op, folder, priority, async client => {
+      await _select(client, folder, validity, { readOnly: true })
+      return read(client)
+    })
+
+  return {
+    async read(ref, folderHint, priority = 'foreground') {
+      const place = await locate(ref, folderHint, priority)
+      const [row] = await runAt('read', place, priority, client =>
+        _fetch(client, credentials, [place.uid], { includeBody: true, bodyLimit: READ_BODY_LIMIT }),
+      )
+      if (!row) throw new NativeMailError('not_found', 'The provider message no longer exists')
+      if (!row.source)
+        throw new NativeMailError('message_too_large', 'The message exceeds the native read budget')
+      return decode(row, place.folder, place.validity, credentials)
+    },
+
+    async raw(ref) {
+      const place = await locate(ref)
+      const source = await runAt('raw', place, 'foreground', client => fetchSource(client, place.uid))
+      if (!source) throw messageUnavailable()
+      return source
+    },
+
+    async attachment(ref, part) {
+      if (!PART_NUMBER.test(part)) throw new NativeMailError('invalid_request', 'Invalid MIME part')
+      const place = await locate(ref)
+      return runAt('attachment', place, 'foreground', client => downloadPart(client, place.uid, part))
+    },
+  }
+}
+
+const downloadPart = async (client: ImapFlow, uid: number, part: string): Promise<NativeAttachment> => {
+  // A text file is saved as it was sent, not converted to UTF-8.
+  const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES, decodeText: false }
+  const { meta, content } = await client.download(String(uid), part, options)
+  if (!content) throw messageUnavailable()
+  const pieces: Buffer[] = []
+  let bytes = 0
+  for await (const piece of content as AsyncIterable<Buffer>) {
+    bytes += piece.length
+    if (bytes > ATTACHMENT_LIMIT)
+      throw new NativeMailError('attachment_too_large', 'Attachment exceeds the download budget')
+    pieces.push(piece)
+  }
+  // Servers answer a part that does not exist like an empty one, only without its header.
+  if (bytes === 0 && !meta.contentType && !meta.filename) throw messageUnavailable()
+  return {
+    content: Buffer.concat(pieces),
+    mimeType: meta.contentType ?? 'application/octet-stream',
+    filename: meta.filename || `attachment-${part}`,
+  }
+}
+
+const messageUnavailable = () => new NativeMailError('not_found', 'Message is unavailable')

@@ -1,0 +1,83 @@
+// SEARCH knows whole days only, in a time zone of the server's choosing. So the server is asked for enough days, and
+// its hits are trimmed to the exact instants afterwards.
+
+import type { ImapFlow, SearchObject } from 'imapflow'
+import { getLogger } from '#main/foundation/logger.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { _fetchUids } from './fetch-messages.ts'
+import { IMAP_LOG_TAG } from './imap-connect.ts'
+import { chunksOf } from './uid-sets.ts'
+
+/** `day` is a midnight in UTC. A bound that was given as a day has no instant. */
+export type SearchBound = Readonly<{ day: Date; instantMs?: number }>
+
+/** `since` counts as inside, `before` does not. */
+export type SearchBounds = Readonly<{ before?: SearchBound | undefined; since?: SearchBound | undefined }>
+
+const DAY_MS = 86_400_000
+const MAX_ZONE_MS = 14 * 3_600_000
+const BOUND_PROBE_CHUNK = 250
+const BARE_DAY = /^\d{4}-\d{2}-\d{2}$/
+
+const log = getLogger('main')
+
+/** Nothing for a text that is no date. */
+export const imapSearchBound = (
+  value: string | undefined,
+  side: keyof SearchBounds,
+): SearchBound | undefined => {
+  const instantMs = Date.parse(value ?? '')
+  if (!value || Number.isNaN(instantMs)) return undefined
+  if (BARE_DAY.test(value)) {
+    const day = new Date(instantMs)
+    // The parser takes 30 February for a day in March.
+    return day.toISOString().startsWith(value) ? { day } : undefined
+  }
+  const widenedMs = side === 'before' ? instantMs + MAX_ZONE_MS + DAY_MS : instantMs - MAX_ZONE_MS
+  return { day: new Date(Math.floor(widenedMs / DAY_MS) * DAY_MS), instantMs }
+}
+
+/** Servers count from 1970, so "since" an earlier day is no condition. */
+export const imapWireDays = ({ before, since }: SearchBounds): SearchObject => ({
+  ...(before && { before: before.day }),
+  ...(since && since.day.getTime() > 0 && { since: since.day }),
+})
+
+/** The candidates that arrived within the instants, in their order. It stops looking when it has `want` of them. */
+export const _withinBounds = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  candidates: readonly number[],
+  want: number,
+  { before, since }: SearchBounds,
+): Promise<readonly number[]> => {
+  if (before?.instantMs === undefined && since?.instantMs === undefined) return candidates
+  const beforeMs = before?.instantMs ?? Infinity
+  const sinceMs = since?.instantMs ?? -Infinity
+  const kept: number[] = []
+  let trimmed = 0
+  for (const chunk of chunksOf(candidates, BOUND_PROBE_CHUNK)) {
+    if (kept.length >= want) break
+    const arrivals = await fetchArrivals(client, credentials, chunk)
+    for (const uid of chunk) {
+      const arrivedAtMs = arrivals.get(uid)
+      if (arrivedAtMs === undefined || kept.length >= want) continue
+      if (arrivedAtMs >= beforeMs || arrivedAtMs < sinceMs) trimmed++
+      else kept.push(uid)
+    }
+  }
+  if (trimmed > 0)
+    log.info(
+      `${IMAP_LOG_TAG} List bound trim candidates:${candidates.length} trimmed:${trimmed} kept:${kept.length}`,
+    )
+  return kept
+}
+
+/** By UID. A message without INTERNALDATE gets NaN, which lies outside no bound. */
+const fetchArrivals = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
+  const rows = await _fetchUids(client, credentials, uids, { internalDate: true })
+  if (rows.length === 0)
+    throw new NativeMailError('provider_unavailable', 'IMAP FETCH answered none of the searched messages')
+  return new Map(rows.map(({ uid, internalDate }) => [uid, new Date(internalDate ?? Number.NaN).getTime()]))
+}

@@ -1,0 +1,56 @@
+// UID SEARCH in the open folder. A server answers all hits in one line, and a line over 1 MiB ends the connection, so
+// a large folder is searched in ranges.
+
+import type { ImapFlow, SearchObject } from 'imapflow'
+import { refusalOf } from './refused-command.ts'
+
+/** Both ends count. `upper` is infinite for a range without an end. */
+export type UidRange = Readonly<{ lower: number; upper: number }>
+
+export type UidOrder = 'rising' | 'falling'
+
+const ALL_UIDS: UidRange = { lower: 1, upper: Infinity }
+const MESSAGES_PER_SEARCH = 50_000
+
+/** All hits, rising. A search that the server refuses fails with "provider_rejected". */
+export const searchUids = async (
+  client: ImapFlow,
+  criteria: SearchObject,
+  range = ALL_UIDS,
+): Promise<readonly number[]> => (await Array.fromAsync(searchUidsByRange(client, criteria, range))).flat()
+
+/** The hits range by range, for callers that can stop early. No list is empty. */
+export async function* searchUidsByRange(
+  client: ImapFlow,
+  criteria: SearchObject,
+  range = ALL_UIDS,
+  order: UidOrder = 'rising',
+): AsyncGenerator<readonly number[]> {
+  for (const { lower, upper } of await splitRange(client, range, order)) {
+    const uid = `${lower}:${upper === Infinity ? '*' : upper}`
+    const answer = await client.search({ ...criteria, uid }, { uid: true })
+    if (!answer) throw refusalOf(client, 'IMAP search failed')
+    // "*" is the highest UID that exists, even when that lies below the other end.
+    const hits = answer.filter(hit => hit >= lower && hit <= upper)
+    if (hits.length > 0) yield hits.sort(order === 'rising' ? (a, b) => a - b : (a, b) => b - a)
+  }
+}
+
+const splitRange = async (client: ImapFlow, range: UidRange, order: UidOrder): Promise<UidRange[]> => {
+  const { lower, upper } = range
+  const { exists = 0, uidNext = Infinity } = client.mailbox || {}
+  if (exists === 0 || lower > upper) return []
+  const uidCount = Math.min(upper, uidNext - 1) - lower + 1
+  if (Math.min(exists, uidCount) <= MESSAGES_PER_SEARCH) return [range]
+
+  // UIDs have gaps, so the borders are counted in sequence numbers.
+  const borders = Array.from({ length: Math.ceil(exists / MESSAGES_PER_SEARCH) - 1 }, (_, n) => {
+    const passed = (n + 1) * MESSAGES_PER_SEARCH
+    return (order === 'rising' ? passed : exists - passed) + 1
+  })
+  const rows = await client.fetchAll(borders.toSorted((a, b) => a - b).join(','), { uid: true })
+  const inside = rows.map(({ uid }) => uid).filter(uid => uid > lower && uid <= upper)
+  const starts = [lower, ...new Set(inside)].sort((a, b) => a - b)
+  const ranges = starts.map((start, n) => ({ lower: start, upper: (starts[n + 1] ?? upper + 1) - 1 }))
+  return order === 'rising' ? ranges : ranges.reverse()
+}

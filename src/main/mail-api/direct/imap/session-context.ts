@@ -1,0 +1,24 @@
+import type { ImapFlow } from 'imapflow'
+import type { MailPriority, NativeImap } from '../native-imap.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+
+/**
+ * Runs a sequence of commands alone on one connection. `op` and `folder` are for the log. Never call it from inside
+ * another one: the outer keeps a connection that the inner may be waiting for.
+ */
+export type RunOperation = <Result>(
+  op: string,
+  folder: string | undefined,
+  priority: MailPriority,
+  operation: (client: ImapFlow) => Promise<Result>,
+  signal?: AbortSignal,
+) => Promise<Result>
+
+export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destination' | 'resolveFolder'> &
+  Readonly<{
+    /** After everything that may have changed the folders or their counts, also when it failed. */
+    _invalidateFolders(): void
+  }>
+
+/** What a session gives to each file of its operations. */
+export type ImapContext = FolderList & Readonly<{ credentials: MailCredentials; _run: RunOperation }>

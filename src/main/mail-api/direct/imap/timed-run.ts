@@ -1,0 +1,48 @@
+// The one way to a pooled connection. Its log line tells three causes of slowness apart: `wait_ms` is the queue, `conn`
+// the login, and the rest of `elapsed_ms` the provider.
+
+import type { ImapFlow } from 'imapflow'
+import { getLogger } from '#main/foundation/logger.ts'
+import { classifyImapFailure } from '../classify-failure.ts'
+import type { Acquisition, MailConnectionPool } from './connection-pool.ts'
+import { assertNotOffline, IMAP_LOG_TAG } from './imap-connect.ts'
+import type { RunOperation } from './session-context.ts'
+
+const BACKGROUND_LOG_THRESHOLD_MS = 2000
+
+const log = getLogger('main')
+
+export const createTimedRun =
+  (pool: MailConnectionPool<ImapFlow>, accountId: string): RunOperation =>
+  async (op, folder, priority, operation, signal) => {
+    const startMs = performance.now()
+    let slot: Acquisition = { waitMs: -1, fresh: false }
+    let outcome = 'ok'
+    const runOnline = (client: ImapFlow) => {
+      // The switch may have been thrown while the operation waited.
+      assertNotOffline()
+      return operation(client)
+    }
+    try {
+      assertNotOffline()
+      return await pool.run(priority, runOnline, signal, acquisition => {
+        slot = acquisition
+      })
+    } catch (error) {
+      outcome = `error code:${classifyImapFailure(error).code}`
+      throw error
+    } finally {
+      const elapsedMs = performance.now() - startMs
+      if (priority === 'foreground' || elapsedMs >= BACKGROUND_LOG_THRESHOLD_MS) {
+        const { live, capacity, queued } = pool.stats()
+        log.info(
+          [
+            `${IMAP_LOG_TAG} Op complete op:${op} account_id:${accountId} folder:${folder ?? '-'}`,
+            `priority:${priority} elapsed_ms:${Math.round(elapsedMs)} wait_ms:${Math.round(slot.waitMs)}`,
+            `conn:${slot.fresh ? 'new' : 'reused'} pool_live:${live} pool_cap:${capacity} pool_queued:${queued}`,
+            `outcome:${outcome}`,
+          ].join(' '),
+        )
+      }
+    }
+  }
