@@ -6,13 +6,16 @@ import type { EmailRow } from '#shared/types/email.ts'
 /** Followed by the id of the group: the folder of a group mailbox. */
 export const GROUP_FOLDER_PREFIX = 'group-'
 
+/** Folders that only this application has. */
+export const OWN_FOLDER_PREFIX = '__vedovud_'
+
 /** Gmail has no archive. Mail without a label that places it elsewhere is filed here. */
 export const GMAIL_SYNTHETIC_ARCHIVE_ID = '__vedovud_archive'
 
 /** Stands for the parent of the top-level folders where their order is stored. */
 export const SIDEBAR_ROOT_SCOPE = '__vedovud_root'
 
-const ACCOUNT_AGNOSTIC_PREFIXES = [GROUP_FOLDER_PREFIX, 'aggregate:', '__vedovud_'] as const
+const ACCOUNT_AGNOSTIC_PREFIXES = [GROUP_FOLDER_PREFIX, 'aggregate:', OWN_FOLDER_PREFIX] as const
 
 /** Names that a folder of every account may have. */
 const WELL_KNOWN_LITERALS: ReadonlySet<string> = new Set([

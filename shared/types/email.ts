@@ -72,6 +72,25 @@ export type CalendarInviteImportTarget = Readonly<{
   calendarId?: string
 }>
 
+/** Whether an answer is for one occurrence or for the whole series. */
+export type InviteScope = 'single' | 'all'
+
+/** What became of the user's answer to an invitation. */
+export type InviteResponse = Readonly<{
+  message: string
+  /** False: the organizer has the answer, but the user's own calendar was not written. */
+  providerUpdated: boolean
+  /** The way that the answer took instead, such as "ics_email". */
+  fallback?: string
+  appliedScope?: InviteScope
+  importAvailable?: true
+  importTarget?: CalendarInviteImportTarget
+}>
+
+export type InviteImport =
+  | Readonly<{ imported: true; eventId: string; importTarget: CalendarInviteImportTarget | null }>
+  | Readonly<{ imported: false; reason: string }>
+
 /**
  * An optional field that is absent says nothing: a write then keeps what is stored. Null clears the stored value,
  * except for the two categories and `hasAttachments`, which only a real value replaces.
@@ -169,4 +188,23 @@ export type ThreadMetadata = Readonly<{
   lastMessageDate?: string | null
   /** As the server sends them. */
   participants?: unknown
+}>
+
+/** A message that the user has opened, with its conversation where that was read too. */
+export type EmailOpenResponse = Readonly<{
+  email: EmailRow
+  /** Its conversation has more than one member. */
+  isThread: boolean
+  threadMessages: readonly EmailRow[] | null
+  threadMetadata: Pick<ThreadMetadata, 'messageCount' | 'unreadCount' | 'hasDraft'> | null
+  /** These are all members, so cached ones that are missing here may be dropped. */
+  authoritativeRawMembership: boolean
+}>
+
+/** One address from the address book of a provider. */
+export type ContactSuggestion = Readonly<{
+  email: string
+  displayName: string
+  photoUrl: string | null
+  platform: string | null
 }>

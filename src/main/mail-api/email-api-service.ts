@@ -3,35 +3,48 @@
 
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { batchActions } from './actions/batch-actions.ts'
+import { invitations } from './actions/invitations.ts'
+import { singleActions } from './actions/single-actions.ts'
+import { singleRequests } from './actions/single-requests.ts'
 import { changeFeed } from './changes/change-feed.ts'
 import { longPolls } from './changes/long-poll.ts'
 import { outlookDeltaLinks } from './changes/outlook-delta-links.ts'
 import { type CreateNativeMailRuntime, createDirectRoute } from './direct/direct-route.ts'
 import { nativeAccounts } from './direct/native-accounts.ts'
+import type { CredentialKeychain } from './direct/runtime/credential-store.ts'
 import { createRequestGates } from './gates/request-gates.ts'
 import { folderPages } from './lists/folder-pages.ts'
+import { reading } from './reading/reading.ts'
 import { inboxSettings } from './settings/inbox-settings.ts'
 import { notificationSettings } from './settings/notification-settings.ts'
 import { snooze } from './snooze/snooze.ts'
 import { createTransport } from './transport/transport.ts'
 
 const createOperations = joinOperations({
+  batchActions,
   changeFeed,
   folderPages,
   inboxSettings,
+  invitations,
   longPolls,
   nativeAccounts,
   notificationSettings,
   outlookDeltaLinks,
+  reading,
+  singleActions,
+  singleRequests,
   snooze,
 })
 
 export type EmailApiService = ReturnType<typeof createOperations>
 
-type Access = BackendAccess & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
+type Access = BackendAccess &
+  Readonly<{ keychain: CredentialKeychain; createRuntime?: CreateNativeMailRuntime | undefined }>
 
-export const createEmailApiService = ({ auth, environment, createRuntime }: Access): EmailApiService => {
+export const createEmailApiService = ({ keychain, createRuntime, ...backend }: Access): EmailApiService => {
   const gates = createRequestGates()
-  const direct = createDirectRoute({ auth, gates, createRuntime })
-  return createOperations({ transport: createTransport({ auth, environment }), gates, direct })
+  const transport = createTransport(backend)
+  const direct = createDirectRoute({ transport, keychain, gates, createRuntime })
+  return createOperations({ transport, gates, direct })
 }

@@ -28,7 +28,7 @@ const LOGGED_ID_LENGTH = 20
 
 const log = getLogger('main')
 
-const isGroupRead = ({ groupId, folderId }: ReadTarget): boolean =>
+export const isGroupRead = ({ groupId, folderId }: ReadTarget): boolean =>
   Boolean(groupId) || isGroupFolderId(folderId)
 
 const formatTargetForLog = ({ accountId, emailId }: ReadTarget): string =>

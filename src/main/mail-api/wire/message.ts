@@ -14,7 +14,7 @@ import {
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { parseCalendarInvitation } from './invitation.ts'
 import { readDate, readDraft, readUnread } from './message-fields.ts'
-import { contactToString, readRecipients, toStringList } from './recipients.ts'
+import { contactToString, readEmptiedRecipients, readRecipients, toStringList } from './recipients.ts'
 
 /** Read without its body, a message may know no preview. */
 export type ParsedEmail = Omit<EmailRow, 'snippet'> & Partial<Pick<EmailRow, 'snippet'>>
@@ -76,7 +76,7 @@ const omitUndefined = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 /** Of a list or a change feed. Null for a value that is no message: it would be stored under no id. */
-export const parseEmail = (value: unknown, accountId?: string): ParsedEmail | null => {
+export const parseEmail = (value: unknown, accountId?: string): EmailRow | null => {
   if (!isRecord(value) || !filledText(value.id)) return null
   const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
   const attachments = Array.isArray(value.attachments)
@@ -109,11 +109,12 @@ export const parseEmail = (value: unknown, accountId?: string): ParsedEmail | nu
 }
 
 /** A whole message, with its body. */
-export const parseEmailDetail = (value: unknown, accountId?: string): ParsedEmail | null => {
+export const parseEmailDetail = (value: unknown, accountId?: string): EmailRow | null => {
   const email = parseEmail(value, accountId)
   if (!email || !isRecord(value)) return null
   const invitation = parseCalendarInvitation(firstOf(value, 'calendar_invitation', 'calendarInvitation'))
   return {
+    ...(email.isDraft && readEmptiedRecipients(value)),
     ...email,
     ...readOptionalStrings(value, BODY_FIELDS),
     ...(invitation && { calendarInvitation: invitation }),
@@ -121,14 +122,14 @@ export const parseEmailDetail = (value: unknown, accountId?: string): ParsedEmai
 }
 
 /** Change feeds and threads often cannot see attachments. Their "none" is no opinion, and the cache keeps its own. */
-export const stripUntrustedHasAttachmentsFalse = (email: ParsedEmail): ParsedEmail => {
+export const stripUntrustedHasAttachmentsFalse = (email: EmailRow): EmailRow => {
   if (email.hasAttachments !== false) return email
   const { hasAttachments: _, ...rest } = email
   return rest
 }
 
 /** Members of a thread may be told as unread although they are not: the cache keeps the state of those it knows. */
-export const markUnreadUntrusted = (email: ParsedEmail): ParsedEmail =>
+export const markUnreadUntrusted = (email: EmailRow): EmailRow =>
   email.unread ? { ...email, unreadUntrusted: true } : email
 
 /** An IMAP message that was read without its body knows nothing of what only the body tells. */

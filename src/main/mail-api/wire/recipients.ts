@@ -5,6 +5,9 @@ import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 
 type Recipients = readonly string[] | undefined
+type RecipientField = (typeof RECIPIENT_FIELDS)[number]
+
+const RECIPIENT_FIELDS = ['to', 'cc', 'bcc'] as const
 
 /** Empty when there is no recipient. */
 export const contactToString = (value: unknown): string => {
@@ -35,7 +38,13 @@ export const recipientsByType = (list: unknown, type: string): Recipients =>
 const addressesIn = (value: unknown): Recipients =>
   typeof value === 'string' ? unlessEmpty(splitAddressList(value)) : contactsIn(value)
 
-export const readRecipients = (message: WireRecord, field: 'to' | 'cc' | 'bcc'): Recipients =>
+export const readRecipients = (message: WireRecord, field: RecipientField): Recipients =>
   addressesIn(message[field]) ??
   recipientsByType(message.recipients, field) ??
   addressesIn(recordOf(message.metadata)[field])
+
+/** The fields that are sent as an empty list. Taken as absent, a recipient whom the user removed from a draft would stay. */
+export const readEmptiedRecipients = (draft: WireRecord): Partial<Record<RecipientField, readonly []>> => {
+  const emptied = RECIPIENT_FIELDS.filter(field => Array.isArray(draft[field]) && draft[field].length === 0)
+  return Object.fromEntries(emptied.map(field => [field, []]))
+}

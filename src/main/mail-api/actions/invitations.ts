@@ -1,0 +1,75 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { filledText, recordOf, type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
+import type { AttendeeStatus, InviteImport, InviteResponse, InviteScope } from '#shared/types/email.ts'
+import type { MailApi } from '../mail-api.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
+import { parseCalendarInviteImportTarget } from '../wire/invitation.ts'
+
+type InviteTarget = Readonly<{
+  accountId: string
+  emailId: string
+  platform: string
+  /** The address of the account. */
+  fromAccount?: string | undefined
+}>
+
+type InviteAnswer = InviteTarget &
+  Readonly<{
+    response: AttendeeStatus
+    addToCalendar?: boolean | undefined
+    comment?: string | undefined
+    scope?: InviteScope | undefined
+  }>
+
+const log = getLogger('main')
+
+export const invitations = ({ transport }: MailApi) => ({
+  async respondCalendarInvite(answer: InviteAnswer): Promise<InviteResponse> {
+    const action = 'respondCalendarInvite'
+    const client = await transport.post(action, '/api/vu-zodar/respond-calendar-invite', {
+      ...targetFields(answer),
+      response: answer.response,
+      add_to_calendar: answer.addToCalendar ?? true,
+      comment: answer.comment || undefined,
+      scope: answer.scope,
+    })
+    return parseInviteResponse(unwrapAnswer(client, action))
+  },
+
+  /** Copies a meeting to which the mailbox itself was not invited into its calendar, without guests. */
+  async importCalendarInvite(target: InviteTarget): Promise<InviteImport> {
+    const action = 'importCalendarInvite'
+    const client = await transport.post(action, '/api/vu-zodar/calendar-invite/import', targetFields(target))
+    if (client.status === 409) {
+      const reason = filledText(recordOf(client.data).reason) ?? 'unknown'
+      log.info(`[MailApi] ${action} refused reason:${reason}`)
+      return { imported: false, reason }
+    }
+    const answer = unwrapAnswer(client, action)
+    return {
+      imported: true,
+      eventId: wireText(answer.event_id),
+      importTarget: parseCalendarInviteImportTarget(answer.import_target),
+    }
+  },
+})
+
+const targetFields = ({ emailId, platform, fromAccount }: InviteTarget) => ({
+  email_id: emailId,
+  platform,
+  from_account: fromAccount || undefined,
+})
+
+const parseInviteResponse = (answer: WireRecord): InviteResponse => {
+  const fallback = filledText(answer.fallback)
+  const appliedScope = wordOf(['single', 'all'], answer.applied_scope)
+  const importTarget =
+    answer.import_available === true && parseCalendarInviteImportTarget(answer.import_target)
+  return {
+    message: wireText(answer.message),
+    providerUpdated: answer.provider_updated !== false,
+    ...(fallback && { fallback }),
+    ...(appliedScope && { appliedScope }),
+    ...(importTarget && { importAvailable: true, importTarget }),
+  }
+}

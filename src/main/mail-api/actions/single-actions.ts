@@ -1,0 +1,162 @@
+// Changes of one message, one conversation or one folder.
+
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGroupFolderId, OWN_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
+import type { NativeImap, NativeMailAction, NativeMoveResult } from '../direct/native-imap.ts'
+import { NativeMailError } from '../direct/native-mail-error.ts'
+import type { MailApi } from '../mail-api.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
+import { parseWriteTiming, stampWriteTiming, timingSince } from './write-timing.ts'
+
+export type MessageTarget = Readonly<{ emailId: string; accountId: string; accountEmail: string }>
+
+export type ThreadActionParams = Readonly<{
+  accountId: string
+  threadId: string
+  platform?: string | undefined
+  memberIds?: readonly string[] | undefined
+  /** The folder in which the user acted. */
+  sourceFolderId?: string | undefined
+}>
+
+export type MoveMapping = NativeMoveResult
+
+/** The moves that this device made itself; none of the backend's. `writeTimingOf` reads the timing that it carries. */
+export type SingleActionResult = readonly MoveMapping[]
+
+type ActionBody = WireRecord & Readonly<{ account_id: string }>
+
+type DirectChange = (imap: NativeImap) => Promise<readonly MoveMapping[]>
+
+export const EMAILS_PATH = '/api/vu-zodar/emails'
+
+const THREAD_ACTION_PATH = '/api/vu-zodar/mailbox/thread/action'
+const MARK_ALL_READ_PATH = '/api/vu-zodar/mailbox/folder/mark-all-read'
+
+export const singleActions = (api: MailApi) => {
+  const changeMessage = (
+    action: string,
+    path: string,
+    target: MessageTarget,
+    mutation: NativeMailAction,
+    extra: WireRecord & Readonly<{ folder_id?: string }> = {},
+  ) =>
+    _simpleAction(api, `${EMAILS_PATH}/${path}`, { ...messageFields(target), ...extra }, action, imap =>
+      imap.mutate([target.emailId], mutation, undefined, extra.folder_id),
+    )
+
+  const changeThread = (
+    action: string,
+    params: ThreadActionParams,
+    mutation: 'move' | 'archive' | 'trash',
+    folderId?: string,
+  ) => {
+    const { accountId, threadId, platform, memberIds = [] } = params
+    const source = threadActionSourceFolderId(accountId, platform, params.sourceFolderId)
+    const body = {
+      account_id: accountId,
+      thread_id: threadId,
+      action: mutation === 'move' ? 'move_to_folder' : mutation,
+      platform: platform || providerKindFromAccountId(accountId),
+      folder_id: folderId,
+      member_ids: memberIds.length > 0 ? memberIds : undefined,
+      source_folder_id: source,
+    }
+    return _simpleAction(api, THREAD_ACTION_PATH, body, action, async imap =>
+      imap.mutate(await findMembers(imap, params, source), mutation, source, folderId),
+    )
+  }
+
+  return {
+    markRead: ({ isRead, ...target }: MessageTarget & Readonly<{ isRead: boolean }>) =>
+      changeMessage('markRead', 'mark-read', target, isRead ? 'mark_read' : 'mark_unread', {
+        is_read: isRead,
+      }),
+    toggleStar: ({ isStarred, ...target }: MessageTarget & Readonly<{ isStarred: boolean }>) =>
+      changeMessage('toggleStar', 'toggle-star', target, isStarred ? 'star' : 'unstar', {
+        is_starred: isStarred,
+      }),
+    archive: (target: MessageTarget) => changeMessage('archive', 'archive', target, 'archive'),
+    moveToJunk: (target: MessageTarget) => changeMessage('moveToJunk', 'move-to-junk', target, 'junk'),
+    moveToInbox: (target: MessageTarget) => changeMessage('moveToInbox', 'move-to-inbox', target, 'inbox'),
+    moveToFolder: ({ folderId, ...target }: MessageTarget & Readonly<{ folderId: string }>) =>
+      changeMessage('moveToFolder', 'move-to-folder', target, 'move', { folder_id: folderId }),
+
+    /** With `clickedAt`, in epoch milliseconds, a mailbox that this device serves leaves later mail unread. */
+    markFolderAllRead({
+      accountId,
+      folderId,
+      clickedAt,
+    }: Readonly<{ accountId: string; folderId: string; clickedAt?: number | undefined }>) {
+      const body = { account_id: accountId, folder_id: folderId }
+      return _simpleAction(api, MARK_ALL_READ_PATH, body, 'markFolderAllRead', async imap => {
+        await imap.markFolderRead(folderId, clickedAt)
+        return []
+      })
+    },
+
+    /** The backend also moves the members that this device has never loaded. */
+    threadMove: (params: ThreadActionParams & Readonly<{ folderId: string }>) =>
+      changeThread('threadMove', params, 'move', params.folderId),
+    threadArchive: (params: ThreadActionParams) => changeThread('threadArchive', params, 'archive'),
+    threadTrash: (params: ThreadActionParams) => changeThread('threadTrash', params, 'trash'),
+  }
+}
+
+/** Runs `onDevice` where this device serves the mailbox, and else asks the backend. */
+export const _simpleAction = async (
+  api: MailApi,
+  path: string,
+  body: ActionBody,
+  action: string,
+  onDevice: DirectChange = async () => [],
+): Promise<SingleActionResult> => {
+  const issuedAt = Date.now()
+  const served = await api.direct._direct(body.account_id, action, onDevice)
+  if (served) return stampWriteTiming(served.value, timingSince(issuedAt))
+  return stampWriteTiming([], parseWriteTiming(await postQueuedChange(api, action, path, body)))
+}
+
+/** The operation queue repeats a change after a 429 or a 5xx, so these get their codes whatever the body says. */
+export const postQueuedChange = async (
+  { transport, gates }: MailApi,
+  action: string,
+  path: string,
+  body: WireRecord,
+): Promise<WireRecord> => {
+  const client = await transport.post(action, path, body)
+  gates._assertNotThrottled(client, action)
+  gates._assertOk5xx(client, action)
+  return unwrapAnswer(client, action)
+}
+
+export const messageFields = ({ emailId, accountId, accountEmail }: MessageTarget) => ({
+  email_id: emailId,
+  account_id: accountId,
+  email: accountEmail,
+})
+
+/** The folder to whose members an action on a conversation is limited. Gmail changes conversations only as a whole. */
+export const threadActionSourceFolderId = (
+  accountId: string,
+  platform?: string,
+  sourceFolderId?: string,
+): string | undefined => {
+  const provider = platform || providerKindFromAccountId(accountId)
+  if (!sourceFolderId || (provider !== 'outlook' && provider !== 'imap')) return undefined
+  const isProviderFolder = !sourceFolderId.startsWith(OWN_FOLDER_PREFIX) && !isGroupFolderId(sourceFolderId)
+  return isProviderFolder ? sourceFolderId : undefined
+}
+
+const findMembers = async (
+  imap: NativeImap,
+  { threadId, memberIds = [] }: ThreadActionParams,
+  sourceFolder: string | undefined,
+): Promise<readonly string[]> => {
+  const known = memberIds.filter(Boolean)
+  if (known.length > 0) return known
+  const members = await imap.thread(threadId, sourceFolder)
+  if (members.length === 0) throw new NativeMailError('not_found', 'The mail conversation is unavailable')
+  return members.map(({ id }) => id)
+}

@@ -1,0 +1,50 @@
+// When a change reached the mail provider. Unread counts that were computed after it was accepted include it, those
+// from before it was sent do not, and of those in between nobody can tell.
+
+import { finiteNumber, recordOf, wireText } from '#shared/read-fields.ts'
+import { asAbsoluteIso } from '../wire/absolute-time.ts'
+
+/** Epoch milliseconds. The first is never later than the second. */
+export type WriteTiming = Readonly<{ providerRequestStartedAt: number; acceptedAt: number }>
+
+const timings = new WeakMap<readonly unknown[], WriteTiming>()
+
+/** A copy of the list that carries the timing. A further copy does not: read it before spreading or posting the list. */
+export const stampWriteTiming = <Item>(
+  list: readonly Item[],
+  timing: WriteTiming | undefined,
+): readonly Item[] => {
+  const stamped = [...list]
+  if (timing) timings.set(stamped, timing)
+  return stamped
+}
+
+export const writeTimingOf = (list: readonly unknown[]): WriteTiming | undefined => timings.get(list)
+
+/** For a change that this device has just made itself. Its clock may have been set back meanwhile. */
+export const timingSince = (issuedAt: number): WriteTiming => ({
+  providerRequestStartedAt: issuedAt,
+  acceptedAt: Math.max(issuedAt, Date.now()),
+})
+
+export const parseWriteTiming = (answer: unknown): WriteTiming | undefined => {
+  const providerRequestStartedAt = readEpochMs(recordOf(answer).provider_request_started_at)
+  const acceptedAt = readEpochMs(recordOf(answer).accepted_at)
+  if (providerRequestStartedAt === undefined || acceptedAt === undefined) return undefined
+  return providerRequestStartedAt <= acceptedAt ? { providerRequestStartedAt, acceptedAt } : undefined
+}
+
+/** By account id, when the provider was asked for the unread counts of an answer. */
+export const parseComputedAt = (answer: unknown): Readonly<Record<string, number>> =>
+  Object.fromEntries(
+    Object.entries(recordOf(recordOf(answer).computed_at)).flatMap(([accountId, time]) => {
+      const ms = readEpochMs(time)
+      return ms === undefined ? [] : [[accountId, ms]]
+    }),
+  )
+
+const readEpochMs = (time: unknown): number | undefined => {
+  const text = wireText(time).trim()
+  if (/^\d+$/.test(text)) return finiteNumber(Number(text))
+  return finiteNumber(time) ?? finiteNumber(Date.parse(asAbsoluteIso(text) ?? ''))
+}

@@ -1,0 +1,175 @@
+// The click on a message: it comes together with its conversation.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { wireNumber } from '#shared/read-fields.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import { currentImapThreadMember } from '../actions/imap-members.ts'
+import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
+import { parseEmailDetail } from '../wire/message.ts'
+import type { messageReads } from './read-message.ts'
+import {
+  isRawThreadMembershipAuthoritative,
+  parseThreadMembers,
+  type ThreadMembers,
+  type threadReads,
+} from './read-thread.ts'
+
+export type OpenEmailParams = Readonly<{
+  emailId: string
+  accountEmail: string
+  accountId?: string | undefined
+  threadId?: string | undefined
+  folderId?: string | undefined
+  folderWellKnownName?: string | undefined
+  /** True when absent. */
+  conversationView?: boolean | undefined
+  /** IMAP only: the cached members of the conversation. */
+  memberIds?: readonly string[] | undefined
+  /** IMAP only: the Message-ID, by which the message is found again after a move. */
+  rfcMessageId?: string | null | undefined
+}>
+
+type ImapOpenParams = OpenEmailParams & Readonly<{ accountId: string }>
+
+type Reads = ReturnType<typeof messageReads> & ReturnType<typeof threadReads>
+
+const ACTION = 'openEmail'
+const LOGGED_ID_LENGTH = 20
+const IMAP_GONE_CODES: readonly unknown[] = ['not_found', 'email_not_found', 'history_expired']
+
+const log = getLogger('main')
+
+export const messageOpening = (api: MailApi, reads: Reads) => ({
+  openEmail({ accountId = '', ...params }: OpenEmailParams): Promise<EmailOpenResponse> {
+    return isImapAccountId(accountId)
+      ? openImapMessage(reads, { ...params, accountId })
+      : openOnBackend(api, { ...params, accountId: accountId || undefined })
+  },
+})
+
+const openOnBackend = async (
+  { transport, gates }: MailApi,
+  params: OpenEmailParams,
+): Promise<EmailOpenResponse> => {
+  const { emailId, accountId, folderId, threadId, conversationView = true } = params
+  gates._assertMessageNotGone(params, 'open')
+  log.debug(
+    `[MailApi] ${ACTION} -> email_id:${emailId} account_id:${shortHash(accountId) ?? '-'} folder_id:${folderId ?? '-'} thread_id:${threadId ?? '-'} conversation_view:${conversationView}`,
+  )
+  const client = await transport.post(ACTION, '/api/vu-zodar/emails/open', {
+    email_id: emailId,
+    email: params.accountEmail,
+    conversation_view: conversationView,
+    account_id: accountId,
+    thread_id: threadId || undefined,
+    folder_id: folderId || undefined,
+    folder_well_known_name: params.folderWellKnownName || undefined,
+  })
+  gates._assertNotThrottled(client, ACTION)
+  if (accountId) gates._assertAccountAuthHealthy(client, accountId, ACTION)
+  gates._assertStaleResource(client, ACTION)
+  const answer = unwrapAnswer(client, ACTION)
+  clearAuthFailures(accountId)
+
+  const email = parseEmailDetail(answer.email, accountId)
+  if (!email) throw new MailApiError({ message: `${ACTION}: server response missing email field` })
+  const isThread = answer.is_thread === true
+  const threadMessages = Array.isArray(answer.thread_messages)
+    ? parseThreadMembers(answer.thread_messages, accountId)
+    : null
+  log.info(
+    `[MailApi] ${ACTION} <- email_id:${emailId} unread:${Number(email.unread)} is_starred:${Number(email.isStarred)} is_thread:${isThread ? 'yes' : 'no'} thread_count:${threadMessages?.length ?? 0}`,
+  )
+  return {
+    email,
+    isThread,
+    threadMessages,
+    threadMetadata: parseThreadCounts(answer.thread_metadata),
+    authoritativeRawMembership: isRawThreadMembershipAuthoritative(
+      accountId,
+      answer.authoritative_raw_membership,
+    ),
+  }
+}
+
+/** This one record of the backend is in camel case. */
+const parseThreadCounts = (value: unknown): EmailOpenResponse['threadMetadata'] =>
+  isRecord(value)
+    ? {
+        messageCount: wireNumber(value.messageCount),
+        unreadCount: wireNumber(value.unreadCount),
+        hasDraft: value.hasDraft === true,
+      }
+    : null
+
+const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<EmailOpenResponse> => {
+  const { emailId, accountId, accountEmail, folderId, folderWellKnownName, rfcMessageId } = params
+  const { conversationView = true } = params
+  const shownThread = conversationView ? await readThreadContext(reads, params) : null
+  const clicked = shownThread?.messages.find(({ id }) => id === emailId)
+  if (shownThread && clicked) return _imapThreadOpenResult(clicked, shownThread)
+
+  try {
+    return _imapSingleOpenResult(
+      await reads.readEmail({ emailId, accountEmail, accountId, folderId, folderWellKnownName }),
+    )
+  } catch (error) {
+    if (!_isImapMessageGone(error)) throw error
+    const thread = conversationView ? shownThread : await readThreadContext(reads, params)
+    const moved = thread && currentImapThreadMember(thread.messages, rfcMessageId)
+    if (!moved) throw error
+    log.warn(
+      `[MailApi] ${ACTION} IMAP ref stale; opened the moved copy account_id:${shortHash(accountId)} requested:${emailId.slice(-LOGGED_ID_LENGTH)} found:${moved.id.slice(-LOGGED_ID_LENGTH)} matched_by:${rfcMessageId ? 'message_id' : 'newest'}`,
+    )
+    return conversationView ? _imapThreadOpenResult(moved, thread) : _imapSingleOpenResult(moved)
+  }
+}
+
+/** Null when there is none or it cannot be read: the message alone may still open. */
+const readThreadContext = async (
+  reads: Reads,
+  { threadId, accountId, accountEmail, folderId, memberIds }: ImapOpenParams,
+): Promise<ThreadMembers | null> => {
+  if (!threadId) return null
+  try {
+    const source = 'open_email'
+    return await reads.getThreadMessages({ threadId, accountId, accountEmail, folderId, memberIds, source })
+  } catch (error) {
+    log.warn(
+      `[MailApi] ${ACTION} IMAP thread context failed; falling back to message read account_id:${shortHash(accountId)} reason:${messageOf(error)}`,
+    )
+    return null
+  }
+}
+
+const _isImapMessageGone = (error: unknown): boolean =>
+  error instanceof MailApiError && IMAP_GONE_CODES.includes(error.code)
+
+const _imapThreadOpenResult = (
+  email: EmailRow,
+  { messages, authoritativeRawMembership }: ThreadMembers,
+): EmailOpenResponse => ({
+  email,
+  isThread: messages.length > 1,
+  threadMessages: messages,
+  threadMetadata: {
+    messageCount: messages.length,
+    unreadCount: messages.filter(({ unread }) => unread).length,
+    hasDraft: messages.some(({ isDraft }) => isDraft),
+  },
+  authoritativeRawMembership,
+})
+
+const _imapSingleOpenResult = (email: EmailRow): EmailOpenResponse => ({
+  email,
+  isThread: false,
+  threadMessages: null,
+  threadMetadata: null,
+  authoritativeRawMembership: false,
+})
