@@ -31,6 +31,10 @@ const messageIdsIn = (header: string | null | undefined): readonly string[] => {
   return ids.filter(id => !isPlaceholderMessageIdToken(id)).map(normalizeMessageId)
 }
 
+/** A message's own Message-ID in the form in which its answers name it. */
+export const threadingMessageId = (messageId: string | null | undefined): string | undefined =>
+  messageIdsIn(messageId)[0]
+
 /** The messages that led to this one: the oldest first, the one it answers last. */
 export const messageAncestry = (
   references: readonly string[] | null | undefined,
@@ -44,7 +48,7 @@ export const imapRfcThreadId = (
   inReplyTo: string | null | undefined,
   messageId: string | null | undefined,
 ): string | null => {
-  const root = messageAncestry(references, inReplyTo)[0] ?? messageIdsIn(messageId)[0]
+  const root = messageAncestry(references, inReplyTo)[0] ?? threadingMessageId(messageId)
   return root === undefined
     ? null
     : `${IMAP_RFC_THREAD_V2_PREFIX}${imapThreadScope(accountId)}:${encodeBase64Url(root)}`

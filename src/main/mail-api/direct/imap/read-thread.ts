@@ -1,0 +1,99 @@
+// IMAP knows no conversations, so one is put together at each call: from a search of the folders for its root
+// Message-ID, and from the members that the local index knows.
+
+import {
+  IMAP_RFC_THREAD_V1_PREFIX,
+  IMAP_RFC_THREAD_V2_PREFIX,
+  imapThreadScope,
+  parseImapRfcThreadId,
+} from '#shared/mail/imap-thread-ids.ts'
+import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
+import { MESSAGE_REF_PREFIX } from '../message-ref.ts'
+import { decodeMessages, decodeOrUseEnvelope } from '../mime/decode-message.ts'
+import type { DecodedEmail } from '../mime/decoded-email.ts'
+import type { MailPriority, NativeImap } from '../native-imap.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import { _fetch } from './fetch-messages.ts'
+import { isSelectable } from './folder-roles.ts'
+import { examineFolder } from './open-folder.ts'
+import { readMessage } from './read-message.ts'
+import { searchUids } from './search-uids.ts'
+import type { ImapContext } from './session-context.ts'
+import { selectThreadMembers } from './thread-members.ts'
+
+const THREADING_HEADERS = ['Message-ID', 'References', 'In-Reply-To']
+
+export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => {
+  const { credentials } = context
+  const { read: readMember } = readMessage(context, decodeOrUseEnvelope)
+
+  const searchFolders = async (root: string, sourceFolder: string | undefined, priority: MailPriority) => {
+    const folders = sourceFolder
+      ? [sourceFolder]
+      : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
+    const namesRoot = { or: THREADING_HEADERS.map(name => ({ header: { [name]: root } })) }
+    const candidates: DecodedEmail[] = []
+    for (const folder of folders) {
+      const { rows, validity } = await context._run('thread', folder, priority, async client => {
+        const { validity } = await examineFolder(client, folder)
+        const hits = await searchUids(client, namesRoot)
+        assertWithinBudget(candidates.length + hits.length)
+        return { validity, rows: await _fetch(client, credentials, hits, { includeBody: true }) }
+      })
+      candidates.push(...(await decodeMessages(rows, folder, validity, credentials)))
+    }
+    return candidates
+  }
+
+  const _readMembers = async (refs: readonly string[], priority: MailPriority): Promise<DecodedEmail[]> => {
+    const members: DecodedEmail[] = []
+    for (const ref of refs) {
+      try {
+        members.push(await readMember(ref, undefined, priority))
+      } catch (error) {
+        if (!hasVanished(error)) throw error
+      }
+    }
+    return members
+  }
+
+  return {
+    async thread(threadId, sourceFolder, priority = 'foreground', memberIds = []) {
+      if (threadId.startsWith(MESSAGE_REF_PREFIX)) return [await readMember(threadId, sourceFolder, priority)]
+      const root = parseRoot(threadId, credentials.account_id)
+      const indexed = new Set(memberIds.filter(id => id.startsWith(MESSAGE_REF_PREFIX)))
+      const canSearch = credentials.search_scope !== 'none'
+      if (!canSearch && indexed.size === 0)
+        throw new NativeMailError('invalid_request', 'Thread members are not indexed yet')
+
+      const found = canSearch
+        ? selectThreadMembers(await searchFolders(root, sourceFolder, priority), root)
+        : []
+      // The index also knows replies that name no root, such as those to a Message-ID that a relay has replaced.
+      const missing = [...indexed.difference(new Set(found.map(({ id }) => id)))]
+      assertWithinBudget(found.length + missing.length)
+      return [...found, ...(await _readMembers(missing, priority))].sort(byDate)
+    },
+  }
+}
+
+const parseRoot = (threadId: string, accountId: string): string => {
+  if (![IMAP_RFC_THREAD_V1_PREFIX, IMAP_RFC_THREAD_V2_PREFIX].some(prefix => threadId.startsWith(prefix)))
+    throw new NativeMailError('invalid_request', 'Unsupported IMAP thread identity')
+  const thread = parseImapRfcThreadId(threadId)
+  // A search for an empty root would match every message.
+  if (!thread?.root) throw new NativeMailError('invalid_request', 'Invalid RFC thread identity')
+  if (thread.version === 2 && thread.scope !== imapThreadScope(accountId))
+    throw new NativeMailError('not_found', 'The thread belongs to another mailbox')
+  return thread.root
+}
+
+const assertWithinBudget = (messageCount: number): void => {
+  if (messageCount > IMAP_THREAD_MEMBER_LIMIT)
+    throw new NativeMailError('thread_too_large', 'Thread exceeds the native read budget')
+}
+
+const hasVanished = (error: unknown): boolean =>
+  error instanceof NativeMailError && (error.code === 'not_found' || error.code === 'history_expired')
+
+const byDate = (a: DecodedEmail, b: DecodedEmail): number => Number(a.date > b.date) - Number(a.date < b.date)

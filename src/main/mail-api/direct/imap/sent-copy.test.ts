@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { openImap } from '#tests/support/open-imap.ts'
+import { rawMail } from '#tests/support/raw-mail.ts'
+
+const SENT_AT = new Date('2024-03-05T09:00:00Z')
+
+test('a send that is repeated files one copy, already read, and the folder counts show it', async () => {
+  const { imap, deliver } = await openImap()
+  // The server's search ignores letter case.
+  await deliver(rawMail('Message-ID: <ONE@mail.test>', '', 'Another'), { folder: 'Sent', flags: ['\\Seen'] })
+  const raw = rawMail('Message-ID: <one@mail.test>', '', 'Hello')
+  expect(await imap.appendSent(raw, '<one@mail.test>')).toBe('appended')
+  expect(await imap.appendSent(raw, '<one@mail.test>')).toBe('existing')
+  const sent = (await imap.folders()).find(({ path }) => path === 'Sent')
+  expect(sent?.status).toMatchObject({ messages: 2, unseen: 0 })
+})
+
+test("the relay's copy is the newest with the same subject, the same recipients and nearly the same time", async () => {
+  const { imap, deliver } = await openImap()
+  const probe = {
+    subject: ' Grüße ',
+    recipients: ['Ben@mail.test', 'cy@mail.test'],
+    sentAtMs: SENT_AT.getTime(),
+  }
+  const file = (id: string, changes: Record<string, string> = {}) => {
+    const fields = {
+      'Message-ID': `<${id}@relay.test>`,
+      Subject: '=?UTF-8?Q?Gr=C3=BC=C3=9Fe?=',
+      To: 'Ben <ben@mail.test>',
+      Cc: 'CY@mail.test',
+      Date: '5 Mar 2024 09:00:20 +0000',
+      ...changes,
+    }
+    const header = Object.entries(fields).flatMap(([name, value]) => (value ? `${name}: ${value}` : []))
+    return deliver(rawMail(...header, '', 'Hello'), { folder: 'Sent', arrivedAt: SENT_AT })
+  }
+  expect(await imap.findProviderSentCopy(probe)).toBeNull()
+
+  await file('older')
+  await file('newer')
+  await file('fewer', { Cc: '' })
+  await file('more', { Cc: 'cy@mail.test, di@mail.test' })
+  await file('other', { Subject: 'Other' })
+  await file('early', { Date: '5 Mar 2024 08:00:00 +0000' })
+  await file('late', { Date: '5 Mar 2024 10:00:00 +0000' })
+  await file('nameless', { 'Message-ID': '' })
+  expect(await imap.findProviderSentCopy(probe)).toBe('<newer@relay.test>')
+
+  await file('undated', { Date: '' })
+  expect(await imap.findProviderSentCopy(probe)).toBe('<undated@relay.test>')
+})

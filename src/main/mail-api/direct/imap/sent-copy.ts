@@ -1,0 +1,61 @@
+// The copy of a sent message in the Sent folder: filed from here, or found where the relay files it by itself.
+
+import type { FetchMessageObject } from 'imapflow'
+import type { NativeImap, SentCopyProbe } from '../native-imap.ts'
+import { _fetchUids } from './fetch-messages.ts'
+import { refusalOf } from './refused-command.ts'
+import { searchUids } from './search-uids.ts'
+import type { ImapContext } from './session-context.ts'
+
+const MAX_CHECKED_HITS = 100
+const SENT_COPY_SCAN = 50
+/** Wide enough for a slow upload and for a clock that is a little off. */
+const SENT_COPY_WINDOW_MS = 5 * 60_000
+
+export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' | 'findProviderSentCopy'> => {
+  const { credentials } = context
+
+  return {
+    async appendSent(raw, messageId) {
+      const folder = await context.destination('sent')
+      return context
+        ._run('append_sent', folder, 'foreground', async client => {
+          await client.mailboxOpen(folder)
+          // The search also finds longer ids that contain this one.
+          const hits = await searchUids(client, { header: { 'Message-ID': messageId } })
+          const rows = await _fetchUids(client, credentials, hits.slice(0, MAX_CHECKED_HITS), {
+            envelope: true,
+          })
+          if (rows.some(({ envelope }) => envelope?.messageId === messageId)) return 'existing'
+          if (!(await client.append(folder, raw, ['\\Seen']))) throw refusalOf(client, 'Sent copy failed')
+          return 'appended'
+        })
+        .finally(context._invalidateFolders)
+    },
+
+    async findProviderSentCopy(probe) {
+      const folder = await context.destination('sent')
+      // No search: the servers of such relays ignore text criteria.
+      const newest = await context._run('find_sent_copy', folder, 'foreground', async client => {
+        const { uidNext } = await client.mailboxOpen(folder, { readOnly: true })
+        if (!Number.isSafeInteger(uidNext) || uidNext < 2) return []
+        const from = Math.max(1, uidNext - SENT_COPY_SCAN)
+        return _fetchUids(client, credentials, { from }, { envelope: true, internalDate: true })
+      })
+      const copy = newest.toSorted((a, b) => b.uid - a.uid).find(row => isCopyOf(probe, row))
+      return copy?.envelope?.messageId ?? null
+    },
+  }
+}
+
+const isCopyOf = (probe: SentCopyProbe, { envelope, internalDate }: FetchMessageObject): boolean => {
+  if (!envelope?.messageId) return false
+  const { subject = '', to = [], cc = [], date = internalDate } = envelope
+  const recipients = new Set([...to, ...cc].flatMap(({ address }) => address?.toLowerCase() || []))
+  const wanted = new Set(probe.recipients.map(address => address.toLowerCase()))
+  return (
+    subject.trim() === probe.subject.trim() &&
+    recipients.symmetricDifference(wanted).size === 0 &&
+    Math.abs(new Date(date ?? Number.NaN).getTime() - probe.sentAtMs) <= SENT_COPY_WINDOW_MS
+  )
+}

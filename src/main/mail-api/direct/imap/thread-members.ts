@@ -1,0 +1,57 @@
+// Which messages belong to a conversation. A server's header search matches any part of an id, so its hits are only
+// candidates: they are linked into trees by their threading headers, and the trees with the wanted id are kept.
+
+import { messageAncestry, threadingMessageId } from '#shared/mail/imap-thread-ids.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+
+type Candidate = Pick<EmailRow, 'id' | 'messageId' | 'inReplyTo' | 'references'>
+
+/** Stands for a Message-ID, whether or not its message is at hand. */
+type ThreadNode = { parent?: ThreadNode; hasMessage?: true; hasHadChildren?: true }
+
+/** `target` is a Message-ID without angle brackets. Tree by tree, each in the order of the candidates. */
+export const selectThreadMembers = <Message extends Candidate>(
+  candidates: readonly Message[],
+  target: string,
+): Message[] => {
+  const nodes = new Map<string, ThreadNode>()
+  const nodeOf = (messageId: string): ThreadNode => nodes.getOrInsert(messageId, {})
+
+  const placed = candidates.map(message => {
+    const ownId = threadingMessageId(message.messageId)
+    const node: ThreadNode = ownId && !nodeOf(ownId).hasMessage ? nodeOf(ownId) : {}
+    node.hasMessage = true
+    const ancestors = messageAncestry(message.references, message.inReplyTo)
+    let parent: ThreadNode | undefined
+    for (const ancestor of ancestors.map(nodeOf)) {
+      if (parent && !ancestor.parent) link(ancestor, parent)
+      parent = ancestor
+    }
+    // A message knows its own parent better than the References of others do.
+    if (parent) link(node, parent)
+    return { message, node, namesTarget: ownId === target || ancestors.includes(target) }
+  })
+
+  const members = [...Map.groupBy(placed, ({ node }) => rootOf(node)).values()]
+    .filter(tree => tree.some(({ namesTarget }) => namesTarget))
+    .flat()
+  return [...new Map(members.map(({ message }) => [message.id, message])).values()]
+}
+
+/** Never closes a cycle. Only a node with children can, which spares a long chain a walk at every link. */
+const link = (child: ThreadNode, parent: ThreadNode): void => {
+  if (child === parent || (child.hasHadChildren && descendsFrom(parent, child))) return
+  child.parent = parent
+  parent.hasHadChildren = true
+}
+
+const descendsFrom = (node: ThreadNode, ancestor: ThreadNode): boolean => {
+  for (let above = node.parent; above; above = above.parent) if (above === ancestor) return true
+  return false
+}
+
+const rootOf = (node: ThreadNode): ThreadNode => {
+  let root = node
+  while (root.parent) root = root.parent
+  return root
+}
