@@ -26,6 +26,9 @@ const invitationRecord = ({ invitation, from, to }: SampleMessage): WireRecord |
         attendees: to.map(({ address, name }) => ({ email: address, name, status: 'NEEDS-ACTION' })),
         sequence: 0,
         status: 'CONFIRMED',
+        user_response_status: invitation.response,
+        calendar_copy_added: invitation.copyEventId !== undefined,
+        event_id: invitation.copyEventId,
       }
     : null
 

@@ -3,7 +3,7 @@ import { FOLDER_MATCHERS, type FolderKey, folderKeyOfName } from '#shared/mail/f
 import { type IdMaker, idMaker } from '../sample/ids.ts'
 import { CATEGORIES, snippetOf } from '../sample/mailbox.ts'
 import { Random } from '../sample/random.ts'
-import type { SampleFolder, SampleMailbox, SampleMessage } from '../sample/records.ts'
+import type { SampleFolder, SampleInvitation, SampleMailbox, SampleMessage } from '../sample/records.ts'
 import { conversation } from '../sample/threads.ts'
 
 export type MailChange =
@@ -35,7 +35,9 @@ export class Mailbox {
   readonly accountId: string
   readonly provider: SampleMailbox['provider']
   readonly owner: SampleMailbox['owner']
-  readonly folders: readonly SampleFolder[]
+  /** Addresses of the newsletters that the owner no longer wants. */
+  readonly unsubscribedSenders = new Set<string>()
+  readonly #folders: SampleFolder[]
   readonly #messages: Map<string, SampleMessage>
   readonly #record: (change: MailChange) => void
   readonly #random = new Random(Date.now())
@@ -49,10 +51,14 @@ export class Mailbox {
     this.accountId = accountId
     this.provider = provider
     this.owner = owner
-    this.folders = folders
+    this.#folders = [...folders]
     this.#messages = new Map(messages.map(message => [message.id, message]))
     this.#record = record
     this.#ids = idMaker(accountId, this.#random)
+  }
+
+  get folders(): readonly SampleFolder[] {
+    return this.#folders
   }
 
   /** Newest first. */
@@ -63,6 +69,15 @@ export class Mailbox {
 
   find(emailId: unknown): SampleMessage | undefined {
     return this.#messages.get(String(emailId))
+  }
+
+  /** Its members in every folder, oldest first. */
+  thread(threadId: string): readonly SampleMessage[] {
+    return this.messages.filter(message => message.threadId === threadId).reverse()
+  }
+
+  addFolder(folder: SampleFolder): void {
+    this.#folders.push(folder)
   }
 
   /** By its id, or by a name that folders of every account have. Nothing when this mailbox has none. */
@@ -118,6 +133,12 @@ export class Mailbox {
     this.#put(message)
     this.#record({ type: 'updated', message, before })
     return message
+  }
+
+  /** The message itself stays the same, so the feed tells nothing. */
+  updateInvitation(emailId: string, changes: Partial<SampleInvitation>): void {
+    const message = this.#messages.get(emailId)
+    if (message?.invitation) this.#put({ ...message, invitation: { ...message.invitation, ...changes } })
   }
 
   remove(emailId: string): void {

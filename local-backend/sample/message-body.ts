@@ -25,9 +25,15 @@ const letterHtml = (message: SampleMessage, quotes = QUOTED_LETTERS): string => 
   return `<div dir="auto">${own}</div><br><div class="gmail_quote">${quote}</div>`
 }
 
+const siteOf = ({ from }: SampleMessage): string => `https://www.${from.address.split('@')[1]}`
+
+export const unsubscribeUrl = (message: SampleMessage): string =>
+  `${siteOf(message)}/unsubscribe?id=${message.id}`
+
 /** Tables, pictures from outside, a counting pixel and a link to unsubscribe, as such mail has them. */
-const bulkHtml = ({ from, subject, paragraphs, id }: SampleMessage): string => {
-  const site = `https://www.${from.address.split('@')[1]}`
+const bulkHtml = (message: SampleMessage): string => {
+  const { from, subject, paragraphs, id } = message
+  const site = siteOf(message)
   const rows = paragraphs
     .map(text => `<tr><td style="padding:12px 24px">${escapeHtml(text)}</td></tr>`)
     .join('')
@@ -35,7 +41,7 @@ const bulkHtml = ({ from, subject, paragraphs, id }: SampleMessage): string => {
 <body dir="auto" style="background:#f3f1ec;font-family:Georgia,serif"><table width="600" align="center" bgcolor="#ffffff">
 <tr><td><a href="${site}"><img src="${site}/head.png" width="600" height="160" alt="${escapeHtml(from.name)}"></a></td></tr>
 <tr><td style="padding:24px"><h1>${escapeHtml(subject)}</h1></td></tr>${rows}
-<tr><td style="font-size:11px;color:#888"><a href="${site}/unsubscribe?id=${id}">Unsubscribe</a></td></tr>
+<tr><td style="font-size:11px;color:#888"><a href="${unsubscribeUrl(message)}">Unsubscribe</a></td></tr>
 </table><img src="${site}/open.gif?id=${id}" width="1" height="1"></body></html>`
 }
 

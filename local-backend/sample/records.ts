@@ -15,6 +15,10 @@ export type SampleInvitation = Readonly<{
   startsAt: number
   endsAt: number
   location: string
+  /** What the owner of the mailbox has answered. */
+  response?: 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
+  /** Of the private copy that the owner has put into the calendar. */
+  copyEventId?: string
 }>
 
 export type SampleMessage = Readonly<{

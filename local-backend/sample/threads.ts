@@ -93,18 +93,22 @@ const invitation = (scene: Scene): Thread => {
   const date = someTime(scene)
   const fill = wording(random, language, date)
   const meeting = random.pick(language.meetings)
-  const startsAt = Math.ceil(date / DAY_MS + random.below(14)) * DAY_MS + (8 + random.below(9)) * HOUR_MS
+  const daysAhead = random.below(14)
+  const startsAt = Math.ceil(date / DAY_MS + daysAhead) * DAY_MS + (8 + random.below(9)) * HOUR_MS
   const summary = fill(meeting.subject).replace(/^[^:：]+[:：]\s*/, '')
+  const domain = organizer.address.split('@')[1]
+  // Some meetings go to a list, through which the owner gets them without being a guest.
+  const invited = daysAhead > 10 ? { name: 'Project team', address: `team@${domain}` } : owner
   const letter: Letter = {
     from: contactOf(organizer),
-    to: [owner, ...guests.map(contactOf)],
+    to: [invited, ...guests.map(contactOf)],
     cc: [],
     subject: fill(meeting.subject),
     paragraphs: letterText(language, organizer, ownerAsPerson(owner), fill(meeting.text)),
     date,
     attachments: [attachmentNamed('invite.ics', random)],
     invitation: {
-      uid: `${random.hex(24)}@${organizer.address.split('@')[1]}`,
+      uid: `${random.hex(24)}@${domain}`,
       summary,
       startsAt,
       endsAt: startsAt + HOUR_MS,

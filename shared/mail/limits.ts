@@ -18,3 +18,5 @@ export const MAIL_TEMPLATE_NAME_MAX = 100
 export const MAIL_TEMPLATE_BODY_MAX_BYTES = 256 * 1024
 
 export const SENDER_NAME_MAX = 100
+
+export const MAX_FOLDER_NAME_LENGTH = 255

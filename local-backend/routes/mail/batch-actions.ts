@@ -1,0 +1,83 @@
+// One change of many messages, of any of the user's mailboxes. Each succeeds or fails by itself.
+
+import { z } from 'zod'
+import { Refusal } from '../../answers.ts'
+import { findMailbox, isOnMailServer, OfMessage } from '../../mail/asked-mailbox.ts'
+import {
+  archive,
+  deleteOrTrash,
+  type MessageChange,
+  moveTo,
+  setRead,
+  setStarred,
+  timedChange,
+} from '../../mail/message-changes.ts'
+import { userRoute } from '../../router.ts'
+import type { UserStore } from '../../store/user-store.ts'
+
+const Batch = z.object({ items: z.array(OfMessage) })
+
+type Item = z.infer<typeof OfMessage>
+type Failure = Readonly<{ error_code: string; error: string; retryable: boolean }>
+
+const FAILURES = {
+  notConnected: {
+    error_code: 'account_not_connected',
+    error: 'This mailbox is not connected',
+    retryable: false,
+  },
+  onMailServer: {
+    error_code: 'provider_unavailable',
+    error: 'The mailbox cannot be reached',
+    retryable: true,
+  },
+  gone: { error_code: 'email_not_found', error: 'Email not found', retryable: false },
+} as const
+
+const tryChange = (store: UserStore, item: Item, change: MessageChange): Failure | undefined => {
+  const mailbox = findMailbox(store, item)
+  if (!mailbox) return isOnMailServer(store, item) ? FAILURES.onMailServer : FAILURES.notConnected
+  const message = mailbox.find(item.email_id)
+  if (!message) return FAILURES.gone
+  try {
+    change(message, mailbox)
+    return undefined
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+    return { error_code: 'invalid_request', error: error.message, retryable: false }
+  }
+}
+
+const batchRoute = <Asked extends z.infer<typeof Batch>>(
+  name: string,
+  shape: z.ZodType<Asked>,
+  changeOf: (asked: Asked) => MessageChange,
+) =>
+  userRoute(`POST /api/vu-zodar/emails/${name}-batch`, (request, store) => {
+    const asked = request.readBody(shape)
+    // A message that is named twice would go to the trash and then for good.
+    const items = new Map(asked.items.map(item => [`${item.account_id}\0${item.email_id}`, item]))
+    return timedChange(() => {
+      const success: string[] = []
+      const failed: (Failure & Item)[] = []
+      for (const item of items.values()) {
+        const failure = tryChange(store, item, changeOf(asked))
+        if (failure) failed.push({ email_id: item.email_id, ...failure })
+        else success.push(item.email_id)
+      }
+      return { results: { success, failed } }
+    })
+  })
+
+/** Gmail and Outlook themselves remove what is deleted in the trash. IMAP has to be told. */
+const deleteInBatch: MessageChange = (message, mailbox) =>
+  (mailbox.provider === 'imap' ? moveTo('trash') : deleteOrTrash)(message, mailbox)
+
+export default [
+  batchRoute('mark-read', Batch, () => setRead(true)),
+  batchRoute('mark-unread', Batch, () => setRead(false)),
+  batchRoute('toggle-star', Batch.extend({ is_starred: z.boolean() }), asked => setStarred(asked.is_starred)),
+  batchRoute('archive', Batch, () => archive),
+  batchRoute('move-to-folder', Batch.extend({ folder_id: z.string() }), asked => moveTo(asked.folder_id)),
+  batchRoute('delete', Batch, () => deleteInBatch),
+]

@@ -1,0 +1,39 @@
+import { z } from 'zod'
+import { ok } from '../../answers.ts'
+import type { Mailbox } from '../../mail/mailbox.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { userRoute } from '../../router.ts'
+
+const ContactSearch = z.object({
+  query: z.string().trim().min(1),
+  limit: z.int().positive().default(10),
+  account_ids: z.array(z.string()).optional(),
+})
+
+/** The address book holds the people with whom the owner has exchanged mail, the latest first. */
+const contactsOf = ({ messages, owner, provider }: Mailbox) =>
+  messages
+    .flatMap(({ isBulk, from, to, cc }) => (isBulk ? [] : [from, ...to, ...cc]))
+    .filter(({ address }) => address !== owner.address)
+    .map(contact => ({ ...contact, provider }))
+
+export default [
+  userRoute('POST /api/vu-zodar/contacts/search', (request, store) => {
+    const { query, limit, account_ids: accountIds } = request.readBody(ContactSearch)
+    const found = store
+      .of(mailboxes)
+      .all.filter(
+        ({ provider, accountId }) => provider !== 'imap' && (accountIds?.includes(accountId) ?? true),
+      )
+      .flatMap(contactsOf)
+      .filter(({ name, address }) => `${name} ${address}`.toLowerCase().includes(query.toLowerCase()))
+    const contacts = [...new Map(found.map(contact => [contact.address, contact])).values()]
+    return ok({
+      contacts: contacts.slice(0, limit).map(({ name, address, provider }) => ({
+        display_name: name,
+        platform: provider,
+        emails: [{ value: address, is_primary: true }],
+      })),
+    })
+  }),
+]

@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { type Answer, json, ok, refusal } from '../../answers.ts'
+import { messageGone } from '../../mail/asked-mailbox.ts'
+import type { Mailbox } from '../../mail/mailbox.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { notConnected } from '../../mail/missing-account.ts'
+import { userRoute } from '../../router.ts'
+import type { SampleInvitation, SampleMessage } from '../../sample/records.ts'
+import type { UserStore } from '../../store/user-store.ts'
+
+const OfInvitation = z.object({
+  email_id: z.string(),
+  platform: z.string(),
+  from_account: z.string().optional(),
+})
+const InviteAnswer = OfInvitation.extend({
+  response: z.enum(['ACCEPTED', 'TENTATIVE', 'DECLINED']),
+  comment: z.string().optional(),
+  scope: z.enum(['single', 'all']).optional(),
+})
+
+type Invited = Readonly<{ mailbox: Mailbox; message: SampleMessage; invitation: SampleInvitation }>
+
+const REPLY_WORDS = { ACCEPTED: 'Accepted', TENTATIVE: 'Tentative', DECLINED: 'Declined' } as const
+
+const withInvitation = (
+  store: UserStore,
+  { email_id: emailId, platform, from_account: address }: z.infer<typeof OfInvitation>,
+  answer: (invited: Invited) => Answer,
+): Answer => {
+  const mailbox = store
+    .of(mailboxes)
+    .all.find(({ provider, owner }) => provider === platform && (!address || owner.address === address))
+  if (!mailbox) return notConnected()
+  const message = mailbox.find(emailId)
+  if (!message) return messageGone()
+  if (!message.invitation) return refusal(400, 'invalid_request', 'The message has no calendar invitation')
+  return answer({ mailbox, message, invitation: message.invitation })
+}
+
+/** The provider puts a meeting into the calendar by itself only when it names the mailbox as a guest. */
+const isGuest = ({ mailbox, message }: Invited): boolean =>
+  message.to.some(({ address }) => address === mailbox.owner.address)
+
+const importRefusalOf = (invited: Invited): string | undefined => {
+  if (invited.mailbox.provider !== 'gmail') return 'unsupported_provider'
+  return isGuest(invited) || invited.invitation.copyEventId ? 'already_on_calendar' : undefined
+}
+
+const importTargetOf = ({ mailbox }: Invited) => ({
+  platform: 'google',
+  account_email: mailbox.owner.address,
+})
+
+const fileReply = ({ mailbox, message, invitation }: Invited, asked: z.infer<typeof InviteAnswer>): void => {
+  const subject = `${REPLY_WORDS[asked.response]}: ${invitation.summary}`
+  mailbox.deliver({
+    previous: message,
+    language: message.language,
+    from: mailbox.owner,
+    to: [message.from],
+    cc: [],
+    subject,
+    paragraphs: [asked.comment ?? subject],
+    attachments: [],
+    folderIds: [mailbox.folderId('sent')],
+    unread: false,
+  })
+}
+
+export default [
+  userRoute('POST /api/vu-zodar/respond-calendar-invite', (request, store) => {
+    const asked = request.readBody(InviteAnswer)
+    return withInvitation(store, asked, invited => {
+      const { mailbox, message } = invited
+      mailbox.updateInvitation(message.id, { response: asked.response })
+      fileReply(invited, asked)
+      const isInCalendar = mailbox.provider !== 'imap' && isGuest(invited)
+      const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
+      return ok({
+        message: 'Response sent',
+        provider_updated: isInCalendar,
+        fallback: isInCalendar ? undefined : 'ics_email',
+        // No meeting of the sample repeats, so an answer is always one to all of it.
+        applied_scope: asked.scope && 'all',
+        ...(offersImport && { import_available: true, import_target: importTargetOf(invited) }),
+      })
+    })
+  }),
+
+  userRoute('POST /api/vu-zodar/calendar-invite/import', (request, store) =>
+    withInvitation(store, request.readBody(OfInvitation), invited => {
+      const reason = importRefusalOf(invited)
+      if (reason) return json({ status: 1, error: 'not_importable', reason }, 409)
+      const copyEventId = randomUUID()
+      invited.mailbox.updateInvitation(invited.message.id, { copyEventId })
+      return ok({ event_id: copyEventId, import_target: importTargetOf(invited) })
+    }),
+  ),
+]
