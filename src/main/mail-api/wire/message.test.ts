@@ -154,3 +154,18 @@ test('an invitation is what it says, whatever the letter case, and unknown words
   })
   expect(parseCalendarInviteImportTarget({ ...target, platform: 'caldav' })).toBeNull()
 })
+
+test('only a whole draft tells that it has no recipients any more', () => {
+  const message = { id: 'a', to: [], cc: [], recipients: [{ type: 'to', email: 'ann@x.example' }] }
+  const draft = { ...message, is_draft: true }
+  const recipients = [parseEmailDetail(draft), parseEmailDetail(message), parseEmail(draft)].map(email => [
+    email?.to,
+    email?.cc,
+    email?.bcc,
+  ])
+  expect(recipients).toEqual([
+    [['ann@x.example'], [], undefined],
+    [['ann@x.example'], undefined, undefined],
+    [['ann@x.example'], undefined, undefined],
+  ])
+})

@@ -1,0 +1,44 @@
+// What a batch does when this device cannot change a mailbox.
+
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { targetOf } from '#tests/support/message-target.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { MailPoolError, NativeMailError } from '../direct/native-mail-error.ts'
+import type { NativeMailRuntime } from '../direct/runtime/mail-runtime.ts'
+
+/** A device whose every operation ends so; without a failure it leaves the mailbox to the backend. */
+const openWithDevice = async (failure?: Error) => {
+  const runtime: Pick<NativeMailRuntime, 'run'> = {
+    run: () => (failure ? Promise.reject(failure) : Promise.resolve(null)),
+  }
+  const opened = await openMailApi({
+    messagesPerMailbox: 5,
+    createRuntime: () => runtime as NativeMailRuntime,
+  })
+  opened.api.startNativeMail('user', '/data')
+  const items = [opened.mail.of('gmail'), opened.mail.of('imap')].map(box => targetOf(box, box.deliver()))
+  return { ...opened, items, ids: items.map(({ emailId }) => emailId) }
+}
+
+test('a mailbox that the device declines goes to the backend, whose failure is that of the whole batch', async () => {
+  const { api, backend, items, ids } = await openWithDevice()
+  expect(await api.markReadBatch(items, true)).toMatchObject({ success: ids, failed: [] })
+  backend.faults.plan('POST /api/vu-zodar/emails/archive-batch', { answer: json({}, 429) })
+  await expect(api.archiveBatch(items.slice(1))).rejects.toMatchObject({ code: 'rate_limited' })
+})
+
+test('a busy mailbox fails its own messages, for another try', async () => {
+  const { api, items, ids } = await openWithDevice(new MailPoolError('mailbox_busy', 'Busy'))
+  expect(await api.archiveBatch(items)).toMatchObject({
+    success: [ids[0]],
+    failed: [{ emailId: ids[1], errorCode: 'mailbox_busy', retryable: true, message: 'Busy' }],
+  })
+})
+
+test('being offline fails the whole batch, so that no message spends an attempt', async () => {
+  const { api, items } = await openWithDevice(new NativeMailError('ENETDOWN', 'Offline'))
+  const inTrash = items.map(item => ({ ...item, folderWellKnownName: 'trash' }))
+  await expect(api.archiveBatch(items)).rejects.toMatchObject({ errorCode: 'NetworkOffline' })
+  await expect(api.deleteBatch(inTrash)).rejects.toMatchObject({ errorCode: 'NetworkOffline' })
+})

@@ -1,0 +1,76 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import type { Folder } from '#shared/types/account.ts'
+import type { NativeImap } from '../direct/native-imap.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { _unwrapImapSmtp, unwrapAnswer } from '../transport/envelope.ts'
+import { parseFolder } from '../wire/account.ts'
+import { _parseImapFolder } from '../wire/imap-folder.ts'
+
+/** Without a parent it lies at the root of the mailbox. */
+type NewFolder = Readonly<{
+  accountId: string
+  folderName: string
+  parentFolderId?: string | null | undefined
+}>
+
+const IMAP_FOLDER_TIMEOUT_MS = 30_000
+
+const log = getLogger('main')
+
+export const folderCreation = (api: MailApi) => ({
+  async createFolder(folder: NewFolder): Promise<Folder> {
+    const { accountId } = folder
+    const served = await api.direct._direct(accountId, 'createFolder', imap => createOnDevice(imap, folder))
+    if (served) return served.value
+    return isImapAccountId(accountId) ? createImapSmtpFolder(api, folder) : createProviderFolder(api, folder)
+  },
+})
+
+const createOnDevice = async (
+  imap: NativeImap,
+  { folderName, parentFolderId }: NewFolder,
+): Promise<Folder> => {
+  const path = await imap.createFolder(folderName, parentFolderId || undefined)
+  const listed = (await imap.folders()).find(folder => folder.path === path)
+  const folder =
+    listed &&
+    _parseImapFolder({
+      id: path,
+      name: listed.name,
+      delimiter: listed.delimiter,
+      attributes: [...listed.flags],
+    })
+  if (!folder) throw new MailApiError({ message: 'Created folder could not be listed' })
+  return folder
+}
+
+const createImapSmtpFolder = async (
+  { transport }: MailApi,
+  { accountId, folderName, parentFolderId }: NewFolder,
+): Promise<Folder> => {
+  const action = 'createImapSmtpFolder'
+  const path = `/api/vu-zodar/mailbox/imap-smtp/accounts/${encodeURIComponent(accountId)}/folders`
+  const body = { name: folderName, parent_folder_id: parentFolderId || null }
+  const client = await transport.post(action, path, body, { timeout: IMAP_FOLDER_TIMEOUT_MS })
+  const folder = _parseImapFolder(_unwrapImapSmtp(client, action).folder)
+  if (folder) return folder
+  throw new MailApiError({ message: `${action}: server returned no folder`, code: 'invalid_response' })
+}
+
+/** The backend does this for Outlook only. Its refusals have a code and a message that can be shown. */
+const createProviderFolder = async (
+  { transport, gates }: MailApi,
+  { accountId, folderName, parentFolderId }: NewFolder,
+): Promise<Folder> => {
+  const action = 'createFolder'
+  const body = { account_id: accountId, folder_name: folderName, parent_folder_id: parentFolderId || null }
+  const client = await transport.post(action, '/api/vu-zodar/mailbox/folder/create', body)
+  gates._assertNotThrottled(client, action)
+  const folder = parseFolder(unwrapAnswer(client, action).folder)
+  if (folder?.id) return folder
+  log.warn(`[MailApi] ${action} missing_folder account_id:${shortHash(accountId)}`)
+  throw new MailApiError({ message: `${action}: server returned no folder` })
+}

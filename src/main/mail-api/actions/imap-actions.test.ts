@@ -1,0 +1,169 @@
+// Reads and changes of a mailbox on Dovecot that this device serves itself.
+
+import { ImapFlow } from 'imapflow'
+import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { targetOf } from '#tests/support/message-target.ts'
+import { CLIENT_CREDENTIALS, openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { messageRef } from '../direct/message-ref.ts'
+import { imapMessageMovesFrom } from './imap-members.ts'
+import { writeTimingOf } from './write-timing.ts'
+
+const openMailbox = async () => {
+  const opened = await openDirectMail({ messagesPerMailbox: 5 })
+  const { api, accountId, account, backend } = opened
+  const other = await opened.connectOtherClient()
+
+  /** Its subject is also its Message-ID. */
+  const deliver = async (
+    subject: string,
+    { folder = 'INBOX', answers = '', arrivedAt = new Date() } = {},
+  ) => {
+    const headers = [`Message-ID: <${subject}@mail.test>`, `Subject: ${subject}`, 'From: ben@mail.test']
+    if (answers) headers.push(`References: <${answers}@mail.test>`)
+    const appended = await other.append(folder, `${headers.join('\r\n')}\r\n\r\nOf ${subject}`, [], arrivedAt)
+    if (appended === false || !appended.uid) throw new Error('Dovecot took no message')
+    const emailId = messageRef(accountId, folder, Number(appended.uidValidity), appended.uid)
+    return { emailId, accountId, accountEmail: account.address }
+  }
+  const list = async (folderId: string) => (await api.listEmails({ accountId, folderId })).emails
+  return {
+    ...opened,
+    other,
+    deliver,
+    list,
+    subjectsIn: async (folder: string) => (await list(folder)).map(({ subject }) => subject).sort(),
+    mailRequests: () => backend.requests.all.length - backend.requests.to(CLIENT_CREDENTIALS).length,
+  }
+}
+
+test('marking twenty messages of two accounts read costs one request and one IMAP command a folder', async () => {
+  const { api, mail, deliver, list, mailRequests } = await openMailbox()
+  const items = Array.from({ length: 8 }, () => targetOf(mail.of('outlook'), mail.of('outlook').deliver()))
+  for (let index = 0; index < 12; index++)
+    items.push(await deliver(`m${index}`, { folder: index % 2 ? 'INBOX' : 'Archive' }))
+  const stores = vi.spyOn(ImapFlow.prototype, 'messageFlagsAdd')
+  afterUse(() => stores.mockRestore())
+
+  const result = await api.markReadBatch(items, true)
+  expect([mailRequests(), stores.mock.calls.length]).toEqual([1, 2])
+  const ids = items.map(({ emailId }) => emailId).sort()
+  expect(result.success.sort()).toEqual(ids)
+  expect(Object.keys(result.timingByEmailId ?? {}).sort()).toEqual(ids)
+  const rows = [...(await list('INBOX')), ...(await list('Archive'))]
+  expect(rows.map(({ unread }) => unread)).toEqual(Array(12).fill(false))
+})
+
+test('a message that has vanished does not fail its neighbours', async () => {
+  const { api, other, deliver, list } = await openMailbox()
+  const items = [await deliver('a'), await deliver('b'), await deliver('c')]
+  const [a, b, c] = items.map(({ emailId }) => emailId)
+  await other.mailboxOpen('INBOX')
+  await other.messageDelete('2')
+  const outcome = { success: [a, c], failed: [{ emailId: b, errorCode: 'not_found', retryable: false }] }
+
+  expect(await api.toggleStarBatch(items, true)).toMatchObject(outcome)
+  const archived = await api.archiveBatch(items)
+  expect(archived).toMatchObject(outcome)
+  const starred = (await list('Archive')).filter(({ isStarred }) => isStarred).map(({ id }) => id)
+  expect(imapMessageMovesFrom(archived.moved)).toEqual(
+    starred.sort().map((newId, index) => ({ oldId: [a, c][index], newId })),
+  )
+  expect(starred).toHaveLength(2)
+})
+
+test('only what the user deletes in the trash is gone for good', async () => {
+  const { api, deliver, subjectsIn } = await openMailbox()
+  const items = [
+    { ...(await deliver('new')), folderWellKnownName: 'inbox' },
+    { ...(await deliver('old', { folder: 'Trash' })), folderWellKnownName: 'deleteditems' },
+    await deliver('unnamed', { folder: 'Trash' }),
+  ]
+  const result = await api.deleteBatch(items)
+  expect([result.success.length, result.failed]).toEqual([3, []])
+  await api.deleteEmail(await deliver('single'))
+  expect(await subjectsIn('Trash')).toEqual(['new', 'single', 'unnamed'])
+})
+
+test('single actions answer the new id, by which the next one finds the message', async () => {
+  const { api, accountId, deliver, list, mailRequests } = await openMailbox()
+  const parent = await api.createFolder({ accountId, folderName: 'Trips' })
+  const { id: folderId } = await api.createFolder({
+    accountId,
+    folderName: 'Oslo',
+    parentFolderId: parent.id,
+  })
+  let target = await deliver('a')
+  await api.markRead({ ...target, isRead: true })
+  await api.toggleStar({ ...target, isStarred: true })
+  const moves = [
+    ['Junk', () => api.moveToJunk(target)],
+    ['INBOX', () => api.moveToInbox(target)],
+    ['Archive', () => api.archive(target)],
+    ['Junk', async () => (await api.reportPhishing(target)).mappings],
+    ['Trips/Oslo', () => api.moveToFolder({ ...target, folderId })],
+  ] as const
+  for (const [folder, move] of moves) {
+    const startedAt = Date.now()
+    const mappings = await move()
+    expect(writeTimingOf(mappings)?.providerRequestStartedAt).toBeGreaterThanOrEqual(startedAt)
+    target = { ...target, emailId: mappings[0]?.destinationId ?? '' }
+    expect(await list(folder)).toMatchObject([{ id: target.emailId, unread: false, isStarred: true }])
+  }
+  expect(mailRequests()).toBe(0)
+})
+
+test('a conversation moves with the members that are named, or else with those of its folder', async () => {
+  const { api, accountId, deliver, subjectsIn } = await openMailbox()
+  const root = await deliver('root')
+  await deliver('reply', { answers: 'root' })
+  const own = await deliver('own', { answers: 'root', folder: 'Sent' })
+  const thread = { accountId, threadId: (await api.readEmail(root)).threadId ?? '' }
+
+  await api.threadArchive({ ...thread, sourceFolderId: 'INBOX' })
+  expect(await subjectsIn('Archive')).toEqual(['reply', 'root'])
+  await expect(api.threadTrash({ ...thread, sourceFolderId: 'INBOX' })).rejects.toMatchObject({
+    code: 'not_found',
+  })
+  await api.threadMove({ ...thread, folderId: 'Junk', memberIds: [own.emailId] })
+  expect(await subjectsIn('Junk')).toEqual(['own'])
+})
+
+test('marking a folder read leaves mail unread that came after the click', async () => {
+  const { api, accountId, deliver, list } = await openMailbox()
+  const clickedAt = Date.now() - 3_600_000
+  await deliver('seen', { arrivedAt: new Date(clickedAt - 1000) })
+  await deliver('later')
+  await api.markFolderAllRead({ accountId, folderId: 'INBOX', clickedAt })
+  expect((await list('INBOX')).filter(({ unread }) => unread)).toMatchObject([{ subject: 'later' }])
+})
+
+test('a message that was moved elsewhere opens by its Message-ID, although its conversation has a newer one', async () => {
+  const { api, other, deliver, mailRequests } = await openMailbox()
+  const root = await deliver('root', { arrivedAt: new Date(Date.now() - 3_600_000) })
+  const reply = await deliver('reply', { answers: 'root' })
+  const clicked = {
+    ...root,
+    threadId: (await api.readEmail(root)).threadId ?? '',
+    rfcMessageId: 'root@mail.test',
+  }
+  expect((await api.openEmail(clicked)).email.id).toBe(root.emailId)
+  await other.mailboxOpen('INBOX')
+  await other.messageMove('1', 'Archive')
+
+  const email = { subject: 'root', folderId: 'Archive', textBody: expect.stringContaining('Of root') }
+  expect(await api.openEmail(clicked)).toMatchObject({
+    email,
+    isThread: true,
+    threadMetadata: { messageCount: 2, unreadCount: 2, hasDraft: false },
+    authoritativeRawMembership: false,
+  })
+  const alone = await api.openEmail({ ...clicked, conversationView: false })
+  expect(alone).toMatchObject({ email, threadMessages: null })
+  await expect(api.openEmail({ ...clicked, rfcMessageId: 'other@mail.test' })).rejects.toMatchObject({
+    code: 'not_found',
+  })
+  const batch = await api.readEmailBatch({ ...root, emailIds: [root.emailId, reply.emailId] })
+  expect(batch).toMatchObject([{ subject: 'reply' }])
+  expect(mailRequests()).toBe(0)
+})
