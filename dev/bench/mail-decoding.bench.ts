@@ -61,7 +61,7 @@ const tellLongestStandstill = async (what: string, rows: readonly FetchedRow[]):
   delays.disable()
   console.log(`Longest standstill of the main loop, ${what}: ${Math.round(delays.max / 1e6)} ms`)
 }
-await tellLongestStandstill('first headers, which load the parser', headerRows.slice(0, 1000))
+await tellLongestStandstill('first headers, which load the decoder', headerRows.slice(0, 1000))
 await tellLongestStandstill('further headers', headerRows)
 
 const { simpleParser } = await import('mailparser')

@@ -19,7 +19,7 @@ const TURN_MS = 8
 
 const log = getLogger('main')
 
-/** Loaded at first use: the parser and the character tables would add a tenth of a second to every start. */
+/** Loaded at first use: the tables of the character sets would slow every start. */
 let parserModule: Promise<typeof import('./parse-message.ts')> | undefined
 const loadParser = () => (parserModule ??= import('./parse-message.ts'))
 

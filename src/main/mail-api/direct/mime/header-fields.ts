@@ -1,9 +1,9 @@
 // The few header fields that a message's record needs. They are read here and not by the MIME parser, which costs
-// several times as much a message and takes an unreadable date for the present time.
+// three times as much a message and takes an unreadable date for the present time.
 
 import type { MessageEnvelopeObject } from 'imapflow'
 import libmime from 'libmime'
-import { parseAddressHeader } from 'mailparser'
+import addressparser from 'nodemailer/lib/addressparser'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { type CodecHints, decodeBytes } from './choose-codec.ts'
 import { fieldValue, readHeader } from './part-walk.ts'
@@ -69,8 +69,11 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
 
 const decodeWords = (value: string): string => (value.includes('=?') ? libmime.decodeWords(value) : value)
 
-const parseAddresses = (value: string): string[] =>
-  value ? addresses(parseAddressHeader(value, { flatten: true }).value) : []
+/** Only names are decoded: an encoded word in the place of an address could pose as any address. */
+const parseAddresses = (value: string): string[] => {
+  const mailboxes = value ? addressparser(value, { flatten: true }) : []
+  return addresses(mailboxes.map(({ name, address }) => ({ name: decodeWords(name), address })))
+}
 
 /** An encoded name can hold line breaks, and a reply writes the name into a header again. */
 const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>

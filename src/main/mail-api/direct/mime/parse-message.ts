@@ -1,5 +1,5 @@
 import type { MessageStructureObject } from 'imapflow'
-import { type Attachment, type ParsedMail, simpleParser } from 'mailparser'
+import type { Attachment, ParsedMail } from 'mailparser'
 import { codecHints } from './choose-codec.ts'
 import type { FetchedRow } from './decoded-email.ts'
 import { type HeaderFields, readEnvelopeFields, readHeaderFields } from './header-fields.ts'
@@ -55,13 +55,16 @@ const charsetsBelow = ({ type, parameters, childNodes = [] }: MessageStructureOb
   return isTextMedia(type) && parameters?.charset ? [parameters.charset] : []
 }
 
-const runParser = (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> =>
-  simpleParser(source, {
+const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> => {
+  // Loading it holds the main loop for a tenth of a second, which a listing of headers is spared.
+  const { simpleParser } = await import('mailparser')
+  return simpleParser(source, {
     keepCidLinks: true,
     skipTextToHtml: true,
     checksumAlgo: false,
     maxHtmlLengthToParse: maxHtmlLength,
   })
+}
 
 /**
  * The parser derives no text from an HTML part that stands alone inside a multipart. It is given that HTML again as a
