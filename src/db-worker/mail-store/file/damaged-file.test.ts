@@ -92,6 +92,9 @@ const cutOff = (): void => {
   writeFileSync(path, bytes.subarray(0, Math.floor(bytes.length * 0.97)))
 }
 
+const changeDefinition = (text: string, damaged: string) => (): void =>
+  writeFileSync(path, readFileSync(path, 'latin1').replaceAll(text, damaged), 'latin1')
+
 const NOTHING = { operations: [], drafts: [], messages: [] }
 const ALL = {
   operations: ['op1', 'op2'],
@@ -114,6 +117,21 @@ test.each([
     },
   },
   { damage: 'a lost page and a missing end', expected: ALL, strike: cutOff },
+  {
+    damage: 'a column under another name',
+    expected: ALL,
+    strike: changeDefinition('search_text', 'search_tezt'),
+  },
+  {
+    damage: 'a text index with an unknown option',
+    expected: ALL,
+    strike: changeDefinition('tokenize', 'tokenxze'),
+  },
+  {
+    damage: 'a text index with an unknown tokenizer',
+    expected: ALL,
+    strike: changeDefinition('unicode61', 'unicode6x'),
+  },
   {
     damage: 'a header that tells a length of terabytes',
     expected: ALL,

@@ -6,8 +6,12 @@ import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
 
+/** A file of the present version whose tables are not those of that version. */
+export class DamagedDefinitionsError extends Error {}
+
 /** A locked file, a full disk or a missing right is no damage: the same file opens again later. */
 export const isDamage = (error: unknown): boolean => {
+  if (error instanceof DamagedDefinitionsError) return true
   const code = sqliteErrorCode(error) ?? 0
   return code === SQLITE_NOTADB || (code & 0xff) === SQLITE_CORRUPT
 }

@@ -3,20 +3,24 @@
 import { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
 import { serializeError } from '../../serialize-error.ts'
+import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 import { inTransaction } from '../../transaction.ts'
 import { _backfillFolderKinds } from '../core/folder-kinds.ts'
 import { columnsOf, copyRows, hasTable } from '../core/tables.ts'
-import { finishPuttingAside, isDamage, putAside } from './damaged-file.ts'
+import { DamagedDefinitionsError, finishPuttingAside, isDamage, putAside } from './damaged-file.ts'
 import { migrate, QUEUE_STASH } from './migrations.ts'
 import { _applyBakedQueryStats } from './planner-stats.ts'
 import { rescueRows } from './rescue-rows.ts'
 import { SCHEMA_SQL, SCHEMA_VERSION } from './schema.ts'
+import { probeTableDefinitions } from './table-definitions.ts'
 
 const LOCK_WAIT_MS = 5_000
+const SQLITE_ERROR = 1
+/** `SQLITE_IOERR_SHMOPEN` and `SQLITE_IOERR_SHMSIZE`. */
+const JOURNAL_INDEX_FAILURES = [4618, 4874]
+const AUTO_VACUUM_INCREMENTAL = 2
 
-/** The first has no effect on a new file once the journal stands. */
 const PRAGMAS = `
-PRAGMA auto_vacuum = INCREMENTAL;
 PRAGMA journal_mode = WAL;
 PRAGMA synchronous = NORMAL;
 PRAGMA cache_size = -65536;
@@ -52,16 +56,15 @@ export const openDatabase = (path: string, log: Log): DatabaseSync => {
 }
 
 const openFile = (path: string, log: Log): DatabaseSync => {
-  const connection = new DatabaseSync(path, { timeout: LOCK_WAIT_MS })
+  const connection = connect(path, log)
   try {
-    connection.exec(PRAGMAS)
     // Inside a transaction this pragma does nothing. The migrations drop and rebuild tables on which others hang.
     connection.exec('PRAGMA foreign_keys = OFF')
     const hasFreeSpace = inTransaction(connection, () => bringUpToDate(connection, path, log))
     connection.exec('PRAGMA foreign_keys = ON')
-    if (hasFreeSpace) compact(connection, log)
+    if (hasFreeSpace) tidyOrWarn('VACUUM', log, () => compact(connection, log))
     refreshFolderKinds(connection, log)
-    connection.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    tidyOrWarn('wal_checkpoint', log, () => connection.exec('PRAGMA wal_checkpoint(TRUNCATE)'))
     _applyBakedQueryStats(connection, log)
     return connection
   } catch (error) {
@@ -70,22 +73,74 @@ const openFile = (path: string, log: Log): DatabaseSync => {
   }
 }
 
+/** The index of the journal is a file that every first connection makes anew. One that shares nothing needs none. */
+const connect = (path: string, log: Log): DatabaseSync => {
+  try {
+    return connectWith(path, 'NORMAL')
+  } catch (error) {
+    if (!JOURNAL_INDEX_FAILURES.includes(sqliteErrorCode(error) ?? 0)) throw error
+    log.warn('[OfflineCache] No space for the index of the journal, keeping it in memory')
+    return connectWith(path, 'EXCLUSIVE')
+  }
+}
+
+const connectWith = (path: string, lockingMode: 'NORMAL' | 'EXCLUSIVE'): DatabaseSync => {
+  const connection = new DatabaseSync(path, { timeout: LOCK_WAIT_MS })
+  try {
+    connection.exec(`PRAGMA locking_mode = ${lockingMode}`)
+    // Has no effect on a new file once the journal stands, and writes even where it changes nothing.
+    if (readNumericPragma(connection, 'auto_vacuum') !== AUTO_VACUUM_INCREMENTAL)
+      connection.exec('PRAGMA auto_vacuum = INCREMENTAL')
+    connection.exec(PRAGMAS)
+    return connection
+  } catch (error) {
+    connection.close()
+    throw error
+  }
+}
+
+/** Tidying needs free space, and mail can be read without it. */
+const tidyOrWarn = (what: string, log: Log, tidy: () => void): void => {
+  try {
+    tidy()
+  } catch (error) {
+    if (isDamage(error)) throw error
+    log.warn(`[OfflineCache] open-time ${what} failed reason:${serializeError(error).message}`)
+  }
+}
+
 /** Answers whether much of the file is unused afterwards. */
 const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolean => {
   const storedVersion = readNumericPragma(connection, 'user_version')
-  const isOfToday = storedVersion === SCHEMA_VERSION
-  if (!isOfToday) {
-    log.info(`[OfflineCache] Schema migration from:${storedVersion} to:${SCHEMA_VERSION} mode:additive`)
+  if (storedVersion === SCHEMA_VERSION) {
+    checkPresentFile(connection, log)
+    return false
   }
-  const hasFreeSpace = !isOfToday && migrate(connection, storedVersion, log)
+  log.info(`[OfflineCache] Schema migration from:${storedVersion} to:${SCHEMA_VERSION} mode:additive`)
+  const hasFreeSpace = migrate(connection, storedVersion, log)
+  completeSchema(connection, log)
+  if (storedVersion === 0) rescueRows(connection, path, log)
+  connection.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`)
+  return hasFreeSpace
+}
+
+/** Writes nothing to a complete file, so that one opens on a full disk. */
+const checkPresentFile = (connection: DatabaseSync, log: Log): void => {
+  try {
+    completeSchema(connection, log)
+    probeTableDefinitions(connection)
+  } catch (error) {
+    if (sqliteErrorCode(error) !== SQLITE_ERROR) throw error
+    throw new DamagedDefinitionsError(serializeError(error).message, { cause: error })
+  }
+}
+
+const completeSchema = (connection: DatabaseSync, log: Log): void => {
   setOldTextIndexAside(connection)
   freeIndexNames(connection)
   connection.exec(SCHEMA_SQL)
   restoreStashedQueue(connection, log)
   addAccountColumns(connection)
-  if (storedVersion === 0) rescueRows(connection, path, log)
-  connection.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`)
-  return hasFreeSpace
 }
 
 const readNumericPragma = (connection: DatabaseSync, pragma: string): number =>

@@ -6,13 +6,17 @@ export const SCHEMA_VERSION = 53
 /** Tables of long gone versions. */
 export const REMOVED_TABLES = ['folder_state', 'sync_queue', 'sync_state', 'kv_store'] as const
 
+/** Written only where it differs: the schema text runs at every opening, also on a full disk. */
+const RANKING = 'bm25(0, 5, 1, 4, 1, 2)'
+
 /** The row ids are those of `emails`. Nothing but the writers of that table keeps the two in step. */
 export const EMAIL_FTS_DDL = `
 CREATE VIRTUAL TABLE IF NOT EXISTS email_fts USING fts5(
   email_id UNINDEXED, subject, snippet, from_addr, body, recipients,
   tokenize = 'unicode61 remove_diacritics 2'
 );
-INSERT INTO email_fts (email_fts, rank) VALUES ('rank', 'bm25(0, 5, 1, 4, 1, 2)');
+INSERT INTO email_fts (email_fts, rank) SELECT 'rank', '${RANKING}'
+WHERE NOT EXISTS (SELECT 1 FROM email_fts_config WHERE k = 'rank' AND v = '${RANKING}');
 `
 
 const MAIL_TABLES = `
