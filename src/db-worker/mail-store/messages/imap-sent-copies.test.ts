@@ -158,6 +158,18 @@ test('an answer that was stored before the message it answers follows it, once t
 })
 
 test.each([
+  { from: 'ada@post.example', first: 'message', isJoined: true },
+  { from: 'ada@post.example', first: 'answer', isJoined: true },
+  { from: 'eve@post.example', first: 'message', isJoined: false },
+  { from: 'eve@post.example', first: 'answer', isJoined: false },
+])('an answer joins only an own message: from $from, the $first first', ({ from, first, isJoined }) => {
+  const emails = [providerCopy({ from, imapRelayRewritesId: true }), answer()]
+  for (const email of first === 'message' ? emails : emails.toReversed()) write(email, 'INBOX')
+  const [conversation, ofAnswer] = threadsOf('imap:sent:1', 'imap:inbox:7')
+  expect(ofAnswer === conversation).toBe(isJoined)
+})
+
+test.each([
   ['Re: AW: Fwd: Oil', 'oil'],
   ['RE[2]: sv (3) : Oil  for\tall', 'oil for all'],
   ['回复：转发: 油', '油'],

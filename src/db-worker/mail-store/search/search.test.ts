@@ -26,6 +26,9 @@ beforeEach(() => {
     senderPhotoUrl: 'https://x',
   })
   put('other', 5, { from: 'steve@post.example', snippet: 'lighthouse', senderPhotoUrl: 1e18 }, 'Work')
+  // Would be among the hits of most searches here, if it were not being sent.
+  put('sending', 6, { from: 'eve@post.example', snippet: 'lighthouse keeper' })
+  opened.store.connection.exec(`UPDATE emails SET draft_state = 'sending' WHERE id = 'sending'`)
 })
 
 const dateOf = (day: number) => new Date(Date.UTC(2026, 0, day)).toISOString()

@@ -48,6 +48,13 @@ const MOVES: readonly (readonly [string, string, string | null, ProviderMoves | 
       },
       ['3: Work', '9: Done', 'local: INBOX'],
     ],
+    [
+      'an IMAP message that is the moved copy itself',
+      'imap-a@post.example',
+      'INBOX',
+      { [`${SERVER_ID}1`]: { id: `${SERVER_ID}3`, folderId: 'Work' }, [`${SERVER_ID}3`]: { id: null } },
+      ['2: INBOX Label', '3: Work', 'local: INBOX'],
+    ],
   ]
 
 test.each(MOVES)(
@@ -116,6 +123,16 @@ test('a conversation comes back with what still belongs there', () => {
   expect(opened.mail.restoreThreadToFolder('t', 'a', 'AAMk1', 9)).toBe(0)
   expect(times()).toEqual(['gmail 9', 'loose 9', 'twin 9'])
   expect(opened.mail.restoreThreadToFolder('t', 'c', 'inbox', null)).toBe(0)
+})
+
+test.each([
+  ['outlook', 'AAMk1', 1],
+  ['outlook', 'INBOX', 0],
+  ['outlook', 'group-1', 0],
+  ['gmail', 'AAMk1', 0],
+])("another account's %s message in %s comes back into this one: %i", (platform, folderId, restored) => {
+  put('twin', 'b', [folderId], { platform })
+  expect(opened.mail.restoreThreadToFolder('t', 'a', folderId, null)).toBe(restored)
 })
 
 test('a message without a conversation counts as one', () => {

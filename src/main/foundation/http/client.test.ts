@@ -177,7 +177,7 @@ test.each([
   ['signed out', null],
   ['signed in anew', 'u2.another-session'],
 ])('a request is not sent again with the session of a user who has %s', async (_, nextSession) => {
-  const path = `/api/retried/${nextSession}`
+  const path = `/api/retried/${nextSession}` as const
   server.faults.plan(`GET ${path}`, { drop: 'before-effect' })
   const auth = { getSessionId: () => (server.requests.to(`GET ${path}`).length > 0 ? nextSession : SESSION) }
   const call = new VURaziClient({ withAuth: true, retryDelay: 1 }, auth, log).get(at(path))

@@ -120,8 +120,9 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
     await expect(failure).rejects.toMatchObject({ code: 'history_expired', httpStatus })
   }
   const { accountId } = mail.of('gmail')
-  const failureOf = (answer: object, status = 200) => {
-    backend.faults.plan(CHANGES, { answer: json(answer, status) })
+  const failureOf = (body: object, status = 200, headers = {}) => {
+    const answer = json(body, status)
+    backend.faults.plan(CHANGES, { answer: { ...answer, headers: { ...answer.headers, ...headers } } })
     return expect(api.fetchChanges({ accountId, historyId: '1' })).rejects
   }
   const storm = { status: 1, message: 'Later', resync_storm: true, retry_after_seconds: 60 }
@@ -131,6 +132,11 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
   const inBody = { code: 'history_expired', status: 1, httpStatus: undefined }
   const brake = { resyncStorm: true, retryAfterMs: 60_000 }
   await failureOf({ ...storm, error: 'history_expired' }).toMatchObject({ ...inBody, ...brake })
+  const header = { 'retry-after': '7' }
+  await failureOf(storm, 410, header).toMatchObject({ retryAfterMs: 7000 })
+  await failureOf({ ...storm, error: 'history_expired' }, 200, header).toMatchObject({ retryAfterMs: 7000 })
+  // Last, because it blocks the account.
+  await failureOf({ error_code: 'account_not_found' }, 404).toMatchObject({ code: 'account_removed' })
 })
 
 test('an IMAP cursor that does not move ends the cycle, and usage events count the attempts', async () => {

@@ -65,6 +65,9 @@ test('the back-off of the header counts before that of the body', async () => {
   const edge = { status: 503, headers: { 'X-Edge-Outcome': 'not-delivered' } }
   backend.faults.plan(LIST, { answer: edge })
   await expect(list()).rejects.toMatchObject({ code: 'http_5xx', edgeNotDelivered: true })
+  const data = { retry_after_seconds: 3 }
+  const connecting = { status: 429, ok: false, data, retryAfterMs: 7000, edgeNotDelivered: false }
+  expect(failureOf(() => _unwrapImapSmtp(connecting, 'connect'))).toMatchObject({ retryAfterMs: 7000 })
 })
 
 test.each<[envelope: object, error: object]>([
