@@ -4,8 +4,8 @@
 import { eventsOf, type GivenProperties, type TelemetryEvent } from './build-event.ts'
 import {
   bucketCount,
+  checkedCode,
   folderTypeOf,
-  givenCode,
   imapTelemetryProfile,
   rounded,
   roundedFromZero,
@@ -55,7 +55,7 @@ export const buildMailAction = (input: {
     merged: input.merged === undefined ? undefined : input.merged > 0,
     offline: input.offline,
     undo_path: input.undoPath,
-    undo_fail_reason: givenCode(input.undoFailReason),
+    undo_fail_reason: checkedCode(input.undoFailReason),
     account_id_hash: shortHash(input.accountId),
   })
 
@@ -76,7 +76,7 @@ export const buildMailActionResult = (input: {
     duration_ms: rounded(input.durationMs),
     api_duration_ms: rounded(input.apiDurationMs),
     attempt_count: input.attemptCount,
-    error_type: givenCode(input.errorType),
+    error_type: checkedCode(input.errorType),
     success_count: input.successCount,
     fail_count: input.failCount,
     account_id_hash: shortHash(input.accountId),
@@ -129,7 +129,7 @@ export const buildMailMarkAllReadFailed = (
   return mailEvent('mail_mark_all_read_failed', {
     ...folder,
     duration_ms: input.durationMs,
-    error_type: givenCode(input.errorType),
+    error_type: checkedCode(input.errorType),
     account_id_hash,
     scope: input.scope ?? 'folder',
   })

@@ -79,7 +79,11 @@ test('events of the assistant and the calendar', () => {
     agentEvents.buildAgentTodoQuickActionResult({ ...quickAction, result: 'failed', reason: 'ipc' }),
     agentEvents.buildAgentDezarudChatOutcome({ outcome: 'started', operation: 'open' }),
     calendarEvents.buildCalendarSearchEvent('calendar_search_started', search),
-    calendarEvents.buildFreeBusyQueryFailed({ platform: 'google', attendeeCount: 12, reason: 'ipc_error' }),
+    calendarEvents.buildFreeBusyQueryFailed({
+      platform: 'google',
+      attendeeCount: 12,
+      reason: 'mail/not-found',
+    }),
   ]
   expect(events.map(lineOf).map(line => line.replace(' event_version:1', ''))).toEqual([
     'agent_file_preview_unsupported domain:agent type:file ext:photoshopd has_download_url:true source:chat',
@@ -88,7 +92,7 @@ test('events of the assistant and the calendar', () => {
     'agent_todo_quick_action_failed domain:agent surface:home action:archive duration_ms:1235 reason:ipc',
     'agent_dezarud_chat_started domain:agent operation:open',
     'calendar_search_started domain:calendar calendar_count:2 query_length:5 partial:false',
-    'calendar_freebusy_query_failed domain:calendar platform:google attendee_count_bucket:11-20 reason:ipc_error',
+    'calendar_freebusy_query_failed domain:calendar platform:google attendee_count_bucket:11-20 reason:mail/not-found',
   ])
 })
 

@@ -43,9 +43,13 @@ export const telemetryCode = (code: string | null | undefined): string | undefin
   return typeof code === 'string' && /^[\w.-]{1,64}$/.test(code) ? code : 'unknown'
 }
 
-/** For codes that may be missing: an empty one is not worth a word. */
-export const givenCode = (code: string | null | undefined): string | undefined =>
+/** For a text that need not be a code at all, such as one out of a link. An empty one is not worth a word. */
+export const checkedCode = (code: string | null | undefined): string | undefined =>
   telemetryCode(code || undefined)
+
+/** A server's own code goes as it is, unless it could be somebody's address. */
+export const givenCode = (code: string | null | undefined): string | undefined =>
+  String(code).includes('@') ? 'unknown' : code || undefined
 
 export const imapTelemetryProfile = (profile: unknown): ImapProfile | 'unknown' =>
   isImapSmtpProfileToken(profile) ? profile : 'unknown'

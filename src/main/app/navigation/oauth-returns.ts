@@ -6,7 +6,7 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
-import { givenCode } from '#shared/telemetry/values.ts'
+import { checkedCode } from '#shared/telemetry/values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type { DeviceRegistrationService } from '../account/device-registration.ts'
 import { buildAddAccountFunnelResult, decideAddAccountTerminal } from '../telemetry/add-account-events.ts'
@@ -101,7 +101,7 @@ const toWindowPayload = (back: SettledReturn): OauthReturn => {
 
 const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => {
   const { ok, cancelled, errorCode, attemptId, leg } = back
-  const provider = givenCode(back.provider) ?? 'unknown'
+  const provider = checkedCode(back.provider) ?? 'unknown'
   const terminal = decideAddAccountTerminal(back)
   const wasLive = attempts.settleAddAccountAttempt(attemptId)
   const funnelAlreadyClosed =
@@ -109,7 +109,7 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
   const knownAccountCount = attempts.getAccountCount()
   if (wasLive) trackEvent('account_add_callback_received', { provider, leg, ok })
   if (!ok) {
-    const reason = givenCode(errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
+    const reason = checkedCode(errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
     log.warn(`[App] addAccount oauth_failed provider:${provider} reason:${reason} cancelled:${cancelled}`)
   }
   if (terminal) {

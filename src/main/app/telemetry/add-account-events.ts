@@ -2,7 +2,7 @@
 
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildFeatureResult, funnelProviderOf } from '#shared/telemetry/features.ts'
-import { givenCode } from '#shared/telemetry/values.ts'
+import { checkedCode } from '#shared/telemetry/values.ts'
 
 type AddAccountReturn = Readonly<{
   ok: boolean
@@ -34,15 +34,15 @@ const FUNNEL_REASONS: ReadonlyMap<string | undefined, string> = new Map([
 export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent | null => {
   const { ok, cancelled = false } = back
   // These words were in a link, which can say anything.
-  const provider = givenCode(back.provider) ?? 'unknown'
+  const provider = checkedCode(back.provider) ?? 'unknown'
   const source = back.source || 'deeplink'
   if (ok)
     return back.terminalAlreadyReported
       ? null
       : { name: 'account_add_succeeded', properties: { provider, source } }
-  const reason = givenCode(back.errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
-  const sovereignCloud = givenCode(back.sovereignCloud)
-  const mailProvider = givenCode(back.mailProvider)
+  const reason = checkedCode(back.errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
+  const sovereignCloud = checkedCode(back.sovereignCloud)
+  const mailProvider = checkedCode(back.mailProvider)
   const properties = {
     provider,
     reason,
