@@ -31,11 +31,15 @@ const parsedContact = (raw: string): CardContact => {
   return { email: address, displayName: name, photoUrl: null, source: 'parsed' }
 }
 
-/** Where nobody has given a name, the address book answers the address and the directory its first part. */
+/**
+ * Where nobody has given a name, the address book answers the address and the directory its first part. "Ada" for
+ * ada@example.com is neither: somebody has written it so.
+ */
 const givenName = ({ email, displayName }: FoundContact): string => {
-  const name = displayName.trim().toLowerCase()
   const address = bareAddressOf(email)
-  return name === address || name === address.slice(0, address.lastIndexOf('@')) ? '' : displayName
+  const isMadeUp =
+    sameEmail(displayName, address) || displayName === address.slice(0, address.lastIndexOf('@'))
+  return isMadeUp ? '' : displayName
 }
 
 const merge = (

@@ -171,6 +171,22 @@ test('a card shows what the directories know, and only what they answer to its l
   await expect.poll(() => card.element().querySelector('img')).toBeNull()
 })
 
+test('a name that somebody gave counts also where the address begins with it', async () => {
+  const { answer } = openDirectory()
+  showChips(['mira@example.com'])
+  await page.getByRole('button', { name: 'mira@example.com' }).click()
+  await answer(0, 'Mira')
+  await expect.element(page.getByRole('dialog', { name: 'Mira', exact: true })).toBeVisible()
+})
+
+test('without an address the card has its compose button, which starts nothing', async () => {
+  const { composedTo } = showChips(['Mira Okafor'])
+  await page.getByRole('button', { name: 'Mira Okafor' }).click()
+  await page.getByRole('button', { name: 'Write' }).click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  expect(composedTo).toEqual([])
+})
+
 test('the card copies the address and starts a message', async () => {
   const events = recordEvents()
   const copied = holdClipboard()
