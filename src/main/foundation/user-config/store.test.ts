@@ -112,6 +112,7 @@ test('a change that the disk refuses is taken back', async () => {
 
 test('a refused change is not taken back over a newer one', async () => {
   const store = open()
+  await store.setAccent('teal')
   mkdirSync(`${path()}.quit.tmp`)
   const refused = store.setAccent('coral')
   // Fails at once, but the store hears of it only after the next change.
