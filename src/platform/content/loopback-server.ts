@@ -30,6 +30,8 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
     const [, secret = '', path = ''] = /^\/([^/]*)\/?(.*)$/.exec(request.url ?? '') ?? []
     const handler = handlers.get(secret)
     if (!handler) return void response.writeHead(404).end()
+    // Else the browser keeps the user's data in its cache on the disk: in the clear, and past the sign-out.
+    response.setHeader('Cache-Control', 'no-store')
     try {
       await handler(request, response, path)
     } catch (error) {
