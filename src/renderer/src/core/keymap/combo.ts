@@ -34,6 +34,21 @@ const TRANSLATED_KEY_CAPS: Readonly<Record<string, string>> = {
   space: 'shortcuts.key.space',
 }
 
+/** What these keys type on a US keyboard, without and with Shift. Other scripts have letters there. */
+const SIGNS_BY_CODE: Readonly<Record<string, string>> = {
+  Backquote: '`~',
+  Backslash: '\\|',
+  BracketLeft: '[{',
+  BracketRight: ']}',
+  Comma: ',<',
+  Period: '.>',
+  Quote: `'"`,
+  Semicolon: ';:',
+  Slash: '/?',
+}
+/** With the marks that are the vowels of Hindi and Thai. */
+const OTHER_SCRIPT_LETTER = /^(?!\p{Script=Latin})[\p{L}\p{M}]+$/u
+
 export const parseCombo = (combo: string): ParsedCombo => {
   const words = combo
     .split('+')
@@ -50,9 +65,15 @@ export const parseEvent = (event: KeyboardEvent): ParsedCombo => {
   // With a modifier the digits count as they are printed, whatever the layout writes there.
   const digit = mod || alt ? /^Digit(\d)$/.exec(code)?.[1] : undefined
   // A browser that fills in a form sends presses without a key.
-  const key = digit ?? (event.key as string | undefined)?.toLowerCase() ?? ''
+  const typed = (event.key as string | undefined)?.toLowerCase() ?? ''
+  const latin = OTHER_SCRIPT_LETTER.test(typed) ? readLatinKey(event) : undefined
+  const key = digit ?? latin ?? typed
   return normalizeCombo({ mod, shift, alt, key: key === ' ' ? 'space' : key })
 }
+
+/** Shortcuts are written in Latin letters, so in another script the place of the key decides. */
+const readLatinKey = ({ code, shiftKey }: KeyboardEvent): string | undefined =>
+  /^Key([A-Z])$/.exec(code)?.[1]?.toLowerCase() ?? SIGNS_BY_CODE[code]?.[Number(shiftKey)]
 
 /** Signs are told by what is typed: which of them need Shift depends on the layout. */
 const normalizeCombo = ({ mod, shift, alt, key }: Keys): ParsedCombo => {

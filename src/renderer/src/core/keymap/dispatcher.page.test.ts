@@ -62,6 +62,16 @@ test('a key is the one that the layout types, a digit with a modifier the one th
   expect(ran).toEqual([help, help, list, list])
 })
 
+test('a letter of another script counts by the place of its key, a Latin one as it is typed', async () => {
+  offer(CommandId.NavGoInbox, CommandId.NavListNext, CommandId.AppOpenSettings)
+  await press('п', 'KeyG')
+  await press('ш', 'KeyI')
+  await press('б', 'Comma', CTRL)
+  await press('j', 'KeyC')
+  await press('é', 'KeyJ')
+  expect(ran).toEqual([CommandId.NavGoInbox, CommandId.AppOpenSettings, CommandId.NavListNext])
+})
+
 test('the second key of a sequence counts for a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
