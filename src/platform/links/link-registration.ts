@@ -1,11 +1,12 @@
-// Makes the application the one that the system starts for links of its schemes.
+// Makes the application the one that the system starts for links of its schemes. On Linux the same desktop entry
+// gives its windows their name and icon in docks.
 
 import { execFile } from 'node:child_process'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Log } from '#shared/types/log.ts'
-import type { AppFacts } from '../process/app-facts.ts'
+import { type AppFacts, ICON_FILE, WINDOW_CLASS } from '../process/app-facts.ts'
 
 export type LinkRegistration = Readonly<{
   applicationName: string
@@ -59,7 +60,7 @@ const registerOnLinux = async ({
     process.env.XDG_DATA_HOME || join(facts.homeFolder, '.local/share'),
     'applications',
   )
-  const entryName = `${applicationName.toLowerCase()}-links.desktop`
+  const entryName = `${applicationName.toLowerCase()}.desktop`
   const types = schemes.map(scheme => `x-scheme-handler/${scheme}`)
   await mkdir(facts.userDataFolder, { recursive: true, mode: 0o700 })
   await mkdir(applications, { recursive: true })
@@ -69,12 +70,17 @@ const registerOnLinux = async ({
     'Type=Application',
     `Name=${applicationName}`,
     `Exec=${execWord(launcher)} %u`,
+    `Icon=${ICON_FILE.replaceAll('\\', '\\\\')}`,
+    `StartupWMClass=${WINDOW_CLASS}`,
     `MimeType=${types.join(';')};`,
     'NoDisplay=true',
   ]
   await writeFile(join(applications, entryName), `${entry.join('\n')}\n`)
   await run('xdg-mime', ['default', entryName, ...types])
-  await run('update-desktop-database', [applications])
+  // It only renews a cache for "Open with": the line above has decided who gets the links.
+  await run('update-desktop-database', [applications]).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error
+  })
 }
 
 /** Desktops read quotes in an entry differently, or not at all; a shell reads them the same everywhere. */

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { registryCommands, variablesOfRun } from './link-registration.ts'
+import { registerLinks, registryCommands, variablesOfRun } from './link-registration.ts'
 import { type LinkListener, openLinks } from './links.ts'
 
 // A chain of programs for each link is slow on a busy machine.
@@ -101,6 +101,19 @@ test.each([
   await waitFor('the second application', () => world.notes().length === 5, START_LIMIT_MS)
   expect(world.runningPid()).not.toBe(first)
   expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
+})
+
+test('registers where no cache of desktop entries can be built, with an icon and a window class', async () => {
+  const [programs, folder] = [temporaryFolder(), temporaryFolder()]
+  writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o700 })
+  vi.stubEnv('PATH', programs)
+  vi.stubEnv('XDG_DATA_HOME', folder)
+  afterUse(() => vi.unstubAllEnvs())
+  const facts = { homeFolder: folder, userDataFolder: folder }
+  const registration = { applicationName: 'Vedovud', schemes: SCHEMES, variables: {}, facts }
+  expect(await registerLinks({ ...registration, command: ['vedovud'] }, console)).toBe(true)
+  const entry = readFileSync(join(folder, 'applications/vedovud.desktop'), 'utf8')
+  expect(entry).toMatch(/^Icon=\/.+\.svg\nStartupWMClass=Vedovud$/m)
 })
 
 test('takes only links of its schemes, keeps them for the listener, and tells nothing of those it refuses', () => {

@@ -35,6 +35,11 @@ export type Machine = Readonly<{
   manifestFile: string
 }>
 
+/** By this name the desktop knows which entry a window belongs to. */
+export const WINDOW_CLASS = 'Vedovud'
+
+export const ICON_FILE = join(import.meta.dirname, '../../../build/ui/icon.svg')
+
 const thisMachine: Machine = {
   platform: process.platform,
   variables: process.env,
