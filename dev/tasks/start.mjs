@@ -12,6 +12,12 @@ const { DISPLAY, WAYLAND_DISPLAY, VEDOVUD_HEADLESS } = process.env
 if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !VEDOVUD_HEADLESS)
   giveUp('There is no display to open a window on. Without a desktop, use: xvfb-run npm start')
 
+// Before the backend, whose port the first start holds.
+if ((await run('node', ['dev/tasks/raise-running.ts', ...process.argv.slice(2)])) === 0) {
+  console.log('Vedovud is running already; its window comes to the front.')
+  process.exit(0)
+}
+
 const backend = start('node', ['local-backend/main.ts'], { stdio: ['ignore', 'pipe', 'inherit'] })
 backend.child.stdout.pipe(process.stdout)
 const isReady = once(backend.child.stdout, 'data')

@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdirSync, openSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -44,11 +44,18 @@ export const claimInstance = async (options: InstanceOptions): Promise<RunningIn
   throw new Error('The application is running already, but gives no answer')
 }
 
+/** Answers whether an application runs and has taken the arguments. Starts none. */
+export const handOverToRunning = async (
+  options: Pick<InstanceOptions, 'userDataFolder' | 'arguments'>,
+): Promise<boolean> =>
+  existsSync(options.userDataFolder) && handOver(channelAddress(options.userDataFolder), options.arguments)
+
 /** An empty database serves as the lock, because the runtime offers no other that every system frees by itself. */
 const takeLock = (file: string): DatabaseSync | undefined => {
   const lock = new DatabaseSync(file, { timeout: 0 })
   try {
-    lock.exec('BEGIN EXCLUSIVE')
+    // A journal file would need room, which a full disk does not have.
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return lock
   } catch (error) {
     lock.close()
