@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -123,4 +125,18 @@ test('a new window that a page wants opens in the browser when it is on the web,
   await waitFor('the last address', () => opened().includes('http://example.com/last'))
   expect(opened().sort()).toEqual(['http://example.com/last', 'https://example.com/a'])
   expect(app.process().windows()).toHaveLength(1)
+})
+
+test('an application that cannot replace itself where it lies offers to move when its window shows', async () => {
+  const app = await startApp({ environment: { VEDOVUD_DEV_FORCE_READONLY_VOLUME: '1' } })
+  await app.page().getByRole('button', { name: 'Move', exact: true }).waitFor()
+})
+
+test('the start task finds the application that runs, and none after its end', async () => {
+  const app = await startApp()
+  const task = join(import.meta.dirname, '../dev/tasks/raise-running.ts')
+  const raise = () => promisify(execFile)(process.execPath, [task], { env: app.environment })
+  await raise()
+  await app.process().kill()
+  await expect(raise()).rejects.toMatchObject({ code: 1, stderr: '' })
 })

@@ -18,6 +18,7 @@ export type WindowRuntimeOptions = Readonly<{
   calls: PageCallHandler
   /** Codes such as "en-GB" or "de". Left out, those of the last start. */
   spellCheckerLanguages?: readonly string[]
+  allowsDeveloperTools?: boolean
   log: Log
 }>
 

@@ -10,6 +10,7 @@ import { openDisplays } from './system/displays.ts'
 import type { PlatformWindow } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
 import { createMessageBox } from './windows/message-box.ts'
+import { openNativeWindows } from './windows/open-native-windows.ts'
 import { openPages, type Page } from './windows/pages.ts'
 import { WindowClosedError } from './windows/window-closed-error.ts'
 
@@ -19,7 +20,7 @@ type RuntimeEvents = { lost: [reason: string]; processEnded: [end: ChildProcessE
 
 /** Starts what draws the windows. No window is open yet. */
 export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<WindowRuntime> => {
-  const { userDataFolder, spellCheckerLanguages, calls, log } = options
+  const { userDataFolder, spellCheckerLanguages, calls, allowsDeveloperTools = false, log } = options
   const events = new EventEmitter<RuntimeEvents>()
   const windows = new Map<PlatformWindow, Page>()
   let lastId = 0
@@ -41,7 +42,11 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
   void browser.ended.then(async reason => {
     if (await isLost) events.emit('lost', reason)
   })
-  const [pages] = await Promise.all([openPages(browser), content.start(browser.session)])
+  const [pages, nativeWindows] = await Promise.all([
+    openPages(browser, { allowsDeveloperTools }),
+    openNativeWindows(browser.session, log),
+    content.start(browser.session),
+  ])
 
   const listen =
     <Name extends keyof RuntimeEvents>(name: Name) =>
@@ -53,15 +58,20 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
   return {
     hasSystemFrame: true,
     browserVersion: browser.version,
-    webSession: openWebSession({ browser: browser.session }),
+    webSession: openWebSession(browser.session),
     displays: sessionBus => openDisplays({ browser: browser.session, sessionBus }),
     showMessageBox: createMessageBox(parent => (parent && windows.get(parent)) ?? [...windows.values()][0]),
     async openWindow(windowOptions) {
-      const page = await pages.open()
+      const { opened: page, native } = await nativeWindows.catchWindow(
+        pages.open,
+        windowOptions.backgroundColor,
+      )
       const window = await openApplicationWindow(windowOptions, {
         id: ++lastId,
         browser: browser.session,
         page,
+        native,
+        allowsDeveloperTools,
         log,
         async connect(caller) {
           const [documents, pageCalls] = await Promise.all([
@@ -93,6 +103,7 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
     async close() {
       isClosing = true
       await browser.close()
+      nativeWindows.close()
       await content.close()
     },
   }

@@ -2,16 +2,22 @@
 
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 
+/** Whether pages are told that the user prefers dark colours, or what the system says. */
+export type ThemeSource = 'dark' | 'system'
+
 export type WindowOptions = Readonly<{
   /** Path and query below the UI's own origin, such as `/index.html?window=main`. */
   page: string
   title: string
   size: Readonly<{ width: number; height: number }>
+  /** The user cannot make it smaller. Holds on X11 only. */
+  minimumSize?: Readonly<{ width: number; height: number }>
   /** Left out, the system places the window. */
   place?: Readonly<{ x: number; y: number }>
   maximized?: boolean
   /** Shown until the page has painted. */
   backgroundColor?: string
+  themeSource?: ThemeSource
   /** Source of a function expression that receives the `PageHost` before the page's first script runs. */
   pageScript: string
   /** Asked before each load, also a reload after a crash, so that a page never starts with old values. */
@@ -40,7 +46,10 @@ export type WindowEvents = {
 export type PlatformWindow = Readonly<{
   id: number
   isClosed(): boolean
+  /** On X11 a new window stays off the screen until this is called or its page has loaded. */
   show(): Promise<void>
+  /** Out of sight until `show`; its page lives on. On X11 it leaves the task bar too, elsewhere it is minimised. */
+  hide(): Promise<void>
   focus(): Promise<void>
   minimize(): Promise<void>
   maximize(): Promise<void>
@@ -54,6 +63,7 @@ export type PlatformWindow = Readonly<{
   setTitle(title: string): Promise<void>
   /** As the option of this name: `#rrggbb`. */
   setBackgroundColor(color: string): Promise<void>
+  setThemeSource(source: ThemeSource): Promise<void>
   /** Also when the page hangs. */
   reload(): Promise<void>
   /** What the page's script does right now, also when it hangs; nothing when it does nothing. Takes milliseconds. */

@@ -27,6 +27,7 @@ export const createTestWindow = (): TestWindow => {
     id: ++lastId,
     isClosed: () => isClosed,
     show: action('show'),
+    hide: action('hide'),
     focus: action('focus'),
     minimize: action('minimize'),
     maximize: setMaximized(true),
@@ -40,6 +41,7 @@ export const createTestWindow = (): TestWindow => {
     },
     setTitle: action('title'),
     setBackgroundColor: action('background'),
+    setThemeSource: action('theme'),
     reload: action('reload'),
     readCallStack: async () => undefined,
     async close() {

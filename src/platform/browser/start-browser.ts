@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { WINDOW_CLASS } from '../process/app-facts.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowser } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
@@ -26,7 +27,7 @@ const UNWANTED_FEATURES = [
 ]
 
 const FLAGS = [
-  '--class=Vedovud',
+  `--class=${WINDOW_CLASS}`,
   '--disable-background-networking',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
@@ -40,6 +41,11 @@ const FLAGS = [
   '--hide-crash-restore-bubble',
   '--no-default-browser-check',
   '--no-first-run',
+  // On a full disk it would complain about its profile in a row of dialogs.
+  '--noerrdialogs',
+  // A keyring that asks for its password would hold every page. Cookies now lie on the disk under a fixed key, so the
+  // user's session must never become one.
+  '--password-store=basic',
 ]
 
 /** Of a browser that found its profile in use: it has handed over to the other one, or refused to start. */

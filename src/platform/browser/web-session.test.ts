@@ -6,14 +6,12 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import { openPages, type Page } from '../windows/pages.ts'
-import type { ProtocolSession } from './protocol.ts'
 import { startBrowser } from './start-browser.ts'
 import { openWebSession, type WebSession } from './web-session.ts'
 
 const BACKEND_ORIGIN = 'https://www.viriroro.example'
 const EMPTY_PAGE = Buffer.from('<!doctype html><title>Page</title>').toString('base64')
 
-let browser: ProtocolSession
 let page: Page
 let webSession: WebSession
 
@@ -21,8 +19,7 @@ beforeAll(async () => {
   process.env.VEDOVUD_HEADLESS = '1'
   const started = await startBrowser(temporaryFolder())
   afterUse(started.close)
-  browser = started.session
-  webSession = openWebSession({ browser })
+  webSession = openWebSession(started.session)
   page = await (await openPages(started)).open()
   const { session } = page
   session.on('Fetch.requestPaused', ({ requestId }) => {
@@ -65,24 +62,6 @@ test('clears what web pages have stored, and keeps what the UI has', async () =>
   expect(await run(read)).toEqual(['text', '', 1, 1])
   await visit(BACKEND_ORIGIN)
   expect(await run(read)).toEqual(['', '', 0, 0])
-})
-
-test('writes cookies into a context of its own, where no window finds them', async () => {
-  const { browserContextId: contextId } = await browser.send('Target.createBrowserContext')
-  const apart = openWebSession({ browser, contextId })
-  const cookie = {
-    name: 'session_id',
-    value: 'secret',
-    httpOnly: true,
-    secure: true,
-    sameSite: 'lax',
-  } as const
-  await apart.writeCookie(BACKEND_ORIGIN, cookie)
-  expect(await apart.readCookies(BACKEND_ORIGIN)).toEqual([cookie])
-  expect(await apart.readCookies('https://elsewhere.example')).toEqual([])
-  expect(await webSession.readCookies(BACKEND_ORIGIN)).toEqual([])
-  await apart.clearData([BACKEND_ORIGIN])
-  expect(await apart.readCookies(BACKEND_ORIGIN)).toEqual([])
 })
 
 test('lets pages use the microphone and the clipboard, and refuses all else without a question', async () => {

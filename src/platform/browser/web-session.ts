@@ -1,18 +1,11 @@
 // What the browser keeps for the pages that it shows, and what it lets them do: cookies, storage and permissions.
+// It offers no way to write a cookie: anybody can read them on the disk.
 
 import type { Protocol } from 'devtools-protocol'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export type WebPermission = 'microphone' | 'clipboardWrite' | 'geolocation'
-
-export type WebCookie = Readonly<{
-  name: string
-  value: string
-  httpOnly: boolean
-  secure: boolean
-  sameSite: 'strict' | 'lax' | 'none'
-}>
 
 export type Picture = Readonly<{ type: string; bytes: Uint8Array }>
 
@@ -23,9 +16,6 @@ export type WebSession = Readonly<{
   setPermissions(
     granted: Readonly<{ everyPage: readonly WebPermission[]; uiOnly: readonly WebPermission[] }>,
   ): Promise<void>
-  /** Until the browser ends. */
-  writeCookie(origin: string, cookie: WebCookie): Promise<void>
-  readCookies(origin: string): Promise<readonly WebCookie[]>
   /**
    * Removes every cookie, and what pages of these origins have stored: their local storage, databases, caches and
    * service workers. What the browser only keeps to load faster stays, and so does all that the UI has stored.
@@ -39,12 +29,6 @@ export type WebSession = Readonly<{
   replaceForbiddenPictures(load: (address: string) => Promise<Picture | undefined>): Promise<void>
 }>
 
-export type WebSessionOptions = Readonly<{
-  browser: ProtocolSession
-  /** A context apart from the windows keeps all of this in memory. */
-  contextId?: string
-}>
-
 const GRANTS: Readonly<Record<WebPermission, Protocol.Browser.PermissionType>> = {
   microphone: 'audioCapture',
   clipboardWrite: 'clipboardSanitizedWrite',
@@ -53,90 +37,63 @@ const GRANTS: Readonly<Record<WebPermission, Protocol.Browser.PermissionType>> =
 
 const STORAGE = 'local_storage,indexeddb,cache_storage,service_workers'
 
-const SAME_SITE = { strict: 'Strict', lax: 'Lax', none: 'None' } as const
-
-export const openWebSession = ({ browser, contextId }: WebSessionOptions): WebSession => {
-  const context = { browserContextId: contextId }
-  return {
-    async setPermissions({ everyPage, uiOnly }) {
-      const permissions = everyPage.map(name => GRANTS[name])
-      await browser.send('Browser.grantPermissions', { ...context, permissions })
-      await browser.send('Browser.grantPermissions', {
-        ...context,
-        origin: UI_ORIGIN,
-        permissions: [...permissions, ...uiOnly.map(name => GRANTS[name])],
-      })
-    },
-    async writeCookie(origin, { sameSite, ...cookie }) {
-      const cookies = [{ ...cookie, url: origin, sameSite: SAME_SITE[sameSite] }]
-      await browser.send('Storage.setCookies', { ...context, cookies })
-    },
-    async readCookies(origin) {
-      const { cookies } = await browser.send('Storage.getCookies', context)
-      return cookies.filter(cookie => belongsTo(cookie, new URL(origin))).map(cookieOf)
-    },
-    async clearData(origins) {
-      // The browser clears what an origin has stored only in the name of a page.
-      const hidden = { url: 'about:blank', hidden: true, browserContextId: contextId }
-      const { targetId } = await browser.send('Target.createTarget', hidden)
-      try {
-        const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-        const page = browser.attached(sessionId)
-        await Promise.all([
-          browser.send('Storage.clearCookies', context),
-          ...origins
-            .filter(origin => new URL(origin).origin !== UI_ORIGIN)
-            .map(origin => page.send('Storage.clearDataForOrigin', { origin, storageTypes: STORAGE })),
-        ])
-      } finally {
-        await browser.send('Target.closeTarget', { targetId })
+export const openWebSession = (browser: ProtocolSession): WebSession => ({
+  async setPermissions({ everyPage, uiOnly }) {
+    const permissions = everyPage.map(name => GRANTS[name])
+    await browser.send('Browser.grantPermissions', { permissions })
+    await browser.send('Browser.grantPermissions', {
+      origin: UI_ORIGIN,
+      permissions: [...permissions, ...uiOnly.map(name => GRANTS[name])],
+    })
+  },
+  async clearData(origins) {
+    // The browser clears what an origin has stored only in the name of a page.
+    const hidden = { url: 'about:blank', hidden: true }
+    const { targetId } = await browser.send('Target.createTarget', hidden)
+    try {
+      const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+      const page = browser.attached(sessionId)
+      await Promise.all([
+        browser.send('Storage.clearCookies', {}),
+        ...origins
+          .filter(origin => new URL(origin).origin !== UI_ORIGIN)
+          .map(origin => page.send('Storage.clearDataForOrigin', { origin, storageTypes: STORAGE })),
+      ])
+    } finally {
+      await browser.send('Target.closeTarget', { targetId })
+    }
+  },
+  async replaceForbiddenPictures(load) {
+    const requests = await openOwnConversation(browser)
+    requests.on('Fetch.requestPaused', ({ requestId, request, responseErrorReason }) => {
+      const answer = async () => {
+        const isForbidden = responseErrorReason === 'BlockedByResponse' && request.method === 'GET'
+        const picture = isForbidden ? await load(request.url) : undefined
+        if (!picture) return requests.send('Fetch.continueRequest', { requestId })
+        const responseHeaders = [
+          { name: 'Content-Type', value: picture.type },
+          { name: 'Cross-Origin-Resource-Policy', value: 'cross-origin' },
+        ]
+        const body = Buffer.from(picture.bytes).toString('base64')
+        return requests.send('Fetch.fulfillRequest', {
+          requestId,
+          responseCode: 200,
+          responseHeaders,
+          body,
+        })
       }
-    },
-    async replaceForbiddenPictures(load) {
-      const requests = await openOwnConversation(browser)
-      requests.on('Fetch.requestPaused', ({ requestId, request, responseErrorReason }) => {
-        const answer = async () => {
-          const isForbidden = responseErrorReason === 'BlockedByResponse' && request.method === 'GET'
-          const picture = isForbidden ? await load(request.url) : undefined
-          if (!picture) return requests.send('Fetch.continueRequest', { requestId })
-          const responseHeaders = [
-            { name: 'Content-Type', value: picture.type },
-            { name: 'Cross-Origin-Resource-Policy', value: 'cross-origin' },
-          ]
-          const body = Buffer.from(picture.bytes).toString('base64')
-          return requests.send('Fetch.fulfillRequest', {
-            requestId,
-            responseCode: 200,
-            responseHeaders,
-            body,
-          })
-        }
-        // The page may be gone meanwhile.
-        answer().catch(() => undefined)
-      })
-      const patterns = ['http', 'https'].map(scheme => ({
-        urlPattern: `${scheme}://*`,
-        resourceType: 'Image' as const,
-        requestStage: 'Response' as const,
-      }))
-      await requests.send('Fetch.enable', { patterns })
-    },
-  }
-}
+      // The page may be gone meanwhile.
+      answer().catch(() => undefined)
+    })
+    const patterns = ['http', 'https'].map(scheme => ({
+      urlPattern: `${scheme}://*`,
+      resourceType: 'Image' as const,
+      requestStage: 'Response' as const,
+    }))
+    await requests.send('Fetch.enable', { patterns })
+  },
+})
 
 /** The requests that one conversation pauses are no business of another. */
 const openOwnConversation = async (browser: ProtocolSession): Promise<ProtocolSession> =>
   browser.attached((await browser.send('Target.attachToBrowserTarget')).sessionId)
-
-const belongsTo = ({ domain, secure }: Protocol.Network.Cookie, { hostname, protocol }: URL): boolean => {
-  const isOfHost = domain.startsWith('.') ? `.${hostname}`.endsWith(domain) : hostname === domain
-  return isOfHost && (!secure || protocol === 'https:')
-}
-
-const cookieOf = ({ name, value, httpOnly, secure, sameSite }: Protocol.Network.Cookie): WebCookie => ({
-  name,
-  value,
-  httpOnly,
-  secure,
-  sameSite: sameSite === 'Strict' ? 'strict' : sameSite === 'None' ? 'none' : 'lax',
-})

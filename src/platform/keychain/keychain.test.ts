@@ -81,6 +81,8 @@ test('without a keychain, or with one that hangs, nothing is encrypted and the r
   expect((await open('/data', 300)).isAvailable()).toBe(false)
   expect(lines).toEqual([
     expect.stringMatching(/^\[Keychain\] No encryption available.* reason:.+/),
+    expect.stringContaining('sign in again at every start'),
     expect.stringMatching(/reason:no answer$/),
+    expect.stringContaining('sign in again at every start'),
   ])
 })

@@ -36,6 +36,8 @@ type KeyReader = ChildProcessByStdio<null, Readable, Readable>
 
 const SERVICE = 'Vedovud'
 const PATIENCE_MS = 15_000
+const NO_KEYCHAIN_ADVICE =
+  'No keychain (such as GNOME Keyring or KWallet) can be used, so you will have to sign in again at every start.'
 const CIPHER = 'aes-256-gcm'
 const VERSION = 1
 const KEY_BYTES = 32
@@ -55,6 +57,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let key: Buffer | undefined
+  let isClosed = false
 
   const readKey = async () => {
     const start = performance.now()
@@ -64,6 +67,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     const elapsed = `elapsed_ms:${Math.round(performance.now() - start)}`
     if (key) log.info(`[Keychain] Ready ${elapsed}`)
     else log.warn(`[Keychain] No encryption available, secrets stay in memory ${elapsed} reason:${reason}`)
+    if (!key && !isClosed) log.warn(NO_KEYCHAIN_ADVICE)
   }
 
   const keyOrThrow = (): Buffer => {
@@ -77,7 +81,10 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     backend: () => (key && BACKENDS[process.platform]) ?? 'none',
     encrypt: plainText => encryptWith(keyOrThrow(), plainText),
     decrypt: bytes => decryptWith(keyOrThrow(), bytes),
-    close: () => void reader.kill(),
+    close() {
+      isClosed = true
+      reader.kill()
+    },
   }
 }
 

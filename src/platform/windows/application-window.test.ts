@@ -8,6 +8,7 @@ import { openApplicationWindow } from './application-window.ts'
 import { openPages, type Pages } from './pages.ts'
 
 const ADDRESS = 'https://ui.test/'
+const EMBEDDED = 'https://embedded.test/'
 
 const PAGE = `<!doctype html><title>Page</title><a href="${ADDRESS}other">link</a>
 <div contenteditable>text</div>
@@ -46,6 +47,7 @@ const openWindow = async () => {
       id: 1,
       browser: browser.session,
       page,
+      allowsDeveloperTools: false,
       log: { ...console, debug: () => undefined },
       async connect() {
         page.session.on('Fetch.requestPaused', ({ requestId }) => {
@@ -54,7 +56,7 @@ const openWindow = async () => {
             .send('Fetch.fulfillRequest', { requestId, responseCode: 200, body })
             .catch(() => undefined)
         })
-        await page.session.send('Fetch.enable', { patterns: [{ urlPattern: `${ADDRESS}*` }] })
+        await page.session.send('Fetch.enable', { patterns: [{ urlPattern: 'https://*' }] })
         return { nextAddress: () => ADDRESS, push: () => undefined }
       },
     },
@@ -105,7 +107,7 @@ test('a window has its size, place and title, and comes back to them', async () 
 
 test('a held window reports the press of its close button, and no other way out of the page', async () => {
   const { window, page, events, hear, run } = await openWindow()
-  // The page's objection reaches the browser a moment after the page knows of it, and no event tells.
+  // The page's objection, and its answer after a dialog, reach the browser a moment late, and no event tells.
   const settle = () => run('new Promise(resolve => setTimeout(resolve, 200))')
   window.holdClose(true)
   await settle()
@@ -115,12 +117,29 @@ test('a held window reports the press of its close button, and no other way out 
   await window.reload()
   await hear('loaded')
   await settle()
-  const refused = new Promise(resolve => page.session.on('Page.javascriptDialogClosed', resolve))
-  await run('document.querySelector("a").click()')
-  await refused
-  await page.session.send('Page.close')
-  await hear('closeRequested')
-  expect([events, await run('location.href')]).toEqual([[], ADDRESS])
+  const embed = `new Promise(onload =>
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${EMBEDDED}', onload })))`
+  const attached = Promise.withResolvers<string>()
+  page.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    if (!targetInfo.url.startsWith('about:')) attached.resolve(sessionId)
+  })
+  await run(embed)
+  const embedded = page.session.attached(await attached.promise)
+  const leaveFromFrame = { expression: `top.location = '${ADDRESS}other'`, userGesture: true }
+  const waysOut = {
+    link: () => run('document.querySelector("a").click()'),
+    reload: () => page.session.send('Page.reload'),
+    'frame of another origin': () => embedded.send('Runtime.evaluate', leaveFromFrame),
+  }
+  for (const [name, leave] of Object.entries(waysOut)) {
+    await settle()
+    const refused = new Promise(resolve => page.session.on('Page.javascriptDialogClosed', resolve))
+    await Promise.all([leave(), refused])
+    expect([await run('location.href'), events], name).toEqual([ADDRESS, []])
+    await settle()
+    await page.session.send('Page.close')
+    await hear('closeRequested')
+  }
 
   window.holdClose(false)
   await run('onbeforeunload = event => event.preventDefault()')

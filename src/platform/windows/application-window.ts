@@ -2,12 +2,15 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
-import type { PlatformWindow, WindowEvents, WindowOptions } from '../window-types.ts'
+import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { holdCloseRequests } from './close-requests.ts'
 import { guardFrames } from './frame-guard.ts'
 import { watchForHangs } from './hang-watch.ts'
+import type { NativeWindow, Size } from './native-window.ts'
 import type { Page } from './pages.ts'
 import { openWindowBounds } from './window-bounds.ts'
+import { drawPageIcon } from './window-icon.ts'
+import { createWindowVisibility } from './window-visibility.ts'
 import { watchWindow } from './window-watch.ts'
 
 /** What joins a window's page to the application: its files and its calls. */
@@ -21,6 +24,8 @@ export type WindowParts = Readonly<{
   id: number
   browser: ProtocolSession
   page: Page
+  native?: NativeWindow | undefined
+  allowsDeveloperTools: boolean
   log: Log
   connect: (window: PlatformWindow) => Promise<PageConnection>
 }>
@@ -28,7 +33,7 @@ export type WindowParts = Readonly<{
 /** The window is there when this settles; its page begins to load then, so that every listener hears of it. */
 export const openApplicationWindow = async (
   options: WindowOptions,
-  { id, browser, page: { session: page, targetId }, log, connect }: WindowParts,
+  { id, browser, page: { session: page, targetId }, native, allowsDeveloperTools, log, connect }: WindowParts,
 ): Promise<PlatformWindow> => {
   const events = new EventEmitter<WindowEvents>()
   let { title } = options
@@ -58,7 +63,9 @@ export const openApplicationWindow = async (
   const load = async (): Promise<void> => {
     const url = connection.nextAddress()
     const { errorText } = await closeRequests.letLeave(() => page.send('Page.navigate', { url }))
-    if (errorText) events.emit('loadFailed', errorText)
+    if (!errorText) return
+    events.emit('loadFailed', errorText)
+    void attempt(visibility.showAfterLoad())
   }
 
   const reload = async (): Promise<void> => {
@@ -77,14 +84,14 @@ export const openApplicationWindow = async (
   }
 
   const focus = () => browser.send('Target.activateTarget', { targetId })
+  const maximizesAtFirstShow = options.maximized === true
+  const visibility = createWindowVisibility({ page, bounds, native, focus, maximizesAtFirstShow })
 
   const window: PlatformWindow = {
     id,
     isClosed: () => isClosed,
-    async show() {
-      if (bounds.state() === 'minimized') await window.restore()
-      await window.focus()
-    },
+    show: () => attempt(visibility.show()),
+    hide: () => attempt(visibility.hide()),
     focus: () => attempt(focus()),
     minimize: () => attempt(bounds.setState('minimized')),
     maximize: () => attempt(bounds.setState('maximized')),
@@ -97,7 +104,11 @@ export const openApplicationWindow = async (
       title = text
       return writeTitle()
     },
-    setBackgroundColor: color => attempt(paintBackground(page, color)),
+    setBackgroundColor(color) {
+      native?.setBackgroundColor(color)
+      return attempt(paintBackground(page, color))
+    },
+    setThemeSource: source => attempt(applyThemeSource(page, source)),
     reload: () => attempt(reload()),
     close: () => attempt(closeRequests.letLeave(close)),
     holdClose: closeRequests.hold,
@@ -127,6 +138,8 @@ export const openApplicationWindow = async (
   page.on('Page.loadEventFired', () => {
     if (!showsPage) return
     void writeTitle()
+    void attempt(visibility.showAfterLoad())
+    if (native) void attempt(sharpenIcon(page, native))
     events.emit('loaded')
   })
 
@@ -137,7 +150,7 @@ export const openApplicationWindow = async (
   }
   const applyStartBounds = async (): Promise<void> => {
     await bounds.place({ ...options.size, ...options.place })
-    if (options.maximized) await bounds.setState('maximized')
+    if (options.maximized && !native) await bounds.setState('maximized')
   }
   const [connection, hangs] = await Promise.all([
     connect(window),
@@ -145,10 +158,12 @@ export const openApplicationWindow = async (
       unresponsive: () => events.emit('unresponsive'),
       responsive: () => events.emit('responsive'),
     }),
-    guardFrames(page),
+    guardFrames(page, { allowsDeveloperTools }),
     watchWindow(page, watch),
     paintBackground(page, options.backgroundColor),
+    applyThemeSource(page, options.themeSource),
     applyStartBounds(),
+    native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
   await page.send('Runtime.runIfWaitingForDebugger')
   void attempt(load())
@@ -161,4 +176,21 @@ const paintBackground = async (page: ProtocolSession, color: string | undefined)
   const [r = 0, g = 0, b = 0] = Buffer.from(color.slice(1), 'hex')
   const rgb: Protocol.DOM.RGBA = { r, g, b }
   await page.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb })
+}
+
+const applyThemeSource = (page: ProtocolSession, source: ThemeSource | undefined): Promise<void> =>
+  page.send('Emulation.setEmulatedMedia', {
+    features: [{ name: 'prefers-color-scheme', value: source === 'dark' ? 'dark' : '' }],
+  })
+
+const sharpenIcon = async (page: ProtocolSession, native: NativeWindow): Promise<void> => {
+  const pictures = await drawPageIcon(page)
+  if (pictures.length > 0) native.setIcon(pictures)
+}
+
+const limitSize = async (browser: ProtocolSession, native: NativeWindow, size: Size): Promise<void> => {
+  // On X11 all screens have the same scale.
+  const { screenInfos } = await browser.send('Emulation.getScreenInfos')
+  const scale = screenInfos[0]?.devicePixelRatio ?? 1
+  native.setMinimumSize({ width: Math.round(size.width * scale), height: Math.round(size.height * scale) })
 }

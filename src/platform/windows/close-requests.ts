@@ -33,6 +33,7 @@ export const holdCloseRequests = (
   let isHolding = false
   let mayLeave = false
   let wantsToNavigate = false
+  let isNavigating = false
 
   /** For this page and all that follow. */
   const tellPage = async (): Promise<void> => {
@@ -49,19 +50,28 @@ export const holdCloseRequests = (
   const touchPage = () => page.send('Runtime.evaluate', { expression: '0', userGesture: true })
 
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (isHolding && frame.id === targetId) touchPage().catch(ignoreClosed)
+    if (frame.id !== targetId) return
+    isNavigating = false
+    if (isHolding) touchPage().catch(ignoreClosed)
   })
-  // A link or a script announces that it navigates before the dialog opens; the close button does not.
+  // Every way out of the page but the close button is announced before the dialog opens. The page's own links and
+  // scripts ask for a navigation; a reload, a step back and a frame of another origin have already started theirs.
   page.on('Page.frameRequestedNavigation', ({ frameId }) => {
     if (frameId === targetId) wantsToNavigate = true
   })
   page.on('Page.frameStartedNavigating', ({ frameId }) => {
-    if (frameId === targetId) wantsToNavigate = false
+    if (frameId !== targetId) return
+    wantsToNavigate = false
+    isNavigating = true
+  })
+  page.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId === targetId) isNavigating = false
   })
   page.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
-    const isClosePress = !mayLeave && !wantsToNavigate
+    const isClosePress = !mayLeave && !wantsToNavigate && !isNavigating
     wantsToNavigate = false
+    isNavigating = false
     // A page that objects for itself keeps no window open.
     const accept = mayLeave || (isClosePress && !isHolding)
     // While the dialog is open, the browser forgets what else it is told to do with the page.

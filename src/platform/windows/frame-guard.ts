@@ -1,24 +1,44 @@
-// What a browser does with keys and the wheel, and a window of the application does not.
+// What a browser does with keys, the wheel and the right button, and a window of the application does not.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 
 /** The world of the platform's own scripts beside a page: the page sees nothing of it. */
 export const PLATFORM_WORLD = 'platform'
 
+export type GuardOptions = Readonly<{ allowsDeveloperTools: boolean }>
+
 // Runs in the page. Only types that both sides know may stand in it.
-const guard = () => {
-  type Key = Event & Readonly<{ key: string; ctrlKey: boolean; metaKey: boolean; altKey: boolean }>
+const guard = ({ allowsDeveloperTools }: GuardOptions) => {
+  type Key = Event &
+    Readonly<
+      { key: string; keyCode: number } & Record<'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey', boolean>
+    >
+  type Target = Readonly<{ isContentEditable?: boolean; matches?(selector: string): boolean }>
   type Frame = EventTarget & Readonly<{ navigator: Readonly<{ platform: string }> }>
   const frame = globalThis as unknown as Frame
   const isMac = frame.navigator.platform.startsWith('Mac')
   const commands = isMac ? /^[dfgjklnoprstwy0-9+=_-]$/i : /^([defghjklnoprstw0-9+=_-]|F4|Delete)$/i
 
-  const isBrowserCommand = ({ key, ctrlKey, metaKey, altKey, target }: Key): boolean => {
+  /** As the browser reads a key: one that types a letter of another script counts by its place on the keyboard. */
+  const nameKey = ({ key, keyCode }: Key): string => {
+    const latin = String.fromCharCode(keyCode)
+    return /[A-Z0-9]/.test(latin) ? latin : key
+  }
+  const opensDeveloperTools = (press: Key): boolean => {
+    const isChord = isMac ? press.metaKey && press.altKey : press.ctrlKey && press.shiftKey
+    return press.key === 'F12' || (isChord && /^[cij]$/i.test(nameKey(press)))
+  }
+  const isBrowserCommand = (press: Key): boolean => {
+    const { ctrlKey, metaKey, altKey, shiftKey, target } = press
+    const key = nameKey(press)
+    if (opensDeveloperTools(press)) return !allowsDeveloperTools
     if (/^F[13567]$/.test(key)) return true
+    // The browser's task manager.
+    if (shiftKey && key === 'Escape') return true
     if (altKey) return !isMac && /^(ArrowLeft|ArrowRight|Home)$/.test(key)
     if (!(isMac ? metaKey : ctrlKey)) return false
     // In a text field this key underlines; elsewhere it shows the page's source.
-    if (/^u$/i.test(key)) return !(target as unknown as { isContentEditable?: boolean }).isContentEditable
+    if (/^u$/i.test(key)) return !(target as Target).isContentEditable
     return commands.test(key)
   }
   const refuseCommand = (event: Event) => {
@@ -32,15 +52,21 @@ const guard = () => {
   const refuseZoom = (event: Event) => {
     if ((event as Key).ctrlKey) event.preventDefault()
   }
+  // A text field keeps the browser's menu, for pasting and spelling.
+  const refuseMenu = (event: Event) => {
+    const target = event.composedPath()[0] as Target
+    if (!target.matches?.(':read-write')) event.preventDefault()
+  }
+  frame.addEventListener('contextmenu', refuseMenu, { capture: true })
   frame.addEventListener('keydown', askLast, { capture: true })
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
 
 /** Guards the page and all that it embeds: frames of other origins are conversations of their own. */
-export const guardFrames = async (frame: ProtocolSession): Promise<void> => {
+export const guardFrames = async (frame: ProtocolSession, options: GuardOptions): Promise<void> => {
   frame.on('Target.attachedToTarget', ({ sessionId }) => {
     const embedded = frame.attached(sessionId)
-    guardFrames(embedded)
+    guardFrames(embedded, options)
       .then(() => embedded.send('Runtime.runIfWaitingForDebugger'))
       // It went away meanwhile.
       .catch(() => undefined)
@@ -48,7 +74,7 @@ export const guardFrames = async (frame: ProtocolSession): Promise<void> => {
   await Promise.all([
     frame.send('Page.enable'),
     frame.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${guard})()`,
+      source: `(${guard})(${JSON.stringify(options)})`,
       worldName: PLATFORM_WORLD,
       runImmediately: true,
     }),

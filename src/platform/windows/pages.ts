@@ -10,26 +10,34 @@ export type Pages = Readonly<{ open(): Promise<Page> }>
 const FIRST_ADDRESS = 'data:text/html,<title>Vedovud</title>'
 
 /** Opens windows. A page that was not asked for here, a browser window that some key has opened, is closed at once. */
-export const openPages = async (browser: Browser): Promise<Pages> => {
+export const openPages = async (browser: Browser, { allowsDeveloperTools = false } = {}): Promise<Pages> => {
   const expected = new Map<string, (page: Page) => void>()
   let lastNumber = 0
+  const closePage = (targetId: string) =>
+    void browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
 
   browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
     if (type !== 'page') return
     const take = expected.get(url)
     if (take) take({ session: browser.session.attached(sessionId), targetId })
-    else browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
+    else closePage(targetId)
   })
-  const filter = [{ type: 'page' }]
+  // The menu of a text field offers them. They begin as a target of no kind, and get their address later.
+  browser.session.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
+    if (url.startsWith('devtools:') && !allowsDeveloperTools) closePage(targetId)
+  })
   await Promise.all([
     browser.session.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter,
+      filter: [{ type: 'page' }],
     }),
     // Without this no crash is reported.
-    browser.session.send('Target.setDiscoverTargets', { discover: true, filter }),
+    browser.session.send('Target.setDiscoverTargets', {
+      discover: true,
+      filter: [{ type: 'page' }, { type: 'other' }],
+    }),
   ])
 
   return {

@@ -1,5 +1,5 @@
 import { DeviceRegistrationService } from '../account/device-registration.ts'
-import { WebSignIn } from '../account/web-session.ts'
+import { clearWebSessionData } from '../account/web-session.ts'
 import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
 import type { Core } from './core.ts'
 
@@ -7,10 +7,10 @@ export type AccountServices = Readonly<{ deviceRegistration: DeviceRegistrationS
 
 export const createAccount = ({ appWindows, auth, device, environment }: Core) => {
   const deviceRegistration = new DeviceRegistrationService({ auth, environment, device })
-  const webSignIn = new WebSignIn(() => appWindows.webSession(), allowedStrovaneOrigins())
+  const origins = allowedStrovaneOrigins()
   return {
     services: { deviceRegistration } satisfies AccountServices,
     open: [{ name: 'device registration', run: () => deviceRegistration.register('app_start') }],
-    signOut: [{ name: 'web session', run: () => webSignIn.clear() }],
+    signOut: [{ name: 'web session', run: () => clearWebSessionData(appWindows.webSession(), origins) }],
   }
 }

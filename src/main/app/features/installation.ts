@@ -1,12 +1,23 @@
 import { appLocation } from '#main/foundation/app-location.ts'
 import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Core } from './core.ts'
 
+const log = getLogger('main')
+
 /** What belongs to this copy of the application, whoever is signed in. */
-export const createInstallation = ({ device }: Core) => ({
-  start: [
-    { name: 'install location', run: () => appLocation.probeAppLocation() },
-    { name: 'device', run: () => device.initialize() },
-  ],
-  quit: [{ name: 'preferences', run: flushDeferredJsonWritesSync }],
-})
+export const createInstallation = ({ appWindows, device }: Core) => {
+  appWindows.events.once('mainFirstShown', window => {
+    appLocation
+      .offerMoveToApplications(appWindows.showMessageBox, window)
+      .catch(error => log.warn(`[App] move-to-Applications offer threw reason:${messageOf(error)}`))
+  })
+  return {
+    start: [
+      { name: 'install location', run: () => appLocation.probeAppLocation() },
+      { name: 'device', run: () => device.initialize() },
+    ],
+    quit: [{ name: 'preferences', run: flushDeferredJsonWritesSync }],
+  }
+}

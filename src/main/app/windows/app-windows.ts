@@ -24,6 +24,8 @@ type WindowNeeds = Readonly<{
 type WindowEvents = {
   /** For those who follow the main window's own events, such as its focus. */
   mainOpened: [window: PlatformWindow]
+  /** Its user sees it for the first time. */
+  mainFirstShown: [window: PlatformWindow]
   /** The UI of the main window is gone or begins anew. */
   mainPageGone: []
 }
@@ -120,6 +122,7 @@ export class AppWindows {
       displays: runtime.displays(sessionBus),
       openAddress: this.#needs.shell.openAddress,
       pageBegins: mainPageGone,
+      onFirstShow: shown => this.events.emit('mainFirstShown', shown),
       isEnding: () => this.#isEnding,
       flushDrafts: () => flushDraftsForQuit(() => this.all(), 'before_quit'),
     })

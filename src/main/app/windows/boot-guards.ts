@@ -1,4 +1,4 @@
-// The browser shows a window at once, but its page may never come. Then the window still comes forward, and the page
+// A window shows when its page has loaded, but that may never come. Then the window still comes forward, and the page
 // gets one more try.
 
 import { getLogger } from '#main/foundation/logger.ts'
@@ -13,11 +13,12 @@ const LOAD_WATCHDOG_MAX_RELOADS = 1
 type BootOptions = Readonly<{
   /** False while the application is to start unseen. */
   shouldShowOnBoot?: () => boolean
+  onShown?: () => void
 }>
 
 export const installBootVisibilityGuards = (
   window: PlatformWindow,
-  { shouldShowOnBoot = () => true }: BootOptions = {},
+  { shouldShowOnBoot = () => true, onShown }: BootOptions = {},
 ): void => {
   const log = getLogger('main')
   const start = performance.now()
@@ -28,7 +29,7 @@ export const installBootVisibilityGuards = (
   const showForBoot = (): boolean => {
     if (wasShown || window.isClosed() || !shouldShowOnBoot()) return false
     wasShown = true
-    void window.show()
+    void window.show().then(onShown)
     return true
   }
 

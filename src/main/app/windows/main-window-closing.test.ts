@@ -35,7 +35,7 @@ test('where the application lives on, its window only goes out of sight', async 
   for (const platform of ['win32', 'darwin'] as const) {
     const { window, told } = openWindow(platform)
     await requestClose(window)
-    expect(told).toEqual(['minimize'])
+    expect(told).toEqual(['hide'])
   }
   expect(tracked).toEqual(['win', 'mac'].map(platform => ['app_hide_to_tray', { platform }]))
 })

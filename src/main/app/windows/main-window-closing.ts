@@ -24,7 +24,7 @@ export const mainWindowCloseRule = (
   }
   return async (): Promise<void> => {
     if (livesOn && !isEnding()) {
-      await window.minimize()
+      await window.hide()
       trackEvent('app_hide_to_tray', { platform: platform === 'win32' ? 'win' : 'mac' })
       return
     }

@@ -14,9 +14,10 @@ import { buildFolder } from './build-folder.ts'
 import { setCloseRule } from './close-rules.ts'
 import { installRendererCrashRecovery } from './crash-recovery.ts'
 import { type ClosingServices, mainWindowCloseRule } from './main-window-closing.ts'
-import { windowBackground } from './window-background.ts'
+import { themeSourceOf, windowBackground } from './window-background.ts'
 import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
 import { openRequestedWindow } from './window-links.ts'
+import { MIN_HEIGHT, MIN_WIDTH } from './window-policies.ts'
 
 export type MainWindowServices = Readonly<{
   runtime: Pick<WindowRuntime, 'openWindow' | 'hasSystemFrame'>
@@ -29,6 +30,7 @@ export type MainWindowServices = Readonly<{
   openAddress: (address: string) => Promise<void>
   /** Before each load: the page that was there listens no more. */
   pageBegins: () => void
+  onFirstShow: (window: PlatformWindow) => void
 }> &
   ClosingServices
 
@@ -41,9 +43,11 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
   ])
   const window = await runtime.openWindow({
     ...options,
+    minimumSize: { width: MIN_WIDTH, height: MIN_HEIGHT },
     page: '/index.html',
     title: envProvider.appName,
     backgroundColor,
+    themeSource: themeSourceOf(config),
     pageScript,
     startValues: (): StartValues => {
       services.pageBegins()
@@ -64,7 +68,7 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
   window.on('loadFailed', reason =>
     getLogger('main').error(`[MainWindow] The UI did not load reason:${reason}`),
   )
-  installBootVisibilityGuards(window)
+  installBootVisibilityGuards(window, { onShown: () => services.onFirstShow(window) })
   window.on('windowRequested', address => void openRequestedWindow(address, services.openAddress))
   installRendererCrashRecovery(window)
   return window

@@ -28,6 +28,7 @@ export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): P
     contentSecurityPolicy,
     schemes: {},
     calls,
+    allowsDeveloperTools: !appFacts.isPackaged && process.env.VEDOVUD_DEV === '1',
     ...(languages && { spellCheckerLanguages: languages }),
     log,
   }).catch((error: Error) => {

@@ -6,16 +6,17 @@ import { syncWindowBackground } from './window-background.ts'
 test('windows follow the theme, and the system when the user leaves it to that', async () => {
   const folder = temporaryFolder()
   const config = createUserConfigStore(() => folder)
-  const colors: string[] = []
-  const window = { setBackgroundColor: async (color: string) => void colors.push(color) }
+  const told: string[] = []
+  const note = async (value: string) => void told.push(value)
+  const window = { setBackgroundColor: note, setThemeSource: note }
   const paint = async (theme: 'light' | 'dark' | 'system', systemPrefersDark: boolean) => {
     void config.setTheme(theme)
     const displays = { prefersDark: async () => systemPrefersDark }
     await syncWindowBackground([window, window], { config, displays })
-    return colors.splice(0)
+    return told.splice(0)
   }
-  expect(await paint('system', false)).toEqual(['#ffffff', '#ffffff'])
-  expect(await paint('system', true)).toEqual(['#1f1f1f', '#1f1f1f'])
-  expect(await paint('light', true)).toEqual(['#ffffff', '#ffffff'])
-  expect(await paint('dark', false)).toEqual(['#1f1f1f', '#1f1f1f'])
+  expect(await paint('system', false)).toEqual(['system', 'system', '#ffffff', '#ffffff'])
+  expect(await paint('system', true)).toEqual(['system', 'system', '#1f1f1f', '#1f1f1f'])
+  expect(await paint('light', true)).toEqual(['system', 'system', '#ffffff', '#ffffff'])
+  expect(await paint('dark', false)).toEqual(['dark', 'dark', '#1f1f1f', '#1f1f1f'])
 })

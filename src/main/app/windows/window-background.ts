@@ -1,6 +1,6 @@
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { Displays } from '#platform/system/displays.ts'
-import type { PlatformWindow } from '#platform/window-types.ts'
+import type { PlatformWindow, ThemeSource } from '#platform/window-types.ts'
 import { accentColorsFor } from '#shared/config/accents.ts'
 
 type ColorSources = Readonly<{
@@ -17,11 +17,16 @@ export const windowBackground = async ({ config, displays }: ColorSources): Prom
   return isDark ? accentColorsFor(config.getAccent()).darkPage : '#ffffff'
 }
 
+/** "light" follows the system too: the page sets its own colours. */
+export const themeSourceOf = (config: Pick<UserConfigStore, 'getTheme'>): ThemeSource =>
+  config.getTheme() === 'dark' ? 'dark' : 'system'
+
 /** After each change of theme, accent or the system's colours. */
 export const syncWindowBackground = async (
-  windows: readonly Pick<PlatformWindow, 'setBackgroundColor'>[],
+  windows: readonly Pick<PlatformWindow, 'setBackgroundColor' | 'setThemeSource'>[],
   sources: ColorSources,
 ): Promise<void> => {
+  await Promise.all(windows.map(window => window.setThemeSource(themeSourceOf(sources.config))))
   const color = await windowBackground(sources)
   await Promise.all(windows.map(window => window.setBackgroundColor(color)))
 }
