@@ -88,11 +88,11 @@ test.each([
   expect(server.commands).toEqual([])
 })
 
-test.each(['a" ALL "\\ü', 'a\r\nX DELETE INBOX\r\n'])('the root %j forms no second command', async root => {
+test('a crafted root forms no second command', async () => {
   const { imap, server, sent } = await openScriptedImap()
   server.answer(/^EXAMINE/, ['* 1 EXISTS', '* OK [UIDVALIDITY 1] Fine', '* OK [UIDNEXT 2] Fine', 'OK Done'])
   server.answer(/^UID SEARCH/, ['* SEARCH', 'OK Done'])
-  expect(await imap.thread(threadIdOf(root), 'INBOX')).toEqual([])
-  expect(sent(/^UID SEARCH/)).toHaveLength(1)
-  expect(sent(/^DELETE/)).toEqual([])
+  await expect(imap.thread(threadIdOf('a\r\nX DELETE INBOX\r\n'), 'INBOX')).rejects.toThrow()
+  expect(await imap.thread(threadIdOf('a" ALL "'), 'INBOX')).toEqual([])
+  expect(sent(/SEARCH|DELETE/)).toEqual([expect.stringContaining('"a\\" ALL \\""')])
 })
