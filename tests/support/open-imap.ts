@@ -31,15 +31,15 @@ export const openImap = async (
   const credentials = { ...credentialsFor(account, tls), ...changes }
   const imap = openSession(credentials)
   const auth = { user: account.address, pass: account.password }
-  const other = new ImapFlow({ host: account.host, port: account.tlsPort, auth, logger: false })
+  const other = new ImapFlow({ host: account.host, port: account.tlsPort, secure: true, auth, logger: false })
   await other.connect()
   afterUse(() => other.logout())
 
   /** Puts a message into a folder and answers its id. */
   const deliver = async (source: string | Buffer, { folder = 'INBOX', flags, arrivedAt }: Delivery = {}) => {
-    const appended = await other.append(folder, source, flags, arrivedAt)
-    if (!appended || !appended.uid) throw new Error(`Dovecot took no message into ${folder}`)
-    return messageRef(credentials.account_id, folder, Number(appended.uidValidity), appended.uid)
+    const { uid, uidValidity } = (await other.append(folder, source, flags, arrivedAt)) || {}
+    if (!uid) throw new Error(`Dovecot took no message into ${folder}`)
+    return messageRef(credentials.account_id, folder, Number(uidValidity), uid)
   }
   return { imap, credentials, account, other, deliver }
 }

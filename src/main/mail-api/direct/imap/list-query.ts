@@ -4,10 +4,12 @@ import type { SearchObject } from 'imapflow'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 
+type LocalQuery = Readonly<{ matchedBy: 'local_headers' | 'local_bodies'; text: string }>
+
 export type ListQuery =
   | Readonly<{ matchedBy: 'nobody' }>
   | Readonly<{ matchedBy: 'server'; text: string; criteria: SearchObject }>
-  | Readonly<{ matchedBy: 'local_headers' | 'local_bodies'; text: string }>
+  | LocalQuery
 
 const YAHOO_IMAP_HOST = 'imap.mail.yahoo.com'
 /** Yahoo's SEARCH does not look into these. */
@@ -38,7 +40,7 @@ export const planQuery = (
   }
 }
 
-export const isMatchedLocally = (query: ListQuery) =>
+export const isMatchedLocally = (query: ListQuery): query is LocalQuery =>
   query.matchedBy === 'local_headers' || query.matchedBy === 'local_bodies'
 
 export const filterLocally = (emails: readonly DecodedEmail[], query: ListQuery): readonly DecodedEmail[] => {
