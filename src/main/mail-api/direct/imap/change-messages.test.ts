@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/open-imap.ts'
+import { scriptInbox } from '#tests/support/scripted-inbox.ts'
+import { messageRef } from '../message-ref.ts'
+import type { NativeImap, NativeListParams } from '../native-imap.ts'
+
+const subjectsIn = async (imap: NativeImap, params: NativeListParams = {}) =>
+  (await imap.list(params)).emails.map(({ subject }) => subject).join(' ')
+
+const openWithOneMessage = async (capabilities: string[]) => {
+  const mailbox = await openScriptedImap({}, capabilities)
+  scriptInbox(mailbox.server, [5])
+  return mailbox
+}
+
+test('flags change on the named messages of several folders, and on no other', async () => {
+  const { imap, deliver } = await openImap()
+  const ids = [await deliver(plainMessage('a')), await deliver(plainMessage('b'), { folder: 'Sent' })]
+  const bystander = await deliver(plainMessage('c'))
+  const steps = [
+    ['mark_read', { unread: false, isStarred: false }],
+    ['star', { unread: false, isStarred: true }],
+    ['mark_unread', { unread: true, isStarred: true }],
+    ['unstar', { unread: true, isStarred: false }],
+  ] as const
+  for (const [action, state] of steps) {
+    expect(await imap.mutate([...ids, ...ids], action)).toEqual([])
+    for (const id of ids) expect(await imap.read(id)).toMatchObject(state)
+    expect(await imap.read(bystander)).toMatchObject({ unread: true, isStarred: false })
+  }
+})
+
+test('a move tells the new ids; what lies in the destination already stays', async () => {
+  const { imap, deliver } = await openImap()
+  const there = await deliver(plainMessage('there'), { folder: 'Trash' })
+  const [a, b] = [await deliver(plainMessage('a')), await deliver(plainMessage('b'))]
+  const results = await imap.mutate([b, there, a], 'trash')
+  expect(results.map(({ sourceId, didMove }) => [sourceId, didMove])).toEqual([
+    [b, true],
+    [a, true],
+    [there, false],
+  ])
+  const [movedB = '', movedA = ''] = results.map(({ destinationId }) => destinationId)
+  expect(await imap.read(movedB)).toMatchObject({ subject: 'b', folderId: 'Trash' })
+  expect(await imap.mutate([movedA], 'move', 'Trash', 'Sent')).toMatchObject([{ destinationFolder: 'Sent' }])
+  expect([await subjectsIn(imap), await subjectsIn(imap, { folderId: 'Sent' })]).toEqual(['', 'a'])
+  await expect(imap.mutate([there], 'move')).rejects.toMatchObject({ code: 'invalid_request' })
+  await expect(imap.mutate([there], 'move', 'Trash', 'Missing')).rejects.toThrow('IMAP move failed')
+})
+
+test('a deletion removes only what it names, and nothing when one of the messages is gone or foreign', async () => {
+  const { imap, credentials, deliver } = await openImap()
+  const [a, b] = [await deliver(plainMessage('a')), await deliver(plainMessage('b'))]
+  await deliver(plainMessage('marked'), { flags: ['\\Deleted'] })
+  await imap.mutate([a], 'delete')
+  await expect(imap.mutate([a, b], 'delete')).rejects.toMatchObject({ code: 'not_found' })
+  const ofOlderFolder = messageRef(credentials.account_id, 'INBOX', 1, 3)
+  await expect(imap.mutate([b, ofOlderFolder], 'delete')).rejects.toThrow('Mixed IMAP UIDVALIDITY')
+  expect(await subjectsIn(imap)).toBe('marked b')
+})
+
+test.each([
+  ['delete', ['MOVE']],
+  ['move', []],
+] as const)('"%s" is not tried on a server with only %j', async (action, capabilities) => {
+  const { imap, sent, ref } = await openWithOneMessage([...capabilities])
+  await expect(imap.mutate([ref(5)], action, 'INBOX', 'Old')).rejects.toMatchObject({ code: 'unsupported' })
+  expect(sent(/STORE|COPY|EXPUNGE/)).toEqual([])
+})
+
+test('without MOVE a message is copied, and only its own UID is expunged', async () => {
+  const { imap, server, sent, ref } = await openWithOneMessage(['UIDPLUS'])
+  server.answer(/^UID COPY/, ['OK Done'])
+  expect(await imap.mutate([ref(5)], 'move', 'INBOX', 'Old')).toEqual([
+    { sourceId: ref(5), destinationFolder: 'Old', didMove: true },
+  ])
+  expect(sent(/COPY|EXPUNGE/)).toEqual(['UID COPY 5 Old', 'UID EXPUNGE 5'])
+})
+
+test.each([
+  ["the destination's", 77, 'OK Done', 77],
+  ["the source's", 1, 'OK Done', 77],
+  ['a third', 3, 'OK Done', undefined],
+  ['an unconfirmed', 1, 'NO Not now', undefined],
+])('COPYUID with %s UIDVALIDITY', async (_, reported, statusEnd, validity) => {
+  const { imap, credentials, server, ref } = await openWithOneMessage(['MOVE'])
+  server.answer(/^UID MOVE/, [`* OK [COPYUID ${reported} 5 9] Moved`, 'OK Done'])
+  server.answer(/^STATUS/, ['* STATUS Old (UIDVALIDITY 77)', statusEnd])
+  const [result] = await imap.mutate([ref(5)], 'move', 'INBOX', 'Old')
+  expect(result?.didMove).toBe(true)
+  expect(result?.destinationId).toBe(validity && messageRef(credentials.account_id, 'Old', validity, 9))
+})
+
+test('a refused change fails as refused, but one whose connection broke may be tried again', async () => {
+  const { imap, server, ref } = await openWithOneMessage(['UIDPLUS'])
+  const changes = [
+    () => imap.mutate([ref(5)], 'star'),
+    () => imap.mutate([ref(5)], 'delete'),
+    () => imap.markFolderRead('INBOX'),
+  ]
+  server.answer(/^UID STORE/, ['NO Not allowed'])
+  for (const change of changes) await expect(change()).rejects.toMatchObject({ code: 'provider_rejected' })
+  server.answer(/^UID STORE/, (_, socket) => {
+    socket.destroy()
+    return []
+  })
+  for (const change of changes) await expect(change()).rejects.toMatchObject({ code: 'NoConnection' })
+})
+
+test('"mark all read" leaves mail unread that arrived after the click', async () => {
+  const { imap, deliver } = await openImap()
+  const clickedAtMs = Date.parse('2024-03-03T12:00Z')
+  const lastMs = clickedAtMs + FOLDER_READ_WATERMARK_SLACK_MS
+  const arrivals = { later: lastMs + 1000, last: lastMs, old: Date.parse('2020-01-01'), today: Date.now() }
+  for (const [subject, atMs] of Object.entries(arrivals))
+    await deliver(plainMessage(subject), { arrivedAt: new Date(atMs) })
+  const unread = () => subjectsIn(imap, { filters: { unread: true } })
+  await imap.markFolderRead('INBOX', clickedAtMs)
+  expect(await unread()).toBe('today later')
+  await imap.markFolderRead('INBOX')
+  await imap.markFolderRead('INBOX')
+  expect(await unread()).toBe('')
+})

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/open-imap.ts'
+import { messageRef } from '../message-ref.ts'
+import type { NativeImap } from '../native-imap.ts'
+import { folderRoleOwners } from './folder-roles.ts'
+
+const pathsOf = async (imap: NativeImap) => (await imap.folders()).map(({ path }) => path)
+
+test.each(['implicit', 'starttls'] as const)('folders come with roles and counts, over %s', async tls => {
+  const { imap, deliver } = await openImap({}, tls)
+  await deliver(plainMessage('New'))
+  await deliver(plainMessage('Read'), { flags: ['\\Seen'] })
+  const folders = await imap.folders()
+  expect(folders.find(({ path }) => path === 'INBOX')?.status).toEqual({ unseen: 1, messages: 2 })
+  expect(Object.fromEntries(folderRoleOwners(folders))).toEqual({
+    INBOX: 'inbox',
+    Sent: 'sent',
+    Drafts: 'drafts',
+    Trash: 'trash',
+    Junk: 'junk',
+    Archive: 'archive',
+  })
+})
+
+test('the list of folders is kept until something is changed here, also by a change that fails', async () => {
+  const { imap, other } = await openImap()
+  await imap.folders()
+  await other.mailboxCreate('Elsewhere')
+  expect(await pathsOf(imap)).not.toContain('Elsewhere')
+  await expect(imap.markFolderRead('Missing')).rejects.toThrow()
+  expect(await pathsOf(imap)).toContain('Elsewhere')
+})
+
+test('a list that was under way during a change is not kept', async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  const [asked, release] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  server.answer(/^LIST "" "?\*/, async () => {
+    asked.resolve()
+    await release.promise
+    return ['* LIST () "/" INBOX', 'OK Done']
+  })
+  const overtaken = pathsOf(imap)
+  await asked.promise
+  await imap.markFolderRead('INBOX')
+  release.resolve()
+  expect(await overtaken).toEqual(['INBOX'])
+  await imap.folders()
+  await imap.folders()
+  expect(sent(/^LIST "" "?\*/)).toHaveLength(2)
+})
+
+test('names with quotes and other scripts make folders that work; a line break makes no second command', async () => {
+  const { imap, deliver } = await openImap()
+  for (const name of ['Say "hi" \\ (now)', 'Büro & 日本語', '{3}']) {
+    const folder = await imap.createFolder(name, 'Archive')
+    expect(folder).toBe(`Archive/${name}`)
+    const id = await deliver(plainMessage(name), { folder })
+    expect(await imap.resolveFolder(id)).toBe(folder)
+    expect((await imap.list({ folderId: folder })).emails).toMatchObject([{ id }])
+  }
+  const smuggled = 'x\r\nZ1 CREATE Smuggled'
+  await expect(imap.createFolder(smuggled)).rejects.toThrow()
+  await expect(imap.list({ folderId: smuggled })).rejects.toThrow()
+  expect((await pathsOf(imap)).filter(path => path.includes('Smuggled'))).toEqual([])
+})
+
+test('a missing role folder is created, under the path that it really gets', async () => {
+  const { imap, server, sent } = await openScriptedImap({}, ['NAMESPACE'])
+  server.answer(/^NAMESPACE/, ['* NAMESPACE (("INBOX." ".")) NIL NIL', 'OK Done'])
+  server.answer(/^LIST/, ['* LIST () "." INBOX', '* LIST () "." INBOX.Papierkorb', 'OK Done'])
+  server.answer(/^(CREATE|SUBSCRIBE)/, ['OK Done'])
+  expect(await imap.destination('inbox')).toBe('INBOX')
+  expect(server.commands).toEqual([])
+  expect(await imap.destination('trash')).toBe('INBOX.Papierkorb')
+  expect(await imap.destination('archive')).toBe('INBOX.Archive')
+  expect(await imap.createFolder('Old', 'INBOX.Papierkorb')).toBe('INBOX.Papierkorb.Old')
+  await expect(imap.destination('outbox')).rejects.toMatchObject({ code: 'invalid_request' })
+  expect(sent(/^CREATE/)).toEqual(['CREATE INBOX.Archive', 'CREATE INBOX.Papierkorb.Old'])
+})
+
+test('an id is refused when its folder is gone, or is not the one that the caller names', async () => {
+  const { imap, credentials, ref } = await openScriptedImap()
+  const lost = messageRef(credentials.account_id, 'Renamed', 1, 1)
+  await expect(imap.resolveFolder(lost)).rejects.toMatchObject({ code: 'history_expired' })
+  await expect(imap.resolveFolder(ref(1), 'Sent')).rejects.toThrow('belongs to another mailbox or folder')
+})
+
+test('nothing is sent while the offline switch is on, not even by an operation that already waited', async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  afterUse(() => forceOffline(false))
+  server.answer(/^LOGIN/, () => {
+    forceOffline(true)
+    return ['OK Done']
+  })
+  await expect(imap.list({})).rejects.toMatchObject({ code: 'ENETDOWN' })
+  await expect(imap.list({})).rejects.toMatchObject({ code: 'ENETDOWN' })
+  expect(sent(/^EXAMINE/)).toEqual([])
+})
+
+test('a closed session has ended its connections, and answers nothing from memory', async () => {
+  const { imap, server } = await openScriptedImap()
+  await imap.folders()
+  imap.close()
+  await expect(imap.folders()).rejects.toMatchObject({ code: 'closed' })
+  await expect.poll(server.openConnections).toBe(0)
+})

@@ -1,0 +1,225 @@
+import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openImap, openScriptedImap, openSession, plainMessage } from '#tests/support/open-imap.ts'
+import { scriptInbox } from '#tests/support/scripted-inbox.ts'
+import type { NativeListPage, NativeListParams } from '../native-imap.ts'
+import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
+
+const MIB = 1024 * 1024
+const EXPIRED = { code: 'history_expired' }
+
+const subjectsOf = ({ emails }: NativeListPage) => emails.map(({ subject }) => subject).join(' ')
+
+const filler = (bytes: number) => `${'x'.repeat(998)}\r\n`.repeat(Math.ceil(bytes / 1000))
+
+const openWithMail = async (...subjects: string[]) => {
+  const mailbox = await openImap()
+  const ids: string[] = []
+  for (const subject of subjects) ids.push(await mailbox.deliver(plainMessage(subject)))
+  await mailbox.other.mailboxOpen('INBOX')
+  return { ...mailbox, ids }
+}
+
+test('pages run from the newest to the oldest, whatever arrives meanwhile, and leave mail unread', async () => {
+  const { imap, deliver } = await openWithMail('a', 'b', 'c', 'd')
+  const first = await imap.list({ limit: 2 })
+  expect([subjectsOf(first), first.total, first.hasMore]).toEqual(['d c', 4, true])
+  expect(first.emails[0]?.textBody).toBe('Hello\n')
+  await deliver(plainMessage('e'))
+  const second = await imap.list({ limit: 2, pageToken: first.pageToken ?? '', includeBody: false })
+  expect([subjectsOf(second), second.hasMore, second.pageToken]).toEqual(['b a', false, null])
+  expect(second.emails[0]).not.toHaveProperty('textBody')
+  expect(subjectsOf(await imap.list({ limit: 0 }))).toBe('e')
+  expect(subjectsOf(await imap.list({ filters: { unread: true } }))).toBe('e d c b a')
+  expect(await imap.list({ folderId: 'Sent' })).toMatchObject({ emails: [], total: 0, hasMore: false })
+})
+
+test('a sync cursor brings what another client has added, flagged and deleted, each once', async () => {
+  const { imap, other, deliver, ids } = await openWithMail('a', 'b', 'c')
+  const { syncToken, uidvalidity } = await imap.list({})
+  expect(await imap.list({ syncToken })).toMatchObject({ emails: [], deleted: [], syncToken })
+  await other.messageFlagsAdd('1', ['\\Flagged'], { uid: true })
+  await other.messageDelete('2', { uid: true })
+  for (const subject of ['d', 'e', 'f']) await deliver(plainMessage(subject))
+
+  const first = await imap.list({ syncToken, limit: 2 })
+  expect(subjectsOf(first)).toBe('d e a')
+  expect(first).toMatchObject({ deleted: [ids[1]], hasMore: true, pageToken: null })
+  expect(first.emails[2]?.isStarred).toBe(true)
+  const second = await imap.list({ syncToken: first.syncToken, limit: 2 })
+  expect([subjectsOf(second), second.deleted, second.hasMore]).toEqual(['f', [], false])
+  expect(subjectsOf(await imap.since(4, uidvalidity))).toBe('e f')
+  await expect(imap.since(4, uidvalidity + 1)).rejects.toMatchObject(EXPIRED)
+})
+
+test('cursors and ids of a folder that was made anew are dead, although its UIDs are there again', async () => {
+  const { imap, other, deliver } = await openImap()
+  const folderId = await imap.createFolder('Work')
+  const fill = () =>
+    Promise.all(['a', 'b'].map(subject => deliver(plainMessage(subject), { folder: folderId })))
+  const [oldId = ''] = await fill()
+  const { syncToken, pageToken } = await imap.list({ folderId, limit: 1 })
+  await imap.list({})
+  await other.mailboxDelete(folderId)
+  await other.mailboxCreate(folderId)
+  await fill()
+  await expect(imap.list({ folderId, syncToken })).rejects.toMatchObject(EXPIRED)
+  await expect(imap.list({ folderId, pageToken: pageToken ?? '' })).rejects.toMatchObject(EXPIRED)
+  await expect(imap.read(oldId)).rejects.toMatchObject(EXPIRED)
+  await expect(imap.mutate([oldId], 'delete')).rejects.toMatchObject(EXPIRED)
+  expect(await imap.absentFrom(folderId, [oldId])).toEqual([oldId])
+})
+
+test('only what the folder does not hold is absent, and nothing when the server cannot tell', async () => {
+  const { imap, other, deliver, ids } = await openWithMail('a', 'b', 'c')
+  const sent = await deliver(plainMessage('Sent'), { folder: 'Sent' })
+  await other.messageDelete('2', { uid: true })
+  expect(await imap.absentFrom('INBOX', [...ids, sent])).toEqual([sent, ids[1]])
+
+  const scripted = await openScriptedImap()
+  scripted.server.answer(/^UID FETCH/, ['NO Try later'])
+  await expect(scripted.imap.absentFrom('INBOX', [scripted.ref(1)])).rejects.toThrow()
+  scripted.server.answer(/^EXAMINE/, ['* 0 EXISTS', 'OK Done'])
+  await expect(scripted.imap.absentFrom('INBOX', [scripted.ref(1)])).rejects.toThrow('omitted UIDVALIDITY')
+})
+
+test('filters and dates choose the messages: a day by the server, an instant exactly', async () => {
+  const { imap, deliver } = await openImap()
+  await deliver(plainMessage('a'), { arrivedAt: new Date('2024-03-01T12:00Z'), flags: ['\\Seen'] })
+  await deliver(plainMessage('b'), { arrivedAt: new Date('2024-03-03T11:00Z'), flags: ['\\Flagged'] })
+  await deliver(plainMessage('c'), { arrivedAt: new Date('2024-03-03T12:00Z') })
+  const cases: [NativeListParams, string][] = [
+    [{ filters: { unread: true } }, 'c b'],
+    [{ filters: { flagged: true } }, 'b'],
+    [{ afterDate: '2024-03-03' }, 'c b'],
+    [{ beforeDate: '2024-03-03' }, 'a'],
+    [{ afterDate: '2024-03-03T12:00:00Z' }, 'c'],
+    [{ beforeDate: '2024-03-03T21:00:00+09:00', limit: 1 }, 'b'],
+    [{ afterDate: '1970-01-01T00:00:00Z', beforeDate: '2999-01-01' }, 'c b a'],
+    [{ afterDate: 'soon', beforeDate: '2024-02-30' }, 'c b a'],
+  ]
+  for (const [params, subjects] of cases)
+    expect(subjectsOf(await imap.list(params)), JSON.stringify(params)).toBe(subjects)
+})
+
+test('a search looks as far as the provider can be trusted, and its text stays text', async () => {
+  const { imap, credentials, deliver } = await openImap()
+  await deliver(plainMessage('Grüße'))
+  await deliver(plainMessage('Body', 'Grüße, and say "hi" \\ now'))
+  const search = async (query: string, session = imap) => subjectsOf(await session.list({ query }))
+  expect(await search('grüße')).toBe('Body Grüße')
+  for (const search_scope of ['headers', 'none'] as const)
+    expect(await search('grüße', openSession({ ...credentials, search_scope }))).toBe('Grüße')
+  expect(await search('say\r\n"hi" \\')).toBe('Body')
+  for (const query of ['x" ALL\r\nZ1 CREATE Smuggled', 'ü\r\nZ1 CREATE Smuggled', '{9}', 'x\0y'])
+    expect(await search(query)).toBe('')
+  expect((await imap.folders()).map(({ path }) => path)).not.toContain('Smuggled')
+})
+
+test('a refused search text is matched here; any other refusal is no empty folder', async () => {
+  const { imap, server } = await openScriptedImap()
+  scriptInbox(server, [11, 12, 21])
+  server.answer(/^UID SEARCH.* TEXT/, ['NO Not here'])
+  expect(subjectsOf(await imap.list({ query: '2' }))).toBe('21 12')
+  server.answer(/^UID SEARCH/, ['NO Not now'])
+  await expect(imap.list({})).rejects.toMatchObject({ code: 'provider_rejected' })
+})
+
+test("Yahoo's spam folder is searched in the bodies, page by page and within the budget", async () => {
+  const { imap, deliver } = await openImap()
+  vi.stubEnv('VEDOVUD_YAHOO_IMAP_HOST', 'localhost')
+  afterUse(() => vi.unstubAllEnvs())
+  const folder = await imap.createFolder('Bulk')
+  const bodies = { a: `prize\r\n${filler(11 * MIB)}`, b: filler(11 * MIB), c: 'PRIZE', d: 'No', e: 'prize' }
+  for (const [subject, body] of Object.entries(bodies)) await deliver(plainMessage(subject, body), { folder })
+  const search = { folderId: folder, query: 'prize', limit: 1, includeBody: false }
+  const pages = [await imap.list(search)]
+  for (let pageToken = pages[0]?.pageToken; pageToken; pageToken = pages.at(-1)?.pageToken)
+    pages.push(await imap.list({ ...search, pageToken }))
+  expect(pages.map(subjectsOf)).toEqual(['e', 'c', 'a'])
+  expect(pages[0]?.emails[0]).not.toHaveProperty('textBody')
+  await deliver(plainMessage('f', filler(16 * MIB)), { folder })
+  await expect(imap.list(search)).rejects.toThrow('larger than 16 MiB')
+})
+
+test('a large message and crafted ones keep no message out of the page', async () => {
+  const { imap, deliver } = await openImap()
+  const level = (n: number) => `Content-Type: multipart/mixed; boundary=b${n}x\r\n\r\n--b${n}x\r\n`
+  const nested = (depth: number) => Array.from({ length: depth }, (_, n) => level(n)).join('')
+  await deliver(plainMessage('plain'))
+  await deliver(`Subject: nested\r\n${nested(10_000)}\r\nDeep`)
+  await deliver(`Subject: endless\r\n${nested(1)}\r\nNo end`)
+  await deliver(plainMessage('large', filler(2 * MIB)))
+  const page = await imap.list({})
+  expect(subjectsOf(page)).toBe('large endless nested plain')
+  expect(page.emails.map(({ textBody }) => textBody?.trim())).toEqual([
+    undefined,
+    'No end',
+    undefined,
+    'Hello',
+  ])
+  expect(subjectsOf(await imap.list({ includeBody: false }))).toBe('large endless nested plain')
+})
+
+test('a literal of 2 GB fails its listing at once, and the next one gets a new connection', async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  scriptInbox(server, [1])
+  server.answer(/^UID FETCH/, ['* 1 FETCH (UID 1 BODY[HEADER] {2000000000}', 'Subject: Endless'])
+  await expect(imap.list({})).rejects.toThrow()
+  scriptInbox(server, [1])
+  expect(subjectsOf(await imap.list({}))).toBe('1')
+  expect(sent(/^LOGIN/)).toHaveLength(2)
+})
+
+test('a folder whose UIDs fit into no line is searched in ranges, and no further than needed', async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  const uidAt = (position: number) => 4_000_000_000 + 3 * position
+  scriptInbox(
+    server,
+    Array.from({ length: 100_002 }, (_, n) => uidAt(n + 1)),
+  )
+  expect(subjectsOf(await imap.list({ limit: 1 }))).toBe(`${uidAt(100_002)}`)
+  expect(sent(/^UID SEARCH/)).toEqual([`UID SEARCH ALL UID ${uidAt(50_003)}:*`])
+  const acrossBorder = await imap.since(uidAt(49_999), 1)
+  expect(acrossBorder.emails.map(({ subject }) => Number(subject))).toEqual(
+    Array.from({ length: 50 }, (_, n) => uidAt(50_000 + n)),
+  )
+  expect(sent(/^UID SEARCH/)).toHaveLength(3)
+
+  await imap.markFolderRead('INBOX')
+  const stores = sent(/^UID STORE/)
+  expect(new Set(stores.join().match(/\d{10}/g)).size).toBe(100_002)
+  expect(Math.max(...stores.map(line => line.length))).toBeLessThan(8000)
+})
+
+test.each([
+  ['full', [1, 3]],
+  ['bounded', [3]],
+] as const)('mail below the first message of a %s window: deleted are %j', async (sync_window, deleted) => {
+  const { imap, server, ref } = await openScriptedImap({ sync_window })
+  const inbox = scriptInbox(server, [1, 2, 3, 4])
+  const { syncToken } = await imap.list({})
+  inbox.uids = [2, 4]
+  expect((await imap.list({ syncToken })).deleted).toEqual(deleted.map(uid => ref(uid)))
+})
+
+test('where a provider hides new messages in sets they are asked for alone, and never count as gone', async () => {
+  PROVIDER_QUIRKS.set('shy', { hidesNewUidsInSets: true })
+  const { imap, server, ref } = await openScriptedImap({ profile: 'shy' })
+  scriptInbox(server, [1, 2, 3]).hiddenInSets.add(3)
+  expect(subjectsOf(await imap.list({}))).toBe('3 2 1')
+  expect(await imap.absentFrom('INBOX', [ref(2), ref(3), ref(4)])).toEqual([ref(4)])
+})
+
+test('rows of one message are joined, and rows about others are left out', async () => {
+  const { imap, server, ref } = await openScriptedImap()
+  scriptInbox(server, [1])
+  server.answer(/^UID FETCH/, [
+    '* 1 FETCH (UID 1 BODY[HEADER] {12}\r\nSubject: a\r\n)',
+    '* 2 FETCH (UID 2 FLAGS ())',
+    '* 1 FETCH (UID 1 FLAGS (\\Seen))',
+    'OK Done',
+  ])
+  expect((await imap.list({})).emails).toMatchObject([{ subject: 'a', unread: false }])
+  await expect(imap.mutate([ref(1), ref(3)], 'star')).rejects.toMatchObject({ code: 'not_found' })
+})

@@ -1,0 +1,63 @@
+import { randomBytes } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/open-imap.ts'
+import { scriptInbox } from '#tests/support/scripted-inbox.ts'
+
+const NOT_FOUND = { code: 'not_found' }
+
+const withFiles = (...files: (readonly [type: string, content: Buffer])[]): string =>
+  [
+    'Subject: Files\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nSee the files',
+    ...files.map(([type, content]) => {
+      const lines = content.toString('base64').replace(/.{76}/g, '$&\r\n')
+      return `--b\r\nContent-Type: ${type}\r\nContent-Transfer-Encoding: base64\r\n\r\n${lines}`
+    }),
+    '--b--\r\n',
+  ].join('\r\n')
+
+test('a message is found by its id alone and stays unread; a deleted one is not found', async () => {
+  const { imap, deliver } = await openImap()
+  const source = plainMessage('Kept', 'Grüße')
+  const id = await deliver(source, { folder: 'Archive' })
+  expect((await imap.raw(id)).toString()).toBe(source)
+  await imap.read(id, 'Archive')
+  expect(await imap.read(id)).toMatchObject({ id, folderId: 'Archive', textBody: 'Grüße\n', unread: true })
+  await imap.mutate([id], 'delete')
+  await expect(imap.read(id)).rejects.toMatchObject(NOT_FOUND)
+  await expect(imap.raw(id)).rejects.toMatchObject(NOT_FOUND)
+  await expect(imap.attachment(id, '2')).rejects.toMatchObject(NOT_FOUND)
+})
+
+test('a message over 30 MiB is not even asked for', async () => {
+  const { imap, server, sent, ref } = await openScriptedImap()
+  scriptInbox(server, [1])
+  server.answer(/^UID FETCH/, [`* 1 FETCH (UID 1 RFC822.SIZE ${30 * 1024 * 1024 + 1})`, 'OK Done'])
+  await expect(imap.read(ref(1))).rejects.toMatchObject({ code: 'message_too_large' })
+  expect(sent(/^UID FETCH/)).toHaveLength(1)
+})
+
+test('attachments keep their bytes, and only real part numbers are asked for', async () => {
+  const { imap, deliver } = await openImap()
+  const latin = Buffer.from('Grüße \r\n', 'latin1')
+  const id = await deliver(
+    withFiles(['text/plain; charset=iso-8859-1; name=note.txt', latin], ['application/pdf', Buffer.alloc(0)]),
+  )
+  expect(await imap.attachment(id, '2')).toEqual({
+    content: latin,
+    mimeType: 'text/plain',
+    filename: 'note.txt',
+  })
+  expect(await imap.attachment(id, '3')).toMatchObject({ content: Buffer.alloc(0), filename: 'attachment-3' })
+  await expect(imap.attachment(id, '4')).rejects.toMatchObject(NOT_FOUND)
+  for (const part of ['0', '01', '1..2', '1.', '', '2\n', '1]<0.1> BODY[2'])
+    await expect(imap.attachment(id, part)).rejects.toMatchObject({ code: 'invalid_request' })
+})
+
+test('an attachment of 20 MiB downloads, one byte more stops, and the connection serves on', async () => {
+  const { imap, deliver } = await openImap()
+  const tooLarge = randomBytes(20 * 1024 * 1024 + 1)
+  const largest = tooLarge.subarray(1)
+  const id = await deliver(withFiles(['application/zip', tooLarge], ['application/zip', largest]))
+  await expect(imap.attachment(id, '2')).rejects.toMatchObject({ code: 'attachment_too_large' })
+  expect((await imap.attachment(id, '3')).content.equals(largest)).toBe(true)
+})
