@@ -1,6 +1,8 @@
 // Changes that are refused before anything is queued. The code is the whole message of the error, so that it survives
 // the way to the windows, which know their own words for it.
 
+import { recordOf, textOf } from '#shared/outside-values.ts'
+
 /** Posts of a group mailbox can be read and answered, nothing else. */
 export const GROUP_OP_UNSUPPORTED_CODE = 'GROUP_OP_UNSUPPORTED'
 
@@ -19,3 +21,15 @@ export const refusalCodeOf = (error: unknown): (typeof CODES)[number] | null => 
 
 export const isGroupOpUnsupportedError = (error: unknown): boolean =>
   refusalCodeOf(error) === GROUP_OP_UNSUPPORTED_CODE
+
+/** What an IMAP server cannot do. Unlike the refusals above, these show only when the change is tried. */
+export const IMAP_UNSUPPORTED_CODES = ['unsupported'] as const
+
+/** Takes a code, a message or an error. In a message a code counts only as a whole word. */
+export const imapUnsupportedCodeOf = (error: unknown): (typeof IMAP_UNSUPPORTED_CODES)[number] | null => {
+  const { code, message } = recordOf(error)
+  const words = textOf(message ?? error).split(/[^\p{L}\p{N}_]+/u)
+  const findAmong = (values: readonly unknown[]) =>
+    IMAP_UNSUPPORTED_CODES.find(known => values.includes(known))
+  return findAmong([code]) ?? findAmong(words) ?? null
+}
