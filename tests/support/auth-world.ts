@@ -13,23 +13,11 @@ import { afterUse } from './after-use.ts'
 import { startBackend } from './local-backend.ts'
 import { linkOnPage } from './sign-in-page.ts'
 import { temporaryFolder } from './temporary-folder.ts'
+import { testKeychain } from './test-keychain.ts'
 
 type Event = { [Name in keyof AuthEvent]: readonly [Name, ...AuthEvent[Name]] }[keyof AuthEvent]
 
 type Question = Readonly<{ options: MessageBoxOptions; answer: (button: number) => void }>
-
-const MARK = 'encrypted:'
-
-/** A fake keychain. The tests of the system's keychain start a real one. */
-export const testKeychain = {
-  isAvailable: () => true,
-  encrypt: (text: string): Uint8Array => Buffer.from(MARK + Buffer.from(text).toString('base64')),
-  decrypt: (bytes: Uint8Array): string => {
-    const text = Buffer.from(bytes).toString()
-    if (!text.startsWith(MARK)) throw new Error('These bytes were not encrypted here')
-    return Buffer.from(text.slice(MARK.length), 'base64').toString()
-  },
-}
 
 /** What a link of the application carries to it. */
 export const callbackOf = (link: string): AuthCallbackParams => Object.fromEntries(new URL(link).searchParams)

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 /** PEM files. Whoever shall trust the servers of the tests is given `authority`. */
 export type Certificates = Readonly<{ authority: string; certificate: string; key: string }>
@@ -29,5 +29,22 @@ export const createCertificates = (folder: string): Certificates => {
   )
   // The mail server reads it as a user of its own.
   chmodSync(files.key, 0o644)
+  return files
+}
+
+/** Another server certificate of the same authority. With no `days` it has expired when it is made. */
+export const issueCertificate = (
+  { authority }: Certificates,
+  folder: string,
+  { host, days }: Readonly<{ host: string; days: number }>,
+): Certificates => {
+  const files = { authority, certificate: join(folder, 'server.pem'), key: join(folder, 'server.key') }
+  const subject = ['-subj', `/CN=${host}`, '-addext', `subjectAltName=DNS:${host}`]
+  const input = execFileSync('openssl', ['req', '-new', ...NEW_KEY, ...subject, '-keyout', files.key], {
+    stdio: 'pipe',
+  })
+  const signer = ['-CA', authority, '-CAkey', join(dirname(authority), 'authority.key')]
+  const content = ['-days', `${days}`, '-copy_extensions', 'copy', '-out', files.certificate]
+  execFileSync('openssl', ['x509', '-req', ...signer, ...content], { input, stdio: 'pipe' })
   return files
 }

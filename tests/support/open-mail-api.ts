@@ -3,19 +3,27 @@ import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import type { CreateNativeMailRuntime } from '#main/mail-api/direct/direct-route.ts'
+import type { CredentialKeychain } from '#main/mail-api/direct/runtime/credential-store.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
 import { afterUse } from './after-use.ts'
 import { startBackend } from './local-backend.ts'
+import { testKeychain } from './test-keychain.ts'
 
-type Options = SampleOptions & Readonly<{ createRuntime?: CreateNativeMailRuntime }>
+export type MailApiOptions = SampleOptions &
+  Readonly<{ keychain?: CredentialKeychain; createRuntime?: CreateNativeMailRuntime }>
 
 /** The client of the mail API for somebody who is signed in, with a backend and its mail behind it. */
-export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) => {
+export const openMailApi = async ({
+  keychain = testKeychain,
+  createRuntime,
+  ...sample
+}: MailApiOptions = {}) => {
   const backend = await startBackend({ messagesPerMailbox: 150, ...sample })
   const sessionId = backend.store.of(sessions).open()
   const access = {
+    keychain,
     auth: { getSessionId: () => sessionId },
     environment: { getURL: (path: string) => backend.origins.default + path },
   }
@@ -28,6 +36,6 @@ export const openMailApi = async ({ createRuntime, ...sample }: Options = {}) =>
     ...access,
     backend,
     mail: backend.store.of(mailboxes),
-    api: createEmailApiService({ ...access, ...(createRuntime && { createRuntime }) }),
+    api: createEmailApiService({ ...access, createRuntime }),
   }
 }

@@ -5,7 +5,8 @@ import { type Answer, json } from '#local-backend/answers.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { heldAnswer, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
+import { heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
+import { testKeychain } from '#tests/support/test-keychain.ts'
 
 const MARA = 'mara.ellison@mailmoor.example'
 const stored = {

@@ -1,54 +1,25 @@
 // IMAP mailboxes can be reached from this device itself. Each operation that can be served so is offered here first;
 // what is not served goes to the backend, and both ways answer alike.
 
-import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { RequestGates } from '../gates/request-gates.ts'
 import { _nativeCall } from './direct-failures.ts'
 import type { NativeImap } from './native-imap.ts'
+import { NativeMailRuntime, type NativeMailStart } from './runtime/mail-runtime.ts'
 
-/** Every IMAP mailbox of one user that this device serves. */
-export type NativeMailRuntime = Readonly<{
-  /** Null for a mailbox that the device does not serve at the moment. */
-  run<Value>(
-    accountId: string,
-    operation: (imap: NativeImap) => Promise<Value>,
-  ): Promise<Readonly<{ value: Value }> | null>
-  /** Ends its connections. The next operation opens them again. */
-  suspend(accountId: string): void
-  /** The same, and deletes the stored login. */
-  forget(accountId: string): Promise<void>
-  /** For a mailbox that was removed here and is connected again. False when it was not removed. */
-  revive(accountId: string): boolean
-  /** Starts anew with a fresh login. */
-  reconnect(accountId: string): Promise<void>
-  /** The removal as of now: it does nothing once the mailbox has been connected again. */
-  captureRemoval(accountId: string): () => Promise<void>
-  activeAccountIds(): readonly string[]
-  /** Ends all connections for good. The stored logins stay. */
-  close(): void
-  /** The same, and deletes the stored logins. */
-  logout(): Promise<void>
-}>
+/** As much of the runtime as the client of the mail API uses. */
+export type DirectRuntime = Omit<NativeMailRuntime, 'account' | 'remove'>
 
-export type NativeMailStart = Readonly<{
-  userId: string
-  userDataFolder: string
-  auth: TokenProvider
-  onNeedsReauth: (accountId: string) => void
-  onAccountRemoved: (accountId: string) => void
-}>
+export type CreateNativeMailRuntime = (start: NativeMailStart) => DirectRuntime
 
-export type CreateNativeMailRuntime = (start: NativeMailStart) => NativeMailRuntime
+type Surroundings = Pick<NativeMailStart, 'transport' | 'keychain'> &
+  Readonly<{ gates: RequestGates; createRuntime?: CreateNativeMailRuntime | undefined }>
 
-type Surroundings = Readonly<{
-  auth: TokenProvider
-  gates: RequestGates
-  createRuntime: CreateNativeMailRuntime | undefined
-}>
+const createRealRuntime: CreateNativeMailRuntime = start => new NativeMailRuntime(start)
 
-export const createDirectRoute = ({ auth, gates, createRuntime }: Surroundings) => {
-  let runtime: NativeMailRuntime | undefined
+export const createDirectRoute = (surroundings: Surroundings) => {
+  const { transport, keychain, gates, createRuntime = createRealRuntime } = surroundings
+  let runtime: DirectRuntime | undefined
 
   return {
     /** Without an answer the backend serves the operation. */
@@ -67,10 +38,11 @@ export const createDirectRoute = ({ auth, gates, createRuntime }: Surroundings) 
 
     start(userId: string, userDataFolder: string): void {
       runtime?.close()
-      runtime = createRuntime?.({
+      runtime = createRuntime({
         userId,
         userDataFolder,
-        auth,
+        keychain,
+        transport,
         onNeedsReauth: gates._onNeedsReauth,
         onAccountRemoved: accountId => gates._onAccountRemoved(accountId, 'clientCredentials'),
       })

@@ -58,10 +58,10 @@ test('without modes for devices nothing is written', async () => {
 })
 
 test('when another user signs in during a request, nothing of the first one is returned or changed', async () => {
-  const { auth, environment, backend } = await openMailApi()
+  const { auth, environment, keychain, backend } = await openMailApi()
   const first = auth.getSessionId()
   let sessionId: string | null = first
-  const api = createEmailApiService({ auth: { getSessionId: () => sessionId }, environment })
+  const api = createEmailApiService({ auth: { getSessionId: () => sessionId }, environment, keychain })
   const arrivals = { platform: 'gmail', accountEmail: 'a@x.example', arrivals: [] }
   const operations: readonly [Endpoint, () => Promise<unknown>][] = [
     [`GET ${SETTINGS}`, () => api.getCloudNotificationSettings()],

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { sessions } from '#local-backend/sessions.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { followPage, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
+import { followPage, openAuthWorld } from '#tests/support/auth-world.ts'
+import { testKeychain } from '#tests/support/test-keychain.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const [YES, NO] = [0, 1]

@@ -3,7 +3,8 @@ import { readdirSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { sessions } from '#local-backend/sessions.ts'
-import { followPage, heldAnswer, openAuthWorld, testKeychain } from '#tests/support/auth-world.ts'
+import { followPage, heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
+import { testKeychain } from '#tests/support/test-keychain.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 type Started = ReturnType<Awaited<ReturnType<typeof openAuthWorld>>['start']>

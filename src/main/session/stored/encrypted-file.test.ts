@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { testKeychain } from '#tests/support/auth-world.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { testKeychain } from '#tests/support/test-keychain.ts'
 import { KeychainStorage } from './encrypted-file.ts'
 
 let path: string

@@ -2,10 +2,8 @@
 // and share their limit of connections with the user's other devices, so the pool connects one by one and holds back
 // after a failure.
 
+import type { MailPriority } from '../native-imap.ts'
 import { MailPoolError, NativeMailError } from '../native-mail-error.ts'
-
-/** The user waits for "foreground"; "background" is sync work; "prefetch" loads bodies that nobody has asked for yet. */
-export type MailPriority = 'foreground' | 'background' | 'prefetch'
 
 export type PooledClient = {
   readonly usable: boolean

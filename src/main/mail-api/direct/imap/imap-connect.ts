@@ -4,6 +4,7 @@ import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isOfflineForced } from '#main/foundation/offline-switch.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { clearAuthFailures, isAccountAuthBlocked, registerAuthFailure } from '../auth-failure-gate.ts'
 import { classifyImapFailure, isLoginThrottled } from '../classify-failure.ts'
@@ -104,7 +105,7 @@ const describeLogin = (login: ImapLogin, startMs: number, reason: string, error:
   const { live, capacity } = login.poolStats()
   const response = sanitizedLoginFailureText(error, credentials)
   return [
-    `account_id:${credentials.account_id} host:${credentials.imap.host} reason:${reason}`,
+    `account_id:${shortHash(credentials.account_id)} host:${credentials.imap.host} reason:${reason}`,
     `elapsed_ms:${Math.round(performance.now() - startMs)} pool_live:${live} pool_cap:${capacity}`,
     ...(response ? [`response:${response}`] : []),
   ].join(' ')

@@ -1,0 +1,42 @@
+// Gives a device the login of an IMAP mailbox, with which it talks to the mail server itself.
+
+import { json } from '../../answers.ts'
+import { imapAccounts } from '../../mail/imap-accounts.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { userRoute } from '../../router.ts'
+
+export default [
+  userRoute(
+    'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{accountId}/client-credentials',
+    (request, store) => {
+      const { accountId } = request.parameters
+      const accounts = store.of(imapAccounts)
+      const account = accounts.find(accountId)
+      if (!account) {
+        // A sample mailbox has no server: its mail comes through the other routes.
+        if (store.of(mailboxes).find(accountId))
+          return json({ detail: { code: 'feature_not_available' } }, 409)
+        return json({ detail: { code: 'account_not_found', retryable: false } }, 404)
+      }
+      const password = accounts.passwordOf(accountId)
+      // Temporary, so that the device goes on with the login that it has stored.
+      if (!password) return json({ detail: { code: 'credential_unavailable' } }, 503)
+
+      const answer = json({
+        account_id: accountId,
+        email: account.address,
+        profile: account.profile,
+        username: account.username,
+        password,
+        credential_generation: account.credentialGeneration,
+        preset_revision: 1,
+        imap: account.imap,
+        smtp: account.smtp,
+        search_scope: 'full',
+        sync_window: 'full',
+        charset_hints: [],
+      })
+      return { ...answer, headers: { ...answer.headers, 'cache-control': 'no-store' } }
+    },
+  ),
+]

@@ -1,0 +1,87 @@
+// The client of the mail API with everything real behind it: the local backend, the runtime and Dovecot.
+
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
+import { CLIENT_CREDENTIALS, openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { NativeMailRuntime } from './runtime/mail-runtime.ts'
+
+const MESSAGE = 'From: ada@mail.test\r\nSubject: Hello\r\n\r\nHow are you?\r\n'
+
+const filesIn = (folder: string): string[] =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+
+test.each(['implicit', 'starttls'] as const)(
+  'with %s TLS mail comes from the server, and the backend gives only the login',
+  async tls => {
+    const readLog = captureLog()
+    const { api, accountId, account, backend, userDataFolder, connectOtherClient } = await openDirectMail({
+      tls,
+    })
+    await (await connectOtherClient()).append('INBOX', MESSAGE)
+    const { emails } = await api.listEmails({ accountId, folderId: 'INBOX' })
+    expect(emails).toMatchObject([{ subject: 'Hello' }])
+    expect(api.usesNativeMail(accountId)).toBe(true)
+    expect(backend.requests.all).toEqual([backend.requests.to(CLIENT_CREDENTIALS)[0]])
+
+    expect(filesIn(userDataFolder)).toEqual([expect.not.stringContaining(account.password)])
+    expect(await readLog()).not.toContain(account.password)
+    await api.logoutNativeMail()
+    expect(filesIn(userDataFolder)).toEqual([])
+  },
+)
+
+test('the login rotates under 50 running operations: none fails, and no session has more than 4 connections', async () => {
+  const readLog = captureLog()
+  let nowMs = 0
+  const { api, accountId, rotateLogin, connectOtherClient } = await openDirectMail({
+    createRuntime: start => new NativeMailRuntime(start, { now: () => nowMs }),
+  })
+  await (await connectOtherClient()).append('INBOX', MESSAGE)
+  const list = () => api.listEmails({ accountId, folderId: 'INBOX' })
+  await list()
+
+  let isRotated = false
+  const listUntilRotated = async () => {
+    do expect((await list()).emails).toHaveLength(1)
+    while (!isRotated)
+  }
+  const operations = Promise.all(Array.from({ length: 50 }, listUntilRotated))
+  const waitForLogins = (pattern: RegExp, count: number) =>
+    Promise.race([operations, expect.poll(async () => (await readLog()).match(pattern)).toHaveLength(count)])
+  await waitForLogins(/Connected /g, 4)
+  rotateLogin()
+  nowMs = 60_000
+  await waitForLogins(/Connected .* pool_live:0/g, 2)
+  isRotated = true
+  await operations
+  expect(await readLog()).not.toMatch(/pool_live:[5-9]|outcome:error/)
+})
+
+test('with the backend down the stored login serves the next start', async () => {
+  const { api, accountId, backend, userDataFolder } = await openDirectMail()
+  await api.listEmails({ accountId })
+  await backend.close()
+  api.startNativeMail(backend.store.user.id, userDataFolder)
+  expect(await api.listEmails({ accountId })).toMatchObject({ emails: [], total: 0 })
+})
+
+test('a sample mailbox stays with the backend, and a removed one is told and leaves no login', async () => {
+  const { api, mail, accountId, backend, userDataFolder } = await openDirectMail()
+  const onRefused = vi.fn()
+  api.setNeedsReauthHandler(onRefused)
+  const sample = mail.of('imap').accountId
+  expect((await api.listEmails({ accountId: sample, limit: 3 })).emails).toHaveLength(3)
+  expect(api.usesNativeMail(sample)).toBe(false)
+
+  await api.listEmails({ accountId })
+  backend.store.of(imapAccounts).remove(accountId)
+  api.suspendNativeAccount(accountId)
+  await expect(api.listEmails({ accountId })).rejects.toMatchObject({ code: 'account_removed' })
+  expect(onRefused.mock.calls).toEqual([[accountId, 'account_removed']])
+  expect(filesIn(userDataFolder)).toEqual([])
+})

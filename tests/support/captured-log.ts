@@ -1,0 +1,20 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { getLogger, initLogger } from '#main/foundation/logger.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+import { waitFor } from './wait-for.ts'
+
+/** Sends the main log, every level of it, into a file of the test's own. The function reads all that was logged since. */
+export const captureLog = (): (() => Promise<string>) => {
+  const logsDir = temporaryFolder()
+  initLogger({ logsDir, level: 'debug' })
+  return () => {
+    const lastLine = randomUUID()
+    getLogger('main').debug(lastLine)
+    return waitFor('the log to be written', () => {
+      const text = readFileSync(join(logsDir, 'app.log'), 'utf8')
+      return text.includes(lastLine) && text
+    })
+  }
+}
