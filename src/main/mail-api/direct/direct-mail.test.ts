@@ -35,6 +35,24 @@ test.each(['implicit', 'starttls'] as const)(
   },
 )
 
+test('the change feed and the check for absence tell what another client has done', async () => {
+  const { api, accountId, connectOtherClient } = await openDirectMail()
+  const other = await connectOtherClient()
+  await other.append('INBOX', MESSAGE)
+  const { emails, syncToken } = await api.listEmails({ accountId, folderId: 'INBOX' })
+  const oldIds = emails.map(({ id }) => id)
+  await other.append('INBOX', MESSAGE)
+  await other.mailboxOpen('INBOX')
+  await other.messageDelete('1', { uid: true })
+
+  const feed = { accountId, historyId: syncToken ?? '' }
+  const { added, deleted } = await api.fetchChanges(feed)
+  expect({ added, deleted }).toMatchObject({ added: [{ subject: 'Hello' }], deleted: oldIds })
+  const ids = [...added, ...emails].map(({ id }) => id)
+  expect(await api.confirmAbsentFromFolder(accountId, 'INBOX', ids)).toEqual(oldIds)
+  await expect(api.fetchChanges({ ...feed, folderId: 'Sent' })).rejects.toMatchObject({ httpStatus: 409 })
+})
+
 test('the login rotates under 50 running operations: none fails, and no session has more than 4 connections', async () => {
   const readLog = captureLog()
   let nowMs = 0

@@ -1,5 +1,6 @@
 // UID FETCH in the open folder: rows by UID, and bodies under a budget.
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -23,8 +24,10 @@ export const SEARCH_BODY_LIMIT = 16 * MIB
 const BODY_LIMIT = 2 * MIB
 const PAGE_BUDGET = 20 * MIB
 const LONE_RECHECK_LIMIT = 20
+/** The client parses all that has arrived without a break, unless its reader takes one. */
+const ROWS_PER_TURN = 50
 
-const HEADER_QUERY: FetchQueryObject = {
+export const HEADER_QUERY: FetchQueryObject = {
   flags: true,
   envelope: true,
   internalDate: true,
@@ -123,6 +126,7 @@ const fetchUids = async (client: ImapFlow, uids: WantedUids, query: FetchQueryOb
       const first = rows.get(row.uid)
       if (first) Object.assign(first, presentFields(row))
       else rows.set(row.uid, row)
+      if (rows.size % ROWS_PER_TURN === 0) await nextTurn()
     }
   }
   return [...rows.values()]

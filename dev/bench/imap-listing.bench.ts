@@ -1,0 +1,160 @@
+// What listing and reading over IMAP costs, beside the bare IMAP client on the same Dovecot.
+// For a larger folder: node dev/bench/imap-listing.bench.ts 200000
+
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setDefaultCACertificates } from 'node:tls'
+import { ImapFlow } from 'imapflow'
+import { HEADER_QUERY } from '#main/mail-api/direct/imap/fetch-messages.ts'
+import { createNativeImap } from '#main/mail-api/direct/imap/imap-session.ts'
+import { createCertificates } from '#tests/support/certificates.ts'
+import { startDovecot } from '#tests/support/dovecot.ts'
+import { credentialsFor } from '#tests/support/mail-credentials.ts'
+import { compare } from './compare.ts'
+
+const MESSAGES = Number(process.argv[2] ?? 30_000)
+const ADDRESS = 'ada@mail.test'
+const PASSWORD = 'correct horse'
+const HEADERS_ONLY = { includeBody: false, priority: 'background' } as const
+
+const messageOf = (n: number): string => {
+  const text = `Paragraph of report ${n}, with the figures of the week.\r\n`.repeat(30)
+  return [
+    `Received: from relay.mail.test (relay.mail.test [192.0.2.1])\r\n\tby mx.mail.test with ESMTPS id ${n}`,
+    `From: "Sender ${n % 500}" <sender${n % 500}@mail.test>`,
+    `To: Ada <${ADDRESS}>, team@mail.test`,
+    `Subject: =?UTF-8?Q?Gr=C3=BC=C3=9Fe?= and report ${n}`,
+    `Date: ${new Date(Date.UTC(2024, 0, 1, 0, n)).toUTCString()}`,
+    `Message-ID: <${n}@mail.test>`,
+    `References: <${n - (n % 4)}@mail.test>`,
+    'Content-Type: multipart/alternative; boundary=b\r\n',
+    `--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${text}`,
+    `--b\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<p>${text}</p>`,
+    '--b--\r\n',
+  ].join('\r\n')
+}
+
+/** One mbox file. In a maildir of this size Dovecot's own work after each EXAMINE would outweigh ours. */
+const fillInbox = (folder: string): void => {
+  // The first setting is that of Dovecot 2.3, the second that of 2.4.
+  const entry = `${ADDRESS}:{PLAIN}${PASSWORD}::::::userdb_mail=mbox:~/mail userdb_mail_driver=mbox\n`
+  writeFileSync(join(folder, 'passwords', ADDRESS), entry, { mode: 0o644 })
+  const mail = join(folder, 'mail', ADDRESS, 'mail')
+  mkdirSync(mail, { recursive: true })
+  const inbox = join(mail, 'inbox')
+  for (let n = 1; n <= MESSAGES; n++)
+    appendFileSync(
+      inbox,
+      `From ben@mail.test Mon Jan  1 00:00:00 2024\n${messageOf(n).replaceAll('\r', '')}\n`,
+    )
+  // Dovecot runs as a user of its own.
+  for (const path of [dirname(mail), mail, inbox]) chmodSync(path, 0o777)
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'vedovud-bench-'))
+const certificates = createCertificates(join(folder, 'certificates'))
+setDefaultCACertificates([readFileSync(certificates.authority, 'utf8')])
+const server = await startDovecot(folder, certificates)
+const credentials = credentialsFor({ ...server, host: 'localhost', address: ADDRESS, password: PASSWORD })
+const imap = createNativeImap(credentials)
+
+const logInBare = async (): Promise<ImapFlow> => {
+  const auth = { user: ADDRESS, pass: PASSWORD }
+  const client = new ImapFlow({ host: 'localhost', port: server.tlsPort, secure: true, auth, logger: false })
+  await client.connect()
+  return client
+}
+
+const fetchBare = async (client: ImapFlow, ...request: Parameters<ImapFlow['fetch']>): Promise<void> => {
+  await client.mailboxOpen('INBOX', { readOnly: true })
+  for await (const _ of client.fetch(...request));
+}
+
+const timeOf =
+  (work: () => Promise<unknown>, repeats = 1) =>
+  async (): Promise<number> => {
+    const start = performance.now()
+    for (let repeat = 0; repeat < repeats; repeat++) await work()
+    return (performance.now() - start) / repeats
+  }
+
+let longestStallMs = 0
+
+const listAllHeaders = async (): Promise<void> => {
+  const loopDelay = monitorEventLoopDelay({ resolution: 1 })
+  loopDelay.enable()
+  let listed = 0
+  let pageToken: string | undefined
+  do {
+    const page = await imap.list({ ...HEADERS_ONLY, limit: 200, pageToken })
+    listed += page.emails.length
+    pageToken = page.pageToken ?? undefined
+  } while (pageToken)
+  loopDelay.disable()
+  longestStallMs = Math.max(longestStallMs, loopDelay.max / 1e6)
+  if (listed !== MESSAGES) throw new Error(`Listed ${listed} of ${MESSAGES} messages`)
+}
+
+try {
+  fillInbox(folder)
+  const bare = await logInBare()
+  // Dovecot builds its index, and the parser loads.
+  await fetchBare(bare, '1:*', HEADER_QUERY)
+  const { emails, syncToken } = await imap.list({ ...HEADERS_ONLY, limit: 200 })
+  const newest = (count: number) => `${MESSAGES - count + 1}:*`
+
+  await compare(
+    'Login and the newest 100',
+    timeOf(async () => {
+      const session = createNativeImap(credentials)
+      await session.list({ ...HEADERS_ONLY, limit: 100 })
+      session.close()
+    }),
+    'the bare client',
+    timeOf(async () => {
+      const client = await logInBare()
+      await fetchBare(client, newest(100), HEADER_QUERY)
+      client.close()
+    }),
+  )
+  await compare(
+    'A pass over 200 unchanged flags',
+    timeOf(() => imap.list({ ...HEADERS_ONLY, syncToken }), 20),
+    'the bare client',
+    timeOf(() => fetchBare(bare, newest(200), { flags: true }), 20),
+  )
+  await compare(
+    'A body fetched and decoded',
+    timeOf(() => imap.read(emails[0]?.id ?? '', 'INBOX', 'prefetch'), 200),
+    'fetching it',
+    timeOf(() => fetchBare(bare, newest(1), { source: true }), 200),
+  )
+  const fetchAllBare = async () => {
+    const client = await logInBare()
+    await fetchBare(client, '1:*', HEADER_QUERY)
+    client.close()
+  }
+  bare.close()
+  await compare(
+    `All ${MESSAGES} headers, decoded`,
+    timeOf(listAllHeaders),
+    'fetching them',
+    timeOf(fetchAllBare),
+    3,
+  )
+  console.log(`The main loop stood for ${Math.round(longestStallMs)} ms at most while they were listed`)
+} finally {
+  imap.close()
+  await server.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+}
