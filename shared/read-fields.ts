@@ -6,6 +6,9 @@ export type WireRecord = Readonly<Record<string, unknown>>
 
 export const wireList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
+export const stringsIn = (list: unknown): readonly string[] =>
+  wireList(list).filter(entry => typeof entry === 'string')
+
 /** The value of the first key that holds one. Newer servers send snake_case, so those names come first. */
 export const firstOf = (record: WireRecord, ...keys: readonly string[]): unknown =>
   keys.map(key => record[key]).find(value => value !== undefined && value !== null)

@@ -1,3 +1,5 @@
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { imapAccounts } from './imap-accounts.ts'
 import type { Mailbox } from './mailbox.ts'
@@ -6,9 +8,45 @@ import { mailboxes } from './mailboxes.ts'
 /** What a sample mailbox and a mailbox on a real IMAP server have in common. */
 export type MailAccount = Readonly<{ accountId: string; provider: Mailbox['provider']; address: string }>
 
+/** What the user has chosen for the mail that a mailbox sends. */
+export type SenderSettings = Readonly<{ preferredFromAddress?: string | null; senderName?: string | null }>
+
+/** How the provider answers for a mailbox. A healthy one has no entry. */
+export type AccountTrouble = Readonly<{ needsReauth?: true; degradedReason?: string }>
+
+/** Account ids, the primary one first. It need not name them all. */
+export const accountOrder = keptValue<readonly string[]>('account-order', [])
+
+/** These two by account id. */
+export const senderSettings = keptRecords<SenderSettings>('sender-settings')
+export const accountTroubles = (): Map<string, AccountTrouble> => new Map()
+
 export const findAccount = (store: UserStore, accountId: string): MailAccount | undefined => {
   const imapAccount = store.of(imapAccounts).find(accountId)
   if (imapAccount) return { accountId, provider: 'imap', address: imapAccount.address }
   const mailbox = store.of(mailboxes).find(accountId)
   return mailbox && { accountId, provider: mailbox.provider, address: mailbox.owner.address }
 }
+
+/** In the order in which they were connected. */
+export const allAccounts = (store: UserStore): readonly MailAccount[] =>
+  [...store.of(mailboxes).all, ...store.of(imapAccounts).all()].flatMap(
+    ({ accountId }) => findAccount(store, accountId) ?? [],
+  )
+
+export const findAccountByAddress = (
+  store: UserStore,
+  provider: string,
+  address: string,
+): MailAccount | undefined =>
+  allAccounts(store).find(account => account.provider === provider && sameEmail(account.address, address))
+
+/** With its settings. False when there is no such account. */
+export const removeAccount = (store: UserStore, accountId: string): boolean =>
+  store.transaction(() => {
+    const order = store.of(accountOrder)
+    order.set(order.get().filter(id => id !== accountId))
+    store.of(senderSettings).delete(accountId)
+    store.of(accountTroubles).delete(accountId)
+    return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
+  })

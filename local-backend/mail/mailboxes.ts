@@ -7,9 +7,16 @@ import { Mailbox, type MailChange } from './mailbox.ts'
 
 export type MailboxChange = MailChange & Readonly<{ position: number; mailbox: Mailbox }>
 
+const transfer = (accountId: string, from: Mailbox[], to: Mailbox[]): boolean => {
+  const index = from.findIndex(mailbox => mailbox.accountId === accountId)
+  if (index >= 0) to.push(...from.splice(index, 1))
+  return index >= 0
+}
+
 /** Those of one user, and what has happened to them. Without sample data there are none. */
 export class Mailboxes {
-  readonly all: readonly Mailbox[]
+  readonly #connected: Mailbox[]
+  readonly #disconnected: Mailbox[] = []
   readonly changes: MailboxChange[] = []
   /** Begins anew with each start of the server, so that cursors of an earlier one are void. */
   #position = Date.now()
@@ -17,10 +24,23 @@ export class Mailboxes {
   readonly #listeners = new Set<() => void>()
 
   constructor(starts: readonly SampleMailbox[]) {
-    this.all = starts.map(start => {
+    this.#connected = starts.map(start => {
       const mailbox: Mailbox = new Mailbox(start, change => this.#record({ ...change, mailbox }))
       return mailbox
     })
+  }
+
+  get all(): readonly Mailbox[] {
+    return this.#connected
+  }
+
+  /** Its mail stays, as it would at the provider. False for a mailbox that is not connected. */
+  disconnect(accountId: string): boolean {
+    return transfer(accountId, this.#connected, this.#disconnected)
+  }
+
+  reconnect(accountId: string): void {
+    transfer(accountId, this.#disconnected, this.#connected)
   }
 
   find(accountId: unknown): Mailbox | undefined {

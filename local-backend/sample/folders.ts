@@ -1,3 +1,5 @@
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { SAMPLE_GROUP } from './identities.ts'
 import type { Random } from './random.ts'
 import type { SampleFolder, SampleMailbox } from './records.ts'
 
@@ -61,6 +63,13 @@ const OUTLOOK_FOLDERS = [
   ['trash', 'Deleted Items', 'deleteditems'],
 ] as const
 
+export const GROUP_FOLDER: SampleFolder = {
+  id: GROUP_FOLDER_PREFIX + SAMPLE_GROUP.id,
+  name: SAMPLE_GROUP.name,
+  wellKnownName: null,
+  parentId: null,
+}
+
 const outlookFolders = (random: Random): FolderPlan => {
   const root = random.hex(56)
   const idOf = new Map([...OUTLOOK_FOLDERS, ...OWN_FOLDERS].map(([key]) => [key, `${root}${random.hex(8)}=`]))
@@ -78,7 +87,7 @@ const outlookFolders = (random: Random): FolderPlan => {
     parentId: null,
   }))
   return {
-    folders: [...system, ...own],
+    folders: [...system, ...own, GROUP_FOLDER],
     placeIn: place => [place === 'filed' ? random.pick(own).id : id(place)],
   }
 }

@@ -1,4 +1,5 @@
-import { foldersOf, type Place } from './folders.ts'
+import { foldersOf, GROUP_FOLDER, type Place } from './folders.ts'
+import { SAMPLE_GROUP } from './identities.ts'
 import { idMaker } from './ids.ts'
 import { ODD_SUBJECTS } from './odd-subjects.ts'
 import type { Random } from './random.ts'
@@ -13,6 +14,7 @@ export type MailboxPlan = Readonly<{
 }>
 
 const LONGEST_THREAD = 120
+const GROUP_THREAD_LENGTHS = [3, 1, 2]
 const SNIPPET_LENGTH = 160
 const FRESH_MS = 2 * 24 * 3_600_000
 
@@ -45,6 +47,11 @@ const placeOf = ({ kind }: Thread, random: Random): Place => {
   return dice < 0.97 ? 'filed' : 'trash'
 }
 
+const addressedToGroup = (thread: Thread): Thread => {
+  const to = [{ name: SAMPLE_GROUP.name, address: SAMPLE_GROUP.address }]
+  return { ...thread, letters: thread.letters.map(letter => ({ ...letter, to, cc: [] })) }
+}
+
 export const createMailbox = (
   { provider, owner, size }: MailboxPlan,
   random: Random,
@@ -56,7 +63,7 @@ export const createMailbox = (
   const ids = idMaker(accountId, random)
   const messages: SampleMessage[] = []
 
-  const takeIn = (thread: Thread) => {
+  const takeIn = (thread: Thread, folderIds?: readonly string[]) => {
     const { kind, language } = thread
     const place = placeOf(thread, random)
     let previous: SampleMessage | undefined
@@ -69,7 +76,7 @@ export const createMailbox = (
         ...own,
         threadId: previous?.threadId ?? ids.ofThread(own),
         previous,
-        folderIds: placeIn(isDraft ? 'drafts' : isOwn ? 'sent' : place),
+        folderIds: folderIds ?? placeIn(isDraft ? 'drafts' : isOwn ? 'sent' : place),
         snippet: snippetOf(letter.paragraphs),
         isBulk: kind !== 'conversation' && kind !== 'invitation',
         language,
@@ -84,6 +91,9 @@ export const createMailbox = (
   takeIn(conversation(scene, Math.min(LONGEST_THREAD, size)))
   for (const subject of ODD_SUBJECTS) takeIn(conversation(scene, 2, subject))
   while (messages.length < size) takeIn(anyThread(scene))
+  if (folders.includes(GROUP_FOLDER))
+    for (const length of GROUP_THREAD_LENGTHS)
+      takeIn(addressedToGroup(conversation(scene, length)), [GROUP_FOLDER.id])
   messages.sort((one, other) => other.date - one.date)
   return { accountId, provider, owner, folders, messages }
 }

@@ -1,3 +1,4 @@
+import { SAMPLE_IMAP_LOGIN } from './identities.ts'
 import { createMailbox } from './mailbox.ts'
 import { Random } from './random.ts'
 import type { SampleMailbox } from './records.ts'
@@ -26,7 +27,7 @@ const USER: SampleUser = {
 const MAILBOXES = [
   { provider: 'gmail', address: USER.email },
   { provider: 'outlook', address: 'm.ellison@ellison-partner.example' },
-  { provider: 'imap', address: 'mara@ellison-home.example' },
+  { provider: 'imap', address: SAMPLE_IMAP_LOGIN.address },
 ] as const
 
 export const createSampleData = ({

@@ -71,7 +71,8 @@ export type MailboxHintDecision =
   | Readonly<{ action: 'warn'; kind: MailboxHintKind }>
   | Readonly<{ action: 'clean'; basis: MailboxHintCleanBasis }>
 
-const isProviderId = (value: unknown): boolean => typeof value === 'string' && /^[a-z0-9_]{1,32}$/.test(value)
+export const isProviderId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[a-z0-9_]{1,32}$/.test(value)
 
 /** The number of messages in the inbox, when it can be relied on. */
 const usableInboxCount = (inbox: InboxFacts): number | undefined => {

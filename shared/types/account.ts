@@ -114,3 +114,11 @@ export type Account = Readonly<{
   providerDegradedReason?: string
   foldersUnavailable?: true
 }>
+
+/** What tells a mailbox that looks empty from one whose mail arrives elsewhere. */
+export type MailboxStats = Readonly<{
+  state?: 'empty' | 'not_empty' | 'unknown'
+  messageCount: number | null
+  /** Who receives the domain's mail. Null when the server looked and named nobody. */
+  mailProvider?: string | null
+}>

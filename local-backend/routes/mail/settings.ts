@@ -1,21 +1,16 @@
 import { z } from 'zod'
 import { isMailNotificationMode, type MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { ok } from '../../answers.ts'
+import { accountOrder } from '../../mail/accounts.ts'
+import { Categories, InboxSettings, inboxSettings } from '../../mail/inbox-settings.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { deviceOf, notificationState } from '../../mail/notification-state.ts'
 import { type RouteRequest, userRoute } from '../../router.ts'
-import { keptValue } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
 const SETTINGS = '/api/vu-zodar/settings'
 
-const Categories = z.object({ enabled: z.boolean(), categories: z.array(z.string()) })
-
-const InboxSettings = z.object({
-  promo_signature_enabled: z.boolean(),
-  promo_signature_disabled_accounts: z.array(z.string()),
-  unified_category_settings: Categories,
-})
+const AccountOrder = z.object({ account_order: z.array(z.string()) })
 
 const Mode = z.custom<MailNotificationMode>(isMailNotificationMode)
 
@@ -31,17 +26,14 @@ const Arrivals = z.object({
   arrivals: z.array(z.object({ message_id: z.string() })),
 })
 
-/** Shared by all clients of the user. */
-const inboxSettings = keptValue<z.infer<typeof InboxSettings>>('inbox-settings', {
-  promo_signature_enabled: true,
-  promo_signature_disabled_accounts: [],
-  unified_category_settings: { enabled: false, categories: [] },
-})
-
 const settingsAnswer = (request: RouteRequest, store: UserStore) => {
   const notification_settings = store.of(notificationState).settings(deviceOf(request))
   return ok({
-    settings: { ...store.of(inboxSettings).get(), notification_settings },
+    settings: {
+      ...store.of(inboxSettings).get(),
+      notification_settings,
+      account_order: store.of(accountOrder).get(),
+    },
     promo_signature_campaign_line: 'Sent with Vedovud',
     promo_signature_off_hint: 'Your mail goes out without the line.',
     promo_signature_confirm_line: 'Leave the line out of all your mail?',
@@ -56,6 +48,11 @@ export default [
     const settings = store.of(inboxSettings)
     settings.set({ ...settings.get(), ...request.readBody(InboxSettings.partial()) })
     return settingsAnswer(request, store)
+  }),
+
+  userRoute(`PUT ${SETTINGS}/accounts/order`, (request, store) => {
+    store.of(accountOrder).set([...new Set(request.readBody(AccountOrder).account_order)])
+    return ok()
   }),
 
   userRoute(`PATCH ${SETTINGS}/unified_category_settings`, (request, store) => {

@@ -3,7 +3,13 @@
 
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { accountList } from './accounts/account-list.ts'
+import { accountOrder } from './accounts/account-order.ts'
+import { accountRemoval } from './accounts/account-removal.ts'
+import { imapSetup } from './accounts/imap-setup.ts'
+import { unreadCounts } from './accounts/unread-counts.ts'
 import { batchActions } from './actions/batch-actions.ts'
+import { folderCreation } from './actions/create-folder.ts'
 import { invitations } from './actions/invitations.ts'
 import { singleActions } from './actions/single-actions.ts'
 import { singleRequests } from './actions/single-requests.ts'
@@ -18,13 +24,21 @@ import { folderPages } from './lists/folder-pages.ts'
 import { reading } from './reading/reading.ts'
 import { inboxSettings } from './settings/inbox-settings.ts'
 import { notificationSettings } from './settings/notification-settings.ts'
+import { senderIdentity } from './settings/sender-identity.ts'
+import { signatures } from './settings/signatures.ts'
+import { templates } from './settings/templates.ts'
 import { snooze } from './snooze/snooze.ts'
 import { createTransport } from './transport/transport.ts'
 
 const createOperations = joinOperations({
+  accountList,
+  accountOrder,
+  accountRemoval,
   batchActions,
   changeFeed,
+  folderCreation,
   folderPages,
+  imapSetup,
   inboxSettings,
   invitations,
   longPolls,
@@ -32,9 +46,13 @@ const createOperations = joinOperations({
   notificationSettings,
   outlookDeltaLinks,
   reading,
+  senderIdentity,
+  signatures,
   singleActions,
   singleRequests,
   snooze,
+  templates,
+  unreadCounts,
 })
 
 export type EmailApiService = ReturnType<typeof createOperations>

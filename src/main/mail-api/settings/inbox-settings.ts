@@ -2,7 +2,7 @@
 // the category tabs.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { filledText, recordOf, type WireRecord, wireBoolean, wireList } from '#shared/read-fields.ts'
+import { filledText, recordOf, stringsIn, type WireRecord, wireBoolean } from '#shared/read-fields.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import type { PromoSignatureSettings } from '#shared/types/promo-signature.ts'
 import type { MailApi } from '../mail-api.ts'
@@ -15,9 +15,6 @@ type PromoSignatureChange = Pick<PromoSignatureSettings, 'enabled' | 'disabledAc
 const PATH = '/api/vu-zodar/settings'
 
 const log = getLogger('main')
-
-const stringsIn = (list: unknown): readonly string[] =>
-  wireList(list).filter(entry => typeof entry === 'string')
 
 const parsePromoSignature = (answer: WireRecord): PromoSignatureSettings => {
   const settings = recordOf(answer.settings)

@@ -56,11 +56,14 @@ export const unwrapAnswer = (client: FinishedRequest, action: string): WireRecor
   const envelope = _unwrap(client.data, action)
   if (client.ok) return envelope
   const { status } = client
-  const message = `${action}: HTTP ${status}`
   // As an HTTP status these two would tell callers that the mail itself is gone, not the way to it.
-  if (status === 404 || status === 410) throw new MailApiError({ message, code: `http_${status}` })
-  throw new VURaziError('HttpStatusError', message, { code: `HTTP_${status}`, status })
+  if (status === 404 || status === 410)
+    throw new MailApiError({ message: `${action}: HTTP ${status}`, code: `http_${status}` })
+  throw httpStatusError(status, action)
 }
+
+export const httpStatusError = (status: number, action: string): VURaziError =>
+  new VURaziError('HttpStatusError', `${action}: HTTP ${status}`, { code: `HTTP_${status}`, status })
 
 /** For the requests that connect a mailbox over IMAP and SMTP, whose errors have a form of their own. */
 export const _unwrapImapSmtp = (client: FinishedRequest, action: string): WireRecord => {

@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
+import { imapAccountPath } from '../../accounts/paths.ts'
 import { isAccountGoneResponse } from '../account-gone.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -11,7 +12,6 @@ import { type MailCredentials, parseMailCredentials } from './mail-credentials.t
 import {
   type AccountState,
   dropSession,
-  imapAccountPath,
   type NativeAccountEntry,
   NEVER,
   type RuntimeContext,

@@ -69,6 +69,3 @@ export const dropSession = (account: AccountState): void => {
 }
 
 export const sessionEnded = (): NativeMailError => new NativeMailError('closed', 'Mail session ended')
-
-export const imapAccountPath = (accountId: string, path: string): string =>
-  `/api/vu-zodar/mailbox/imap-smtp/accounts/${encodeURIComponent(accountId)}${path}`

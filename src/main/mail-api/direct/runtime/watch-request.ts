@@ -2,8 +2,9 @@
 // current one, which saves most requests for the credentials.
 
 import { isRecord } from '#shared/outside-values.ts'
+import { imapAccountPath } from '../../accounts/paths.ts'
 import { NativeMailError } from '../native-mail-error.ts'
-import { type AccountState, imapAccountPath, NEVER, type RuntimeContext } from './runtime-state.ts'
+import { type AccountState, NEVER, type RuntimeContext } from './runtime-state.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import { runBackendProcess } from '#tests/support/backend-process.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { testKeychain } from '#tests/support/test-keychain.ts'
+import { sessions } from '../../sessions.ts'
+import { Users } from '../../users.ts'
+
+test('the own user begins without anything, and keeps signatures, templates and order when the backend is killed', async () => {
+  const dataFolder = temporaryFolder()
+  const users = new Users({ dataFolder })
+  const sessionId = users.own?.of(sessions).open() ?? null
+  users.close()
+  const start = async () => {
+    const { origin, kill } = await runBackendProcess(dataFolder)
+    const environment = { getURL: (path: string) => origin + path }
+    const auth = { getSessionId: () => sessionId }
+    return { kill, api: createEmailApiService({ auth, environment, keychain: testKeychain }) }
+  }
+
+  const first = await start()
+  expect(await first.api.listAccounts()).toEqual([])
+  const signatures = await first.api.createSignature({ name: 'Mine', content: 'Me', isDefault: true })
+  const templates = await first.api.createMailTemplate({ name: 'Mine' })
+  expect([signatures.signatures.length, templates.templates.length]).toEqual([1, 1])
+  await first.api.reorderAccounts(['imap-b@x.example', 'imap-a@x.example'])
+  await first.kill()
+
+  const { api } = await start()
+  expect(await api.listSignatures()).toEqual(signatures)
+  expect(await api.listMailTemplates()).toEqual(templates)
+  expect(await api.getAccountOrder()).toEqual(['imap-b@x.example', 'imap-a@x.example'])
+})
+
+test('ids that climb, bodies of another shape and the things of another user are refused', async () => {
+  const { api, backend, mail } = await openMailApi()
+  const [signature] = (await api.listSignatures()).signatures
+  const [template] = (await api.listMailTemplates()).templates
+  const stranger = backend.users.add({ name: 'Ann Lee', email: 'ann@firm.example' })
+  const cookie = `session_id=${stranger.of(sessions).open()}`
+  const { owner } = mail.of('gmail')
+  const imapAccount = `mailbox/imap-smtp/accounts/${mail.of('imap').accountId}`
+  const cases: readonly [method: string, path: string, body: unknown, status: number][] = [
+    ['DELETE', 'settings/signatures/..%2F..%2Fstore.sqlite', undefined, 404],
+    ['PUT', 'settings/mail-templates/..%2Fsignatures', {}, 404],
+    ['DELETE', 'mailbox/imap-smtp/accounts/..%2F..', undefined, 404],
+    ['POST', 'settings/signatures', { name: 5 }, 400],
+    ['POST', 'settings/mail-templates', { name: 'Large', subject: '', body_html: 'é'.repeat(140_000) }, 400],
+    ['PUT', 'settings/accounts/order', { account_order: 'first' }, 400],
+    ['POST', 'mailbox/imap-smtp/accounts', [], 400],
+    ['DELETE', `settings/signatures/${signature?.id}`, undefined, 404],
+    ['PUT', 'settings/signatures/account-defaults', { account_defaults: { a: signature?.id } }, 404],
+    ['DELETE', `settings/mail-templates/${template?.id}`, undefined, 404],
+    ['DELETE', `mailbox/accounts/${owner.address}?platform=gmail`, undefined, 404],
+    ['POST', `${imapAccount}/verify`, {}, 404],
+    ['DELETE', imapAccount, undefined, 404],
+  ]
+  for (const [method, path, body, status] of cases) {
+    const address = `${backend.origins.default}/api/vu-zodar/${path}`
+    const answer = await fetch(address, { method, headers: { cookie }, body: JSON.stringify(body) })
+    expect([method, path, answer.status]).toEqual([method, path, status])
+  }
+})

@@ -1,0 +1,141 @@
+// Connects, checks and removes IMAP mailboxes. There is no agent to hand a failed set-up to.
+
+import { z } from 'zod'
+import { emailDomain, GMAIL_DOMAINS, isConsumerMsaAddress } from '#shared/mail/addresses.ts'
+import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
+import { IMAP_PROFILES, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
+import { type Answer, json, ok } from '../../answers.ts'
+import { accountRecord } from '../../mail/account-record.ts'
+import { accountTroubles, findAccount, removeAccount } from '../../mail/accounts.ts'
+import { type ImapLogin, imapAccounts, type MailServer } from '../../mail/imap-accounts.ts'
+import { imapLogins } from '../../mail/imap-logins.ts'
+import { findPreset, IMAP_PRESETS, type ImapPreset } from '../../mail/imap-presets.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { userRoute } from '../../router.ts'
+import { SAMPLE_IMAP_LOGIN } from '../../sample/identities.ts'
+import type { UserStore } from '../../store/user-store.ts'
+
+const IMAP_SMTP = '/api/vu-zodar/mailbox/imap-smtp'
+
+const oneLine = (longest: number) =>
+  z
+    .string()
+    .min(1)
+    .max(longest)
+    .regex(/^[^\r\n]*$/)
+
+const Address = oneLine(320)
+  .trim()
+  .toLowerCase()
+  .regex(/^[^\s@]+@[^\s@]+$/)
+const Server = z.object({
+  host: oneLine(253),
+  port: z.int().min(1).max(65_535),
+  tls: z.enum(['implicit', 'starttls']),
+})
+
+const Discover = z.object({ email: Address })
+const Connect = z.object({
+  profile: z.enum(IMAP_PROFILES),
+  email: Address,
+  username: oneLine(320),
+  password: oneLine(1024),
+  custom: z.object({ imap: Server, smtp: Server }).optional(),
+})
+
+/** These routes fail without the envelope. */
+const failure = (httpStatus: number, code: string, message: string, more: object = {}): Answer =>
+  json({ detail: { code, message, ...more } }, httpStatus)
+
+const noSuchAccount = () => failure(404, 'account_not_found', 'This mailbox is not connected')
+
+const LOGIN_FAILURES = {
+  refused: failure(401, 'auth_failed', 'The mail server has refused the login', {
+    server: 'imap',
+    retryable: false,
+    login_attempted: true,
+  }),
+  unreachable: failure(502, 'provider_unavailable', 'The local backend cannot log in to this mail server', {
+    server: 'imap',
+    retryable: true,
+    login_attempted: false,
+  }),
+}
+
+const presetRecord = ({ profile, imap, smtp, helpUrl }: ImapPreset) => ({
+  profile,
+  revision: 1,
+  display_name: imapProfileLabel(profile),
+  help_url: helpUrl,
+  credential_kind: 'app_password',
+  username_hint: 'email',
+  imap,
+  smtp,
+})
+
+const discover = (store: UserStore, email: string) => {
+  const domain = emailDomain(email)
+  if (GMAIL_DOMAINS.some(known => known === domain)) return { kind: 'oauth', oauth_provider: 'google' }
+  if (isConsumerMsaAddress({ email })) return { kind: 'oauth', oauth_provider: 'microsoft' }
+  const preset = findPreset(imapAwarenessProfileOf(email))
+  if (preset) return { kind: 'preset', profile: preset.profile }
+  const known = store.of(imapLogins).findByDomain(domain)
+  if (!known) return { kind: 'none' }
+  const found = (server: MailServer) => ({ ...server, source: 'autoconfig', verified: true })
+  const username = known.username.includes('@') ? 'email' : 'local_part'
+  return { kind: 'custom', imap: found(known.imap), smtp: found(known.smtp), username }
+}
+
+const isSampleMailbox = (store: UserStore, address: string): boolean =>
+  store.sample !== undefined && address === SAMPLE_IMAP_LOGIN.address
+
+/** Nothing when a restart has taken the password. */
+const storedLogin = (store: UserStore, accountId: string): ImapLogin | undefined => {
+  const accounts = store.of(imapAccounts)
+  const account = accounts.find(accountId)
+  if (!account) return SAMPLE_IMAP_LOGIN
+  const password = accounts.passwordOf(accountId)
+  return password ? { ...account, password } : undefined
+}
+
+export default [
+  userRoute(`GET ${IMAP_SMTP}/presets`, () =>
+    ok({ presets: IMAP_PRESETS.map(presetRecord), agent_handoff: false, agent_handoff_free: false }),
+  ),
+
+  userRoute(`POST ${IMAP_SMTP}/agent-handoff`, () => json({ detail: 'Not Found' }, 404)),
+
+  userRoute(`POST ${IMAP_SMTP}/discover`, (request, store) => {
+    const { email } = request.readBody(Discover)
+    return ok({ discovery: { domain: emailDomain(email), ...discover(store, email) } })
+  }),
+
+  userRoute(`POST ${IMAP_SMTP}/accounts`, (request, store) => {
+    const { profile, email: address, username, password, custom } = request.readBody(Connect)
+    const servers = profile === 'custom' ? custom : findPreset(profile)
+    if (!servers) return failure(422, 'invalid_request', 'No servers are known for this profile')
+    const login = { profile, address, username, password, imap: servers.imap, smtp: servers.smtp }
+    const outcome = store.of(imapLogins).tryLogin(login)
+    if (outcome !== 'accepted') return LOGIN_FAILURES[outcome]
+
+    const accountId = `imap-${address}`
+    if (isSampleMailbox(store, address)) store.of(mailboxes).reconnect(accountId)
+    else store.of(imapAccounts).put(login)
+    store.of(accountTroubles).delete(accountId)
+    return ok({ account: accountRecord(store, { accountId, provider: 'imap', address }) })
+  }),
+
+  userRoute(`POST ${IMAP_SMTP}/accounts/{accountId}/verify`, ({ parameters: { accountId } }, store) => {
+    if (findAccount(store, accountId)?.provider !== 'imap') return noSuchAccount()
+    const login = storedLogin(store, accountId)
+    const outcome = login ? store.of(imapLogins).tryLogin(login) : 'unreachable'
+    if (outcome !== 'accepted') return LOGIN_FAILURES[outcome]
+    store.of(accountTroubles).delete(accountId)
+    return ok({ verified: true })
+  }),
+
+  userRoute(`DELETE ${IMAP_SMTP}/accounts/{accountId}`, ({ parameters: { accountId } }, store) => {
+    if (findAccount(store, accountId)?.provider !== 'imap') return noSuchAccount()
+    return ok({ removed: removeAccount(store, accountId) })
+  }),
+]

@@ -1,0 +1,20 @@
+// Under which further addresses the sample user is reached, and how they get into their IMAP mailbox.
+
+/** Of the Gmail mailbox. */
+export const SAMPLE_ALIAS = { name: 'Ellison Studio', address: 'studio@mailmoor.example' } as const
+
+/** Of the Outlook mailbox. Its posts lie in a folder of their own, which is no part of the folder tree. */
+export const SAMPLE_GROUP = {
+  id: '3c9a7e14-52d8-4f06-b1a3-8e60d47f92c5',
+  name: 'Project Office',
+  address: 'project-office@ellison-partner.example',
+} as const
+
+/** No server stands behind it: the password only brings the sample mailbox back after it was removed. */
+export const SAMPLE_IMAP_LOGIN = {
+  address: 'mara@ellison-home.example',
+  username: 'mara@ellison-home.example',
+  password: 'sample',
+  imap: { host: 'imap.ellison-home.example', port: 993, tls: 'implicit' },
+  smtp: { host: 'smtp.ellison-home.example', port: 587, tls: 'starttls' },
+} as const

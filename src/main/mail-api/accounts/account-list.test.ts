@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import { json, ok } from '#local-backend/answers.ts'
+import { accountTroubles } from '#local-backend/mail/accounts.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { openStore } from '#tests/support/open-mail-store.ts'
+import { parseAccount } from '../wire/account.ts'
+
+const LIST = 'GET /api/vu-zodar/mailbox/accounts'
+const EVERYTHING = { includeFolders: true, includeGroups: true }
+
+test('lists a Gmail, a degraded Outlook and an IMAP account', async () => {
+  const { api, backend, mail } = await openMailApi()
+  backend.store.of(accountTroubles).set(mail.of('outlook').accountId, { degradedReason: 'provider_timeout' })
+  const [gmail, outlook, imap] = await api.listAccounts(EVERYTHING)
+
+  const inbox = mail.of('gmail').messages.filter(message => message.folderIds.includes('INBOX'))
+  expect(gmail?.sendAs?.map(identity => identity.source)).toEqual(['primary', 'alias'])
+  expect(gmail?.folders?.primary?.[0]).toMatchObject({
+    id: 'INBOX',
+    totalCount: inbox.length,
+    unreadCount: inbox.filter(message => message.unread).length,
+  })
+  expect(outlook).toMatchObject({
+    providerDegraded: true,
+    providerDegradedReason: 'provider_timeout',
+    foldersUnavailable: true,
+  })
+  expect([outlook?.folders, outlook?.groups]).toEqual([undefined, undefined])
+  expect(imap?.folders?.more?.[0]).toMatchObject({ id: 'Clients', children: [{ name: 'Nordkai' }, {}] })
+
+  const { stats } = await api.listAccountsWithMailboxStats()
+  expect(Object.values(stats).map(({ state }) => state)).toEqual(['not_empty', 'unknown', 'not_empty'])
+})
+
+test('a group mailbox has posts, and is no folder of the tree', async () => {
+  const { api } = await openMailApi()
+  const [, outlook] = await api.listAccounts(EVERYTHING)
+  const [group] = outlook?.groups ?? []
+  const folderId = `group-${group?.id}`
+  const { emails } = await api.listEmails({
+    accountId: outlook?.id ?? '',
+    folderId,
+    groupDisplayName: group?.displayName,
+  })
+  expect(emails.length).toBeGreaterThan(0)
+  expect(flattenAccountFolders(outlook?.folders).map(({ id }) => id)).not.toContain(folderId)
+})
+
+test('an account comes back from the cache as it was listed, but for counts that may be stale', async () => {
+  const { api } = await openMailApi()
+  const { mail } = openStore()
+  const listed = await api.listAccounts(EVERYTHING)
+  mail.setAccounts(listed)
+  const cached = mail.getAccounts().map(parseAccount)
+  for (const [
+    index,
+    { id, platform, sendAs, groups, senderName, isGlobalDefault, folders },
+  ] of listed.entries()) {
+    expect(cached[index]).toMatchObject({ id, platform, sendAs, senderName, isGlobalDefault })
+    expect(cached[index]?.groups).toEqual(groups)
+    expect(flattenAccountFolders(cached[index]?.folders)).toMatchObject(
+      flattenAccountFolders(folders).map(({ children: _, ...folder }) => ({
+        ...folder,
+        totalCountKnown: false,
+      })),
+    )
+  }
+})
+
+test('one bad entry, or an answer that is no explicit success, fails the whole listing', async () => {
+  const { api, backend } = await openMailApi()
+  const good = { id: 'gmail-a@x.example', email: 'a@x.example', platform: 'gmail' }
+  const badEntries = [
+    { ...good, id: undefined },
+    { ...good, email: ' ' },
+    { ...good, platform: 'other' },
+    { ...good, platform: 'imap' },
+    null,
+  ]
+  const invalid = [
+    ...badEntries.map(bad => ok({ accounts: [good, bad] })),
+    ok({ accounts: {} }),
+    json({ accounts: [] }),
+  ]
+  for (const answer of invalid) {
+    backend.faults.plan(LIST, { answer })
+    await expect(api.listAccounts(), String(answer.body)).rejects.toMatchObject({
+      code: 'account-response-invalid',
+    })
+  }
+  backend.faults.plan(LIST, { answer: json({ status: 0, accounts: [] }, 404) })
+  await expect(api.listAccounts()).rejects.toMatchObject({ code: 'HTTP_404', status: 404 })
+  backend.faults.plan(LIST, { answer: ok({ data: [good] }) })
+  expect(await api.listAccounts()).toMatchObject([good])
+})
+
+test('folders of an IMAP mailbox come from its server; for one that the device does not serve the backend is asked again', async () => {
+  const { api, backend, mail, accountId, connectOtherClient } = await openDirectMail()
+  const other = await connectOtherClient()
+  await other.mailboxCreate(['Projects', 'Inbox'])
+  await other.append('INBOX', 'Subject: Hello\r\n\r\nText')
+
+  const accounts = await api.listAccounts(EVERYTHING)
+  expect(backend.requests.to(LIST).map(({ query }) => query.get('client_imap'))).toEqual(['true', null])
+  const foldersOf = (id: string) => accounts.find(account => account.id === id)?.folders
+  expect(foldersOf(mail.of('imap').accountId)?.primary).not.toHaveLength(0)
+  expect(foldersOf(accountId)?.primary).toContainEqual(
+    expect.objectContaining({ id: 'INBOX', unreadCount: 1, totalCount: 1 }),
+  )
+  expect(foldersOf(accountId)?.more).toMatchObject([
+    { name: 'Inbox', parentId: 'Projects', wellKnownName: null, type: 'user' },
+  ])
+})
+
+test('an IMAP server that refuses the login fails nothing but the folders of its account', async () => {
+  const { api, mail, backend, rotateLogin } = await openDirectMail()
+  mail.disconnect(mail.of('imap').accountId)
+  rotateLogin('wrong')
+  const [gmail, , imap] = await api.listAccounts(EVERYTHING)
+  expect(gmail?.folders?.primary).not.toHaveLength(0)
+  expect(imap).toMatchObject({ foldersUnavailable: true, needsReauth: true })
+  expect(imap).not.toHaveProperty('folders')
+  expect(backend.requests.to(LIST)).toHaveLength(1)
+})

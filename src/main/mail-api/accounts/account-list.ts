@@ -1,0 +1,151 @@
+// The user's connected mailboxes. The backend lists them all; the folders of an IMAP mailbox come from its own mail
+// server wherever this device serves it.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { type WireRecord, wireText } from '#shared/read-fields.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import type { Account, AccountFolders, MailboxStats } from '#shared/types/account.ts'
+import { clearAuthFailures, getAuthBlockReason, isAccountAuthBlocked } from '../direct/auth-failure-gate.ts'
+import { folderProjection, folderRoleOwners, isSelectable } from '../direct/imap/folder-roles.ts'
+import type { ImapFolder } from '../direct/native-imap.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { parseAccount } from '../wire/account.ts'
+import { parseImapAccount } from '../wire/imap-account.ts'
+import { _parseImapFolder, splitByWellKnownName } from '../wire/imap-folder.ts'
+import { _parseMailboxStats } from '../wire/mailbox-stats.ts'
+import { invalidAccountResponse, unwrapAccountAnswer } from './account-answers.ts'
+import { _verifyImapRecovery } from './imap-recovery.ts'
+import { ACCOUNTS_PATH } from './paths.ts'
+
+type ListOptions = Readonly<{
+  includeFolders?: boolean
+  includeGroups?: boolean
+  includeMailboxStats?: boolean
+}>
+
+/** `includeServerImap` asks the backend for the folders of IMAP mailboxes too. */
+type Listing = ListOptions & Readonly<{ includeServerImap?: boolean }>
+
+type AccountsWithStats = Readonly<{
+  accounts: readonly Account[]
+  /** By account id. */
+  stats: Readonly<Record<string, MailboxStats>>
+}>
+
+const ACTION = 'listAccounts'
+const LIST_TIMEOUT_MS = 25_000
+const PROVIDERS: readonly string[] = ['gmail', 'outlook', 'imap']
+
+const log = getLogger('main')
+
+export const accountList = (api: MailApi) => ({
+  /** In the backend's order, not in the user's: that is `getAccountOrder`. */
+  listAccounts: async (options: ListOptions = {}): Promise<readonly Account[]> =>
+    (await _listAccounts(api, options)).accounts,
+
+  listAccountsWithMailboxStats: (): Promise<AccountsWithStats> =>
+    _listAccounts(api, { includeMailboxStats: true }),
+})
+
+const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWithStats> => {
+  const { includeFolders = false, includeMailboxStats = false, includeServerImap = false } = listing
+  const accounts: Account[] = []
+  const stats = new Map<string, MailboxStats>()
+  for (const entry of await requestEntries(api, listing)) {
+    let account = parseEntry(entry)
+    if (isPausedImap(account)) account = await recoverImap(api, account)
+    if (entry.degraded === true) account = markDegraded(account, entry)
+    if (account.platform === 'imap' && includeFolders && api.direct.runtime()) {
+      const hydrated = await withDeviceFolders(api, account, listing)
+      if (!hydrated && !includeServerImap) return _listAccounts(api, { ...listing, includeServerImap: true })
+      account = hydrated ?? account
+    }
+    accounts.push(account)
+    if (includeMailboxStats) stats.set(account.id, _parseMailboxStats(entry))
+  }
+  const imapCount = accounts.filter(account => account.platform === 'imap').length
+  log.info(
+    `[MailApi] ${ACTION} returned count:${accounts.length} imap:${imapCount} include_folders:${includeFolders} include_mailbox_stats:${includeMailboxStats}`,
+  )
+  return { accounts, stats: Object.fromEntries(stats) }
+}
+
+const requestEntries = async (
+  { transport, direct }: MailApi,
+  listing: Listing,
+): Promise<readonly WireRecord[]> => {
+  const query = {
+    ...(direct.runtime() && !listing.includeServerImap && { client_imap: true }),
+    ...(listing.includeFolders && { include_folders: true }),
+    ...(listing.includeGroups && { include_groups: true }),
+    ...(listing.includeMailboxStats && { include_mailbox_stats: true }),
+  }
+  const client = await transport.get(ACTION, ACCOUNTS_PATH, query, { timeout: LIST_TIMEOUT_MS })
+  const answer = unwrapAccountAnswer(client, ACTION)
+  const entries = [answer.accounts, answer.data].find(Array.isArray)
+  if (!entries?.every(isRecord)) throw invalidAccountResponse(ACTION)
+  return entries
+}
+
+/** One bad entry fails the listing: an account that was skipped would count as removed. */
+const parseEntry = (entry: WireRecord): Account => {
+  const isImap = entry.platform === 'imap' || isImapAccountId(wireText(entry.id))
+  const account = isImap ? parseImapAccount(entry) : parseAccount(entry)
+  if (account?.id.trim() && account.email.trim() && PROVIDERS.includes(account.platform)) return account
+  throw invalidAccountResponse(ACTION)
+}
+
+const isPausedImap = ({ id, platform, needsReauth, suspended }: Account): boolean =>
+  platform === 'imap' &&
+  (needsReauth || suspended || (isAccountAuthBlocked(id) && getAuthBlockReason(id) === 'needs_reauth'))
+
+const recoverImap = async ({ transport, direct }: MailApi, account: Account): Promise<Account> => {
+  if (!(await _verifyImapRecovery(transport, account.id, account.imapLastValidatedAt ?? null))) return account
+  clearAuthFailures(account.id)
+  // Its next operation fetches the login anew.
+  direct.runtime()?.suspend(account.id)
+  return { ...account, needsReauth: false, suspended: false, reauthReason: null, reauthDetectedAt: null }
+}
+
+const markDegraded = (account: Account, entry: WireRecord): Account => ({
+  ...account,
+  providerDegraded: true,
+  ...(typeof entry.degraded_reason === 'string' && { providerDegradedReason: entry.degraded_reason }),
+  ...(!('folders' in entry) && { foldersUnavailable: true }),
+})
+
+/** Null when this device does not serve the mailbox. A mail server that fails never fails the listing. */
+const withDeviceFolders = async (
+  { direct }: MailApi,
+  account: Account,
+  { includeServerImap }: Listing,
+): Promise<Account | null> => {
+  try {
+    const served = await direct._direct(account.id, ACTION, imap => imap.folders())
+    return served && { ...account, folders: projectFolders(served.value) }
+  } catch (error) {
+    const code = error instanceof MailApiError ? error.code : 'network'
+    log.warn(`[MailApi] Native folder hydration unavailable account_id:${shortHash(account.id)} code:${code}`)
+    const { folders, ...rest } = account
+    return {
+      ...rest,
+      ...(includeServerImap && folders ? { folders } : { foldersUnavailable: true }),
+      needsReauth: account.needsReauth || code === 'needs_reauth',
+    }
+  }
+}
+
+/** Flat: a nested folder names its parent. Of two folders that claim one role, the second is the user's own. */
+const projectFolders = (listed: readonly ImapFolder[]): AccountFolders => {
+  const roles = folderRoleOwners(listed)
+  const folders = listed.filter(isSelectable).flatMap(imapFolder => {
+    const role = roles.get(imapFolder.path)
+    const folder = _parseImapFolder(folderProjection(imapFolder, role))
+    if (!folder) return []
+    return role ? folder : { ...folder, wellKnownName: null, type: 'user' as const }
+  })
+  return splitByWellKnownName(folders)
+}

@@ -1,0 +1,52 @@
+// Removes a mailbox on the backend, and the login that this device keeps for it. Its cached mail is the caller's.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { MailApi } from '../mail-api.ts'
+import { _unwrapImapSmtp } from '../transport/envelope.ts'
+import { invalidAccountResponse, unwrapAccountAnswer } from './account-answers.ts'
+import { ACCOUNTS_PATH, imapAccountPath } from './paths.ts'
+
+type Removal = Readonly<{ email: string; platform: string }>
+type Cleanup = () => Promise<void>
+
+const log = getLogger('main')
+
+const imapAccountIdOf = (email: string): string => `imap-${email.trim().toLowerCase()}`
+
+export const accountRemoval = ({ transport, direct }: MailApi) => {
+  /** Before the removal begins. The cleanup runs once, never fails, and spares a mailbox that was connected again. */
+  const prepareAccountRemovalCleanup = ({ email, platform }: Removal): Cleanup => {
+    let pending = platform === 'imap' ? direct.runtime()?.captureRemoval(imapAccountIdOf(email)) : undefined
+    return async () => {
+      const removeLocally = pending
+      pending = undefined
+      try {
+        await removeLocally?.()
+      } catch (error) {
+        log.warn('[MailApi] removeAccount local_cleanup_deferred', error)
+      }
+    }
+  }
+
+  const removeImapSmtpAccount = async (email: string, cleanup: Cleanup): Promise<void> => {
+    const action = 'removeImapSmtpAccount'
+    const client = await transport.delete(action, imapAccountPath(imapAccountIdOf(email)))
+    const { removed } = _unwrapImapSmtp(client, action)
+    if (!client.ok || removed !== true) throw invalidAccountResponse(action)
+    await cleanup()
+    log.info(`[MailApi] ${action} succeeded`)
+  }
+
+  return {
+    prepareAccountRemovalCleanup,
+
+    async removeAccount(removal: Removal, cleanup = prepareAccountRemovalCleanup(removal)): Promise<void> {
+      const { email, platform } = removal
+      if (platform === 'imap') return removeImapSmtpAccount(email, cleanup)
+      const action = 'removeAccount'
+      const path = `${ACCOUNTS_PATH}/${encodeURIComponent(email)}`
+      unwrapAccountAnswer(await transport.delete(action, path, { platform }), action)
+      log.info(`[MailApi] ${action} succeeded email:${email} platform:${platform}`)
+    },
+  }
+}

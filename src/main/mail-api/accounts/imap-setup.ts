@@ -1,0 +1,78 @@
+// Connects a mailbox that is reached over IMAP and SMTP. The backend checks both logins and keeps the password.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { wireText } from '#shared/read-fields.ts'
+import type { Account } from '#shared/types/account.ts'
+import type {
+  ImapSmtpCatalog,
+  ImapSmtpDiscovery,
+  ImapSmtpLogin,
+  ImapSmtpPreset,
+} from '#shared/types/imap-setup.ts'
+import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { _unwrapImapSmtp } from '../transport/envelope.ts'
+import { parseImapAccount } from '../wire/imap-account.ts'
+import { parseImapSmtpCatalog, parseImapSmtpDiscovery } from '../wire/imap-setup.ts'
+import { IMAP_SMTP_PATH } from './paths.ts'
+
+// The backend talks to the provider's servers while these two requests wait.
+const DISCOVERY_TIMEOUT_MS = 25_000
+const CONNECT_TIMEOUT_MS = 45_000
+const HANDOFF_TIMEOUT_MS = 20_000
+
+const log = getLogger('main')
+
+export const imapSetup = ({ transport, direct }: MailApi) => {
+  const post = async (action: string, path: string, body: object, timeout: number) =>
+    _unwrapImapSmtp(await transport.post(action, `${IMAP_SMTP_PATH}/${path}`, body, { timeout }), action)
+
+  const listImapSmtpCatalog = async (): Promise<ImapSmtpCatalog> => {
+    const action = 'listImapSmtpPresets'
+    const client = await transport.get(action, `${IMAP_SMTP_PATH}/presets`)
+    return parseImapSmtpCatalog(_unwrapImapSmtp(client, action))
+  }
+
+  return {
+    listImapSmtpCatalog,
+    listImapSmtpPresets: async (): Promise<readonly ImapSmtpPreset[]> =>
+      (await listImapSmtpCatalog()).presets,
+
+    async discoverImapSmtpSettings(email: string): Promise<ImapSmtpDiscovery> {
+      const action = 'discoverImapSmtpSettings'
+      const answer = await post(action, 'discover', { email }, DISCOVERY_TIMEOUT_MS)
+      const discovery = parseImapSmtpDiscovery(answer.discovery)
+      const { kind, imap, smtp } = discovery
+      log.info(
+        `[MailApi] ${action} kind:${kind} imap_source:${imap?.source ?? '-'} smtp_source:${smtp?.source ?? '-'}`,
+      )
+      return discovery
+    },
+
+    async connectImapSmtpAccount(login: ImapSmtpLogin): Promise<Account> {
+      const action = 'connectImapSmtpAccount'
+      const { profile, email, username, password, custom } = login
+      const body = { profile, email, username, password, ...(profile === 'custom' && { custom }) }
+      const account = parseImapAccount((await post(action, 'accounts', body, CONNECT_TIMEOUT_MS)).account)
+      if (!account) throw new MailApiError({ message: `${action}: invalid account response` })
+      log.info(`[MailApi] ${action} succeeded profile:${profile}`)
+      await direct.runtime()?.reconnect(account.id)
+      clearAuthFailures(account.id)
+      return account
+    },
+
+    /** The backend submits the prompt itself. Whoever sends it again into the opened chat runs a second turn. */
+    async startImapAgentHandoff(
+      request: Readonly<{ email: string; prompt: string }>,
+    ): Promise<Readonly<{ projectId: string }>> {
+      const action = 'startImapAgentHandoff'
+      const body = { agent: 'vedovud', email: request.email, prompt: request.prompt }
+      const answer = await post(action, 'agent-handoff', body, HANDOFF_TIMEOUT_MS)
+      const projectId = wireText(answer.project_id).trim()
+      if (!projectId) throw new MailApiError({ message: `${action}: invalid response` })
+      log.info(`[MailApi] ${action} opened project_id:${projectId}`)
+      return { projectId }
+    },
+  }
+}

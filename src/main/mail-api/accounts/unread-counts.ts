@@ -1,0 +1,78 @@
+// The unread counts of all folders, without the weight of a listing of the accounts.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import { parseComputedAt } from '../actions/write-timing.ts'
+import type { DirectRoute } from '../direct/direct-route.ts'
+import type { MailApi } from '../mail-api.ts'
+import { unwrapAnswer } from '../transport/envelope.ts'
+
+/** By folder id. */
+type FolderCounts = Readonly<Record<string, number>>
+/** By account id. */
+type UnreadCounts = Readonly<Record<string, FolderCounts>>
+
+const ACTION = 'getUnreadCounts'
+const PATH = '/api/vu-zodar/mailbox/folders/unread-counts'
+
+const log = getLogger('main')
+
+const computedAt = new WeakMap<UnreadCounts, Readonly<Record<string, number>>>()
+
+/**
+ * By account id: when its provider was asked, in epoch milliseconds. Only the very value that `getUnreadCounts` gave
+ * has these instants, a copy of it has none.
+ */
+export const computedAtOf = (counts: UnreadCounts): Readonly<Record<string, number>> =>
+  computedAt.get(counts) ?? {}
+
+export const unreadCounts = ({ transport, direct }: MailApi) => ({
+  async getUnreadCounts(): Promise<UnreadCounts> {
+    const query = direct.runtime() && { client_imap: true }
+    const answer = unwrapAnswer(await transport.get(ACTION, PATH, query), ACTION)
+    const counts = parseCounts(answer)
+    const instants = new Map(Object.entries(parseComputedAt(answer)))
+
+    for (const accountId of direct.runtime()?.activeAccountIds() ?? []) {
+      counts.delete(accountId)
+      instants.delete(accountId)
+      const startedAtMs = Date.now()
+      const counted = await countOnDevice(direct, accountId)
+      if (!counted) continue
+      counts.set(accountId, counted)
+      instants.set(accountId, startedAtMs)
+    }
+
+    const result = Object.fromEntries(counts)
+    computedAt.set(result, Object.fromEntries(instants))
+    return result
+  },
+})
+
+/** Older servers put the accounts at the top of the answer. */
+const parseCounts = ({ computed_at: _instants, ...answer }: WireRecord): Map<string, FolderCounts> => {
+  const accounts = Object.entries([answer.counts, answer.data].find(isRecord) ?? answer)
+  return new Map(
+    accounts.flatMap(([accountId, folders]) =>
+      isRecord(folders) ? [[accountId, finiteCounts(folders)]] : [],
+    ),
+  )
+}
+
+const finiteCounts = (folders: WireRecord): FolderCounts => {
+  const counts = Object.entries(folders).map(([folderId, count]) => [folderId, Number(count)] as const)
+  return Object.fromEntries(counts.filter(([, count]) => Number.isFinite(count)))
+}
+
+const countOnDevice = async (direct: DirectRoute, accountId: string): Promise<FolderCounts | null> => {
+  try {
+    const served = await direct._direct(accountId, ACTION, imap => imap.folders('background'))
+    if (!served) return null
+    return finiteCounts(Object.fromEntries(served.value.map(({ path, status }) => [path, status?.unseen])))
+  } catch {
+    log.debug(`[MailApi] Native unread-count refresh unavailable account_id:${shortHash(accountId)}`)
+    return null
+  }
+}
