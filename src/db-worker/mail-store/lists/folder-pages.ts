@@ -78,6 +78,13 @@ export const folderPages = (store: StoreContext) => ({
       storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
     ),
 
+  /** Without their bodies. Copies the whole table: no read for a list. */
+  getAllEmails: (): readonly EmailRow[] =>
+    _applyOverlayBatch(
+      store,
+      store.all<EmailTableRow>('SELECT * FROM emails').map(row => rowToEmail(row)),
+    ),
+
   getEmailsForFolder(accountId: string, folderId: string, options: PageOptions = {}): FolderPage {
     const view = withClampedStickyIds(store, options)
     const folder = { accountId, folderId }

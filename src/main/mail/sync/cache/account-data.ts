@@ -1,0 +1,57 @@
+// The accounts of the cache, what they hold, and the end of both.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import { type CacheContext, toListKey } from './cache-context.ts'
+
+const hasFolderTree = ({ folders }: Readonly<{ folders?: unknown }>): boolean => {
+  const { primary, more } = recordOf(folders)
+  return Array.isArray(primary) || Array.isArray(more)
+}
+
+export const accountData = ({ storage, leases, bodies, recentDeletions, listRuntime }: CacheContext) => ({
+  ...leases,
+
+  setAccountsMetaWithPersist: (accounts: readonly Account[]): Promise<void> => storage.setAccounts(accounts),
+
+  /** Null unless every account can be shown with its folders. */
+  async getAccountsMetaWithFallback() {
+    const accounts = await storage.getAccounts()
+    return accounts.length > 0 && accounts.every(hasFolderTree) ? accounts : null
+  },
+
+  async removeAccountData(accountId: string): Promise<void> {
+    if (!accountId) return
+    leases.invalidateAccount(accountId)
+    // A remembered body does not know its account.
+    bodies.clear()
+    for (const key of listRuntime.keys())
+      if (key.startsWith(toListKey(accountId, ''))) listRuntime.delete(key)
+    await storage.deleteAccount(accountId)
+  },
+
+  async getStats() {
+    const count = await storage.countEmails()
+    const { withBody, estimatedSize, accounts } = await storage.getDetailedStorageStats().catch(error => {
+      getLogger('main').warn(`[EmailCache] detailed statistics failed reason:${messageOf(error)}`)
+      return { withBody: 0, estimatedSize: 0, accounts: [] }
+    })
+    return {
+      cachedEmails: count,
+      emailsWithBody: withBody,
+      metadataEntries: count,
+      totalLists: accounts.length,
+      totalListEmails: count,
+      memoryEstimate: `~${Math.round(estimatedSize / 1024)} KB on disk`,
+      loadingLists: [...listRuntime.values()].filter(({ isLoading }) => isLoading).length,
+    }
+  },
+
+  /** Empties the memory. The database keeps its mail, and removed accounts stay removed. */
+  clear(): void {
+    bodies.clear()
+    recentDeletions.clear()
+    listRuntime.clear()
+  },
+})

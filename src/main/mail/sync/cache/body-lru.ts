@@ -1,0 +1,25 @@
+export type Bodies = Readonly<{ htmlBody?: string | null | undefined; textBody?: string | null | undefined }>
+
+/** The bodies that were written last. Reading one does not keep it longer. */
+export const createBodyLru = (capacity: number) => {
+  const entries = new Map<string, Bodies>()
+  return {
+    get: (emailId: string): Bodies | undefined => entries.get(emailId),
+
+    /** A half that is missing stays as it was. Without either half the entry goes. */
+    set(emailId: string, { htmlBody, textBody }: Bodies): void {
+      const old = entries.get(emailId)
+      entries.delete(emailId)
+      if (!htmlBody && !textBody) return
+      entries.set(emailId, { htmlBody: htmlBody || old?.htmlBody, textBody: textBody || old?.textBody })
+      for (const oldestId of entries.keys()) {
+        if (entries.size <= capacity) break
+        entries.delete(oldestId)
+      }
+    },
+
+    delete: (emailId: string): void => void entries.delete(emailId),
+
+    clear: (): void => entries.clear(),
+  }
+}

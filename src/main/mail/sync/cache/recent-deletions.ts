@@ -1,0 +1,22 @@
+const REMEMBERED_MS = 60_000
+
+/** The messages that this device has just deleted. A page that was already on its way must not bring them back. */
+export const createRecentDeletions = (now: () => number) => {
+  const deletedAt = new Map<string, number>()
+  const has = (emailId: string): boolean => now() - (deletedAt.get(emailId) ?? -Infinity) < REMEMBERED_MS
+  return {
+    has,
+
+    add(emailId: string): void {
+      for (const id of deletedAt.keys()) if (!has(id)) deletedAt.delete(id)
+      deletedAt.set(emailId, now())
+    },
+
+    forget: (emailId: string): void => void deletedAt.delete(emailId),
+
+    filter: <Email extends Readonly<{ id?: string }>>(emails: readonly Email[]): readonly Email[] =>
+      emails.filter(({ id }) => !id || !has(id)),
+
+    clear: (): void => deletedAt.clear(),
+  }
+}

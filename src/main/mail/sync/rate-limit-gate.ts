@@ -1,0 +1,140 @@
+// Which accounts background work leaves alone for now, and whose mail provider is failing. The sync engine, the
+// operation queue and the body prefetch share one gate. Nothing of it outlives the process.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { providerSyncBackoffMs } from '#main/foundation/provider-outage.ts'
+import { canonicalPlatform, type ProviderKind, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+
+const DEFAULT_BACKOFF_MS = 30_000
+
+type Cause = Readonly<{ provider: ProviderKind | 'unknown'; reason: string }>
+
+/** `strikes` counts the reports that armed a back-off. */
+type Outage = Cause & Readonly<{ strikes: number; since: number }>
+
+export type ProviderHealthChange = Cause &
+  Readonly<{ accountId: string }> &
+  Readonly<{ from: 'healthy'; to: 'degraded' } | { from: 'degraded'; to: 'healthy'; degradedMs: number }>
+
+export type ProviderHealthSnapshot = Readonly<{
+  /** In the order in which they became degraded. */
+  degraded: readonly (Cause &
+    Readonly<{ accountId: string; state: 'degraded'; since: number; lastOkAt: number | null }>)[]
+}>
+
+type OutageReport = Readonly<{
+  provider?: string | null | undefined
+  reason?: string | null | undefined
+  retryAfterMs?: number | null | undefined
+  /** False marks the account as degraded and holds nothing back. */
+  backoff?: boolean
+}>
+
+type HealthListener = (change: ProviderHealthChange) => void
+
+export class RateLimitGate {
+  readonly #now: () => number
+  readonly #windowEnds = new Map<string, number>()
+  readonly #outages = new Map<string, Outage>()
+  readonly #lastOkAt = new Map<string, number>()
+  readonly #listeners = new Set<HealthListener>()
+
+  constructor(now: () => number = Date.now) {
+    this.#now = now
+  }
+
+  /** Never shortens a window. */
+  recordThrottle(accountId: string, retryAfterMs?: number | null): void {
+    if (!accountId) return
+    const end = this.#now() + (retryAfterMs && retryAfterMs > 0 ? retryAfterMs : DEFAULT_BACKOFF_MS)
+    this.#windowEnds.set(accountId, Math.max(end, this.#windowEnds.get(accountId) ?? end))
+  }
+
+  throttledUntil(accountId: string): number | null {
+    const end = this.#windowEnds.get(accountId)
+    if (end !== undefined && end > this.#now()) return end
+    this.#windowEnds.delete(accountId)
+    return null
+  }
+
+  isThrottled(accountId: string): boolean {
+    return this.throttledUntil(accountId) !== null
+  }
+
+  throttledAccountIds(): readonly string[] {
+    return [...this.#windowEnds.keys()].filter(accountId => this.isThrottled(accountId))
+  }
+
+  /** Announces nothing: the account is gone, not healthy. */
+  clear(accountId: string): void {
+    this.#windowEnds.delete(accountId)
+    this.#outages.delete(accountId)
+    this.#lastOkAt.delete(accountId)
+  }
+
+  /** Answers the back-off that it armed, in milliseconds. */
+  recordProviderOutage(accountId: string, report: OutageReport = {}): number {
+    if (!accountId) return 0
+    const { backoff = true, retryAfterMs } = report
+    const known = this.#outages.get(accountId)
+    const outage = known ?? {
+      strikes: 0,
+      since: this.#now(),
+      provider: canonicalPlatform(report.provider) ?? providerKindFromAccountId(accountId),
+      reason: report.reason || 'provider_outage',
+    }
+    const strikes = outage.strikes + Number(backoff)
+    const delayMs = backoff ? providerSyncBackoffMs(strikes, retryAfterMs) : 0
+    if (backoff) this.recordThrottle(accountId, delayMs)
+    this.#outages.set(accountId, { ...outage, strikes })
+    const { provider, reason } = outage
+    if (!known) this.#announce({ accountId, from: 'healthy', to: 'degraded', provider, reason })
+    return delayMs
+  }
+
+  /** A running window stays in force. */
+  recordProviderRecovered(accountId: string): void {
+    if (!accountId) return
+    this.#lastOkAt.set(accountId, this.#now())
+    const outage = this.#outages.get(accountId)
+    if (!outage) return
+    this.#outages.delete(accountId)
+    const { provider, reason, since } = outage
+    const degradedMs = this.#now() - since
+    this.#announce({ accountId, from: 'degraded', to: 'healthy', provider, reason, degradedMs })
+  }
+
+  isProviderDegraded(accountId: string): boolean {
+    return this.#outages.has(accountId)
+  }
+
+  providerHealthSnapshot(): ProviderHealthSnapshot {
+    return {
+      degraded: [...this.#outages].map(([accountId, { provider, reason, since }]) => ({
+        accountId,
+        provider,
+        state: 'degraded',
+        reason,
+        since,
+        lastOkAt: this.#lastOkAt.get(accountId) ?? null,
+      })),
+    }
+  }
+
+  /** Answers the function that ends the subscription. */
+  onProviderHealthChange(listener: HealthListener): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  #announce(change: ProviderHealthChange): void {
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(change)
+      } catch (error) {
+        getLogger('main').debug(`[RateLimitGate] health listener failed reason:${messageOf(error)}`)
+      }
+    }
+  }
+}
