@@ -5,7 +5,6 @@ import { Refusal } from '../../answers.ts'
 import { findMailbox, isOnMailServer, OfMessage } from '../../mail/asked-mailbox.ts'
 import {
   archive,
-  deleteOrTrash,
   type MessageChange,
   moveTo,
   setRead,
@@ -55,7 +54,7 @@ const batchRoute = <Asked extends z.infer<typeof Batch>>(
 ) =>
   userRoute(`POST /api/vu-zodar/emails/${name}-batch`, (request, store) => {
     const asked = request.readBody(shape)
-    // A message that is named twice would go to the trash and then for good.
+    // An IMAP message that is named twice would be moved, and then be missed under its old id.
     const items = new Map(asked.items.map(item => [`${item.account_id}\0${item.email_id}`, item]))
     return timedChange(() => {
       const success: string[] = []
@@ -69,15 +68,12 @@ const batchRoute = <Asked extends z.infer<typeof Batch>>(
     })
   })
 
-/** Gmail and Outlook themselves remove what is deleted in the trash. IMAP has to be told. */
-const deleteInBatch: MessageChange = (message, mailbox) =>
-  (mailbox.provider === 'imap' ? moveTo('trash') : deleteOrTrash)(message, mailbox)
-
 export default [
   batchRoute('mark-read', Batch, () => setRead(true)),
   batchRoute('mark-unread', Batch, () => setRead(false)),
   batchRoute('toggle-star', Batch.extend({ is_starred: z.boolean() }), asked => setStarred(asked.is_starred)),
   batchRoute('archive', Batch, () => archive),
   batchRoute('move-to-folder', Batch.extend({ folder_id: z.string() }), asked => moveTo(asked.folder_id)),
-  batchRoute('delete', Batch, () => deleteInBatch),
+  // Never for good: a batch whose answer was lost comes again, and then finds its messages in the trash.
+  batchRoute('delete', Batch, () => moveTo('trash')),
 ]

@@ -76,12 +76,12 @@ export default [
       const { mailbox, message } = invited
       mailbox.updateInvitation(message.id, { response: asked.response })
       fileReply(invited, asked)
-      const isInCalendar = mailbox.provider !== 'imap' && isGuest(invited)
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
       return ok({
         message: 'Response sent',
-        provider_updated: isInCalendar,
-        fallback: isInCalendar ? undefined : 'ics_email',
+        // There is no calendar to write to: the answer goes out as mail alone.
+        provider_updated: false,
+        fallback: 'ics_email',
         // No meeting of the sample repeats, so an answer is always one to all of it.
         applied_scope: asked.scope && 'all',
         ...(offersImport && { import_available: true, import_target: importTargetOf(invited) }),

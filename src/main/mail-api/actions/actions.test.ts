@@ -57,9 +57,13 @@ const ACTIONS: readonly [string, Act, after: Partial<State>, before?: Partial<St
   ['moveToFolderBatch', (api, target) => api.moveToFolderBatch([target], target.folderId), { place: 'own' }],
   ['deleteBatch, named twice', (api, target) => api.deleteBatch([target, target]), { place: 'trash' }],
   [
-    'deleteBatch in the trash',
-    (api, target) => api.deleteBatch([target]),
-    { place: 'nowhere' },
+    'deleteBatch, repeated',
+    (api, target) => api.deleteBatch([target]).then(() => api.deleteBatch([target])),
+    { place: 'trash' },
+  ],
+  [
+    'deleteEmail, repeated',
+    (api, target) => api.deleteEmail(target).then(() => api.deleteEmail(target)),
     { place: 'trash' },
   ],
   ['threadArchive', (api, target) => api.threadArchive(target), { place: 'archive' }],

@@ -107,7 +107,8 @@ test('an invitation remembers its answer; one that came through a list can be im
 
   expect(await api.respondCalendarInvite({ ...own, response: 'TENTATIVE', scope: 'all' })).toStrictEqual({
     message: 'Response sent',
-    providerUpdated: true,
+    providerUpdated: false,
+    fallback: 'ics_email',
     appliedScope: 'all',
   })
   expect((await api.readEmail(own)).calendarInvitation?.userResponseStatus).toBe('TENTATIVE')
@@ -118,8 +119,6 @@ test('an invitation remembers its answer; one that came through a list can be im
 
   const importTarget = { platform: 'google', accountEmail: mailbox.owner.address }
   expect(await api.respondCalendarInvite({ ...listed, response: 'ACCEPTED' })).toMatchObject({
-    providerUpdated: false,
-    fallback: 'ics_email',
     importAvailable: true,
     importTarget,
   })
