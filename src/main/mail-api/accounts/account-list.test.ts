@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
+import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { endpointOf } from '#tests/support/mail-credentials.ts'
 import { openDirectMail } from '#tests/support/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { openStore } from '#tests/support/open-mail-store.ts'
+import { scriptedImapServer } from '#tests/support/scripted-imap-server.ts'
 import { parseAccount } from '../wire/account.ts'
 
 const LIST = 'GET /api/vu-zodar/mailbox/accounts'
@@ -112,6 +115,22 @@ test('folders of an IMAP mailbox come from its server; for one that the device d
   expect(foldersOf(accountId)?.more).toMatchObject([
     { name: 'Inbox', parentId: 'Projects', wellKnownName: null, type: 'user' },
   ])
+})
+
+test('of two IMAP folders that claim to be the trash, the second is listed as the user’s own', async () => {
+  const { api, backend } = await openDirectMail()
+  const server = await scriptedImapServer()
+  const folders = ['() "/" INBOX', '(\\Trash) "/" Bin', '(\\Trash) "/" Old', '(\\Noselect) "/" Shared']
+  server.answer(/^LIST "" "?\*/, [...folders.map(folder => `* LIST ${folder}`), 'OK Done'])
+  const endpoint = endpointOf(server, 'implicit')
+  const login = { address: 'ann@mail.test', username: 'ann', password: 'any' }
+  const { accountId } = backend.store.of(imapAccounts).put({ ...login, imap: endpoint, smtp: endpoint })
+
+  const account = (await api.listAccounts(EVERYTHING)).find(({ id }) => id === accountId)
+  expect(account?.folders).toMatchObject({
+    primary: [{ id: 'INBOX' }, { id: 'Bin', wellKnownName: 'deleteditems' }],
+    more: [{ id: 'Old', wellKnownName: null, type: 'user' }],
+  })
 })
 
 test('an IMAP server that refuses the login fails nothing but the folders of its account', async () => {
