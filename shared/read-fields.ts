@@ -35,6 +35,10 @@ export const wireBoolean = (value: unknown): boolean | undefined =>
 /** Null where the server says nothing. */
 export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 
+/** Spread over an older record, the result keeps what that one knew of the fields that were not sent. */
+export const omitUndefined = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
+
 /** The value itself when it is one of some fixed words. */
 export const wordOf = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
   words.find(word => word === value)

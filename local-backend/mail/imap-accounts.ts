@@ -1,3 +1,4 @@
+import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import { keptRecords } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
@@ -30,7 +31,7 @@ export const imapAccounts = (store: UserStore) => {
 
     /** Adds the account, or gives the one of that address a new login. */
     put({ address, profile = 'custom', imap, smtp, username, password }: ImapLogin): ImapAccount {
-      const accountId = `imap-${address}`
+      const accountId = imapAccountIdOf(address)
       const credentialGeneration = (kept.get(accountId)?.credentialGeneration ?? 0) + 1
       const account = { accountId, address, profile, imap, smtp, username, credentialGeneration }
       kept.set(accountId, account)

@@ -23,6 +23,8 @@ export const providerKindFromAccountId = (accountId: string | null | undefined):
 export const isImapAccountId = (accountId: string | null | undefined): boolean =>
   providerKindFromAccountId(accountId) === 'imap'
 
+export const imapAccountIdOf = (address: string): string => `imap-${address.trim().toLowerCase()}`
+
 /** The address that the id of an account ends with; empty for anything else. */
 export const accountEmailFromAccountId = (accountId: string | null | undefined): string => {
   const id = textOf(accountId)

@@ -1,16 +1,18 @@
 // Connects, checks and removes IMAP mailboxes. There is no agent to hand a failed set-up to.
 
 import { z } from 'zod'
+import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import { emailDomain, GMAIL_DOMAINS, isConsumerMsaAddress } from '#shared/mail/addresses.ts'
 import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
 import { IMAP_PROFILES, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
-import { type Answer, json, ok } from '../../answers.ts'
+import { json, ok } from '../../answers.ts'
 import { accountRecord } from '../../mail/account-record.ts'
 import { accountTroubles, findAccount, removeAccount } from '../../mail/accounts.ts'
 import { type ImapLogin, imapAccounts, type MailServer } from '../../mail/imap-accounts.ts'
 import { imapLogins } from '../../mail/imap-logins.ts'
 import { findPreset, IMAP_PRESETS, type ImapPreset } from '../../mail/imap-presets.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import { noSuchImapAccount, setupFailure } from '../../mail/setup-failures.ts'
 import { userRoute } from '../../router.ts'
 import { SAMPLE_IMAP_LOGIN } from '../../sample/identities.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -43,23 +45,22 @@ const Connect = z.object({
   custom: z.object({ imap: Server, smtp: Server }).optional(),
 })
 
-/** These routes fail without the envelope. */
-const failure = (httpStatus: number, code: string, message: string, more: object = {}): Answer =>
-  json({ detail: { code, message, ...more } }, httpStatus)
-
-const noSuchAccount = () => failure(404, 'account_not_found', 'This mailbox is not connected')
-
 const LOGIN_FAILURES = {
-  refused: failure(401, 'auth_failed', 'The mail server has refused the login', {
+  refused: setupFailure(401, 'auth_failed', 'The mail server has refused the login', {
     server: 'imap',
     retryable: false,
     login_attempted: true,
   }),
-  unreachable: failure(502, 'provider_unavailable', 'The local backend cannot log in to this mail server', {
-    server: 'imap',
-    retryable: true,
-    login_attempted: false,
-  }),
+  unreachable: setupFailure(
+    502,
+    'provider_unavailable',
+    'The local backend cannot log in to this mail server',
+    {
+      server: 'imap',
+      retryable: true,
+      login_attempted: false,
+    },
+  ),
 }
 
 const presetRecord = ({ profile, imap, smtp, helpUrl }: ImapPreset) => ({
@@ -113,12 +114,12 @@ export default [
   userRoute(`POST ${IMAP_SMTP}/accounts`, (request, store) => {
     const { profile, email: address, username, password, custom } = request.readBody(Connect)
     const servers = profile === 'custom' ? custom : findPreset(profile)
-    if (!servers) return failure(422, 'invalid_request', 'No servers are known for this profile')
+    if (!servers) return setupFailure(422, 'invalid_request', 'No servers are known for this profile')
     const login = { profile, address, username, password, imap: servers.imap, smtp: servers.smtp }
     const outcome = store.of(imapLogins).tryLogin(login)
     if (outcome !== 'accepted') return LOGIN_FAILURES[outcome]
 
-    const accountId = `imap-${address}`
+    const accountId = imapAccountIdOf(address)
     if (isSampleMailbox(store, address)) store.of(mailboxes).reconnect(accountId)
     else store.of(imapAccounts).put(login)
     store.of(accountTroubles).delete(accountId)
@@ -126,7 +127,7 @@ export default [
   }),
 
   userRoute(`POST ${IMAP_SMTP}/accounts/{accountId}/verify`, ({ parameters: { accountId } }, store) => {
-    if (findAccount(store, accountId)?.provider !== 'imap') return noSuchAccount()
+    if (findAccount(store, accountId)?.provider !== 'imap') return noSuchImapAccount()
     const login = storedLogin(store, accountId)
     const outcome = login ? store.of(imapLogins).tryLogin(login) : 'unreachable'
     if (outcome !== 'accepted') return LOGIN_FAILURES[outcome]
@@ -135,7 +136,7 @@ export default [
   }),
 
   userRoute(`DELETE ${IMAP_SMTP}/accounts/{accountId}`, ({ parameters: { accountId } }, store) => {
-    if (findAccount(store, accountId)?.provider !== 'imap') return noSuchAccount()
+    if (findAccount(store, accountId)?.provider !== 'imap') return noSuchImapAccount()
     return ok({ removed: removeAccount(store, accountId) })
   }),
 ]

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import { MAX_FOLDER_NAME_LENGTH } from '#shared/mail/limits.ts'
-import { json, ok, refusal } from '../../answers.ts'
+import { ok, refusal } from '../../answers.ts'
 import { inMailbox, isOnMailServer } from '../../mail/asked-mailbox.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import { noSuchImapAccount, setupFailure } from '../../mail/setup-failures.ts'
 import { userRoute } from '../../router.ts'
 import type { SampleFolder } from '../../sample/records.ts'
 
@@ -57,9 +58,6 @@ const newFolderRecord = ({ id, name, parentId }: SampleFolder) => ({
   total_count: 0,
 })
 
-const imapFailure = (httpStatus: number, code: string, message: string) =>
-  json({ detail: { code, message } }, httpStatus)
-
 export default [
   userRoute('POST /api/vu-zodar/mailbox/folder/create', (request, store) => {
     const asked = request.readBody(NewFolder)
@@ -77,11 +75,11 @@ export default [
     const asked = request.readBody(NewImapFolder)
     const accountId = request.parameters.id
     if (isOnMailServer(store, { account_id: accountId }))
-      return imapFailure(503, 'provider_unavailable', 'Only the application itself reaches this mailbox')
+      return setupFailure(503, 'provider_unavailable', 'Only the application itself reaches this mailbox')
     const mailbox = store.of(mailboxes).find(accountId)
-    if (mailbox?.provider !== 'imap') return imapFailure(404, 'account_not_found', 'No such account')
+    if (mailbox?.provider !== 'imap') return noSuchImapAccount()
     const folder = addFolder(mailbox, asked.name, asked.parent_folder_id)
-    if (typeof folder === 'string') return imapFailure(400, folder, PROBLEMS[folder])
+    if (typeof folder === 'string') return setupFailure(400, folder, PROBLEMS[folder])
     return ok({ folder: { ...newFolderRecord(folder), delimiter: IMAP_DELIMITER, attributes: [] } })
   }),
 ]

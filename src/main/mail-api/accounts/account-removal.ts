@@ -1,6 +1,7 @@
 // Removes a mailbox on the backend, and the login that this device keeps for it. Its cached mail is the caller's.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import type { MailApi } from '../mail-api.ts'
 import { _unwrapImapSmtp } from '../transport/envelope.ts'
 import { invalidAccountResponse, unwrapAccountAnswer } from './account-answers.ts'
@@ -10,8 +11,6 @@ type Removal = Readonly<{ email: string; platform: string }>
 type Cleanup = () => Promise<void>
 
 const log = getLogger('main')
-
-const imapAccountIdOf = (email: string): string => `imap-${email.trim().toLowerCase()}`
 
 export const accountRemoval = ({ transport, direct }: MailApi) => {
   /** Before the removal begins. The cleanup runs once, never fails, and spares a mailbox that was connected again. */

@@ -2,6 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { Folder } from '#shared/types/account.ts'
+import { imapAccountPath } from '../accounts/paths.ts'
 import type { NativeImap } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -52,7 +53,7 @@ const createImapSmtpFolder = async (
   { accountId, folderName, parentFolderId }: NewFolder,
 ): Promise<Folder> => {
   const action = 'createImapSmtpFolder'
-  const path = `/api/vu-zodar/mailbox/imap-smtp/accounts/${encodeURIComponent(accountId)}/folders`
+  const path = imapAccountPath(accountId, '/folders')
   const body = { name: folderName, parent_folder_id: parentFolderId || null }
   const client = await transport.post(action, path, body, { timeout: IMAP_FOLDER_TIMEOUT_MS })
   const folder = _parseImapFolder(_unwrapImapSmtp(client, action).folder)

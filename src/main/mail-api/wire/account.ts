@@ -5,6 +5,7 @@ import { isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   firstOf,
+  omitUndefined,
   recordOf,
   stringsIn,
   textOrNull,
@@ -22,7 +23,7 @@ export const parseAccount = (entry: unknown): Account | null => {
   if (!isRecord(entry)) return null
   const read = (...keys: readonly string[]) => firstOf(entry, ...keys)
   const profile = read('profile', 'imapSmtpProfile')
-  return withoutUnknown<Account>({
+  return omitUndefined<Account>({
     id: wireText(entry.id),
     email: wireText(entry.email),
     displayEmail: textOrNull(read('display_email', 'displayEmail')),
@@ -102,10 +103,6 @@ export const readSetting = (entry: WireRecord, wireKey: string, key: string): st
   return value === null ? null : undefined
 }
 
-/** Leaves out the keys whose value is unknown, so that spreading the record over an older one keeps what was known. */
-export const withoutUnknown = <Fields extends object>(fields: Fields): Fields =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
-
 const parseFolders = (list: unknown): readonly Folder[] =>
   wireList(list).flatMap(entry => parseFolder(entry) ?? [])
 
@@ -119,7 +116,7 @@ const parseIdentity = (entry: WireRecord): SendAsIdentity | null => {
   const address = wireText(entry.address).trim()
   if (!address) return null
   const read = (...keys: readonly string[]) => firstOf(entry, ...keys)
-  return withoutUnknown<SendAsIdentity>({
+  return omitUndefined<SendAsIdentity>({
     address,
     displayName: wireText(read('display_name', 'displayName')),
     source: wordOf(['primary', 'alias', 'group', 'shared'], entry.source) ?? 'alias',

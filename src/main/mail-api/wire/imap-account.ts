@@ -3,6 +3,7 @@ import { imapProfileLabel, isImapSmtpProfileToken } from '#shared/mail/imap-prof
 import {
   filledText,
   firstOf,
+  omitUndefined,
   recordOf,
   stringsIn,
   textOrNull,
@@ -11,7 +12,7 @@ import {
   wireText,
 } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
-import { readSetting, withoutUnknown } from './account.ts'
+import { readSetting } from './account.ts'
 import { parseImapFolderTree } from './imap-folder.ts'
 import { parseImapSmtpCustom } from './imap-setup.ts'
 
@@ -24,7 +25,7 @@ export const parseImapAccount = (value: unknown): Account | null => {
   if (!isImapAccountId(id) || !email || !isImapSmtpProfileToken(profile)) return null
   const needsReauth = entry.needs_reauth === true
   const validatedAt = textOrNull(entry.last_validated_at)
-  return withoutUnknown<Account>({
+  return omitUndefined<Account>({
     id,
     email,
     displayEmail: email,

@@ -5,6 +5,7 @@ import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
   firstOf,
+  omitUndefined,
   textOrNull,
   type WireRecord,
   wireBoolean,
@@ -71,9 +72,6 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
 
 const stringsIn = (value: unknown): readonly string[] | undefined =>
   Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : undefined
-
-const omitUndefined = <Fields extends object>(fields: Fields): Fields =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 /** Of a list or a change feed. Null for a value that is no message: it would be stored under no id. */
 export const parseEmail = (value: unknown, accountId?: string): EmailRow | null => {

@@ -3,6 +3,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -124,16 +125,13 @@ const fetchUids = async (client: ImapFlow, uids: WantedUids, query: FetchQueryOb
     for await (const row of client.fetch(set, { ...query, uid: true }, { uid: true })) {
       if (!Number.isSafeInteger(row.uid) || !asked.has(row.uid)) continue
       const first = rows.get(row.uid)
-      if (first) Object.assign(first, presentFields(row))
+      if (first) Object.assign(first, omitUndefined(row))
       else rows.set(row.uid, row)
       if (rows.size % ROWS_PER_TURN === 0) await nextTurn()
     }
   }
   return [...rows.values()]
 }
-
-const presentFields = (row: FetchMessageObject) =>
-  Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
 
 const unavailable = (message: string) => new NativeMailError('provider_unavailable', message)
 
