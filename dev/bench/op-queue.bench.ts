@@ -1,6 +1,7 @@
 // What the queue of waiting changes costs in a large mailbox, beside the bare reads of its rows.
 
 import { closeAll } from '#tests/support/after-use.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { change, openOpQueue } from '#tests/support/open-op-queue.ts'
 import { compare } from './compare.ts'
 

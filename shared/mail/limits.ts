@@ -20,3 +20,6 @@ export const MAIL_TEMPLATE_BODY_MAX_BYTES = 256 * 1024
 export const SENDER_NAME_MAX = 100
 
 export const MAX_FOLDER_NAME_LENGTH = 255
+
+/** The largest file that goes through the backend when the blob store cannot be reached. */
+export const FALLBACK_UPLOAD_MAX_BYTES = 25 * 2 ** 20

@@ -171,12 +171,12 @@ type Upload = { path: string; sizeBytes: number }
 type UploadMethod = 'direct' | 'direct_retry' | 'fallback'
 
 export const buildMailUploadStarted = (input: Upload): TelemetryEvent =>
-  mailEvent('mail_upload_started', { path: input.path, size_bytes: input.sizeBytes })
+  mailEvent('attachment_upload_started', { path: input.path, size_bytes: input.sizeBytes })
 
 export const buildMailUploadSucceeded = (
   input: Upload & { method: UploadMethod; durationMs: number },
 ): TelemetryEvent =>
-  mailEvent('mail_upload_succeeded', {
+  mailEvent('attachment_upload_succeeded', {
     path: input.path,
     size_bytes: input.sizeBytes,
     method: input.method,
@@ -186,7 +186,7 @@ export const buildMailUploadSucceeded = (
 export const buildMailUploadFailed = (
   input: Upload & { method: UploadMethod; status: Code },
 ): TelemetryEvent =>
-  mailEvent('mail_upload_failed', {
+  mailEvent('attachment_upload_failed', {
     path: input.path,
     size_bytes: input.sizeBytes,
     method: input.method,

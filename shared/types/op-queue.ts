@@ -1,3 +1,5 @@
+import type { ComposeEmailData } from './compose.ts'
+
 /** Every change of mail that can wait in the queue. */
 export type OpType =
   | 'mark-read'
@@ -19,9 +21,6 @@ export type OpType =
 
 /** A confirmed change still lies over the cached mail for a while: an answer that the server gave earlier may arrive late. */
 export type OpStatus = 'queued' | 'running' | 'confirmed' | 'dead'
-
-/** The whole message as the composer hands it over. The only copy of its content while it waits. */
-type ComposeData = Readonly<Record<string, unknown>>
 
 /** Undoes an earlier removal: the folder into which the message goes back, and shows at once. */
 type PutBack = Readonly<{
@@ -50,8 +49,9 @@ type ThreadRemoval = PutBack &
 export type OpApply = Readonly<{
   'mark-read': Readonly<{ isRead: boolean }>
   star: Readonly<{ isStarred: boolean }>
-  'draft-upsert': Readonly<{ composeData: ComposeData }>
-  send: Readonly<{ composeData: ComposeData }>
+  /** While these two wait, they hold the only copy of the message. */
+  'draft-upsert': Readonly<{ composeData: ComposeEmailData }>
+  send: Readonly<{ composeData: ComposeEmailData }>
   archive: Removal & PutBack
   'delete-soft': Removal & Readonly<{ folderWellKnownName: string | null }>
   'delete-permanent': Readonly<{ folderWellKnownName: string | null }>

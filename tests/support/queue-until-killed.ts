@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { createOpQueueStorageProxy, createSqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
+import { composeData } from './compose-data.ts'
 
 const thisFile = fileURLToPath(import.meta.url)
 
@@ -41,7 +42,12 @@ const queueForever = async (baseDir: string): Promise<void> => {
   for (let n = 0; ; n++) {
     const input: EnqueueInput =
       n % 4 < 2
-        ? { accountId: 'a', emailId: null, opType: 'send', apply: { composeData: { subject: `${n}` } } }
+        ? {
+            accountId: 'a',
+            emailId: null,
+            opType: 'send',
+            apply: { composeData: composeData({ subject: `${n}` }) },
+          }
         : { accountId: 'a', emailId: `${process.pid} ${n}`, opType: 'star', apply: { isStarred: true } }
     const { opId } = await queue.enqueue(input)
     const op = { opId, opType: input.opType }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
 
 let opened: OpenedQueue
@@ -68,8 +69,8 @@ const FOLDS: readonly (readonly [string, () => void, readonly string[]])[] = [
     'two messages without a draft are two messages',
     () =>
       later(
-        change('send', { composeData: {} }, { emailId: null }),
-        change('send', { composeData: {} }, { emailId: null }),
+        change('send', { composeData: composeData() }, { emailId: null }),
+        change('send', { composeData: composeData() }, { emailId: null }),
       ),
     ['send queued - 0 -', 'send queued - 0 -'],
   ],
@@ -92,7 +93,7 @@ const FOLDS: readonly (readonly [string, () => void, readonly string[]])[] = [
   [
     'a draft that has no id yet is saved once',
     () => {
-      const save = change('draft-upsert', { composeData: {} }, { emailId: null })
+      const save = change('draft-upsert', { composeData: composeData() }, { emailId: null })
       later(save, save)
     },
     ['draft-upsert queued - 0 -'],
@@ -125,12 +126,20 @@ test.each(FOLDS)('%s', (_, act, expected) => {
 
 test('a folded change keeps what is known of earlier attempts, and wants only the new', () => {
   const first = opened.queue.enqueue(
-    change('draft-upsert', { composeData: { subject: 'Old' } }, { provisional: true, silentSuccess: true }),
+    change(
+      'draft-upsert',
+      { composeData: composeData({ subject: 'Old' }) },
+      { provisional: true, silentSuccess: true },
+    ),
   )
   opened.queue.markRunning(first.opId)
   opened.queue.reschedule(first.opId, null, 1, 'timeout', true)
   const second = opened.queue.enqueue(
-    change('draft-upsert', { composeData: { subject: 'New' } }, { accountEmail: 'ada@post.example' }),
+    change(
+      'draft-upsert',
+      { composeData: composeData({ subject: 'New' }) },
+      { accountEmail: 'ada@post.example' },
+    ),
   )
   expect(second).toMatchObject({ mergedCount: 1, cancelOut: false })
   expect(opened.queue.getById(first.opId)).toBeNull()
@@ -139,8 +148,7 @@ test('a folded change keeps what is known of earlier attempts, and wants only th
     emailId: 'm',
     accountId: 'a',
     opType: 'draft-upsert',
-    payloadJson:
-      '{"apply":{"composeData":{"subject":"New"}},"accountEmail":"ada@post.example","provisional":true,"maybeApplied":true}',
+    payloadJson: `{"apply":{"composeData":${JSON.stringify(composeData({ subject: 'New' }))}},"accountEmail":"ada@post.example","provisional":true,"maybeApplied":true}`,
     status: 'queued',
     attemptCount: 1,
     lastError: 'timeout',

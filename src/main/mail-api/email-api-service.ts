@@ -3,6 +3,7 @@
 
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { createAccountResolvers } from './account-resolvers.ts'
 import { accountList } from './accounts/account-list.ts'
 import { accountOrder } from './accounts/account-order.ts'
 import { accountRemoval } from './accounts/account-removal.ts'
@@ -19,9 +20,15 @@ import { outlookDeltaLinks } from './changes/outlook-delta-links.ts'
 import { type CreateNativeMailRuntime, createDirectRoute } from './direct/direct-route.ts'
 import { nativeAccounts } from './direct/native-accounts.ts'
 import type { CredentialKeychain } from './direct/runtime/credential-store.ts'
+import { downloads } from './files/downloads.ts'
+import { uploads } from './files/uploads.ts'
 import { createRequestGates } from './gates/request-gates.ts'
 import { folderPages } from './lists/folder-pages.ts'
+import type { MailApi } from './mail-api.ts'
 import { reading } from './reading/reading.ts'
+import { drafts } from './sending/drafts.ts'
+import { scheduledSends } from './sending/scheduled-sends.ts'
+import { sends } from './sending/send.ts'
 import { inboxSettings } from './settings/inbox-settings.ts'
 import { notificationSettings } from './settings/notification-settings.ts'
 import { senderIdentity } from './settings/sender-identity.ts'
@@ -36,6 +43,8 @@ const createOperations = joinOperations({
   accountRemoval,
   batchActions,
   changeFeed,
+  downloads,
+  drafts,
   folderCreation,
   folderPages,
   imapSetup,
@@ -46,13 +55,17 @@ const createOperations = joinOperations({
   notificationSettings,
   outlookDeltaLinks,
   reading,
+  resolverInstallers: ({ resolvers }: MailApi) => resolvers.installers,
+  scheduledSends,
   senderIdentity,
+  sends,
   signatures,
   singleActions,
   singleRequests,
   snooze,
   templates,
   unreadCounts,
+  uploads,
 })
 
 export type EmailApiService = ReturnType<typeof createOperations>
@@ -64,5 +77,5 @@ export const createEmailApiService = ({ keychain, createRuntime, ...backend }: A
   const gates = createRequestGates()
   const transport = createTransport(backend)
   const direct = createDirectRoute({ transport, keychain, gates, createRuntime })
-  return createOperations({ transport, gates, direct })
+  return createOperations({ transport, gates, direct, resolvers: createAccountResolvers() })
 }

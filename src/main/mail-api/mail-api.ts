@@ -1,3 +1,4 @@
+import type { AccountResolvers } from './account-resolvers.ts'
 import type { DirectRoute } from './direct/direct-route.ts'
 import type { RequestGates } from './gates/request-gates.ts'
 import type { Transport } from './transport/transport.ts'
@@ -7,4 +8,5 @@ export type MailApi = Readonly<{
   transport: Transport
   gates: RequestGates
   direct: DirectRoute
+  resolvers: AccountResolvers
 }>

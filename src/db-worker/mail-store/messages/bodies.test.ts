@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { composeData } from '#tests/support/compose-data.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
 
 const DAY_MS = 86_400_000
@@ -33,10 +34,16 @@ const found = (word: string) => opened.values('SELECT email_id FROM email_fts WH
 const WORK: readonly (readonly [string, (id: string) => unknown])[] = [
   ['it is being edited', id => opened.mail.setEmailDraftState(id, 'editing')],
   ['its text is not saved', id => opened.mail.setPendingDraft(id, 'a', {})],
-  ['a save waits', id => opened.queue.enqueue(change('draft-upsert', { composeData: {} }, { emailId: id }))],
+  [
+    'a save waits',
+    id => opened.queue.enqueue(change('draft-upsert', { composeData: composeData() }, { emailId: id })),
+  ],
   [
     'a save of the other account waits',
-    id => opened.queue.enqueue(change('draft-upsert', { composeData: {} }, { emailId: id, accountId: 'b' })),
+    id =>
+      opened.queue.enqueue(
+        change('draft-upsert', { composeData: composeData() }, { emailId: id, accountId: 'b' }),
+      ),
   ],
 ]
 
@@ -128,6 +135,6 @@ test('a draft goes from the composer to the server and back', () => {
   mail.setEmailDraftState('m1', 'send_failed')
   expect([mail.clearEmailSendFailed('m1'), mail.getEmail('m1')?.draftState]).toEqual([true, null])
   expect([mail.hasPendingDraft('m1'), mail.hasQueuedDraftUpsert('m1')]).toEqual([false, false])
-  opened.queue.enqueue(change('draft-upsert', { composeData: {} }, { emailId: 'm1' }))
+  opened.queue.enqueue(change('draft-upsert', { composeData: composeData() }, { emailId: 'm1' }))
   expect(mail.hasQueuedDraftUpsert('m1')).toBe(true)
 })

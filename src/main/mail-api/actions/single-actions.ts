@@ -124,8 +124,9 @@ export const postQueuedChange = async (
   action: string,
   path: string,
   body: WireRecord,
+  options?: Readonly<{ timeout: number }>,
 ): Promise<WireRecord> => {
-  const client = await transport.post(action, path, body)
+  const client = await transport.post(action, path, body, options)
   gates._assertNotThrottled(client, action)
   gates._assertOk5xx(client, action)
   return unwrapAnswer(client, action)

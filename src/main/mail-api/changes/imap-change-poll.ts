@@ -15,8 +15,6 @@ import { type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
 import { parseEmail, stripHeaderOnlyImapFields } from '../wire/message.ts'
 import type { ChangesPage, FetchChangesParams } from './changes-page.ts'
 
-type ProfileResolver = (accountId: string) => string | null
-
 /** What the usage event tells of the poll. The way that it takes fills it in. */
 type Probe = { profile: string | null; trigger: 'poll' | 'idle' }
 
@@ -69,10 +67,9 @@ const assertCursorFresh = (client: FinishedRequest, accountId: string, folderId:
   })
 }
 
-export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
+export const createImapChangePoll = ({ transport, gates, direct, resolvers }: MailApi) => {
   const action = 'fetchChanges'
   const countAttempt = createAttemptCounter()
-  let profileOf: ProfileResolver = () => null
 
   const fetchFromBackend = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
     const { accountId, folderId = INBOX, limit = DEFAULT_LIMIT, signal } = params
@@ -139,13 +136,9 @@ export const createImapChangePoll = ({ transport, gates, direct }: MailApi) => {
   }
 
   return {
-    setProfileResolver(resolver: ProfileResolver): void {
-      profileOf = resolver
-    },
-
     async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
       const { accountId, folderId = INBOX } = params
-      const probe: Probe = { profile: profileOf(accountId), trigger: 'poll' }
+      const probe: Probe = { profile: resolvers.imapProfileOf(accountId), trigger: 'poll' }
       const start = performance.now()
       const outcome = (hasFailed: boolean) => ({
         ...probe,

@@ -1,0 +1,104 @@
+// A message on its way from the composer to a server. The operation queue stores these records as they are.
+
+import type { SendAsIdentity } from './account.ts'
+
+/** Whoever builds such a record hands on what they have: absent, undefined and null all say "none". */
+type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undefined }
+
+/** A file of a message that is being written, or a picture in its body. */
+export type ComposeAttachmentRef = Readonly<{
+  filename: string
+  mimeType: string
+  /** In bytes; 0 when unknown. */
+  size: number
+}> &
+  Optional<{
+    /** Tells the entries of one composer apart. */
+    clientId: string
+    /** The id that the attachment has on the server's draft. */
+    id: string | null
+    status: 'uploading' | 'uploaded' | 'failed'
+    /** Why the last upload failed. */
+    error: string | null
+    isInline: boolean
+    contentId: string | null
+    /** Marks the picture in the body while it uploads. */
+    pendingId: string | null
+    /** Where the server reads the bytes. */
+    storageUrl: string | null
+    pageUrl: string | null
+    /** An attachment of another message, whose bytes the server copies. */
+    originMessageId: string | null
+    originAttachmentId: string | null
+    /** All three when that message is a post of an Outlook group. */
+    originGroupId: string | null
+    originGroupConversationId: string | null
+    originGroupPostId: string | null
+    /** A file of the cloud drive. These outlive its `storageUrl`. */
+    orvistoFileId: string | null
+    orvistoPath: string | null
+    cloudSource: 'orvisto' | 'gdrive' | 'sharepoint'
+  }>
+
+/** One message to send or to save. */
+export type ComposeEmailData = Readonly<{
+  accountId: string
+  to: readonly string[]
+  subject: string
+  /** With the quoted message of a reply or a forward. */
+  body: string
+  contentType: 'html' | 'plain'
+}> &
+  Optional<{
+    /** Added by the main process. */
+    accountEmail: string
+    cc: readonly string[]
+    bcc: readonly string[]
+    /** Absent leaves those of the server's draft alone, an empty list removes them. */
+    attachments: readonly ComposeAttachmentRef[]
+
+    /** Absent for the account's own address. */
+    fromAddress: string
+    fromIdentitySource: SendAsIdentity['source']
+    groupKind: SendAsIdentity['groupKind'] | null
+    learnedOutcome: SendAsIdentity['learnedOutcome'] | null
+    deliveryMode: 'mailbox' | 'outlook_group_reply'
+    groupId: string | null
+
+    threadId: string | null
+    conversationId: string | null
+    replyToMessageId: string | null
+    forwardFromMessageId: string | null
+    /** Absent for a message that is no reply. */
+    isReplyAll: boolean
+    inReplyTo: string | null
+    references: readonly string[]
+    /** The body lacks the quoted message, so the server adds it. */
+    includeOriginal: boolean
+
+    /** The draft's row in the cache: a temporary id until the first save, then the provider's. */
+    emailId: string | null
+    draftId: string | null
+    /** Of the last save. With it the server sends the draft that it holds. */
+    draftRevision: string | null
+    /** The provider's present id of the draft itself. */
+    originalMessageId: string | null
+    /** True when absent. */
+    autoSave: boolean
+
+    /** The same in every attempt of one send, so that it is delivered once. */
+    clientSendId: string
+    /** ISO text in UTC. */
+    scheduledTime: string
+  }>
+
+/** An attachment as the server holds it after a save. Later saves keep it by this id. */
+export type ReconciledAttachment = Readonly<{
+  id: string
+  contentId: string | null
+  storageUrl: string | null
+  isInline: boolean
+  filename: string | null
+  mimeType: string | null
+  size: number | null
+}>

@@ -1,0 +1,49 @@
+import type { ComposeAttachmentRef } from './compose.ts'
+
+/** A send that waits on the server for its time, with all that is needed to make a draft of it again. */
+export type ScheduledEmail = Readonly<{
+  scheduledActionId: string
+  accountId: string | null
+  accountEmail: string | null
+  platform: string | null
+  /** ISO text in UTC; empty when the server tells no time. */
+  scheduledAt: string
+  /** In lower case. */
+  status: string | null
+  subject: string
+  snippet: string
+  body: string
+  contentType: 'plain' | 'html'
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  threadId: string | null
+  conversationId: string | null
+  inReplyTo: string | null
+  references?: readonly string[]
+  replyToMessageId: string | null
+  forwardFromMessageId: string | null
+  isReplyAll: boolean
+  attachments: readonly ComposeAttachmentRef[]
+  hasAttachments: boolean
+  hasError: boolean
+  needsReauth: boolean
+  errorReason: string | null
+}>
+
+export type ScheduleResult = Readonly<{ scheduledActionId: string; scheduledAt: string; platform: string }>
+
+/** After "error" the send may still be scheduled. */
+export type CancelScheduledOutcome =
+  | 'cancelled'
+  | 'gone'
+  | 'alreadySent'
+  | 'alreadyCancelled'
+  | 'sendingNow'
+  | 'sendFailed'
+  | 'notCancelableOther'
+  | 'error'
+
+export type CancelScheduledResult =
+  | Readonly<{ outcome: 'cancelled'; email: ScheduledEmail | null }>
+  | Readonly<{ outcome: Exclude<CancelScheduledOutcome, 'cancelled'> }>

@@ -1,0 +1,69 @@
+// An outgoing message as the backend takes it. What is undefined here is left out of the JSON.
+
+import { accountEmailFromAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { attachmentsToWire } from './attachment-refs.ts'
+
+export const accountEmailOf = ({ accountEmail, accountId }: ComposeEmailData): string =>
+  accountEmail || accountEmailFromAccountId(accountId)
+
+export const mimeTypeOf = ({ contentType }: ComposeEmailData): string =>
+  contentType === 'plain' ? 'text/plain' : 'text/html'
+
+/** The same for every attempt of one send. */
+export const sendIntentOf = ({ clientSendId, emailId }: ComposeEmailData): string | undefined =>
+  clientSendId || emailId || undefined
+
+/** What a saved draft and a send have in common. */
+export const messageContentFields = (data: ComposeEmailData) => ({
+  email: accountEmailOf(data),
+  account_id: data.accountId,
+  to: data.to,
+  subject: data.subject,
+  body: data.body,
+  content_type: mimeTypeOf(data),
+  from_address: data.fromAddress || undefined,
+  cc: unlessEmpty(data.cc),
+  bcc: unlessEmpty(data.bcc),
+  thread_id: data.threadId || undefined,
+  reply_to_message_id: data.replyToMessageId || undefined,
+  forward_from_message_id: data.forwardFromMessageId || undefined,
+  attachments:
+    data.attachments &&
+    attachmentsToWire(data.attachments, { platform: platformOf(data), messageId: data.emailId }),
+  draft_id: data.draftId || undefined,
+  original_message_id: data.originalMessageId || undefined,
+})
+
+/** Of a send, now or later. */
+export const _composeWireBody = (data: ComposeEmailData) => ({
+  ...messageContentFields(data),
+  account_email: accountEmailOf(data),
+  // The server does not recognise our own quote, and would add a second one.
+  include_original: data.includeOriginal === true,
+  // In camel case: Outlook reads no other key.
+  conversationId: (platformOf(data) === 'outlook' && data.conversationId) || undefined,
+  is_reply_all: data.isReplyAll,
+  ...(platformOf(data) === 'imap' && headerFields(data)),
+  draft_revision: (data.draftId && data.draftRevision) || undefined,
+  client_send_id: data.clientSendId || undefined,
+})
+
+const platformOf = ({ accountId }: ComposeEmailData) => {
+  const provider = providerKindFromAccountId(accountId)
+  return provider === 'unknown' ? 'gmail' : provider
+}
+
+const unlessEmpty = (list: readonly string[] | undefined) => (list?.length ? list : undefined)
+
+/** An SMTP server knows no conversations: only these headers keep a reply in its own. */
+const headerFields = (data: ComposeEmailData) => {
+  const { accountId, inReplyTo, references } = data
+  const intentId = sendIntentOf(data)
+  return {
+    rfc_message_id: intentId && imapMessageIdForIntent(accountId, intentId),
+    in_reply_to: inReplyTo || undefined,
+    references: unlessEmpty(references) ?? (inReplyTo ? [inReplyTo] : undefined),
+  }
+}

@@ -1,0 +1,97 @@
+// Nothing is repeated here. The operation queue does that, under the same client send id, which the backend delivers once.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { filledText, firstOf, stringsIn, type WireRecord, wireText } from '#shared/read-fields.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { _composeWireBody, accountEmailOf, mimeTypeOf } from './compose-body.ts'
+import { createSmtpOutcomeReporter } from './smtp-outcomes.ts'
+
+export type SendResult = Readonly<{
+  /** Empty when none is known. */
+  messageId: string
+  platform: string
+  /** An earlier attempt had been delivered, and this one was not. */
+  deduplicated?: true
+  /** The server's own list of the files that the message went without. */
+  failedAttachments?: unknown
+  sentCopyStatus?: string
+  /** Whether the server sent the draft that it held, and why not. */
+  sendMode?: string
+  fallbackReason?: string
+  /** The relay has given the message another Message-ID, which nobody has learned. */
+  messageIdProvisional?: true
+}>
+
+export type GroupReplyResult = Readonly<{ sent: boolean; platform: string; via: string }>
+
+const IMAP_SEND_TIMEOUT_MS = 45_000
+const SEND_TIMEOUT_MS = 60_000
+
+export const sends = (api: MailApi) => {
+  const reportSmtpOutcome = createSmtpOutcomeReporter()
+  return {
+    sendEmail(data: ComposeEmailData): Promise<SendResult> {
+      const send = () => sendThroughBackend(api, data)
+      if (!isImapAccountId(data.accountId)) return send()
+      const profile = api.resolvers.imapProfileOf(data.accountId)
+      return reportSmtpOutcome(data, { route: 'server_fallback', profile }, send)
+    },
+
+    /** Posts into the conversation of a group, as the user and not in the group's name. */
+    async outlookGroupReply(data: ComposeEmailData): Promise<GroupReplyResult> {
+      if (!data.groupId || !data.threadId) throw new Error('outlookGroupReply requires groupId and threadId')
+      if (data.attachments?.length)
+        throw new MailApiError({
+          message: 'Attachments are not supported on M365 group thread replies.',
+          status: 422,
+          code: 'group_reply_attachments_unsupported',
+        })
+      const answer = await postQueuedChange(api, 'outlookGroupReply', `${EMAILS_PATH}/outlook-group-reply`, {
+        email: accountEmailOf(data),
+        account_email: accountEmailOf(data),
+        group_id: data.groupId,
+        thread_id: data.threadId,
+        body: data.body,
+        content_type: mimeTypeOf(data),
+        attachments: [],
+      })
+      return {
+        sent: answer.sent === true,
+        platform: filledText(answer.platform) ?? 'outlook',
+        via: filledText(answer.via) ?? 'group_conversation',
+      }
+    },
+  }
+}
+
+const sendThroughBackend = async (api: MailApi, data: ComposeEmailData): Promise<SendResult> => {
+  const isImap = isImapAccountId(data.accountId)
+  const body = _composeWireBody(data)
+  const timeout = isImap ? IMAP_SEND_TIMEOUT_MS : SEND_TIMEOUT_MS
+  const answer = await postQueuedChange(api, 'sendEmail', `${EMAILS_PATH}/send`, body, { timeout })
+  if (answer.sent === 'unknown')
+    throw outcomeUnknown('The delivery result is uncertain. Check Sent before trying again.')
+  if (isImap && stringsIn(answer.rejected_recipients).length > 0)
+    throw outcomeUnknown('The SMTP provider accepted only part of this send. Check Sent before trying again.')
+  return parseSendResult(answer, body.rfc_message_id)
+}
+
+const outcomeUnknown = (message: string): MailApiError =>
+  new MailApiError({ message, status: 422, code: 'send_outcome_unknown', retryable: false })
+
+const parseSendResult = (answer: WireRecord, ownMessageId = ''): SendResult => {
+  const { sent_copy_status: sentCopyStatus, send_mode: sendMode, fallback_reason: fallbackReason } = answer
+  const failedAttachments = firstOf(answer, 'failed_attachments', 'failedAttachments')
+  return {
+    messageId: filledText(firstOf(answer, 'message_id', 'messageId')) ?? ownMessageId,
+    platform: wireText(answer.platform),
+    ...(answer.deduplicated === true && { deduplicated: true }),
+    ...(failedAttachments !== undefined && { failedAttachments }),
+    ...(typeof sentCopyStatus === 'string' && { sentCopyStatus }),
+    ...(typeof sendMode === 'string' && { sendMode }),
+    ...(typeof fallbackReason === 'string' && { fallbackReason }),
+  }
+}
