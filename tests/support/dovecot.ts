@@ -1,7 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
-import { connect } from 'node:net'
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import type { Certificates } from './certificates.ts'
@@ -10,6 +9,10 @@ import { waitFor } from './wait-for.ts'
 
 /** On loopback. `port` offers STARTTLS, `tlsPort` speaks TLS from the first byte. */
 export type ImapServer = Readonly<{ port: number; tlsPort: number; folder: string }>
+
+type RunningServer = ImapServer & { close(): Promise<void> }
+
+const START_ATTEMPTS = 5
 
 const settingsOf23 = ({ folder }: ImapServer, { certificate, key }: Certificates): string => `
 ssl_cert = <${certificate}
@@ -114,37 +117,37 @@ service imap-login {
 }
 `
 
-const isOpen = async (port: number): Promise<boolean> => {
-  const connection = connect(port, '127.0.0.1')
-  try {
-    await once(connection, 'connect')
-    return true
-  } finally {
-    connection.destroy()
-  }
-}
-
 /** Starts Dovecot, as root too. It ends with this process at the latest, however that one ends. */
-export const startDovecot = async (
-  folder: string,
-  certificates: Certificates,
-): Promise<ImapServer & { close(): Promise<void> }> => {
-  const server = { port: await freePort(), tlsPort: await freePort(), folder }
-  const isRoot = process.getuid?.() === 0
-  const user = isRoot ? 'dovecot' : userInfo().username
+export const startDovecot = async (folder: string, certificates: Certificates): Promise<RunningServer> => {
   for (const name of ['run', 'mail', 'passwords']) mkdirSync(join(folder, name), { recursive: true })
   for (const path of [folder, join(folder, 'run'), join(folder, 'mail')]) chmodSync(path, 0o777)
-  const configuration = join(folder, 'dovecot.conf')
+  // Another test run can take a free port before Dovecot has bound it.
+  for (let attempt = 0; attempt < START_ATTEMPTS; attempt++) {
+    const running = await tryToStart(
+      { port: await freePort(), tlsPort: await freePort(), folder },
+      certificates,
+    )
+    if (running) return running
+  }
+  throw new Error(`Dovecot did not start; its output or ${folder}/dovecot.log tells why`)
+}
+
+const tryToStart = async (server: ImapServer, certificates: Certificates): Promise<RunningServer | null> => {
+  const isRoot = process.getuid?.() === 0
+  const user = isRoot ? 'dovecot' : userInfo().username
+  const configuration = join(server.folder, 'dovecot.conf')
   writeFileSync(configuration, configurationOf(server, certificates, user))
 
   const identity = isRoot ? ['--reuid', user, '--regid', user, '--clear-groups'] : []
   const options = [...identity, '--pdeathsig', 'TERM', 'dovecot', '-F', '-c', configuration]
   const program = spawn('setpriv', options, { stdio: ['ignore', 'inherit', 'inherit'] })
+  await once(program, 'spawn')
   const ended = once(program, 'exit')
-  const endedEarly = ended.then(() => {
-    throw new Error(`Dovecot did not start; ${folder}/dovecot.log tells why`)
-  })
-  await Promise.race([waitFor('Dovecot to listen', () => isOpen(server.port)), endedEarly])
+  const hasEnded = () => program.exitCode !== null || program.signalCode !== null
+  // Written once all ports are bound. An open port proves nothing: it may be another program's.
+  const pidFile = join(server.folder, 'run', 'master.pid')
+  await waitFor('Dovecot to listen', () => hasEnded() || existsSync(pidFile))
+  if (hasEnded()) return null
   return {
     ...server,
     close: async () => {
