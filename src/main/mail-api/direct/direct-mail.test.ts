@@ -29,7 +29,10 @@ test.each(['implicit', 'starttls'] as const)(
     expect(backend.requests.all).toEqual([backend.requests.to(CLIENT_CREDENTIALS)[0]])
 
     expect(filesIn(userDataFolder)).toEqual([expect.not.stringContaining(account.password)])
-    expect(await readLog()).not.toContain(account.password)
+    const log = await readLog()
+    expect(log).toContain('Op complete op:list')
+    expect(log).not.toContain(account.password)
+    expect(log).not.toContain(account.address)
     await api.logoutNativeMail()
     expect(filesIn(userDataFolder)).toEqual([])
   },

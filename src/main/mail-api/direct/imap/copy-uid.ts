@@ -2,6 +2,7 @@
 
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { messageRef } from '../message-ref.ts'
 import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { parseValidity } from './open-folder.ts'
@@ -40,7 +41,7 @@ const _copyUidDestinationValidity = async (
   const isSourceEcho = matchesSource && actual !== undefined
   log.warn(
     [
-      `${IMAP_LOG_TAG} COPYUID validity ${isSourceEcho ? 'remapped' : 'rejected'} account_id:${accountId}`,
+      `${IMAP_LOG_TAG} COPYUID validity ${isSourceEcho ? 'remapped' : 'rejected'} account_id:${shortHash(accountId)}`,
       `copyuid_validity:${reported} target_validity:${actual ?? 'unknown'} matches_source:${matchesSource}`,
     ].join(' '),
   )

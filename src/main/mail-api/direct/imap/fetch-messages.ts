@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -55,7 +56,7 @@ export const _fetchUids = async (
   for (const uid of missing) found.push(...(await fetchUids(client, [uid], query)))
   const folder = client.mailbox ? client.mailbox.path : '-'
   log.info(
-    `${IMAP_LOG_TAG} Missing UIDs asked alone account_id:${credentials.account_id} folder:${folder} asked:${missing.length} found:${found.length}`,
+    `${IMAP_LOG_TAG} Missing UIDs asked alone account_id:${shortHash(credentials.account_id)} folder:${folder} asked:${missing.length} found:${found.length}`,
   )
   return [...rows, ...found]
 }

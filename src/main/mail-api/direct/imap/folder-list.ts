@@ -1,6 +1,6 @@
 // The folders of a mailbox, kept for a minute, and everything that is looked up in them.
 
-import type { ListResponse } from 'imapflow'
+import type { ImapFlow, ListResponse } from 'imapflow'
 import { identityInFolder, messageIdentity } from '../message-ref.ts'
 import type { ImapFolder, MailPriority } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -20,6 +20,7 @@ const DEFAULT_NAME_BY_ROLE: ReadonlyMap<string, string> = new Map([
 export const createFolderList = (accountId: string, _run: RunOperation): FolderList => {
   let cache: Readonly<{ folders: readonly ImapFolder[]; takenAtMs: number }> | undefined
   let generation = 0
+  const listInServerOrder = createOrderedListing()
 
   const _invalidateFolders = (): void => {
     generation++
@@ -29,9 +30,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
   const folders = async (priority: MailPriority = 'foreground'): Promise<readonly ImapFolder[]> => {
     if (cache && performance.now() - cache.takenAtMs < CACHE_TTL_MS) return cache.folders
     const generationAtStart = generation
-    const entries = await _run('folders', undefined, priority, client =>
-      client.list({ statusQuery: { unseen: true, messages: true } }),
-    )
+    const entries = await _run('folders', undefined, priority, listInServerOrder)
     const listed = entries.map(parseFolder)
     if (generation === generationAtStart) cache = { folders: listed, takenAtMs: performance.now() }
     return listed
@@ -70,6 +69,24 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
       if (!folder) throw new NativeMailError('history_expired', 'Message folder is no longer available')
       return folder.path
     },
+  }
+}
+
+/**
+ * Of two folders that could own a role, the one that the server names first does. The client sorts a list with counts
+ * by its own taste, so a bare LIST tells the order: once, and again when a folder is new.
+ */
+const createOrderedListing = () => {
+  let positions: ReadonlyMap<string, number> = new Map()
+  const positionOf = ({ path }: ListResponse) => positions.get(path) ?? positions.size
+
+  return async (client: ImapFlow): Promise<readonly ListResponse[]> => {
+    const entries = await client.list({ statusQuery: { unseen: true, messages: true } })
+    if (entries.length > 1 && entries.some(({ path }) => !positions.has(path))) {
+      const unsorted = await client.list({ listOnly: true })
+      positions = new Map(unsorted.map(({ path }, position) => [path, position]))
+    }
+    return entries.toSorted((a, b) => positionOf(a) - positionOf(b))
   }
 }
 

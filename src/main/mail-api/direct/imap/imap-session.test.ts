@@ -24,6 +24,22 @@ test.each(['implicit', 'starttls'] as const)('folders come with roles and counts
   })
 })
 
+test("folders keep the server's order, which decides between two names of a role", async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  const paths = ['Trash', 'Work', 'INBOX', 'Deleted Items']
+  server.answer(/^LIST "" "?\*/, () => [...paths.map(path => `* LIST () "/" "${path}"`), 'OK Done'])
+  expect(await pathsOf(imap)).toEqual(paths)
+  expect(await imap.destination('trash')).toBe('Trash')
+
+  await imap.markFolderRead('INBOX')
+  expect(await pathsOf(imap)).toEqual(paths)
+  expect(sent(/^LIST "" "?\*/)).toHaveLength(3)
+
+  paths.unshift('Zoo')
+  await imap.markFolderRead('INBOX')
+  expect(await pathsOf(imap)).toEqual(paths)
+})
+
 test('the list of folders is kept until something is changed here, also by a change that fails', async () => {
   const { imap, other } = await openImap()
   await imap.folders()

@@ -223,3 +223,12 @@ test('rows of one message are joined, and rows about others are left out', async
   expect((await imap.list({})).emails).toMatchObject([{ subject: 'a', unread: false }])
   await expect(imap.mutate([ref(1), ref(3)], 'star')).rejects.toMatchObject({ code: 'not_found' })
 })
+
+test('mail that the server mentions after the search is left for the next sync', async () => {
+  const { imap, server } = await openScriptedImap()
+  const inbox = scriptInbox(server, [1])
+  server.answer(/^UID FETCH 1 /, ['* 1 FETCH (UID 1)', '* 2 EXISTS', '* 2 FETCH (UID 2 FLAGS ())', 'OK Done'])
+  const { syncToken } = await imap.list({ includeBody: false })
+  inbox.uids = [1, 2]
+  expect(subjectsOf(await imap.list({ syncToken, includeBody: false }))).toBe('2')
+})

@@ -3,6 +3,7 @@
 
 import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { messageIdentity, messageRef } from '../message-ref.ts'
 import { decodeMessages } from '../mime/decode-message.ts'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
@@ -94,6 +95,8 @@ export const listFolder = ({
 const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   const { client, credentials, folder, includeBody, sync } = listing
   const { path, validity, mailbox } = folder
+  // Read before the search: the client raises `uidNext` for every UID that the server mentions, listed or not.
+  const headAtOpening = (mailbox.uidNext || 1) - 1
   const candidates = await findCandidates(listing, planQuery(credentials, path, listing.params.query))
   const { rows, emails, hasMore, lastCoveredUid } = await readCandidates(listing, candidates)
 
@@ -103,7 +106,7 @@ const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   for (const uid of deletedUids) known.delete(uid)
   for (const { uid, flags } of [...rows, ...changedRows]) known.set(uid, flagsToRemember(flags))
 
-  const head = Math.max((mailbox.uidNext || 1) - 1, candidates.highestHit)
+  const head = Math.max(headAtOpening, candidates.highestHit)
   const cursor = { validity, lastUid: sync ? (lastCoveredUid ?? sync.lastUid) : head, known: [...known] }
   const hasNextPage = !sync && hasMore && lastCoveredUid !== undefined
   return {
@@ -124,7 +127,7 @@ const findCandidates = async (listing: Listing, query: ListQuery): Promise<Candi
     const isRefused = error instanceof NativeMailError && error.code === 'provider_rejected'
     if (!isRefused || query.matchedBy !== 'server') throw error
     log.info(
-      `${IMAP_LOG_TAG} Search text refused account_id:${listing.credentials.account_id} folder:${listing.folder.path} fallback:local_headers`,
+      `${IMAP_LOG_TAG} Search text refused account_id:${shortHash(listing.credentials.account_id)} folder:${listing.folder.path} fallback:local_headers`,
     )
     return searchCandidates(listing, { matchedBy: 'local_headers', text: query.text })
   }

@@ -11,6 +11,7 @@ export type ListQuery =
   | Readonly<{ matchedBy: 'server'; text: string; criteria: SearchObject }>
   | LocalQuery
 
+/** The setting `VEDOVUD_YAHOO_IMAP_HOST` names another. */
 const YAHOO_IMAP_HOST = 'imap.mail.yahoo.com'
 /** Yahoo's SEARCH does not look into these. */
 const YAHOO_SPAM_FOLDERS = ['bulk', 'bulk mail']
@@ -23,9 +24,8 @@ export const planQuery = (
   if (!query) return { matchedBy: 'nobody' }
   // A pasted line break cannot be part of a command.
   const text = query.replace(/\p{Cc}+/gu, ' ')
-  const isYahoo =
-    credentials.imap.host.toLowerCase() === (process.env.VEDOVUD_YAHOO_IMAP_HOST || YAHOO_IMAP_HOST)
-  if (isYahoo && YAHOO_SPAM_FOLDERS.includes(folder.toLowerCase())) return { matchedBy: 'local_bodies', text }
+  if (isYahooServer(credentials.imap.host) && YAHOO_SPAM_FOLDERS.includes(folder.toLowerCase()))
+    return { matchedBy: 'local_bodies', text }
   switch (credentials.search_scope) {
     case 'full':
       return { matchedBy: 'server', text, criteria: { text } }
@@ -39,6 +39,9 @@ export const planQuery = (
       return { matchedBy: 'local_headers', text }
   }
 }
+
+const isYahooServer = (host: string): boolean =>
+  host.toLowerCase() === (process.env.VEDOVUD_YAHOO_IMAP_HOST || YAHOO_IMAP_HOST).toLowerCase()
 
 export const isMatchedLocally = (query: ListQuery): query is LocalQuery =>
   query.matchedBy === 'local_headers' || query.matchedBy === 'local_bodies'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openImap } from '#tests/support/open-imap.ts'
+import { openImap, openScriptedImap } from '#tests/support/open-imap.ts'
 import { rawMail } from '#tests/support/raw-mail.ts'
 
 const SENT_AT = new Date('2024-03-05T09:00:00Z')
@@ -13,6 +13,15 @@ test('a send that is repeated files one copy, already read, and the folder count
   expect(await imap.appendSent(raw, '<one@mail.test>')).toBe('existing')
   const sent = (await imap.folders()).find(({ path }) => path === 'Sent')
   expect(sent?.status).toMatchObject({ messages: 2, unseen: 0 })
+})
+
+test('a copy that the server refuses is a failure', async () => {
+  const { imap, server } = await openScriptedImap()
+  server.answer(/^LIST "" "?\*/, ['* LIST (\\Sent) "/" Sent', 'OK Done'])
+  server.answer(/^APPEND/, ['NO [OVERQUOTA] Mailbox is full'])
+  await expect(imap.appendSent(rawMail('', 'Hello'), '<one@mail.test>')).rejects.toMatchObject({
+    serverResponseCode: 'OVERQUOTA',
+  })
 })
 
 test("the relay's copy is the newest with the same subject, the same recipients and nearly the same time", async () => {

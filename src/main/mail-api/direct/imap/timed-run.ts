@@ -3,6 +3,7 @@
 
 import type { ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import { classifyImapFailure } from '../classify-failure.ts'
 import type { Acquisition, MailConnectionPool } from './connection-pool.ts'
 import { assertNotOffline, IMAP_LOG_TAG } from './imap-connect.ts'
@@ -37,7 +38,7 @@ export const createTimedRun =
         const { live, capacity, queued } = pool.stats()
         log.info(
           [
-            `${IMAP_LOG_TAG} Op complete op:${op} account_id:${accountId} folder:${folder ?? '-'}`,
+            `${IMAP_LOG_TAG} Op complete op:${op} account_id:${shortHash(accountId)} folder:${folder ?? '-'}`,
             `priority:${priority} elapsed_ms:${Math.round(elapsedMs)} wait_ms:${Math.round(slot.waitMs)}`,
             `conn:${slot.fresh ? 'new' : 'reused'} pool_live:${live} pool_cap:${capacity} pool_queued:${queued}`,
             `outcome:${outcome}`,

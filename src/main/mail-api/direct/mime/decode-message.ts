@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
 import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { cutText } from '#shared/text/cut.ts'
+import { IMAP_LOG_TAG } from '../imap/imap-connect.ts'
 import { messageRef } from '../message-ref.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import { attachmentParts, isEmbeddedImage, withDecodedSizes } from './attachment-parts.ts'
@@ -21,7 +22,16 @@ const log = getLogger('main')
 
 /** Loaded at first use: the tables of the character sets would slow every start. */
 let parserModule: Promise<typeof import('./parse-message.ts')> | undefined
-const loadParser = () => (parserModule ??= import('./parse-message.ts'))
+const loadParser = () => (parserModule ??= importParserInSteps())
+
+/** One import of everything would hold the main loop for the sum of these. */
+const importParserInSteps = async () => {
+  await import('nodemailer/lib/addressparser')
+  await nextTurn()
+  await import('./choose-codec.ts')
+  await nextTurn()
+  return import('./parse-message.ts')
+}
 
 /** Fails when the parser refuses the message. */
 export const decodeMessage = async (
@@ -52,7 +62,7 @@ export const decodeOrUseEnvelope: typeof decodeMessage = async (
   } catch (error) {
     const { parseEnvelope } = await loadParser()
     const email = buildEmail(row, parseEnvelope(row), folder, validity, account)
-    log.warn(`[NativeImap] Message not decoded, shown from its envelope id:${email.id}`, error)
+    log.warn(`${IMAP_LOG_TAG} Message not decoded, shown from its envelope id:${email.id}`, error)
     return email
   }
 }

@@ -1,3 +1,5 @@
+import { globSync, mkdirSync, renameSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
@@ -66,6 +68,7 @@ const openRuntime = async (options: MailApiOptions = {}) => {
     accountId,
     user,
     store,
+    userDataFolder,
     onAccountRemoved,
     setPassword,
     borrow,
@@ -288,6 +291,23 @@ test('a removed account stays closed until it is back, and an older removal then
     await lateRemoval()
     expect([open().sessions, await stored()]).toEqual([['first'], 'first'])
   }
+})
+
+test('a reconnect that cannot delete the old login fails, but the mailbox is served again, never with that login', async () => {
+  const { runtime, accountId, borrow, stored, setPassword, failNext, userDataFolder } = await openRuntime()
+  await borrow()
+  const [file = ''] = globSync(join(userDataFolder, '**/*.enc'))
+  renameSync(file, `${file}.aside`)
+  mkdirSync(file)
+  await expect(runtime.reconnect(accountId)).rejects.toMatchObject({ code: 'ERR_FS_EISDIR' })
+  rmdirSync(file)
+  renameSync(`${file}.aside`, file)
+  expect(await stored()).toBe('first')
+
+  failNext({ answer: json({}, 503) })
+  await expect(borrow()).rejects.toMatchObject(NO_CREDENTIAL)
+  setPassword('second')
+  expect(await borrow()).toBe('second')
 })
 
 test('what was asked for one user never serves the next', async () => {
