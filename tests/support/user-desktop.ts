@@ -19,7 +19,8 @@ export const createUserBrowser = () => {
   const folder = temporaryFolder()
   const [program, opened] = [join(folder, 'browser'), join(folder, 'pages')]
   writeFileSync(program, `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o700 })
-  const pages = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
+  // Only whole lines count: the shell creates the file before it writes to it.
+  const pages = () => (existsSync(opened) ? readFileSync(opened, 'utf8').split('\n').slice(0, -1) : [])
   let followed = 0
   /** A link on the next page that opens: the first, or the one of that user. */
   const followPage = async (userName?: string): Promise<string> => {
