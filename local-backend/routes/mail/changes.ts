@@ -2,11 +2,11 @@ import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
 import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
 import { emailRecord } from '../../mail/email-record.ts'
-import type { Mailbox } from '../../mail/mailbox.ts'
+import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
 import { type MailboxChange, mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { userRoute } from '../../router.ts'
-import type { SampleMessage } from '../../sample/records.ts'
+import type { SampleFolder, SampleMessage } from '../../sample/records.ts'
 
 const ChangesRequest = z.object({
   account_id: z.string().optional(),
@@ -27,22 +27,38 @@ const DELTA_FOLDERS = ['inbox', 'sentitems', 'drafts', 'junkemail', 'deleteditem
 const expired = ({ provider }: Mailbox): Answer =>
   json({ status: 1, message: 'History ID expired, full sync required' }, provider === 'gmail' ? 404 : 410)
 
-/** Only what has changed. */
-const updatesOf = (message: SampleMessage, before: SampleMessage) => ({
-  ...(message.unread !== before.unread && { unread: message.unread }),
-  ...(message.starred !== before.starred && { is_starred: message.starred }),
-  ...(`${message.folderIds}` !== `${before.folderIds}` && {
-    added_folder_ids: message.folderIds.filter(id => !before.folderIds.includes(id)),
-    removed_folder_ids: before.folderIds.filter(id => !message.folderIds.includes(id)),
-  }),
-})
+/** At Gmail the star is a label too. */
+const placesOf = ({ folderIds, starred }: SampleMessage, { provider }: Mailbox): readonly string[] =>
+  provider === 'gmail' && starred ? [...folderIds, 'STARRED'] : folderIds
 
-const changeRecord = (change: MailboxChange, kind: ReturnType<typeof changeIn>) => {
-  if (change.type === 'snooze') return change.event
+/** Only what has changed. */
+const updatesOf = (message: SampleMessage, before: SampleMessage, mailbox: Mailbox) => {
+  const places = placesOf(message, mailbox)
+  const placesBefore = placesOf(before, mailbox)
+  return {
+    ...(message.unread !== before.unread && { unread: message.unread }),
+    ...(message.starred !== before.starred && { is_starred: message.starred }),
+    ...(`${places}` !== `${placesBefore}` && {
+      added_folder_ids: places.filter(id => !placesBefore.includes(id)),
+      removed_folder_ids: placesBefore.filter(id => !places.includes(id)),
+    }),
+  }
+}
+
+/**
+ * As with the providers, a new message is told as it is now, and only the deletion is told of one that has left since.
+ * A client applies a page by kinds of change and not in order, and reads one folder's feed later than another's.
+ */
+const changeRecord = (change: MailboxChange, folder: SampleFolder | undefined) => {
+  if (change.type === 'snooze') return !folder || folder.wellKnownName === 'inbox' ? change.event : undefined
   const { message, mailbox } = change
-  if (kind === 'added') return { type: kind, email: emailRecord(message, mailbox, false) }
-  const updates = change.type === 'updated' ? updatesOf(message, change.before) : undefined
-  return { type: kind, email_id: message.id, updates }
+  const type = changeIn(folder, change)
+  if (type === 'deleted') return { type, email_id: message.id }
+  const current = mailbox.find(message.id)
+  if (!type || !current || (folder && !liesIn(current, folder))) return undefined
+  return type === 'updated' && change.type === 'updated'
+    ? { type, email_id: message.id, updates: updatesOf(message, change.before, mailbox) }
+    : { type, email: emailRecord(current, mailbox, false) }
 }
 
 export default [
@@ -52,22 +68,25 @@ export default [
     const mailbox = mail.find(asked.account_id)
     if (!mailbox) return notConnected()
     const cursor = readCursor(mailbox, asked.history_id)
-    const since = cursor && mail.since(Number(asked.page_token ?? cursor.position))
-    if (!since || !mail.since(cursor.position)) return expired(mailbox)
+    const start = asked.page_token ? readCursor(mailbox, asked.page_token) : cursor
+    const since = start && mail.since(start.position)
+    if (!since || !cursor || !mail.since(cursor.position)) return expired(mailbox)
 
-    const { folder = mailbox.findFolder('inbox') } = cursor
     const told = since
       .filter(change => change.mailbox === mailbox)
-      .map(change => ({ change, kind: changeIn(cursor.folder, change) }))
-      .filter(({ change, kind }) => (change.type === 'snooze' ? folder?.wellKnownName === 'inbox' : kind))
+      .map(change => ({ position: change.position, record: changeRecord(change, cursor.folder) }))
+      .filter(({ record }) => record)
     const page = told.slice(0, asked.limit)
     const isLast = page.length === told.length
-    const position = isLast ? mail.position : (page.at(-1)?.change.position ?? mail.position)
+    const position = isLast ? mail.position : (page.at(-1)?.position ?? mail.position)
+    const { folder = mailbox.findFolder('inbox') } = cursor
+    // A page token is a cursor too: at Outlook a link, which a client may keep as the folder's.
+    const next = folder && cursorText(mailbox, folder, position)
     return json({
       status: 0,
-      changes: page.map(({ change, kind }) => changeRecord(change, kind)),
-      history_id: folder && cursorText(mailbox, folder, position),
-      page_token: isLast ? null : String(position),
+      changes: page.map(({ record }) => record),
+      history_id: next,
+      page_token: isLast ? null : next,
     })
   }),
 

@@ -106,8 +106,9 @@ describe.each(['gmail', 'outlook'] as const)('at %s', provider => {
 
       const feed = await api.fetchChanges({ accountId, historyId })
       const patch = feed.updated.find(({ emailId }) => emailId === id)?.patch
+      // At Gmail a star comes with a label.
       if (place === before.place)
-        expect(patch, name).toEqual({ unread: changes.unread, is_starred: changes.isStarred })
+        expect([patch?.unread, patch?.is_starred], name).toEqual([changes.unread, changes.isStarred])
       else if (provider === 'outlook' || place === 'nowhere') expect(feed.deleted, name).toEqual([id])
       else expect(patch, name).toMatchObject({ removed_folder_ids: [idOf(before.place)] })
     }
