@@ -22,16 +22,16 @@ export const json = (value: unknown, status = 200): Answer => ({
 export const ok = (fields: object = {}): Answer => json({ status: 0, ...fields })
 
 /** A failure in the backend's envelope. */
-export const refusal = (httpStatus: number, error: string, message = error): Answer =>
-  json({ status: 1, error, message }, httpStatus)
+export const refusal = (httpStatus: number, error: string, message = error, fields?: object): Answer =>
+  json({ status: 1, error, message, ...fields }, httpStatus)
 
 /** Ends a route from wherever it is thrown, with that `refusal` as the answer. */
 export class Refusal extends Error {
   readonly answer: Answer
 
-  constructor(httpStatus: number, error: string, message = error) {
+  constructor(httpStatus: number, error: string, message = error, fields?: object) {
     super(message)
-    this.answer = refusal(httpStatus, error, message)
+    this.answer = refusal(httpStatus, error, message, fields)
   }
 }
 

@@ -46,9 +46,9 @@ const report = async (beside: string): Promise<void> => {
 }
 
 try {
-  const composeData = { body: 'x'.repeat(2_000_000) }
+  const message = composeData({ body: 'x'.repeat(2_000_000) })
   const sends = Array.from({ length: 10 }, () =>
-    queue.enqueue(change('send', { composeData }, { initialNextRetryAt: clock.now + 10_000 })),
+    queue.enqueue(change('send', { composeData: message }, { initialNextRetryAt: clock.now + 10_000 })),
   )
   clock.now++
   for (let n = 0; n < 5000; n++) queue.enqueue(change('star', { isStarred: true }, { emailId: `m${n * 7}` }))

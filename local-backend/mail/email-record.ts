@@ -3,11 +3,13 @@
 import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
 import { bodyOf } from '../sample/message-body.ts'
 import type { SampleContact, SampleMessage } from '../sample/records.ts'
+import { draftIdOf, isDraft } from './drafts.ts'
 import type { Mailbox } from './mailbox.ts'
 
 type WireRecord = Readonly<Record<string, unknown>>
 
-const headerForm = ({ name, address }: SampleContact): string => `"${name.replaceAll('"', '')}" <${address}>`
+const headerForm = ({ name, address }: SampleContact): string =>
+  name ? `"${name.replaceAll('"', '')}" <${address}>` : address
 
 const ancestorsOf = ({ previous }: SampleMessage): string[] =>
   previous ? [...ancestorsOf(previous), previous.messageId] : []
@@ -56,15 +58,22 @@ export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: 
     from: headerForm(message.from),
     to: message.to.map(({ name, address }) => ({ name, email: address })),
     cc: message.cc.map(headerForm),
+    bcc: (message.bcc ?? []).map(headerForm),
     ...stateFields(message, mailbox),
     is_starred: message.starred,
-    is_draft: message.folderIds.includes(mailbox.folderId('drafts')),
+    is_draft: isDraft(message, mailbox),
+    ...(isDraft(message, mailbox) && {
+      draft_id: draftIdOf(message, mailbox),
+      reply_to_message_id: message.previous?.id ?? null,
+    }),
     has_attachments: message.attachments.length > 0,
-    attachments: message.attachments.map(({ id, filename, mimeType, size }) => ({
+    attachments: message.attachments.map(({ id, filename, mimeType, size, contentId, isInline }) => ({
       id,
       filename,
       mime_type: mimeType,
       size,
+      content_id: contentId,
+      is_inline: isInline,
     })),
     ...folderFields(message, mailbox),
     message_id: message.messageId,

@@ -1,5 +1,5 @@
 import type { Random } from './random.ts'
-import type { SampleAttachment } from './records.ts'
+import type { SampleAttachment, SampleContact, SampleInvitation } from './records.ts'
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
@@ -21,6 +21,8 @@ const FILENAMES = [
   `${'a very long name that nobody shortened '.repeat(5)}.pdf`,
 ]
 
+/** Room for a file of each type that opens. */
+const SMALLEST_BYTES = 4096
 const LARGEST_BYTES = 18 * 2 ** 20
 
 export const attachmentNamed = (filename: string, random: Random): SampleAttachment => ({
@@ -28,7 +30,7 @@ export const attachmentNamed = (filename: string, random: Random): SampleAttachm
   filename,
   mimeType: MIME_TYPES[filename.split('.').at(-1) ?? ''] ?? 'application/octet-stream',
   // Most files are small: the cube of a number below 1 rarely comes near it.
-  size: 900 + Math.floor(random.next() ** 3 * LARGEST_BYTES),
+  size: SMALLEST_BYTES + Math.floor(random.next() ** 3 * LARGEST_BYTES),
 })
 
 /** Most letters have none, the others up to three. */
@@ -36,3 +38,33 @@ export const someAttachments = (random: Random): SampleAttachment[] =>
   Array.from({ length: random.chance(0.2) ? 1 + random.below(3) : 0 }, () =>
     attachmentNamed(random.pick(FILENAMES), random),
   )
+
+const calendarTime = (ms: number): string => new Date(ms).toISOString().replace(/[-:]|\.\d+/g, '')
+const calendarText = (text: string): string => text.replace(/[\\;,]/g, '\\$&')
+
+/** Makes the attachment the calendar file of an invitation. */
+export const asInvitationFile = (
+  attachment: SampleAttachment,
+  { uid, summary, startsAt, endsAt, location }: SampleInvitation,
+  { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,
+): SampleAttachment => {
+  const text = [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'PRODID:-//Vedovud//Sample mail//EN',
+    'METHOD:REQUEST',
+    'BEGIN:VEVENT',
+    `UID:${uid}`,
+    `DTSTAMP:${calendarTime(date)}`,
+    `DTSTART:${calendarTime(startsAt)}`,
+    `DTEND:${calendarTime(endsAt)}`,
+    `SUMMARY:${calendarText(summary)}`,
+    `LOCATION:${calendarText(location)}`,
+    `ORGANIZER:mailto:${from.address}`,
+    ...to.map(({ address }) => `ATTENDEE;RSVP=TRUE:mailto:${address}`),
+    'END:VEVENT',
+    'END:VCALENDAR',
+    '',
+  ].join('\r\n')
+  return { ...attachment, mimeType: 'text/calendar', text, size: Buffer.byteLength(text) }
+}

@@ -54,7 +54,8 @@ const letterText = (message: SampleMessage, quotes = QUOTED_LETTERS): string => 
 }
 
 /** Made when somebody opens the message: thousands are never read. */
-export const bodyOf = (message: SampleMessage): Readonly<{ html: string; text: string }> => ({
-  html: message.isBulk ? bulkHtml(message) : letterHtml(message),
-  text: letterText(message),
-})
+export const bodyOf = (message: SampleMessage): NonNullable<SampleMessage['written']> =>
+  message.written ?? {
+    html: message.isBulk ? bulkHtml(message) : letterHtml(message),
+    text: letterText(message),
+  }

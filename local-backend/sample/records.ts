@@ -7,6 +7,12 @@ export type SampleAttachment = Readonly<{
   filename: string
   mimeType: string
   size: number
+  /** Where its bytes lie. Without one they are `text`, or are made from the type and the size. */
+  uploadId?: string
+  text?: string
+  storageUrl?: string | undefined
+  contentId?: string | undefined
+  isInline?: boolean | undefined
 }>
 
 export type SampleInvitation = Readonly<{
@@ -33,9 +39,14 @@ export type SampleMessage = Readonly<{
   from: SampleContact
   to: readonly SampleContact[]
   cc: readonly SampleContact[]
+  bcc?: readonly SampleContact[]
   subject: string
   /** What was written, greeting and name included; `bodyOf` makes the body of it. */
   paragraphs: readonly string[]
+  /** The body of a message that the user has written, as it came. */
+  written?: Readonly<{ html: string | null; text: string }>
+  /** Of a draft that the user has saved. `draftIdOf` tells its id. */
+  draft?: Readonly<{ id: string | undefined; revision: string }>
   snippet: string
   /** A newsletter, a receipt or a notice: not written by a person to this one. */
   isBulk: boolean

@@ -1,6 +1,6 @@
 // Who writes what to whom and when. Ids and folders come from the mailbox that takes the thread in.
 
-import { attachmentNamed, someAttachments } from './attachments.ts'
+import { asInvitationFile, attachmentNamed, someAttachments } from './attachments.ts'
 import { COMPANIES } from './companies.ts'
 import type { Language, Sent } from './languages/language.ts'
 import { LANGUAGES } from './languages.ts'
@@ -99,7 +99,7 @@ const invitation = (scene: Scene): Thread => {
   const domain = organizer.address.split('@')[1]
   // Some meetings go to a list, through which the owner gets them without being a guest.
   const invited = daysAhead > 10 ? { name: 'Project team', address: `team@${domain}` } : owner
-  const letter: Letter = {
+  const letter = {
     from: contactOf(organizer),
     to: [invited, ...guests.map(contactOf)],
     cc: [],
@@ -115,7 +115,8 @@ const invitation = (scene: Scene): Thread => {
       location: random.pick(['Room 4', 'Studio', '会议室 A', 'قاعة الاجتماعات', '']),
     },
   }
-  return { kind: 'invitation', language, letters: [letter] }
+  const attachments = letter.attachments.map(file => asInvitationFile(file, letter.invitation, letter))
+  return { kind: 'invitation', language, letters: [{ ...letter, attachments }] }
 }
 
 const bulk = (scene: Scene, kind: 'newsletter' | 'receipt' | 'notice'): Thread => {

@@ -1,0 +1,45 @@
+// The user's files in the blob store, and the bytes behind an attachment.
+
+import { randomUUID } from 'node:crypto'
+import { type Answer, refusal } from '../answers.ts'
+import { sampleBytesOf } from '../sample/attachment-bytes.ts'
+import type { SampleAttachment } from '../sample/records.ts'
+import { keptRecords } from '../store/kept.ts'
+import type { UserStore } from '../store/user-store.ts'
+
+export const PRIVATE_URL_PREFIX = 'private://files/'
+export const FILE_WRAPPER_PATH = '/api/files/s/'
+
+/** By the id with which their addresses end. */
+export const storedFiles = keptRecords<SampleAttachment>('file')
+
+/** Takes a private reference or a file-wrapper URL. Nothing is ever fetched from such an address. */
+export const findStoredFile = (store: UserStore, storageUrl: string): SampleAttachment | undefined => {
+  const path = storageUrl.startsWith('private:') ? storageUrl : (URL.parse(storageUrl)?.pathname ?? '')
+  const prefix = [PRIVATE_URL_PREFIX, FILE_WRAPPER_PATH].find(known => path.startsWith(known))
+  return prefix ? store.of(storedFiles).get(path.slice(prefix.length)) : undefined
+}
+
+/** Makes an attachment a file of its own, which outlives its message. */
+export const keepAsFile = (store: UserStore, attachment: SampleAttachment): SampleAttachment => {
+  if (attachment.storageUrl) return attachment
+  const id = randomUUID()
+  store.of(storedFiles).set(id, { ...attachment, id })
+  return { ...attachment, storageUrl: PRIVATE_URL_PREFIX + id }
+}
+
+/** As a download: no browser shows what a stranger has sent as a page of this backend. */
+export const fileAnswer = async (store: UserStore, file: SampleAttachment | undefined): Promise<Answer> => {
+  const bytes = file && (file.uploadId ? await store.uploads.read(file.uploadId) : sampleBytesOf(file))
+  if (!file || !bytes) return refusal(404, 'file_not_found', 'There is no such file')
+  const isWellFormedType = /^[\w.+-]+\/[\w.+-]+$/.test(file.mimeType)
+  return {
+    status: 200,
+    headers: {
+      'content-type': isWellFormedType ? file.mimeType : 'application/octet-stream',
+      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.filename.toWellFormed())}`,
+      'x-content-type-options': 'nosniff',
+    },
+    body: bytes,
+  }
+}

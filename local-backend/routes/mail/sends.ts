@@ -1,0 +1,84 @@
+import { z } from 'zod'
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { ok, refusal } from '../../answers.ts'
+import { inMailbox, isOnMailServer, OfMailbox } from '../../mail/asked-mailbox.ts'
+import { findDraft } from '../../mail/drafts.ts'
+import type { Mailbox } from '../../mail/mailbox.ts'
+import {
+  assertDeliverable,
+  compose,
+  contentOf,
+  fileAsSent,
+  LARGE_BODY,
+  Outgoing,
+  WrittenBody,
+} from '../../mail/outgoing.ts'
+import { userRoute } from '../../router.ts'
+import { keptRecords } from '../../store/kept.ts'
+import type { UserStore } from '../../store/user-store.ts'
+
+const GroupReply = OfMailbox.extend({ ...WrittenBody.shape, group_id: z.string(), thread_id: z.string() })
+
+/** The id of the sent message, by account and client send id. */
+const deliveredSends = keptRecords<string>('delivered-send')
+
+/** Never waits: two attempts that arrive together must not both pass the ledger. */
+const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
+  const ledger = store.of(deliveredSends)
+  const key = asked.client_send_id && `${mailbox.accountId}\0${asked.client_send_id}`
+  const deliveredId = key && ledger.get(key)
+  if (deliveredId) return { message_id: deliveredId, deduplicated: true }
+
+  assertDeliverable(asked)
+  const draft = findDraft(mailbox, asked.draft_id, asked.original_message_id)
+  const isSentById = asked.draft_revision !== undefined && asked.draft_revision === draft?.draft?.revision
+  const message = compose(store, mailbox, isSentById ? { ...asked, attachments: undefined } : asked, draft)
+  const { id } = fileAsSent(mailbox, message)
+  if (key) ledger.set(key, id)
+  if (draft) mailbox.remove(draft.id)
+  if (isSentById) return { message_id: id, send_mode: 'draft_id' }
+  const reason = draft ? 'revision_mismatch' : 'draft_not_found'
+  return { message_id: id, send_mode: 'full', fallback_reason: asked.draft_revision && reason }
+}
+
+export default [
+  userRoute(
+    'POST /api/vu-zodar/emails/send',
+    (request, store) => {
+      const asked = request.readBody(Outgoing)
+      if (isOnMailServer(store, asked))
+        return refusal(503, 'provider_unavailable', 'Only the application itself sends from this mailbox', {
+          retry_with_same_key: true,
+        })
+      return inMailbox(store, asked, mailbox =>
+        ok({ sent: true, platform: mailbox.provider, ...sendOnce(store, mailbox, asked) }),
+      )
+    },
+    LARGE_BODY,
+  ),
+
+  userRoute(
+    'POST /api/vu-zodar/emails/outlook-group-reply',
+    (request, store) => {
+      const asked = request.readBody(GroupReply)
+      return inMailbox(store, asked, mailbox => {
+        const folderId = GROUP_FOLDER_PREFIX + asked.group_id
+        const previous = mailbox.thread(asked.thread_id).findLast(post => post.folderIds.includes(folderId))
+        if (!previous) return refusal(404, 'thread_not_found', 'The group has no such conversation')
+        mailbox.deliver({
+          ...contentOf(asked),
+          previous,
+          from: mailbox.owner,
+          to: previous.to,
+          cc: [],
+          subject: previous.subject,
+          attachments: [],
+          folderIds: [folderId],
+          unread: false,
+        })
+        return ok({ sent: true, platform: 'outlook', via: 'group_conversation' })
+      })
+    },
+    LARGE_BODY,
+  ),
+]

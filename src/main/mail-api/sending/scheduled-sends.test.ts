@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { scheduledSends } from '#local-backend/mail/scheduled-sends.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { parseScheduledEmail } from '../wire/scheduled-email.ts'
+
+const CANCEL = 'POST /api/vu-zodar/emails/scheduled/cancel'
+const DAY_MS = 86_400_000
+
+const openScheduling = async () => {
+  const opened = await openMailApi()
+  const mailbox = opened.mail.of('gmail')
+  const account = { accountId: mailbox.accountId, accountEmail: mailbox.owner.address }
+  return {
+    ...opened,
+    mailbox,
+    account,
+    list: () => opened.api.listScheduledEmails({ ...account, provider: 'gmail' }),
+    schedule: async (inMs: number, given?: Partial<ComposeEmailData>) => {
+      const scheduledTime = new Date(Date.now() + inMs).toISOString()
+      return (await opened.api.scheduleEmail(composeData({ ...account, scheduledTime, ...given })))
+        .scheduledActionId
+    },
+  }
+}
+
+test('a scheduled send takes the place of its draft, and a cancel gives back all that a new draft needs', async () => {
+  const { api, backend, mailbox, account, schedule, list } = await openScheduling()
+  const file = { filename: 'a.pdf', mimeType: 'application/pdf', size: 5000 }
+  const original = mailbox.deliver({ attachments: [{ ...file, id: 'f' }] })
+  const { draftId, emailId } = await api.upsertDraft(composeData(account))
+  const attachments = [{ ...file, originMessageId: original.id, originAttachmentId: 'f' }]
+  const forward = { draftId, attachments, forwardFromMessageId: original.id, clientSendId: 'intent' }
+  const id = await schedule(300 * DAY_MS, forward)
+  expect(await schedule(300 * DAY_MS, forward)).toBe(id)
+  expect(mailbox.find(emailId)).toBeUndefined()
+
+  backend.faults.plan(CANCEL, { drop: 'before-effect' })
+  expect(await api.cancelScheduledSend(id)).toEqual({ outcome: 'error' })
+  const [listed] = await list()
+  expect(listed).toMatchObject({
+    scheduledActionId: id,
+    status: 'pending',
+    forwardFromMessageId: original.id,
+    body: composeData().body,
+  })
+  const cancelled = { outcome: 'cancelled', email: { ...listed, status: 'cancelled' } }
+  expect([await api.cancelScheduledSend(id), await api.cancelScheduledSend(id)]).toEqual([
+    cancelled,
+    cancelled,
+  ])
+  expect(await list()).toEqual([])
+  expect(await api.downloadAttachmentFromStorageUrl(`${listed?.attachments[0]?.storageUrl}`)).toHaveLength(
+    5000,
+  )
+  expect(await schedule(300 * DAY_MS, forward)).not.toBe(id)
+})
+
+test('at its time it is filed in Sent, or fails without its mailbox, and can be cancelled no more', async () => {
+  const { api, backend, mail, mailbox, schedule } = await openScheduling()
+  const outlook = mail.of('outlook')
+  await api.cancelScheduledSend(await schedule(1500, { subject: 'Plans, cancelled' }))
+  const sent = await schedule(1500)
+  const failed = await schedule(1500, { accountId: outlook.accountId })
+  mail.disconnect(outlook.accountId)
+  await waitFor('the time to come', () => backend.store.of(scheduledSends).find(failed)?.status === 'FAILED')
+  expect(mailbox.messages.filter(({ subject }) => subject.startsWith('Plans'))).toMatchObject([
+    { subject: 'Plans', folderIds: ['SENT'] },
+  ])
+  const results = await Promise.all([sent, failed, '../unknown'].map(api.cancelScheduledSend))
+  expect(results.map(({ outcome }) => outcome)).toEqual(['alreadySent', 'sendFailed', 'gone'])
+})
+
+test('the other answers to a cancel', async () => {
+  const { api, backend } = await openScheduling()
+  for (const [status, body, result] of [
+    [409, { current_status: 'running' }, { outcome: 'sendingNow' }],
+    [409, {}, { outcome: 'sendingNow' }],
+    [409, { current_status: 'CANCELLED' }, { outcome: 'alreadyCancelled' }],
+    [409, { current_status: 'queued' }, { outcome: 'notCancelableOther' }],
+    [200, { cancelled: true }, { outcome: 'cancelled', email: null }],
+    [200, { cancelled: false }, { outcome: 'error' }],
+    [500, { cancelled: true }, { outcome: 'error' }],
+  ] as const) {
+    backend.faults.plan(CANCEL, { answer: json(body, status) })
+    expect(await api.cancelScheduledSend('id')).toEqual(result)
+  }
+})
+
+test('a time outside the coming year and one send too many are refused', async () => {
+  const { schedule } = await openScheduling()
+  await expect(schedule(-1)).rejects.toMatchObject({ code: 'scheduled_at_in_past' })
+  await expect(schedule(366 * DAY_MS)).rejects.toMatchObject({ code: 'scheduled_at_too_far' })
+  await Promise.all(Array.from({ length: 100 }, () => schedule(DAY_MS)))
+  await expect(schedule(DAY_MS)).rejects.toMatchObject({ code: 'too_many_scheduled_sends', httpStatus: 429 })
+})
+
+test('a listed send is read under the other names that servers use', () => {
+  expect(parseScheduledEmail({ subject: 'No id' })).toBeNull()
+  const record = {
+    id: 7,
+    next_run_at: '2027-03-01T08:00:00',
+    preview: '<p>1 < 2</p>\n<a hre',
+    content_type: 'TEXT/PLAIN',
+    attachments: [{ name: 'a' }, { size: 1 }],
+  }
+  expect(parseScheduledEmail(record)).toMatchObject({
+    scheduledActionId: '7',
+    scheduledAt: '2027-03-01T08:00:00.000Z',
+    snippet: '1 < 2',
+    contentType: 'plain',
+    hasAttachments: true,
+    attachments: [{ filename: 'a', mimeType: 'application/octet-stream', status: 'uploaded' }],
+  })
+})
