@@ -1,0 +1,82 @@
+// Turns the failure of a request into a back-off of its account, and into the result that callers get.
+
+import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
+import { classifyImapFailure } from '#main/mail-api/direct/classify-failure.ts'
+import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
+import { _isImapAccount, findProgress } from './sync-accounts.ts'
+import { _log } from './sync-events.ts'
+import type { FolderRef, SyncContext, SyncFailure } from './sync-types.ts'
+import { _isStorageValid, StorageClosedError } from './write-guards.ts'
+
+/** For a rate limit that names no delay, whichever provider sent it. */
+const OUTLOOK_DELTA_DEFAULT_BACKOFF_MS = 60_000
+
+const IMAP_RETRY_BASE_MS = 30_000
+const IMAP_RETRY_MAX_MS = 300_000
+const IMAP_RETRY_MAX_FAILURES = 5
+
+/** Arms the back-off that the failure calls for. Only while the account's lease holds: a removed one gets none. */
+export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: unknown): SyncFailure => {
+  const { accountId, folderId } = folder
+  const where = `account_id:${accountId} folder_id:${folderId}`
+
+  const rateMs = _rateLimitBackoffMs(error)
+  if (rateMs !== null) {
+    sync.rateLimitGate?.recordThrottle(accountId, rateMs)
+    _log(sync, 'warn', `updateFolder throttled ${where} backoff_ms:${rateMs}`)
+    return { ok: false, reason: 'throttled' }
+  }
+
+  const outageMs = _noteProviderOutage(sync, accountId, error)
+  if (outageMs !== null) {
+    _log(sync, 'warn', `updateFolder provider_outage ${where} backoff_ms:${outageMs}`)
+    return { ok: false, reason: 'provider_outage' }
+  }
+
+  if (_isImapAccount(accountId, findProgress(sync, accountId))) noteImapFailure(sync, accountId, error)
+  // A call that the dying database thread left unanswered fails in its own words.
+  const isStorageClosed = error instanceof StorageClosedError || !_isStorageValid(sync)
+  _log(sync, isStorageClosed ? 'warn' : 'error', `updateFolder failed ${where} reason:${messageOf(error)}`)
+  return { ok: false, reason: isStorageClosed ? 'storage_closed' : messageOf(error) }
+}
+
+/** Null when the error is no rate limit. */
+export const _rateLimitBackoffMs = (error: unknown): number | null => {
+  const { code, httpStatus, status } = recordOf(error)
+  if (code !== 'rate_limited' && httpStatus !== 429 && status !== 429) return null
+  return readAdvisedDelayMs(error) ?? OUTLOOK_DELTA_DEFAULT_BACKOFF_MS
+}
+
+/** Records an outage on the gate and answers the back-off. Null when the error is no outage of the provider. */
+export const _noteProviderOutage = (sync: SyncContext, accountId: string, error: unknown): number | null => {
+  if (!isProviderOutageError(error)) return null
+  sync.outagesNoted.set(accountId, (sync.outagesNoted.get(accountId) ?? 0) + 1)
+  const { provider, reason } = recordOf(error)
+  const report = {
+    provider: textOf(provider),
+    reason: textOf(reason),
+    retryAfterMs: readAdvisedDelayMs(error),
+  }
+  return sync.rateLimitGate?.recordProviderOutage(accountId, report) ?? 0
+}
+
+/** For a request whose failure ends no run. Answers whether the account was paused. */
+export const noteProviderBackoff = (sync: SyncContext, accountId: string, error: unknown): boolean => {
+  const rateMs = _rateLimitBackoffMs(error)
+  if (rateMs === null) return _noteProviderOutage(sync, accountId, error) !== null
+  sync.rateLimitGate?.recordThrottle(accountId, rateMs)
+  return true
+}
+
+export const readAdvisedDelayMs = (error: unknown): number | null => {
+  const { retryAfterMs } = recordOf(error)
+  return typeof retryAfterMs === 'number' && retryAfterMs > 0 ? retryAfterMs : null
+}
+
+const noteImapFailure = (sync: SyncContext, accountId: string, error: unknown): void => {
+  const { classification } = classifyImapFailure(error)
+  if (classification !== 'transport' && classification !== 'timeout') return
+  const failures = Math.min(IMAP_RETRY_MAX_FAILURES, (sync.imapRetry.get(accountId)?.failures ?? 0) + 1)
+  const delayMs = Math.min(IMAP_RETRY_MAX_MS, IMAP_RETRY_BASE_MS * 2 ** (failures - 1))
+  sync.imapRetry.set(accountId, { failures, retryAt: sync.now() + delayMs })
+}

@@ -1,0 +1,47 @@
+// What the sync engine tells others: its events and its log.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ReconcileReason, SyncContext, SyncEvents, SyncLogEntry } from './sync-types.ts'
+
+const MAX_LOGS = 200
+const MAX_LOGGED_DATA_LENGTH = 200
+
+const logger = getLogger('main')
+
+/** Calls the listeners at once, in the order of their subscription. A failing one never breaks the run. */
+export const _emit = <Name extends keyof SyncEvents>(
+  sync: SyncContext,
+  name: Name,
+  payload: SyncEvents[Name],
+): void => {
+  // Not through `_log`: a failing listener of "log" would be called again.
+  const report = (error: unknown) =>
+    logger.warn(`[SyncManager] listener failed event:${name} reason:${messageOf(error)}`)
+  for (const listener of sync.listeners[name] ?? []) {
+    try {
+      const outcome = listener(payload)
+      if (outcome instanceof Promise) outcome.catch(report)
+    } catch (error) {
+      report(error)
+    }
+  }
+}
+
+export const _log = (
+  sync: SyncContext,
+  level: SyncLogEntry['level'],
+  message: string,
+  data: SyncLogEntry['data'] = null,
+): void => {
+  const entry = { timestamp: new Date(sync.now()).toISOString(), level, message, data }
+  if (sync.syncLogs.push(entry) > MAX_LOGS) sync.syncLogs.shift()
+  _emit(sync, 'log', entry)
+  if (level === 'success') return
+  const details = data ? ` data:${JSON.stringify(data).slice(0, MAX_LOGGED_DATA_LENGTH)}` : ''
+  logger[level](`[SyncManager] ${message}${details}`)
+}
+
+/** Changes between an expired cursor and its replacement are in no feed: only a comparison finds them. */
+export const requestReconcile = (sync: SyncContext, accountId: string, reason: ReconcileReason): void =>
+  _emit(sync, 'reconcileRequested', { accountId, reason })
