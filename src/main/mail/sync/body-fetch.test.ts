@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { json, refusal } from '#local-backend/answers.ts'
+import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { _fetchFullEmails } from './body-fetch.ts'
+
+const BATCH_ROUTE = 'POST /api/vu-zodar/emails/read-batch'
+const READ_ROUTE = 'POST /api/vu-zodar/emails/read'
+
+const REFUSED = refusal(400, 'refused')
+const NEEDS_REAUTH = json({ needs_reauth: true }, 401)
+
+test('a body keeps its message in all labels, and brings no deleted message back', async () => {
+  const inbox = await openLiveInbox('gmail')
+  const { api, mailbox, accountId, storage } = inbox
+  const labelled = mailbox.deliver({ folderIds: ['INBOX', 'Work'] }).id
+  const deleted = mailbox.deliver().id
+  const manager = inbox.startManager({
+    emailApi: {
+      ...api,
+      async readEmailBatch(params) {
+        const emails = await api.readEmailBatch(params)
+        await storage.deleteEmail(deleted)
+        return emails.map(email => ({ ...email, folderId: 'INBOX' }))
+      },
+    },
+  })
+  await manager.hydrate()
+  const loaded = inbox.record('bodiesLoaded', manager)
+
+  await manager.updateFolder(accountId, 'INBOX')
+  await waitFor('the bodies', () => loaded.length > 0)
+  expect(inbox.query('SELECT has_full_body FROM emails WHERE id IN (?, ?)', labelled, deleted)).toEqual([1])
+  expect((await storage.getFoldersForEmail(labelled)).toSorted()).toEqual(['INBOX', 'Work'])
+})
+
+test.each([
+  { name: 'a few ids are read singly', ids: 3, batch: REFUSED, read: [], singles: 3, fetched: 3 },
+  {
+    name: 'a failed single read is left out',
+    ids: 3,
+    batch: REFUSED,
+    read: [REFUSED],
+    singles: 3,
+    fetched: 2,
+  },
+  { name: 'a refused grant ends them', ids: 3, batch: REFUSED, read: [NEEDS_REAUTH], singles: 1, fetched: 0 },
+  { name: 'not after a refused grant', ids: 3, batch: NEEDS_REAUTH, read: [], singles: 0, fetched: 0 },
+  { name: 'not after a 503', ids: 3, batch: json({}, 503), read: [], singles: 0, fetched: 0 },
+  { name: 'not after a rate limit', ids: 3, batch: json({}, 429), read: [], singles: 0, fetched: 0 },
+  { name: 'not for many ids', ids: 11, batch: REFUSED, read: [], singles: 0, fetched: 0 },
+])('when the batch read fails: $name', async ({ ids, batch, read, singles, fetched }) => {
+  const { sync, accountId, backend, gate, deliver } = await openLiveInbox('gmail')
+  backend.faults.plan(BATCH_ROUTE, { answer: batch })
+  for (const answer of read) backend.faults.plan(READ_ROUTE, { answer })
+
+  expect(await _fetchFullEmails(sync, accountId, deliver(ids))).toHaveLength(fetched)
+  expect(backend.requests.to(READ_ROUTE)).toHaveLength(singles)
+  expect(gate.isThrottled(accountId)).toBe(batch.status === 429)
+})
+
+test('neither an oversized batch nor the temporary id of a draft reaches the server', async () => {
+  const { sync, accountId, backend, deliver } = await openLiveInbox('gmail', {
+    config: { maxFullBodyBatchSize: 2 },
+  })
+  const ids = deliver(3)
+  expect(await _fetchFullEmails(sync, accountId, ids)).toEqual([])
+  await _fetchFullEmails(sync, accountId, [crypto.randomUUID(), ...ids.slice(1)])
+  expect(backend.requests.to(BATCH_ROUTE).map(request => request.json())).toMatchObject([
+    { email_ids: ids.slice(1) },
+  ])
+})

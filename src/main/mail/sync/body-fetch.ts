@@ -1,0 +1,138 @@
+// "Layer 2" of the sync: the bodies of mail whose headers a change feed has just brought. What is missed here is left
+// to the body prefetch or to the reader.
+
+import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { _sweepSendConfirms } from './hard-delete.ts'
+import { resolveInboxId } from './outlook/folder-keys.ts'
+import { noteProviderBackoff } from './run-failures.ts'
+import { _getAccountEmail, _isImapAccount, findProgress } from './sync-accounts.ts'
+import { _emit, _log } from './sync-events.ts'
+import type { AccountLease, SyncContext } from './sync-types.ts'
+import { _isStorageValid } from './write-guards.ts'
+
+const TRANSIENT_FAILURE = /timeout|etimedout|429|502|503|504/i
+
+type Mailbox = Readonly<{ accountId: string; accountEmail: string }>
+
+/** Never throws, so nobody has to wait for it. */
+export const _fetchAndUpdateBodies = async (
+  sync: SyncContext,
+  accountId: string,
+  emailIds: readonly string[],
+): Promise<void> => {
+  const lease = sync.cache.captureAccountLease(accountId)
+  if (emailIds.length === 0) return
+  if (sync.rateLimitGate?.isThrottled(accountId)) {
+    _log(sync, 'debug', `Layer 2 skipped (throttled) account_id:${accountId} count:${emailIds.length}`)
+    return
+  }
+  try {
+    const isImap = _isImapAccount(accountId, findProgress(sync, accountId))
+    const wanted = isImap ? emailIds.slice(0, sync.config.maxFullBodyBatchSize) : emailIds
+    const emails = await _fetchFullEmails(sync, accountId, wanted)
+    if (emails.length === 0) return
+    if (lease() && _isStorageValid(sync)) await storeBodies(sync, accountId, emails, lease)
+    if (lease()) _emit(sync, 'bodiesLoaded', { accountId, emailIds: emails.map(({ id }) => id) })
+  } catch (error) {
+    _log(sync, 'warn', `Layer 2: Background body fetch failed: ${messageOf(error)}`)
+  }
+}
+
+/** Never throws: messages that could not be read are missing. */
+export const _fetchFullEmails = async (
+  sync: SyncContext,
+  accountId: string,
+  askedIds: readonly string[],
+): Promise<readonly EmailRow[]> => {
+  const lease = sync.cache.captureAccountLease(accountId)
+  const emailIds = askedIds.filter(emailId => !isClientTempEmailId(emailId))
+  const accountEmail = _getAccountEmail(sync, accountId)
+  if (emailIds.length === 0 || !accountEmail) return []
+  const { maxFullBodyBatchSize, maxIndividualReadFallback } = sync.config
+  const batch = `account_id:${accountId} count:${emailIds.length}`
+  if (emailIds.length > maxFullBodyBatchSize) {
+    _log(sync, 'warn', `Skipping oversized full-body batch ${batch} max:${maxFullBodyBatchSize}`)
+    return []
+  }
+
+  const isImap = _isImapAccount(accountId, findProgress(sync, accountId))
+  try {
+    return await sync.emailApi.readEmailBatch({ emailIds, accountEmail, accountId, nativeOnly: isImap })
+  } catch (error) {
+    _log(sync, 'error', `Batch read failed, evaluating individual fallback: ${messageOf(error)}`)
+    if (!lease()) return []
+    const isPaused = noteProviderBackoff(sync, accountId, error)
+    if (isImap) return []
+
+    const skip = (reason: string) => {
+      _log(sync, 'warn', `Skipping individual read fallback ${batch} reason:${reason}`)
+      return []
+    }
+    if (isAuthBlockErrorCode(recordOf(error).code)) return skip('account_auth_blocked')
+    if (isPaused || TRANSIENT_FAILURE.test(messageOf(error))) return skip('transient_batch_failure')
+    if (emailIds.length > maxIndividualReadFallback) return skip('too_many_ids')
+    return readOneByOne(sync, { accountId, accountEmail }, emailIds, lease)
+  }
+}
+
+const readOneByOne = async (
+  sync: SyncContext,
+  mailbox: Mailbox,
+  emailIds: readonly string[],
+  lease: AccountLease,
+): Promise<readonly EmailRow[]> => {
+  const { accountId } = mailbox
+  const emails: EmailRow[] = []
+  for (const emailId of emailIds) {
+    try {
+      emails.push(await sync.emailApi.readEmail({ ...mailbox, emailId }))
+    } catch (error) {
+      _log(sync, 'warn', `Individual read failed email_id:${emailId} reason:${messageOf(error)}`)
+      if (!lease() || noteProviderBackoff(sync, accountId, error)) break
+      if (!isAuthBlockErrorCode(recordOf(error).code)) continue
+      _log(
+        sync,
+        'warn',
+        `Aborting individual read fallback account_id:${accountId} reason:account_auth_blocked`,
+      )
+      break
+    }
+  }
+  return emails
+}
+
+const storeBodies = async (
+  sync: SyncContext,
+  accountId: string,
+  emails: readonly EmailRow[],
+  lease: AccountLease,
+): Promise<void> => {
+  // The next cycle may have deleted some of them while their bodies were on the way.
+  const stored = await sync.storage.getEmails(emails.map(({ id }) => id))
+  const storedIds = new Set(stored.map(({ id }) => id))
+  if (!lease()) return
+
+  // An empty list of folders leaves a message in all of its labels.
+  const cachedAt = new Date(sync.now()).toISOString()
+  await sync.storage.setEmails(
+    emails
+      .filter(({ id }) => storedIds.has(id))
+      .map(email => ({ email: { ...email, cachedAt }, folders: [] })),
+  )
+  await _sweepSendConfirms(sync)
+  if (lease() && emails.some(({ folderId }) => folderId)) await reassertSortFloors(sync, accountId)
+}
+
+const reassertSortFloors = async (sync: SyncContext, accountId: string): Promise<void> => {
+  const where = `after body backfill account_id:${accountId}`
+  try {
+    const threads = await sync.storage.reapplyResurfaceSortFloors(accountId, resolveInboxId(sync, accountId))
+    if (threads.length > 0)
+      _log(sync, 'info', `resurface sort floor reasserted ${where} threads:${threads.length}`)
+  } catch (error) {
+    _log(sync, 'warn', `resurface sort floor reassert failed ${where} reason:${messageOf(error)}`)
+  }
+}

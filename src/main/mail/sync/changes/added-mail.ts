@@ -1,0 +1,44 @@
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
+import { computeEmailFolders } from '../cache/email-folders.ts'
+import type { NewEmailsEvent } from '../sync-types.ts'
+import { patchRecord } from './patch-record.ts'
+
+/**
+ * The mail that the pages of one run have written. Listeners store an announced record again, so it follows the
+ * later pages of the run: otherwise the announcement would undo them.
+ */
+export class AddedMail {
+  readonly #emails = new Map<string, ParsedEmail>()
+  readonly #insertedIds = new Set<string>()
+
+  get ids(): readonly string[] {
+    return [...this.#emails.keys()]
+  }
+
+  add(emails: readonly ParsedEmail[], insertedIds: readonly string[]): void {
+    for (const email of emails) this.#emails.set(email.id, email)
+    for (const emailId of insertedIds) this.#insertedIds.add(emailId)
+  }
+
+  patch(emailId: string, patch: WireRecord): void {
+    const email = this.#emails.get(emailId)
+    if (email) this.#emails.set(emailId, patchRecord(email, patch))
+  }
+
+  /** The feed of one folder does not speak for a message that has arrived in another. */
+  delete(emailId: string, folderId: string | undefined): void {
+    const email = this.#emails.get(emailId)
+    if (email && (!folderId || computeEmailFolders(email).includes(folderId))) this.#emails.delete(emailId)
+  }
+
+  toEvent(accountId: string): NewEmailsEvent {
+    const emails = [...this.#emails.values()].map(email => ({ snippet: '', ...email }))
+    const byFolder = new Map<string, string[]>()
+    for (const email of emails) {
+      for (const folderId of computeEmailFolders(email)) byFolder.getOrInsert(folderId, []).push(email.id)
+    }
+    const newlyAddedIds = this.ids.filter(emailId => this.#insertedIds.has(emailId))
+    return { accountId, emails, byFolder: Object.fromEntries(byFolder), newlyAddedIds }
+  }
+}

@@ -1,0 +1,142 @@
+// What a cycle of Gmail or IMAP and a tick of Outlook share: writing one page of a change feed, and ending the run.
+// Every write gives the same result when it is repeated, as it is after a run that failed.
+
+import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { computeEmailFolders } from '../cache/email-folders.ts'
+import { createUnmapDeps, unmapAndMaybeDelete } from '../cache-repair.ts'
+import { _hardDeleteEmail, _sweepSendConfirms } from '../hard-delete.ts'
+import {
+  _accumulateAddedDate,
+  _rearmHasMoreForBelowFloorAdds,
+  createOldestAddedDates,
+} from '../pull/load-more.ts'
+import { _clearMessageGoneFor, _requireAccountEmail } from '../sync-accounts.ts'
+import { _emit, _log } from '../sync-events.ts'
+import type { AccountLease, AccountSyncProgress, SyncContext } from '../sync-types.ts'
+import { assertWritable } from '../write-guards.ts'
+import { AddedMail } from './added-mail.ts'
+
+/** The database thread serves the user's lists between two writes. */
+const MAX_EMAILS_PER_WRITE = 100
+
+export type ChangeRun = Readonly<{
+  accountId: string
+  progress: AccountSyncProgress
+  lease: AccountLease
+  added: AddedMail
+}>
+
+export const beginChangeRun = (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+): ChangeRun => ({
+  accountId,
+  progress,
+  lease: sync.cache.captureAccountLease(accountId),
+  added: new AddedMail(),
+})
+
+export const countChanges = ({ added, updated, deleted }: ChangesPage): number =>
+  added.length + updated.length + deleted.length
+
+/** `folderId` names the folder whose feed this is: a message that is deleted there may live on in another. */
+export const applyChangePage = async (
+  sync: SyncContext,
+  run: ChangeRun,
+  page: ChangesPage,
+  folderId: string | undefined,
+): Promise<void> => {
+  const emails = completeAddedMail(sync, run, page.added)
+  await applyUpdates(sync, run, page.updated)
+  await applyDeletions(sync, run, page.deleted, folderId)
+  for (let start = 0; start < emails.length; start += MAX_EMAILS_PER_WRITE) {
+    await writeAddedMail(sync, run, emails.slice(start, start + MAX_EMAILS_PER_WRITE))
+  }
+}
+
+export const stampIncrementalSync = (
+  sync: SyncContext,
+  progress: AccountSyncProgress,
+  changes: number,
+): void => {
+  progress.lastIncrementalSyncAt = new Date(sync.now()).toISOString()
+  progress.lastIncrementalChangesCount = changes
+  progress.totalIncrementalSyncs = (progress.totalIncrementalSyncs ?? 0) + 1
+}
+
+/** Also after a failure: the next run finds this mail stored, and would not tell it as new. */
+export const announceAddedMail = (sync: SyncContext, { accountId, lease, added }: ChangeRun): void => {
+  const event = added.toEvent(accountId)
+  if (event.emails.length === 0 || !lease()) return
+  _log(
+    sync,
+    'info',
+    `Emitting newEmails account_id:${accountId} count:${event.emails.length} new_count:${event.newlyAddedIds.length} folders:${Object.keys(event.byFolder).length}`,
+  )
+  _emit(sync, 'newEmails', event)
+}
+
+const completeAddedMail = (
+  sync: SyncContext,
+  { accountId, progress }: ChangeRun,
+  records: readonly ParsedEmail[],
+): readonly ParsedEmail[] =>
+  records.flatMap(record => {
+    const platform = record.platform || progress.platform || 'gmail'
+    const email = {
+      ...record,
+      accountId,
+      accountEmail: _requireAccountEmail(sync, accountId),
+      provider: platform,
+      platform,
+      cachedAt: new Date(sync.now()).toISOString(),
+    }
+    if (computeEmailFolders(email).length > 0) return email
+    _log(sync, 'warn', `added mail without a folder dropped account_id:${accountId} email_id:${email.id}`)
+    return []
+  })
+
+const applyUpdates = async (sync: SyncContext, run: ChangeRun, updates: ChangesPage['updated']) => {
+  for (const update of updates) {
+    assertWritable(sync, run.lease)
+    _clearMessageGoneFor(run.accountId, [update])
+    run.added.patch(update.emailId, update.patch)
+    await sync.storage.patchEmail(update.emailId, update.patch)
+  }
+  if (updates.length > 0) await _sweepSendConfirms(sync)
+}
+
+const applyDeletions = async (
+  sync: SyncContext,
+  { accountId, lease, added }: ChangeRun,
+  emailIds: readonly string[],
+  folderId: string | undefined,
+) => {
+  const deps = createUnmapDeps(sync, lease)
+  for (const emailId of emailIds) {
+    assertWritable(sync, lease)
+    added.delete(emailId, folderId)
+    if (folderId) await unmapAndMaybeDelete(emailId, folderId, accountId, deps)
+    else await _hardDeleteEmail(sync, emailId, accountId)
+  }
+}
+
+const writeAddedMail = async (
+  sync: SyncContext,
+  { accountId, lease, added }: ChangeRun,
+  emails: readonly ParsedEmail[],
+) => {
+  const items = emails.map(email => ({ email, folders: computeEmailFolders(email) }))
+  assertWritable(sync, lease)
+  _clearMessageGoneFor(accountId, items)
+  added.add(emails, await sync.storage.setEmails(items))
+  await _sweepSendConfirms(sync)
+
+  const oldest = createOldestAddedDates()
+  for (const { email, folders } of items) {
+    for (const folderId of folders) _accumulateAddedDate(oldest, folderId, email)
+  }
+  if (lease()) await _rearmHasMoreForBelowFloorAdds(sync, accountId, oldest)
+}

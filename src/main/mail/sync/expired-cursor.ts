@@ -1,0 +1,142 @@
+// A server may stop accepting a cursor. It is then dropped and the folder is bootstrapped again; cached mail stays.
+
+import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import { _bootstrapFolder } from './folder-pull.ts'
+import { readAdvisedDelayMs } from './run-failures.ts'
+import { _isImapAccount, findProgress, toFolderKey } from './sync-accounts.ts'
+import { _log, requestReconcile } from './sync-events.ts'
+import { _persistState } from './sync-state.ts'
+import type { AccountLease, AccountSyncProgress, FolderRef, SyncContext, SyncResult } from './sync-types.ts'
+import { assertLease, assertWritable } from './write-guards.ts'
+
+const RESYNC_STORM_DEFAULT_BACKOFF_MS = 10 * 60_000
+
+/** A refused grant is none, whatever its status: a new cursor would not help. */
+export const _isHistoryExpiredError = (error: unknown): boolean => {
+  const { code, status, statusCode, httpStatus, data, message } = recordOf(error)
+  if (isAuthBlockErrorCode(code)) return false
+  if (code === 'history_expired') return true
+  const statuses = [status, statusCode, httpStatus, recordOf(data).status]
+  if (statuses.includes(404) || statuses.includes(410)) return true
+  if (typeof message !== 'string') return false
+  return /historyId|history_expired/.test(message) || /history id expired/i.test(message)
+}
+
+/** The pause that the server demands of an account that recovers too often. Null when it demands none. */
+export const _historyExpiredBackoffMs = (error: unknown): number | null =>
+  recordOf(error).resyncStorm === true ? (readAdvisedDelayMs(error) ?? RESYNC_STORM_DEFAULT_BACKOFF_MS) : null
+
+/** What it has cleared stays cleared when the bootstrap fails, so the next update bootstraps again. */
+export const _handleHistoryExpired = async (
+  sync: SyncContext,
+  accountId: string,
+  folderId: string,
+  error: unknown,
+  lease: AccountLease = sync.cache.captureAccountLease(accountId),
+): Promise<SyncResult> => {
+  assertLease(lease)
+  const advisedMs = _historyExpiredBackoffMs(error)
+  if (advisedMs !== null) {
+    sync.historyExpiredBackoffUntil.set(accountId, sync.now() + advisedMs)
+    _log(
+      sync,
+      'warn',
+      `history_expired resync_storm account_id:${accountId} folder_id:${folderId} backoff_ms:${advisedMs} — deferring recovery, /changes gated`,
+    )
+    return { ok: true, kind: 'throttled', throttleKind: 'backoff' }
+  }
+
+  sync.historyExpiredBackoffUntil.delete(accountId)
+  const progress = findProgress(sync, accountId)
+  return progress && _isImapAccount(accountId, progress)
+    ? recoverImapFolder(sync, { accountId, folderId }, progress, lease)
+    : recoverAccount(sync, { accountId, folderId }, progress, lease)
+}
+
+/** The folder then counts as not bootstrapped. */
+export const clearFolderCursors = async (
+  sync: SyncContext,
+  { accountId, folderId }: FolderRef,
+  lease: AccountLease,
+): Promise<void> => {
+  const { clearFolderCursor, clearUnreadFolderCursor, clearFlaggedFolderCursor } = sync.storage
+  for (const clear of [clearFolderCursor, clearUnreadFolderCursor, clearFlaggedFolderCursor]) {
+    assertWritable(sync, lease)
+    await clear(accountId, folderId)
+  }
+  assertLease(lease)
+}
+
+const clearAccountCursors = async (
+  sync: SyncContext,
+  accountId: string,
+  lease: AccountLease,
+): Promise<void> => {
+  for (const clear of [
+    sync.storage.clearAllFolderCursorsForAccount,
+    sync.storage.clearAllUnreadFolderCursorsForAccount,
+    sync.storage.clearAllFlaggedFolderCursorsForAccount,
+  ]) {
+    assertWritable(sync, lease)
+    await clear(accountId)
+  }
+  assertLease(lease)
+}
+
+const recoverImapFolder = async (
+  sync: SyncContext,
+  folder: FolderRef,
+  progress: AccountSyncProgress,
+  lease: AccountLease,
+): Promise<SyncResult> => {
+  const { accountId, folderId } = folder
+  const describeCursor = () => (progress.imapFolderCursors?.[folderId] ? 'present' : '-')
+  const oldCursor = describeCursor()
+  await clearFolderCursors(sync, folder, lease)
+  delete progress.imapFolderCursors?.[folderId]
+  sync.firstPageNoTokenAt.delete(toFolderKey(accountId, folderId))
+  await _persistState(sync)
+
+  assertLease(lease)
+  const result = await _bootstrapFolder(sync, accountId, folderId, { force: true })
+  _log(
+    sync,
+    'warn',
+    `IMAP cursor recovery account_id:${accountId} folder_id:${folderId} old_cursor:${oldCursor} new_cursor:${describeCursor()} bootstrap_ok:${Number(result.ok)}`,
+  )
+  return result
+}
+
+/** The account's other folders are bootstrapped when an update next names them. */
+const recoverAccount = async (
+  sync: SyncContext,
+  { accountId, folderId }: FolderRef,
+  progress: AccountSyncProgress | undefined,
+  lease: AccountLease,
+): Promise<SyncResult> => {
+  const where = `account_id:${accountId} folder_id:${folderId}`
+  const oldId = progress?.historyId
+  _log(sync, 'warn', `history_expired ${where} → resetting cursors`)
+  await clearAccountCursors(sync, accountId, lease)
+  if (progress) {
+    progress.historyId = null
+    progress.folderDeltaLinks = {}
+    await _persistState(sync)
+  }
+
+  assertLease(lease)
+  for (const key of sync.firstPageNoTokenAt.keys()) {
+    if (key.startsWith(toFolderKey(accountId, ''))) sync.firstPageNoTokenAt.delete(key)
+  }
+  const result = await _bootstrapFolder(sync, accountId, folderId, { force: true })
+  const newId = findProgress(sync, accountId)?.historyId
+  const isAdopted = Boolean(newId) && newId !== oldId
+  _log(
+    sync,
+    'warn',
+    `history_expired recovery ${where} old_history_id:${oldId || '-'} new_history_id:${newId || '-'} adopted:${Number(isAdopted)} bootstrap_ok:${Number(result.ok)}`,
+  )
+  if (result.ok && result.kind === 'initial') requestReconcile(sync, accountId, 'history_expired')
+  return result
+}

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest'
+import { ok, refusal } from '#local-backend/answers.ts'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
+import { _fetchOutlookDeltaLink, _outlookHasMissingBootstrapDeltaLinks } from './delta-links.ts'
+
+const LINKS_ROUTE = 'POST /api/vu-zodar/outlook/delta-links'
+const HALF_AN_HOUR_MS = 30 * 60_000
+
+test('only missing links are asked for, and a folder that got none is tried again after half an hour', async () => {
+  const { sync, accountId, progress, backend, clock, readSavedProgress } = await openLiveInbox('outlook')
+  const track = vi.spyOn(trackingService, 'track')
+  const mint = () => _fetchOutlookDeltaLink(sync, accountId, progress)
+  const isDue = () => _outlookHasMissingBootstrapDeltaLinks(sync, accountId, progress)
+  const { archive: _archive, drafts: _drafts, ...kept } = progress.folderDeltaLinks ?? {}
+  Object.assign(progress, {
+    historyId: null,
+    folderDeltaLinks: kept,
+    outlookDeltaPageTokens: { drafts: 'old' },
+  })
+
+  const partly = ok({ delta_links: { drafts: 'https://drafts' }, failed_folders: ['archive'] })
+  backend.faults.plan(LINKS_ROUTE, { answer: partly })
+  await mint()
+  expect(await readSavedProgress()).toMatchObject({
+    historyId: kept.inbox,
+    folderDeltaLinks: { ...kept, drafts: 'https://drafts' },
+    outlookFailedDeltaFolders: ['archive'],
+  })
+  expect(progress).not.toHaveProperty('outlookDeltaPageTokens')
+  clock.advance(HALF_AN_HOUR_MS - 1)
+  expect(isDue()).toBe(false)
+
+  clock.advance(1)
+  backend.faults.plan(LINKS_ROUTE, { answer: refusal(400, 'refused') })
+  await mint()
+  expect([progress.outlookFailedDeltaFolders, isDue()]).toEqual([['archive'], false])
+
+  clock.advance(HALF_AN_HOUR_MS)
+  await mint()
+  expect(progress).toMatchObject({
+    folderDeltaLinks: { archive: expect.any(String) },
+    outlookFailedDeltaFolders: [],
+  })
+  const asked = backend.requests
+    .to(LINKS_ROUTE)
+    .slice(1)
+    .map(request => request.json())
+  expect(asked).toMatchObject([
+    { folders: ['drafts', 'archive'] },
+    { folders: ['archive'] },
+    { folders: ['archive'] },
+  ])
+  expect(
+    track.mock.calls.filter(([name]) => name === 'mail_delta_links_retry').map(call => call[1]),
+  ).toMatchObject([
+    { reason: 'interval', outcome: 'error', retried: 1, recovered: 0, failed_again: 1 },
+    { reason: 'interval', outcome: 'ok', retried: 1, recovered: 1, failed_again: 0 },
+  ])
+})

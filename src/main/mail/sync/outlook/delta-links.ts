@@ -1,0 +1,192 @@
+// The delta links of an Outlook account, one for each tracked folder, and the page tokens of unfinished walks.
+
+import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { wireList } from '#shared/read-fields.ts'
+import { noteProviderBackoff } from '../run-failures.ts'
+import { _log } from '../sync-events.ts'
+import { _persistState } from '../sync-state.ts'
+import type { AccountSyncProgress, SyncContext } from '../sync-types.ts'
+import { TRACKED_FOLDER_KEYS } from './folder-keys.ts'
+
+const FAILED_FOLDER_RETRY_MS = 30 * 60_000
+
+type Retry = Readonly<{ reason: 'startup' | 'interval'; folders: readonly string[] }>
+
+export const isUsableLink = (link: string | null | undefined): link is string =>
+  typeof link === 'string' && link.startsWith('http')
+
+/** `historyId` mirrors the link of the inbox. */
+export const storeDeltaLink = (progress: AccountSyncProgress, key: string, link: string): void => {
+  progress.folderDeltaLinks = { ...progress.folderDeltaLinks, [key]: link }
+  if (key === 'inbox') progress.historyId = link
+}
+
+export const dropDeltaLink = (progress: AccountSyncProgress, key: string): void => {
+  delete progress.folderDeltaLinks?.[key]
+  storeResumeToken(progress, key, undefined)
+  if (key === 'inbox') progress.historyId = null
+}
+
+/** Without a token the folder's next walk begins at its link. */
+export const storeResumeToken = (
+  progress: AccountSyncProgress,
+  key: string,
+  token: string | undefined,
+): void => {
+  const { [key]: _, ...others } = progress.outlookDeltaPageTokens ?? {}
+  const tokens = token ? { ...others, [key]: token } : others
+  if (Object.keys(tokens).length > 0) progress.outlookDeltaPageTokens = tokens
+  else delete progress.outlookDeltaPageTokens
+}
+
+export const _outlookHasMissingBootstrapDeltaLinks = (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+): boolean => _isOutlookFailedDeltaRetryDue(sync, accountId, progress) || listMissingKeys(progress).length > 0
+
+/** Asks for the links that are missing, and leaves the others alone. Never throws: a bootstrap goes on without. */
+export const _fetchOutlookDeltaLink = async (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+): Promise<void> => {
+  const lease = sync.cache.captureAccountLease(accountId)
+  if (!lease()) return
+  if (!progress.targetDate) {
+    _log(sync, 'warn', `No targetDate for Outlook ${accountId}, skipping deltaLink fetch`)
+    return
+  }
+
+  let retry: Retry | undefined
+  try {
+    await repairInboxMirror(sync, accountId, progress)
+    if (!lease()) return
+    retry = beginRetry(sync, accountId, progress)
+    const folders = listMissingKeys(progress)
+    if (folders.length === 0) return logNothingMissing(sync, accountId, progress)
+
+    const answer = await sync.emailApi.getOutlookDeltaLinks({
+      accountId,
+      afterDate: progress.targetDate,
+      folders,
+    })
+    if (!lease()) return
+    const failed = wireList(answer.failedFolders).filter(key => typeof key === 'string')
+    adoptLinks(sync, accountId, progress, answer.deltaLinks)
+    noteFailedFolders(sync, accountId, progress, failed)
+    await _persistState(sync)
+    if (retry) reportRetry(sync, accountId, retry, Object.keys(answer.deltaLinks), failed)
+  } catch (error) {
+    _log(sync, 'error', `Failed to get Outlook deltaLinks: ${messageOf(error)}`)
+    if (lease()) noteProviderBackoff(sync, accountId, error)
+    if (retry) abandonRetry(progress, retry)
+  }
+}
+
+const _isOutlookFailedDeltaRetryDue = (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+): boolean => {
+  if (!progress.outlookFailedDeltaFolders?.length) return false
+  const triedAt = sync.outlookFailedDeltaRetryAt.get(accountId)
+  return triedAt === undefined || sync.now() - triedAt >= FAILED_FOLDER_RETRY_MS
+}
+
+const listMissingKeys = ({
+  folderDeltaLinks,
+  outlookFailedDeltaFolders,
+}: AccountSyncProgress): readonly string[] =>
+  TRACKED_FOLDER_KEYS.filter(key => !folderDeltaLinks?.[key] && !outlookFailedDeltaFolders?.includes(key))
+
+const repairInboxMirror = async (sync: SyncContext, accountId: string, progress: AccountSyncProgress) => {
+  const inboxLink = progress.folderDeltaLinks?.inbox
+  if (progress.historyId || !inboxLink) return
+  progress.historyId = inboxLink
+  _log(sync, 'warn', `outlook history_id mirror repaired account_id:${accountId} source:folder_delta_links`)
+  await _persistState(sync)
+}
+
+const logNothingMissing = (sync: SyncContext, accountId: string, progress: AccountSyncProgress): void => {
+  const have = Object.keys(progress.folderDeltaLinks ?? {}).length
+  const failed = progress.outlookFailedDeltaFolders?.length ?? 0
+  _log(
+    sync,
+    'warn',
+    `outlook delta_links noop account_id:${accountId} have:${have} failed:${failed} history_id:${progress.historyId ? 'present' : '-'}`,
+  )
+}
+
+const adoptLinks = (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+  links: Readonly<Record<string, string>>,
+): void => {
+  const keys = Object.keys(links)
+  if (keys.length === 0) {
+    _log(sync, 'warn', `No deltaLinks returned for Outlook ${accountId}`)
+    return
+  }
+  progress.folderDeltaLinks = { ...progress.folderDeltaLinks, ...links }
+  for (const key of keys) storeResumeToken(progress, key, undefined)
+  progress.historyId ||= links.inbox ?? null
+}
+
+const noteFailedFolders = (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+  failed: readonly string[],
+): void => {
+  if (failed.length === 0) return
+  progress.outlookFailedDeltaFolders = [
+    ...new Set([...(progress.outlookFailedDeltaFolders ?? []), ...failed]),
+  ]
+  sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
+}
+
+/** Makes the failed folders missing again, when their retry is due. */
+const beginRetry = (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+): Retry | undefined => {
+  if (!_isOutlookFailedDeltaRetryDue(sync, accountId, progress)) return undefined
+  const reason = sync.outlookFailedDeltaRetryAt.has(accountId) ? 'interval' : 'startup'
+  const folders = progress.outlookFailedDeltaFolders ?? []
+  sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
+  progress.outlookFailedDeltaFolders = []
+  _log(
+    sync,
+    'info',
+    `outlook delta_links retry account_id:${accountId} reason:${reason} count:${folders.length} folders:${folders.join(',')}`,
+  )
+  return { reason, folders }
+}
+
+const reportRetry = (
+  sync: SyncContext,
+  accountId: string,
+  { reason, folders }: Retry,
+  linked: readonly string[],
+  failed: readonly string[],
+): void => {
+  const retried = folders.length
+  const recovered = folders.filter(key => linked.includes(key)).length
+  const failedAgain = folders.filter(key => failed.includes(key)).length
+  _log(
+    sync,
+    'info',
+    `outlook delta_links retry done account_id:${accountId} reason:${reason} retried:${retried} recovered:${recovered} failed_again:${failedAgain}`,
+  )
+  MailTelemetry.deltaLinksRetry({ reason, outcome: 'ok', retried, recovered, failedAgain })
+}
+
+const abandonRetry = (progress: AccountSyncProgress, { reason, folders }: Retry): void => {
+  progress.outlookFailedDeltaFolders = [...folders]
+  const retried = folders.length
+  MailTelemetry.deltaLinksRetry({ reason, outcome: 'error', retried, recovered: 0, failedAgain: retried })
+}

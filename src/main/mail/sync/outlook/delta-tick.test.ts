@@ -1,0 +1,199 @@
+import { expect, test } from 'vitest'
+import { json, refusal } from '#local-backend/answers.ts'
+import { readCursor } from '#local-backend/mail/cursors.ts'
+import { changesPage, openLiveInbox, withRetryAfter } from '#tests/support/open-live-inbox.ts'
+import { CHANGES_ROUTE } from '#tests/support/open-sync.ts'
+import type { FolderRef } from '../sync-types.ts'
+
+const ALL_FOLDERS = ['inbox', 'sentitems', 'drafts', 'archive', 'junkemail', 'deleteditems']
+const REFUSED = refusal(400, 'refused')
+const OUTAGE = json({ status: 1, error: 'provider_outage', error_code: 'provider_outage' }, 400)
+
+const openOutlook = async (options?: Parameters<typeof openLiveInbox>[1]) => {
+  const inbox = await openLiveInbox('outlook', options)
+  return {
+    ...inbox,
+    /** Runs one tick, and answers the keys of the folders that it asked for. */
+    async poll() {
+      const earlier = inbox.changeRequests().length
+      await inbox.update()
+      const requests = inbox.changeRequests().slice(earlier)
+      return requests.map(request => readCursor(inbox.mailbox, request.history_id)?.folder?.wellKnownName)
+    },
+  }
+}
+
+test('each folder is polled at its own interval, sooner when it is viewed or a wake names it', async () => {
+  let active: FolderRef | null = null
+  const { poll, clock, manager, accountId, mailbox, answerChanges } = await openOutlook({
+    getActiveFolder: () => active,
+  })
+  expect(await poll()).toEqual(ALL_FOLDERS)
+  clock.advance(24_999)
+  expect(await poll()).toEqual([])
+
+  manager.markFolderDueNow(accountId, 'junkemail')
+  answerChanges(REFUSED)
+  expect([await poll(), await poll(), await poll()]).toEqual([['junkemail'], ['junkemail'], []])
+
+  active = { accountId, folderId: mailbox.folderId('archive') }
+  clock.advance(1)
+  expect(await poll()).toEqual(['inbox', 'archive'])
+  active = { ...active, accountId: 'outlook-other@example.com' }
+  clock.advance(90_000)
+  expect(await poll()).toEqual(['inbox', 'sentitems', 'drafts'])
+})
+
+test('a backlog of 60 pages finishes over several ticks, and no applied page is asked for twice', async () => {
+  const inbox = await openOutlook({ config: { changesPageSize: 1, outlookDeltaTickDeadlineMs: 500 } })
+  const { progress, accountId, inboxId, backend, mailbox } = inbox
+  const link = progress.historyId
+  const announced = inbox.record('newEmails')
+  const ids = inbox.deliver(60)
+  let ticks = 0
+  let applied = 0
+
+  while (applied < 60) {
+    expect(++ticks).toBeLessThan(60)
+    expect(await inbox.readSavedProgress()).toMatchObject({ folderDeltaLinks: { inbox: link } })
+    // One request hangs, so that the deadline ends the tick however fast the machine is.
+    const faults = [
+      backend.faults.plan(CHANGES_ROUTE, {}, 25),
+      backend.faults.plan(CHANGES_ROUTE, { heldUntil: new Promise(() => {}) }),
+    ]
+    expect(await inbox.update()).toMatchObject({ ok: true, kind: 'incremental' })
+    for (const remove of faults) remove()
+    applied += progress.lastIncrementalChangesCount ?? 0
+  }
+
+  expect(ticks).toBeGreaterThanOrEqual(3)
+  // Only the request that a deadline cut off is made again.
+  const requests = inbox
+    .changeRequests()
+    .filter(request => readCursor(mailbox, request.history_id)?.folder?.id === inboxId)
+  expect(requests.length).toBeLessThanOrEqual(60 + ticks - 1)
+  expect(progress).not.toHaveProperty('outlookDeltaPageTokens')
+  expect(announced.flatMap(event => event.emails.map(({ id }) => id))).toEqual(ids)
+  expect(inbox.storedIds(accountId, inboxId)).toEqual(expect.arrayContaining(ids))
+  expect(readCursor(mailbox, progress.historyId)?.position).toBe(inbox.mail.position)
+})
+
+test('the page cap saves the place of a walk for the next tick', async () => {
+  const inbox = await openOutlook({ config: { changesPageSize: 1, outlookDeltaMaxPagesPerFolder: 2 } })
+  inbox.deliver(3)
+  expect(await inbox.update()).toMatchObject({ changeCount: 2 })
+  const token = inbox.progress.outlookDeltaPageTokens?.inbox
+  inbox.clock.advance(30_000)
+  expect(await inbox.update()).toMatchObject({ changeCount: 1 })
+  expect(inbox.changeRequests().at(-1)).toMatchObject({ page_token: token })
+  expect(inbox.progress).not.toHaveProperty('outlookDeltaPageTokens')
+})
+
+test('a 429 on the second folder keeps the new link of the inbox and pauses the account', async () => {
+  const inbox = await openOutlook()
+  const { gate, clock, accountId } = inbox
+  const link = inbox.progress.historyId
+  inbox.deliver(1)
+  inbox.answerChanges(null, withRetryAfter(json({}, 429), 90))
+
+  expect(await inbox.poll()).toEqual(['inbox', 'sentitems'])
+  const saved = await inbox.readSavedProgress()
+  expect(saved?.historyId).not.toBe(link)
+  expect(saved?.folderDeltaLinks?.inbox).toBe(saved?.historyId)
+  expect(gate.throttledUntil(accountId)).toBe(clock.now() + 90_000)
+  expect(await inbox.update()).toEqual({ ok: true, kind: 'throttled', throttleKind: 'backoff' })
+  clock.advance(90_000)
+  expect(await inbox.poll()).toEqual(ALL_FOLDERS)
+})
+
+test.each([
+  { name: 'an outage on the inbox', answers: [OUTAGE], reason: 'provider_outage', asked: 1 },
+  { name: 'an outage on another folder', answers: [null, OUTAGE], reason: undefined, asked: 2 },
+  { name: 'a 429 on the inbox', answers: [json({}, 429)], reason: 'throttled', asked: 1 },
+  { name: 'a refusal of the inbox', answers: [REFUSED], reason: 'refused', asked: 6 },
+  { name: 'a refusal of another folder', answers: [null, REFUSED], reason: undefined, asked: 6 },
+])('$name: the tick fails with $reason', async ({ answers, reason, asked }) => {
+  const { update, answerChanges, changeRequests, gate, accountId } = await openOutlook()
+  answerChanges(...answers)
+  expect(await update()).toMatchObject(reason ? { ok: false, reason } : { ok: true })
+  expect(changeRequests()).toHaveLength(asked)
+  const degraded = gate.providerHealthSnapshot().degraded.map(account => account.accountId)
+  expect(degraded).toEqual(answers.includes(OUTAGE) ? [accountId] : [])
+})
+
+test('a tick whose only folder fails is a failure, and still tells of the mail that it wrote', async () => {
+  const inbox = await openOutlook({ config: { changesPageSize: 1 } })
+  const { mailbox, accountId, progress } = inbox
+  await inbox.update()
+  const link = progress.folderDeltaLinks?.archive
+  const announced = inbox.record('newEmails')
+  const [first] = [1, 2].map(() => mailbox.deliver({ folderIds: [mailbox.folderId('archive')] }).id)
+  inbox.manager.markFolderDueNow(accountId, 'archive')
+  inbox.answerChanges(null, REFUSED)
+
+  expect(await inbox.update()).toEqual({ ok: false, reason: 'refused' })
+  expect(announced).toMatchObject([{ newlyAddedIds: [first] }])
+  expect(progress.folderDeltaLinks?.archive).toBe(link)
+})
+
+test('mail that has moved to the inbox stays there when the feed of its old folder tells of it', async () => {
+  const inbox = await openOutlook()
+  const { mailbox, inboxId } = inbox
+  const announced = inbox.record('newEmails')
+  const { id } = mailbox.deliver({ folderIds: [mailbox.folderId('spam')] })
+  mailbox.update(id, { folderIds: [inboxId] })
+  await inbox.update()
+  expect(announced).toMatchObject([{ byFolder: { [inboxId]: [id] } }])
+  expect(inbox.storedIds(inbox.accountId, inboxId)).toContain(id)
+})
+
+test('an expired link is replaced inside the tick, under the id of its folder', async () => {
+  const inbox = await openOutlook()
+  const { accountId, inboxId, progress } = inbox
+  const link = progress.historyId
+  const requested = inbox.record('reconcileRequested')
+  const bootstraps = inbox.record('bootstrapComplete')
+  const announced = inbox.record('newEmails')
+  const [missed] = inbox.deliver(1)
+  inbox.answerChanges(json({ message: 'Gone' }, 410))
+
+  expect(await inbox.update()).toEqual({ ok: true, kind: 'incremental' })
+  expect(inbox.changeRequests()).toHaveLength(6)
+  expect(inbox.storedIds(accountId, inboxId)).toContain(missed)
+  // A folder that had kept its cursor would be refreshed, which announces.
+  expect(announced).toEqual([])
+  expect(bootstraps).toMatchObject([{ folderId: inboxId }])
+  expect(progress.historyId).not.toBe(link)
+  expect(progress.folderDeltaLinks?.inbox).toBe(progress.historyId)
+  expect(requested).toEqual([{ accountId, reason: 'delta_expired' }])
+})
+
+test('the mirror of the inbox link serves alone; without any link the account starts anew', async () => {
+  const { poll, update, progress } = await openOutlook()
+  delete progress.folderDeltaLinks
+  expect(await poll()).toEqual(['inbox'])
+  Object.assign(progress, { historyId: '12345', folderDeltaLinks: {} })
+  expect(await update()).toMatchObject({ kind: 'initial' })
+  expect(Object.keys(progress.folderDeltaLinks ?? {})).toEqual(ALL_FOLDERS)
+})
+
+test.each([
+  { name: 'the same token', subject: 'Second', token: 'https://one', link: undefined, stored: 'First' },
+  { name: 'the same page', subject: 'First', token: 'https://two', link: 'https://two', stored: 'First' },
+  { name: 'the same ids', subject: 'Second', token: 'https://two', link: 'https://two', stored: 'Second' },
+])('a server that repeats $name ends the walk', async ({ subject, token, link, stored }) => {
+  const inbox = await openOutlook()
+  const { progress, storage } = inbox
+  const start = progress.historyId
+  const [emailId] = inbox.storedIds(inbox.accountId, inbox.inboxId)
+  const renaming = (name: string, pageToken: string) =>
+    changesPage([{ type: 'updated', email_id: emailId, updates: { subject: name } }], {
+      page_token: pageToken,
+    })
+  inbox.answerChanges(renaming('First', 'https://one'), renaming(subject, token))
+
+  expect(await inbox.poll()).toEqual(['inbox', ...ALL_FOLDERS])
+  expect(progress).toMatchObject({ historyId: link ?? start, folderDeltaLinks: { inbox: link ?? start } })
+  expect(progress).not.toHaveProperty('outlookDeltaPageTokens')
+  expect(await storage.getEmail(String(emailId))).toMatchObject({ subject: stored })
+})

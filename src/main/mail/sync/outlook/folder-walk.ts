@@ -1,0 +1,121 @@
+// Walks the pages of one Outlook folder's change feed. Its link and page token change in memory; the tick saves them.
+
+import { isDeepStrictEqual } from 'node:util'
+import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
+import { applyChangePage, type ChangeRun, countChanges } from '../changes/change-page.ts'
+import { _applySnoozeEvents } from '../snooze-events.ts'
+import { _log } from '../sync-events.ts'
+import type { SyncContext } from '../sync-types.ts'
+import { _isStorageValid, assertWritable } from '../write-guards.ts'
+import { storeDeltaLink, storeResumeToken } from './delta-links.ts'
+import { resolveFolderId } from './folder-keys.ts'
+
+/** What the walks of one tick share. */
+export type DeltaRun = ChangeRun & {
+  /** Aborted at the tick's deadline. */
+  readonly signal: AbortSignal
+  /** Also those of a walk that failed later. */
+  changes: number
+}
+
+/** Always behind the last page that was applied. */
+type Position = { link: string; pageToken: string | undefined }
+
+/** Throws on any failure, and at the deadline. */
+export const _syncOutlookFolder = async (
+  sync: SyncContext,
+  run: DeltaRun,
+  key: string,
+  deltaLink: string,
+): Promise<void> => {
+  const { accountId, progress, lease, signal } = run
+  const savedToken = progress.outlookDeltaPageTokens?.[key]
+  if (savedToken)
+    _log(sync, 'info', `Outlook delta resume account_id:${accountId} folder_id:${key} page_token:yes`)
+  const position: Position = { link: deltaLink, pageToken: savedToken }
+  try {
+    await walkPages(sync, run, key, position)
+  } catch (error) {
+    // A backlog that is longer than one tick would otherwise begin at its first page for ever.
+    const hasAdvanced = position.pageToken !== savedToken
+    if (signal.aborted && hasAdvanced && lease() && _isStorageValid(sync)) {
+      storeResumeToken(progress, key, position.pageToken)
+    }
+    throw error
+  }
+
+  assertWritable(sync, lease)
+  if (position.link !== deltaLink || position.pageToken !== savedToken)
+    storeDeltaLink(progress, key, position.link)
+  storeResumeToken(progress, key, position.pageToken)
+}
+
+const walkPages = async (
+  sync: SyncContext,
+  run: DeltaRun,
+  key: string,
+  position: Position,
+): Promise<void> => {
+  const { accountId, lease, signal } = run
+  const warn = (event: string, details: string) =>
+    _log(sync, 'warn', `Outlook delta ${event} account_id:${accountId} folder_id:${key} ${details}`)
+  let previous: ChangesPage | undefined
+  let changes = 0
+
+  for (let pages = 1; ; pages++) {
+    signal.throwIfAborted()
+    assertWritable(sync, lease)
+    const { link: historyId, pageToken } = position
+    const limit = sync.config.changesPageSize
+    const page = await sync.emailApi.fetchChanges({ accountId, historyId, pageToken, limit, signal })
+    if (pageToken && page.pageToken === pageToken) {
+      warn('loop detected', `pages:${pages} action:drop_page_token`)
+      position.pageToken = undefined
+      return
+    }
+
+    const count = countChanges(page)
+    if (previous && toPageKey(page) === toPageKey(previous)) {
+      // The same messages may really have changed twice.
+      if (!hasSameChanges(page, previous)) await applyFolderPage(sync, run, key, page)
+      run.changes += count
+      warn(
+        'duplicate page — advancing cursor past it',
+        `pages:${pages} changes:${count} action:advance_delta_link`,
+      )
+      position.link = page.pageToken ?? position.link
+      position.pageToken = undefined
+      return
+    }
+
+    await applyFolderPage(sync, run, key, page)
+    if (count > 0) previous = page
+    changes += count
+    run.changes += count
+    position.link = page.newHistoryId || position.link
+    position.pageToken = page.pageToken ?? undefined
+    if (!position.pageToken) return
+    if (pages >= sync.config.outlookDeltaMaxPagesPerFolder) {
+      warn('page cap reached (runaway backstop)', `pages:${pages} changes:${changes} resume_page_token:yes`)
+      return
+    }
+  }
+}
+
+const applyFolderPage = async (sync: SyncContext, run: DeltaRun, key: string, page: ChangesPage) => {
+  const folderId = resolveFolderId(sync, run.accountId, key)
+  const added = page.added.map(email => ({
+    ...email,
+    platform: 'outlook',
+    folderId: email.folderId || folderId,
+  }))
+  await applyChangePage(sync, run, { ...page, added }, folderId)
+  assertWritable(sync, run.lease)
+  if (key === 'inbox') await _applySnoozeEvents(sync, run.accountId, page.snoozeEvents)
+}
+
+const toPageKey = ({ added, updated, deleted }: ChangesPage): string =>
+  [...added.map(({ id }) => id), ...updated.map(({ emailId }) => emailId), ...deleted].sort().join(',')
+
+const hasSameChanges = (one: ChangesPage, other: ChangesPage): boolean =>
+  isDeepStrictEqual([one.added, one.updated, one.deleted], [other.added, other.updated, other.deleted])
