@@ -58,11 +58,7 @@ export const _getOrCreateOutlookDeltaState = (sync: SyncContext, accountId: stri
 type Listed = Readonly<{ email: Readonly<{ id: string }> } | { emailId: string } | { id: string }>
 
 /** A server that has just listed a message shows that it exists. */
-export const _clearMessageGoneFor = (
-  sync: SyncContext,
-  accountId: string,
-  items: readonly Listed[],
-): void => {
+export const _clearMessageGoneFor = (accountId: string, items: readonly Listed[]): void => {
   for (const item of items) {
     const emailId = 'id' in item ? item.id : 'emailId' in item ? item.emailId : item.email.id
     if (emailId) clearMessageGone(accountId, emailId)

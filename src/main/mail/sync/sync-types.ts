@@ -156,11 +156,13 @@ export type SyncHooks = {
   onEmailRemovedNotify?: (emailId: string, accountId: string | null) => unknown
 }
 
-export type SyncConfig = {
-  readonly [Key in keyof typeof SYNC_CONFIG]: (typeof SYNC_CONFIG)[Key] extends number
-    ? number
-    : (typeof SYNC_CONFIG)[Key]
-}
+type Widened<Value> = Value extends number
+  ? number
+  : Value extends readonly number[]
+    ? readonly number[]
+    : Value
+
+export type SyncConfig = { readonly [Key in keyof typeof SYNC_CONFIG]: Widened<(typeof SYNC_CONFIG)[Key]> }
 
 /** Times are epoch milliseconds. A folder key is the account id and the folder id, joined by "|". */
 export type SyncContext = {
