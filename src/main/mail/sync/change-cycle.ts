@@ -45,7 +45,7 @@ export const _runAccountIncremental = async (
   return { throttled: false, changes: await _incrementalSyncAccount(sync, accountId, progress) }
 }
 
-/** Answers the number of changes. A cycle that fails adopts no cursor, so the next one repeats its pages. */
+/** Answers the number of changes. After a failure the next cycle repeats its pages, except those of direct IMAP. */
 export const _incrementalSyncAccount = async (
   sync: SyncContext,
   accountId: string,
@@ -114,6 +114,13 @@ const applyFeed = async (sync: SyncContext, run: ChangeRun, request: FeedRequest
     outcome.removed += page.deleted.length
     outcome.cursor = page.newHistoryId || outcome.cursor
     pageToken = page.pageToken ?? undefined
+    if (pageToken && page.newHistoryId && sync.emailApi.usesNativeMail(accountId)) {
+      // A cursor of direct IMAP watches only the messages that it has listed. After a later failure, the starting one
+      // would never tell that a message of this page was deleted.
+      assertWritable(sync, lease)
+      adoptCursor(run.progress, request.folderId, page.newHistoryId)
+      await _persistState(sync)
+    }
   } while (pageToken)
   return outcome
 }

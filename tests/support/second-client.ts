@@ -1,0 +1,89 @@
+// Another mail program that works on a mailbox at random, and tells what its server then holds.
+
+import type { ImapFlow } from 'imapflow'
+import { liesIn, type Mailbox } from '#local-backend/mail/mailbox.ts'
+import { moveTo } from '#local-backend/mail/message-changes.ts'
+import { messageRef } from '#main/mail-api/direct/message-ref.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import { plainMessage } from './open-imap.ts'
+import type { SeededRandom } from './seeded-random.ts'
+
+export type HeldMessage = Readonly<{ id: string; folderId: string; unread: boolean }>
+
+export type SecondClient = Readonly<{
+  accountId: string
+  /** Those that it works in, the inbox first. */
+  folderIds: readonly string[]
+  list(folderId: string): Promise<readonly HeldMessage[]>
+  deliver(folderId: string): unknown
+  toggleRead(message: HeldMessage): unknown
+  move(message: HeldMessage, folderId: string): unknown
+  remove(message: HeldMessage): unknown
+}>
+
+/** One delivery, read, move or deletion. Deliveries outweigh deletions, so the folders grow. */
+export const actAtRandom = async (client: SecondClient, random: SeededRandom): Promise<unknown> => {
+  const folderId = random.pick(client.folderIds)
+  const messages = await client.list(folderId)
+  if (messages.length === 0 || random.chance(0.35)) return client.deliver(folderId)
+  const message = random.pick(messages)
+  if (random.chance(0.35)) return client.toggleRead(message)
+  if (random.chance(0.35)) return client.remove(message)
+  return client.move(message, random.pick(client.folderIds.filter(other => other !== folderId)))
+}
+
+/** At Gmail, mail that comes into the inbox also gets a label. */
+export const createBackendClient = (mailbox: Mailbox): SecondClient => {
+  const inbox = mailbox.folderId('inbox')
+  const isGmail = mailbox.provider === 'gmail'
+  const label = { id: 'Label_work', name: 'Work', wellKnownName: null, parentId: null }
+  if (isGmail) mailbox.addFolder(label)
+  const others = isGmail ? [label.id, GMAIL_SYNTHETIC_ARCHIVE_ID] : [mailbox.folderId('archive')]
+  return {
+    accountId: mailbox.accountId,
+    folderIds: [inbox, ...others, mailbox.folderId('trash')],
+    async list(folderId) {
+      const folder = mailbox.findFolder(folderId)
+      if (!folder) throw new Error(`No folder ${folderId}`)
+      return mailbox.messages
+        .filter(message => liesIn(message, folder))
+        .map(({ id, unread }) => ({ id, folderId, unread }))
+    },
+    deliver(folderId) {
+      const labels =
+        folderId === inbox || folderId === GMAIL_SYNTHETIC_ARCHIVE_ID ? [inbox, label.id] : [folderId]
+      mailbox.deliver({ folderIds: isGmail ? labels : [folderId] })
+    },
+    toggleRead: ({ id, unread }) => mailbox.update(id, { unread: !unread }),
+    move({ id }, folderId) {
+      const message = mailbox.find(id)
+      if (message) moveTo(folderId)(message, mailbox)
+    },
+    remove: ({ id }) => mailbox.remove(id),
+  }
+}
+
+export const createImapClient = (accountId: string, imap: ImapFlow): SecondClient => {
+  const uids = new Map<string, string>()
+  const uidOf = ({ id }: HeldMessage) => uids.get(id) ?? ''
+  const BY_UID = { uid: true }
+  let deliveries = 0
+  // Each change follows a `list` of its folder, which leaves that folder open.
+  return {
+    accountId,
+    folderIds: ['INBOX', 'Junk', 'Trash'],
+    async list(folderId) {
+      const { exists, uidValidity } = await imap.mailboxOpen(folderId)
+      const messages = exists > 0 ? await imap.fetchAll('1:*', { flags: true }) : []
+      return messages.map(({ uid, flags }) => {
+        const id = messageRef(accountId, folderId, Number(uidValidity), uid)
+        uids.set(id, String(uid))
+        return { id, folderId, unread: !flags?.has('\\Seen') }
+      })
+    },
+    deliver: folderId => imap.append(folderId, plainMessage(`Delivery ${++deliveries}`)),
+    toggleRead: message => imap.messageFlagsSet(uidOf(message), message.unread ? ['\\Seen'] : [], BY_UID),
+    move: (message, folderId) => imap.messageMove(uidOf(message), folderId, BY_UID),
+    remove: message => imap.messageDelete(uidOf(message), BY_UID),
+  }
+}
