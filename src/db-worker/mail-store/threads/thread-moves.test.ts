@@ -140,4 +140,6 @@ test('a message without a conversation counts as one', () => {
   put('m2', 'a', ['INBOX'])
   put('m3', 'a', ['INBOX'], { threadId: null })
   expect(opened.mail.getFolderThreadKeys('a', 'INBOX')).toEqual(new Set(['t', 'm3']))
+  put('m4', 'a', ['Work'], { threadId: 'u' })
+  expect(opened.mail.getFolderThreadKeys('a', 'INBOX', ['t', 'u', 'm1', 'm3'])).toEqual(new Set(['t', 'm3']))
 })

@@ -45,8 +45,12 @@ export const threadMoves = (store: StoreContext) => {
   }
 
   return {
-    /** Of the conversations in the folder. A message without one is a conversation of its own. */
-    getFolderThreadKeys(accountId: string, folderId: string): ReadonlySet<string> {
+    /** Of the conversations in the folder, or only of those `among` some. A message without one is its own. */
+    getFolderThreadKeys(accountId: string, folderId: string, among?: readonly string[]): ReadonlySet<string> {
+      if (among) {
+        const values = { account: accountId, folder: folderId, keys: JSON.stringify(among) }
+        return new Set(idsOf(store, HELD_THREAD_KEYS_SQL, values))
+      }
       // A large inbox has tens of thousands: one text is read in half the time of as many rows.
       const row = store.get<{ keys: string }>(
         `SELECT json_group_array(ifnull(e.thread_id, e.id)) AS keys
@@ -110,6 +114,12 @@ export const threadMoves = (store: StoreContext) => {
     ): number => _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs),
   }
 }
+
+const HELD_THREAD_KEYS_SQL = `
+  SELECT asked.value AS id FROM json_each(:keys) asked WHERE EXISTS (
+    SELECT 1 FROM emails e CROSS JOIN email_folders ef
+      ON ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder
+    WHERE e.thread_id = asked.value OR (e.id = asked.value AND +e.thread_id IS NULL))`
 
 const MEMBERS_SQL = `SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${HELD_BY_ACCOUNT}`
 
