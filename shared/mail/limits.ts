@@ -9,6 +9,9 @@ export const SNOOZE_MAX_DAYS = 365
 /** "Mark all read" also takes mail that is dated so much later than the click: the server's clock is not ours. */
 export const FOLDER_READ_WATERMARK_SLACK_MS = 60_000
 
+/** For so long after the user has woken a conversation, the change feed does not hide it again. */
+export const UNSNOOZE_GUARD_MS = 120_000
+
 /** Members of an IMAP conversation that one read names. */
 export const IMAP_THREAD_MEMBER_LIMIT = 200
 

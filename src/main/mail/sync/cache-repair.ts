@@ -1,0 +1,111 @@
+// The steps by which a cached message is brought in line with its server. The reconcilers use them outside any sync
+// run, so each takes only what it needs.
+
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { SqliteStorageProxy } from '../database/store-proxies.ts'
+import { extractReconcilableFields } from '../reconcile-fields.ts'
+import { _hardDeleteEmail, notifyUnmappedFromFolder } from './hard-delete.ts'
+import { _log } from './sync-events.ts'
+import type { AccountLease, SyncContext } from './sync-types.ts'
+
+type Logging<Level extends string> = Readonly<{
+  log: Readonly<Record<Level, (line: string) => void>>
+  /** Stands in front of every line. */
+  logTag: string
+}>
+
+export type DiffDeps = Logging<'debug' | 'info'> & Readonly<{ storage: SqliteStorageProxy }>
+
+export type UnmapDeps = Logging<'info'> &
+  Readonly<{
+    storage: SqliteStorageProxy
+    syncManager: Readonly<{
+      hardDeleteEmail(emailId: string, accountId: string): Promise<void>
+      notifyUnmappedFromFolder(emailId: string, accountId: string, folderId: string): void
+    }>
+    isCurrent?: AccountLease
+  }>
+
+export type AbsentCheckDeps = Logging<'info' | 'warn'> &
+  Readonly<{ emailApi: Pick<EmailApiService, 'confirmAbsentFromFolder'> }>
+
+type ComparedEmail = Parameters<typeof extractReconcilableFields>[0]
+
+const COMPARED_FIELDS = ['unread', 'is_starred', 'provider_category', 'unified_category'] as const
+
+/** Answers whether anything differed. A server that names no category never clears a cached one. */
+export const diffAndPatchReconcilable = async (
+  cachedEmail: ComparedEmail,
+  serverEmail: ComparedEmail & Readonly<{ id: string }>,
+  accountId: string,
+  { storage, log, logTag }: DiffDeps,
+): Promise<boolean> => {
+  const cached = extractReconcilableFields(cachedEmail)
+  const server = extractReconcilableFields(serverEmail)
+  const fields = COMPARED_FIELDS.filter(field => server[field] !== null && server[field] !== cached[field])
+  if (fields.length === 0) return false
+
+  const which = `email_id:${serverEmail.id} account_id:${accountId}`
+  const drift = fields.map(field => `${field}:${cached[field]}→${server[field]}`)
+  log.debug(`${logTag} diff found ${which} drift:[${drift.join(' ')}]`)
+  log.info(`${logTag} diff patched ${which} applied:[${fields.join(',')}]`)
+  await storage.patchEmail(serverEmail.id, Object.fromEntries(fields.map(field => [field, server[field]])))
+  return true
+}
+
+/** Takes the message out of the folder, and deletes it when that was its last. Answers whether it lay there. */
+export const unmapAndMaybeDelete = async (
+  emailId: string,
+  folderId: string,
+  accountId: string,
+  { storage, syncManager, log, logTag, isCurrent = () => true }: UnmapDeps,
+): Promise<boolean> => {
+  if (!isCurrent()) return false
+  if (!(await storage.removeEmailFromFolderReturning(emailId, accountId, folderId))) return false
+  const remainingFolders = await storage.getFoldersForEmail(emailId)
+  if (!isCurrent()) return false
+  if (remainingFolders.length > 0) {
+    syncManager.notifyUnmappedFromFolder(emailId, accountId, folderId)
+    return true
+  }
+  await syncManager.hardDeleteEmail(emailId, accountId)
+  log.info(
+    `${logTag} hard delete email_id:${emailId} account_id:${accountId} folder_id:${folderId} reason:no_remaining_folder`,
+  )
+  return true
+}
+
+/** For the sync engine's own runs. */
+export const createUnmapDeps = (sync: SyncContext, lease: AccountLease): UnmapDeps => ({
+  storage: sync.storage,
+  syncManager: {
+    hardDeleteEmail: (emailId, accountId) => _hardDeleteEmail(sync, emailId, accountId),
+    notifyUnmappedFromFolder: (...unmapped) => notifyUnmappedFromFolder(sync, ...unmapped),
+  },
+  log: { info: line => _log(sync, 'info', line) },
+  logTag: 'changes-deleted',
+  isCurrent: lease,
+})
+
+/** An IMAP listing may lack mail that the folder holds, so its server is asked again. No answer confirms nothing. */
+export const confirmAbsentBeforeUnmap = async (
+  emailIds: readonly string[],
+  accountId: string,
+  folderId: string,
+  { emailApi, log, logTag }: AbsentCheckDeps,
+): Promise<Readonly<{ absent: readonly string[]; failed: boolean }>> => {
+  if (emailIds.length === 0 || !isImapAccountId(accountId)) return { absent: emailIds, failed: false }
+  const asked = `account_id:${accountId} folder_id:${folderId} candidates:${emailIds.length}`
+  try {
+    const confirmed = new Set(await emailApi.confirmAbsentFromFolder(accountId, folderId, emailIds))
+    const absent = emailIds.filter(emailId => confirmed.has(emailId))
+    const keptCount = emailIds.length - absent.length
+    if (keptCount > 0) log.info(`${logTag} unmap verify kept ${asked} kept:${keptCount}`)
+    return { absent, failed: false }
+  } catch (error) {
+    log.warn(`${logTag} unmap verify failed ${asked} reason:${messageOf(error)}`)
+    return { absent: [], failed: true }
+  }
+}

@@ -1,0 +1,74 @@
+// Deletes a message for good, and tells the other services through their hooks what the sync engine has removed or
+// written.
+
+import { messageOf } from '#shared/outside-values.ts'
+import { _log } from './sync-events.ts'
+import type { SyncContext } from './sync-types.ts'
+import { _isStorageValid } from './write-guards.ts'
+
+/** Spares a draft whose save is queued. Only a failure of the deletion itself reaches the caller. */
+export const _hardDeleteEmail = async (
+  sync: SyncContext,
+  emailId: string,
+  accountId: string | null,
+): Promise<void> => {
+  const isCurrent = accountId ? sync.cache.captureAccountLease(accountId) : () => _isStorageValid(sync)
+  const which = `email_id:${emailId} account_id:${accountId}`
+  if (!isCurrent()) return
+  if (await hasQueuedDraftSave(sync, emailId)) {
+    _log(sync, 'info', `hardDelete skipped — draft-upsert in queue ${which}`)
+    return
+  }
+  if (!isCurrent()) return
+  const removedCount = await sync.storage.deleteEmail(emailId)
+  if (!isCurrent()) return
+
+  callHook(sync, `R2 onEmailHardDeleted threw email_id:${emailId}`, () =>
+    sync.hooks.onEmailHardDeleted?.(emailId, accountId),
+  )
+  // A draft that has just taken its next id is still on the screen.
+  if (removedCount === 0) {
+    _log(sync, 'info', `hardDelete removed no row — notify suppressed ${which}`)
+    return
+  }
+  callHook(sync, `onEmailRemovedNotify threw email_id:${emailId}`, () =>
+    sync.hooks.onEmailRemovedNotify?.(emailId, accountId),
+  )
+}
+
+/** The message has left the folder and still lies in another. Never fails. */
+export const notifyUnmappedFromFolder = (
+  sync: SyncContext,
+  emailId: string,
+  accountId: string,
+  folderId: string,
+): void =>
+  callHook(sync, `notifyUnmappedFromFolder threw email_id:${emailId} folder_id:${folderId}`, () =>
+    sync.hooks.onEmailUnmappedNotify?.(emailId, accountId, folderId),
+  )
+
+/** After every write of mail, which may have brought the sent copy that a send waits for. Never fails. */
+export const _sweepSendConfirms = async (sync: SyncContext): Promise<void> => {
+  if (!sync.hooks.onSendConfirmCandidates) return
+  const failure = 'send-confirm sweep failed'
+  try {
+    const candidates = await sync.storage.listSendConfirmCandidates()
+    if (candidates.length > 0) callHook(sync, failure, () => sync.hooks.onSendConfirmCandidates?.(candidates))
+  } catch (error) {
+    warnOfFailure(sync, failure, error)
+  }
+}
+
+/** Nobody waits for a hook: it may itself wait for an update of the folder whose run has called it. */
+export const callHook = (sync: SyncContext, failure: string, call: () => unknown): void => {
+  Promise.try(call).catch(error => warnOfFailure(sync, failure, error))
+}
+
+export const warnOfFailure = (sync: SyncContext, failure: string, error: unknown): void =>
+  _log(sync, 'warn', `${failure} msg:${messageOf(error)}`)
+
+const hasQueuedDraftSave = (sync: SyncContext, emailId: string): Promise<boolean> =>
+  sync.storage.hasQueuedDraftUpsert(emailId).catch(error => {
+    warnOfFailure(sync, `hasQueuedDraftUpsert probe threw email_id:${emailId}`, error)
+    return false
+  })

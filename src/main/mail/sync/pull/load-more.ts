@@ -1,0 +1,74 @@
+// A cursor without `hasMore` claims that the server has nothing older than the cache. Mail that the change feed adds
+// below the cursor's floor disproves that, and stays hidden until "load more" runs again and lowers the floor.
+
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { _log } from '../sync-events.ts'
+import type { SyncContext } from '../sync-types.ts'
+import { _isStorageValid, assertLease } from '../write-guards.ts'
+
+const VIEWS = [
+  { view: 'all', label: 'hasMore', read: 'getFolderCursor', save: 'saveFolderCursor' },
+  { view: 'unread', label: 'unread hasMore', read: 'getUnreadFolderCursor', save: 'saveUnreadFolderCursor' },
+  {
+    view: 'flagged',
+    label: 'flagged hasMore',
+    read: 'getFlaggedFolderCursor',
+    save: 'saveFlaggedFolderCursor',
+  },
+] as const
+
+/** For each view, by folder id: the date of the oldest added message, in epoch milliseconds. */
+export type OldestAddedDates = Readonly<Record<(typeof VIEWS)[number]['view'], Map<string, number>>>
+
+export const createOldestAddedDates = (): OldestAddedDates => ({
+  all: new Map(),
+  unread: new Map(),
+  flagged: new Map(),
+})
+
+export const _accumulateAddedDate = (
+  oldest: OldestAddedDates,
+  folderId: string,
+  { date, unread, isStarred }: Pick<ParsedEmail, 'date' | 'unread' | 'isStarred'>,
+): void => {
+  const dateMs = Date.parse(date)
+  if (Number.isNaN(dateMs)) return
+  const lower = (dates: Map<string, number>) =>
+    dates.set(folderId, Math.min(dates.get(folderId) ?? dateMs, dateMs))
+  lower(oldest.all)
+  if (unread) lower(oldest.unread)
+  if (isStarred) lower(oldest.flagged)
+}
+
+/** Never fails. */
+export const _rearmHasMoreForBelowFloorAdds = async (
+  sync: SyncContext,
+  accountId: string,
+  oldest: OldestAddedDates,
+): Promise<void> => {
+  const lease = sync.cache.captureAccountLease(accountId)
+  if (!_isStorageValid(sync)) return
+  for (const folderId of oldest.all.keys()) {
+    const where = `account_id:${accountId} folder_id:${folderId}`
+    try {
+      for (const { view, label, read, save } of VIEWS) {
+        const dateMs = oldest[view].get(folderId)
+        if (dateMs === undefined) continue
+        assertLease(lease)
+        const cursor = await sync.storage[read](accountId, folderId)
+        const floorMs = cursor?.syncedOldestDateTs ?? null
+        if (cursor?.hasMore || floorMs === null || dateMs >= floorMs) continue
+        assertLease(lease)
+        await sync.storage[save](accountId, folderId, { hasMore: true })
+        _log(
+          sync,
+          'info',
+          `${label} rearmed reason:below_floor_add ${where} min_date_ts:${dateMs} floor_ts:${floorMs}`,
+        )
+      }
+    } catch (error) {
+      _log(sync, 'warn', `hasMore rearm failed ${where} reason:${messageOf(error)}`)
+    }
+  }
+}

@@ -1,0 +1,239 @@
+// Pulls the newest pages of a folder and writes them. A folder that is not live gets one page with bodies; a live one
+// gets the headers of what is newer than its cache.
+
+import type { EmailListPage } from '#main/mail-api/lists/email-list-page.ts'
+import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { _sweepSendConfirms } from '../hard-delete.ts'
+import { resolveInboxId } from '../outlook/folder-keys.ts'
+import { noteProviderBackoff } from '../run-failures.ts'
+import { _buildSnapshotItems, _resolveGroupDisplayName, _unmapStaleFolderRows } from '../snapshots.ts'
+import { reassertSnoozesAfterPull } from '../snooze-events.ts'
+import {
+  _clearMessageGoneFor,
+  _isFolderLive,
+  _isOutlookAccount,
+  _requireAccountEmail,
+} from '../sync-accounts.ts'
+import { _emit, _log } from '../sync-events.ts'
+import type {
+  AccountLease,
+  AccountSnapshot,
+  AccountSyncProgress,
+  FolderRef,
+  SyncContext,
+} from '../sync-types.ts'
+import { assertLease, assertWritable } from '../write-guards.ts'
+
+const RETRIES = { maxRetries: 2, retryDelay: 1000 } as const
+
+export type FolderPull = FolderRef &
+  Readonly<{ account: AccountSnapshot; progress: AccountSyncProgress; lease: AccountLease }>
+
+export type PageLoopResult = Readonly<{
+  /** The last one that the server gave. */
+  syncToken: string | null
+  hasMore: boolean
+  enrichedCount: number
+  oldestEmailDateMs: number | null
+  /** Conversations that the folder did not hold before. */
+  newThreadCount: number
+}>
+
+type PagePlan = Readonly<{
+  mode: 'bootstrap' | 'refresh'
+  limits: readonly number[]
+  request: Pick<ListEmailsParams, 'includeBody' | 'timeoutMs' | 'afterDate'>
+}>
+
+/** Fails when the first page does, or a write. A later page that fails only ends the loop. */
+export const _fetchAndApplyTopN = async (
+  sync: SyncContext,
+  pull: FolderPull,
+  { markLive = false } = {},
+): Promise<PageLoopResult> => {
+  const { accountId, folderId, lease } = pull
+  const plan = await planPages(sync, pull)
+  const { mode, limits, request } = plan
+  _log(
+    sync,
+    'info',
+    `topN sync account_id:${accountId} folder_id:${folderId} mode:${mode} include_body:${Number(request.includeBody)} pages:${limits.join('+')} after_date:${request.afterDate ?? 'none'}`,
+  )
+
+  const received: ParsedEmail[] = []
+  const newThreadKeys = new Set<string>()
+  let syncToken: string | null = null
+  let hasMore = false
+  for await (const page of requestPages(sync, pull, plan)) {
+    const emails = page.emails.map(email => completeEmail(sync, pull, email))
+    for (const key of await findNewThreadKeys(sync, pull, emails)) newThreadKeys.add(key)
+    if (emails.length > 0) await writePage(sync, pull, mode, emails)
+    received.push(...emails)
+    syncToken = page.syncToken || syncToken
+    hasMore = page.hasMore || Boolean(page.pageToken)
+  }
+
+  assertWritable(sync, lease)
+  await sync.storage.saveFolderCursor(accountId, folderId, {
+    lastFetchedAt: new Date(sync.now()).toISOString(),
+    ...(markLive && { initialSyncDone: true }),
+    ...(mode === 'bootstrap' && { hasMore }),
+  })
+  return {
+    syncToken,
+    hasMore,
+    enrichedCount: received.length,
+    oldestEmailDateMs: findOldestDateMs(received),
+    newThreadCount: newThreadKeys.size,
+  }
+}
+
+const planPages = async (
+  sync: SyncContext,
+  { accountId, folderId, progress }: FolderPull,
+): Promise<PagePlan> => {
+  const { config } = sync
+  if (await _isFolderLive(sync, accountId, folderId)) {
+    // Left out without a date: the server would take a null for a filter.
+    const afterDate = (await sync.storage.getNewestSyncAnchorDate(accountId, folderId)) ?? undefined
+    const limits = isGroupFolderId(folderId) ? [config.headerBatchSize] : config.refreshPageSizes
+    return { mode: 'refresh', limits, request: { includeBody: false, afterDate } }
+  }
+  if (_isOutlookAccount(accountId, progress)) {
+    const request = { includeBody: true, timeoutMs: config.outlookBootstrapTimeoutMs }
+    return { mode: 'bootstrap', limits: [config.outlookBootstrapBatchSize], request }
+  }
+  return { mode: 'bootstrap', limits: [config.headerBatchSize], request: { includeBody: true } }
+}
+
+/** Asks for each page only when the one before it has been written. */
+async function* requestPages(
+  sync: SyncContext,
+  { accountId, folderId, lease }: FolderPull,
+  { limits, request }: PagePlan,
+): AsyncGenerator<EmailListPage> {
+  const where = `account_id:${accountId} folder_id:${folderId}`
+  const groupDisplayName = _resolveGroupDisplayName(sync, accountId, folderId) || undefined
+  const params = {
+    ...request,
+    ...RETRIES,
+    accountId,
+    folderId,
+    groupDisplayName,
+    signal: sync.closing.signal,
+  }
+  let pageToken: string | undefined
+  let keptCount = 0
+  for (const [index, limit] of limits.entries()) {
+    assertWritable(sync, lease)
+    let page: EmailListPage
+    try {
+      page = await sync.emailApi.listEmails({ ...params, limit, pageToken })
+    } catch (error) {
+      if (index === 0) {
+        _log(sync, 'warn', `topN first page failed ${where} reason:${messageOf(error)}`)
+        throw error
+      }
+      _log(
+        sync,
+        'warn',
+        `topN page ${index + 1}/${limits.length} failed (kept ${keptCount} prior emails) ${where} reason:${messageOf(error)}`,
+      )
+      if (lease()) noteProviderBackoff(sync, accountId, error)
+      return
+    }
+    assertWritable(sync, lease)
+    yield page
+    if (page.emails.length === 0 || !page.hasMore || !page.pageToken) return
+    keptCount += page.emails.length
+    pageToken = page.pageToken
+  }
+}
+
+const completeEmail = (
+  sync: SyncContext,
+  { accountId, folderId, account, progress }: FolderPull,
+  email: ParsedEmail,
+) => ({
+  ...email,
+  accountId,
+  accountEmail: _requireAccountEmail(sync, accountId),
+  provider: email.platform || account.platform || progress.platform || 'gmail',
+  folderId: email.folderId || folderId,
+  cachedAt: new Date(sync.now()).toISOString(),
+})
+
+const findNewThreadKeys = async (
+  sync: SyncContext,
+  { accountId, folderId }: FolderRef,
+  emails: readonly ParsedEmail[],
+): Promise<readonly string[]> => {
+  const keys = emails.map(({ id, threadId }) => threadId || id)
+  try {
+    const heldKeys = await sync.storage.getFolderThreadKeys(accountId, folderId, keys)
+    return keys.filter(key => !heldKeys.has(key))
+  } catch (error) {
+    _log(
+      sync,
+      'warn',
+      `getFolderThreadKeys failed account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`,
+    )
+    return keys
+  }
+}
+
+const writePage = async (
+  sync: SyncContext,
+  pull: FolderPull,
+  mode: PagePlan['mode'],
+  emails: readonly ParsedEmail[],
+): Promise<void> => {
+  const { accountId, folderId, lease } = pull
+  const items = await _buildSnapshotItems(sync, accountId, emails)
+  assertWritable(sync, lease)
+  _clearMessageGoneFor(accountId, items)
+  const insertedIds = await sync.storage.setEmails(items)
+  await _sweepSendConfirms(sync)
+  if (folderId === resolveInboxId(sync, accountId)) await reassertSnoozesAfterPull(sync, pull)
+
+  assertLease(lease)
+  if (mode === 'refresh') announcePage(sync, pull, emails, insertedIds)
+  const oldestMs = findOldestDateMs(emails)
+  if (oldestMs === null) return
+  if (mode === 'bootstrap') {
+    await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
+  }
+  assertWritable(sync, lease)
+  await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
+}
+
+const announcePage = (
+  sync: SyncContext,
+  { accountId, folderId, lease }: FolderPull,
+  pageEmails: readonly ParsedEmail[],
+  insertedIds: readonly string[],
+): void => {
+  _emit(sync, 'topNPageWritten', { accountId, folderId })
+  const emails = pageEmails.filter(({ id }) => insertedIds.includes(id))
+  if (emails.length === 0) return
+  _log(
+    sync,
+    'info',
+    `📣 Emitting newEmails account_id:${accountId} count:${emails.length} new_count:${insertedIds.length} folders:1 source:topn_refresh`,
+  )
+  assertLease(lease)
+  _emit(sync, 'newEmails', {
+    accountId,
+    emails,
+    byFolder: { [folderId]: insertedIds },
+    newlyAddedIds: insertedIds,
+  })
+}
+
+const findOldestDateMs = (emails: readonly ParsedEmail[]): number | null => {
+  const dates = emails.map(({ date }) => Date.parse(date)).filter(Number.isFinite)
+  return dates.length > 0 ? Math.min(...dates) : null
+}

@@ -1,0 +1,123 @@
+// A snapshot is a page of a folder as its server lists it. Writing it never takes mail out of a folder; what it proves
+// stale is removed in a step of its own.
+
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { shouldPreserveLocalImapRow } from '#shared/mail/local-imap-rows.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../tuning.ts'
+import { computeEmailFolders } from './cache/email-folders.ts'
+import { _hardDeleteEmail, callHook, warnOfFailure } from './hard-delete.ts'
+import { findAccount } from './sync-accounts.ts'
+import { _log } from './sync-events.ts'
+import type { AccountLease, FolderRef, SyncContext } from './sync-types.ts'
+import { _isStorageValid, assertLease } from './write-guards.ts'
+
+/** The database takes a list of folders as complete, so each message keeps those that the cache knows. */
+export const _buildSnapshotItems = async (
+  sync: SyncContext,
+  accountId: string,
+  emails: readonly ParsedEmail[],
+) => {
+  const emailIds = emails.map(({ id }) => id)
+  const cachedFolders = await sync.storage.getFoldersForEmails(accountId, emailIds)
+  return emails.map(email => ({
+    email,
+    folders: [...new Set([...computeEmailFolders(email), ...(cachedFolders.get(email.id) ?? [])])],
+  }))
+}
+
+/**
+ * Takes out of the folder what is newer than the snapshot's oldest message and missing from it; with `eligibleIds`, only
+ * among those. Answers how many messages left.
+ */
+export const _unmapStaleFolderRows = async (
+  sync: SyncContext,
+  accountId: string,
+  folderId: string,
+  serverIds: ReadonlySet<string>,
+  oldestSnapshotMs: number,
+  eligibleIds?: ReadonlySet<string>,
+): Promise<number> => {
+  const lease = sync.cache.captureAccountLease(accountId)
+  assertLease(lease)
+  if (!Number.isFinite(oldestSnapshotMs) || !_isStorageValid(sync)) return 0
+
+  const rows = await sync.storage.getFolderEmailIdsAfter(accountId, folderId, oldestSnapshotMs)
+  const missingRows = rows.filter(
+    ({ emailId, cachedAt }) =>
+      emailId && !serverIds.has(emailId) && (eligibleIds?.has(emailId) ?? true) && !isFresh(sync, cachedAt),
+  )
+  let droppedCount = 0
+  for (const { emailId } of missingRows) {
+    if (await isUnknownToServer(sync, accountId, emailId)) continue
+    if (await isBelowSnapshot(sync, emailId, oldestSnapshotMs)) continue
+    assertLease(lease)
+    if (!(await sync.storage.removeEmailFromFolder(emailId, accountId, folderId))) continue
+    droppedCount++
+    await deleteOrAnnounce(sync, { accountId, folderId }, emailId, lease)
+  }
+  if (droppedCount > 0) {
+    _log(
+      sync,
+      'info',
+      `reconcile dropped spurious folder mappings account_id:${accountId} folder_id:${folderId} count:${droppedCount}`,
+    )
+  }
+  return droppedCount
+}
+
+/** Empty for a folder that is no group's, and while the group is not loaded. */
+export const _resolveGroupDisplayName = (sync: SyncContext, accountId: string, folderId: string): string => {
+  if (!isGroupFolderId(folderId)) return ''
+  const groupId = folderId.slice(GROUP_FOLDER_PREFIX.length)
+  const account = findAccount(sync, accountId)
+  const displayName = account?.groups?.find(({ id }) => id === groupId)?.displayName
+  if (displayName) return displayName
+  _log(
+    sync,
+    'warn',
+    `group display_name unresolved account_id:${accountId} group_id:${groupId} account_loaded:${Boolean(account)} groups:${account?.groups?.length ?? 0} — the request omits the group display name, so its rows come with an empty To column`,
+  )
+  return ''
+}
+
+/** The change feed may have written it after the snapshot was taken. */
+const isFresh = (sync: SyncContext, cachedAt: string | null): boolean =>
+  sync.now() - Date.parse(cachedAt ?? '') < RECONCILE_FRESH_CACHE_GRACE_MS
+
+const isUnknownToServer = async (
+  { storage }: SyncContext,
+  accountId: string,
+  emailId: string,
+): Promise<boolean> =>
+  isClientTempEmailId(emailId) ||
+  (await storage.getPendingDraft(emailId)) !== null ||
+  shouldPreserveLocalImapRow(storage, accountId, emailId)
+
+/** Mail that has come back from a snooze sorts at the time of its return, but its server lists it by its own date. */
+const isBelowSnapshot = async (
+  sync: SyncContext,
+  emailId: string,
+  oldestSnapshotMs: number,
+): Promise<boolean> => Date.parse((await sync.storage.getEmail(emailId))?.date ?? '') <= oldestSnapshotMs
+
+const deleteOrAnnounce = async (
+  sync: SyncContext,
+  { accountId, folderId }: FolderRef,
+  emailId: string,
+  lease: AccountLease,
+): Promise<void> => {
+  const warn = (what: string) => (error: unknown) =>
+    warnOfFailure(sync, `${what} threw email_id:${emailId}`, error)
+  const remainingFolders = await sync.storage.getFoldersForEmail(emailId).catch(warn('folder-count probe'))
+  assertLease(lease)
+  if (!remainingFolders) return
+  if (remainingFolders.length === 0) {
+    await _hardDeleteEmail(sync, emailId, accountId).catch(warn('unmap-to-zero hard delete'))
+    return
+  }
+  callHook(sync, `onEmailUnmappedNotify threw email_id:${emailId} folder_id:${folderId}`, () =>
+    sync.hooks.onEmailUnmappedNotify?.(emailId, accountId, folderId),
+  )
+}

@@ -1,0 +1,203 @@
+// Applies what the change feed tells of snoozed conversations. The server derives these events anew at every poll, so
+// applying one twice must equal applying it once, and a failure is only logged: the next poll repeats the event.
+
+import {
+  SNOOZE_CHANGE_REMOVED_FROM_INBOX,
+  SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED,
+  SNOOZE_CHANGE_RESURFACED,
+  type SnoozeChange,
+} from '#main/mail-api/snooze/snooze-changes.ts'
+import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
+import { isEarlyWake, isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { resolveInboxId } from './outlook/folder-keys.ts'
+import { findAccount } from './sync-accounts.ts'
+import { _emit, _log } from './sync-events.ts'
+import type { AccountLease, FolderRef, SyncContext } from './sync-types.ts'
+import { assertLease } from './write-guards.ts'
+
+type Inbox = FolderRef & Readonly<{ lease: AccountLease }>
+
+/** "due" is a conversation that has come back at its time, "woken" one that new mail has brought back early. */
+type Outcome = 'unchanged' | 'hidden' | 'acknowledged' | 'due' | 'woken'
+
+/** A write to the inbox brings hidden conversations back, and puts returned ones at their own date again. */
+const REASSERTS = [
+  { operation: 'reapplySnoozeHides', subject: 'snooze hide', inFeed: 'before changes page events' },
+  { operation: 'reapplyResurfaceSortFloors', subject: 'resurface sort floor', inFeed: 'after changes page' },
+] as const
+
+/** After every page of the feed, also one without events. Never fails. */
+export const _applySnoozeEvents = async (
+  sync: SyncContext,
+  accountId: string,
+  events: readonly SnoozeChange[],
+): Promise<void> => {
+  const lease = sync.cache.captureAccountLease(accountId)
+  if (!(await isSnoozeEnabled())) return
+  const inbox = { accountId, folderId: resolveInboxId(sync, accountId), lease }
+  await reassertSnoozesInFeed(sync, inbox)
+  if (events.length === 0) return
+
+  const count = (type: SnoozeChange['type']) => events.filter(event => event.type === type).length
+  _log(
+    sync,
+    'info',
+    `snooze events recv account_id:${accountId} count:${events.length} hide:${count(SNOOZE_CHANGE_REMOVED_FROM_INBOX)} restore:${count(SNOOZE_CHANGE_RESURFACED)} ack:${count(SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED)} folder_id:${inbox.folderId}`,
+  )
+  const applied: Readonly<{ threadId: string; outcome: Outcome }>[] = []
+  for (const event of events) {
+    const { type, threadId } = event
+    try {
+      const outcome = await applyEvent(sync, inbox, event)
+      if (outcome !== 'unchanged') applied.push({ threadId, outcome })
+    } catch (error) {
+      _log(
+        sync,
+        'warn',
+        `snooze_event_apply_failed type:${type} thread_id:${threadId} reason:${messageOf(error)}`,
+      )
+    }
+  }
+  _log(sync, 'debug', `← Snooze events applied: ${applied.length}/${events.length}`)
+  if (applied.length === 0 || !lease()) return
+
+  const ackCount = applied.filter(({ outcome }) => outcome === 'acknowledged').length
+  if (ackCount > 0) _emit(sync, 'snoozeAckDownlinkApplied', { accountId, count: ackCount })
+  const threadIds = applied.filter(({ outcome }) => outcome === 'due').map(({ threadId }) => threadId)
+  if (threadIds.length > 0) {
+    _log(sync, 'info', `snooze due notify signal account_id:${accountId} threads:${threadIds.length}`)
+    _emit(sync, 'snoozeResurfaced', { accountId, threadIds })
+  }
+  _emit(sync, 'topNPageWritten', { accountId, folderId: inbox.folderId })
+}
+
+/** After a pulled page of the inbox. Never fails. */
+export const reassertSnoozesAfterPull = async (sync: SyncContext, inbox: Inbox): Promise<void> => {
+  const { accountId, folderId, lease } = inbox
+  const where = `account_id:${accountId} folder_id:${folderId}`
+  try {
+    for (const { operation, subject } of REASSERTS) {
+      assertLease(lease)
+      const { length } = await sync.storage[operation](accountId, folderId)
+      if (length > 0) _log(sync, 'info', `${subject} reasserted after top-n page ${where} threads:${length}`)
+    }
+  } catch (error) {
+    _log(sync, 'warn', `snooze hide reassert failed ${where} reason:${messageOf(error)}`)
+  }
+}
+
+/** Hide events that the server derived before the user woke the conversation may still arrive. */
+export const noteUnsnoozed = (sync: SyncContext, accountId: string, threadId: string): void => {
+  sync.unsnoozedAt.set(toUnsnoozeKey(accountId, threadId), sync.now())
+}
+
+/** A new snooze must hide the conversation at once. */
+export const clearUnsnoozeGuard = (sync: SyncContext, accountId: string, threadId: string): void => {
+  sync.unsnoozedAt.delete(toUnsnoozeKey(accountId, threadId))
+}
+
+const toUnsnoozeKey = (accountId: string, threadId: string): string => `${accountId}|${threadId}`
+
+const _recentlyUnsnoozed = (sync: SyncContext, accountId: string, threadId: string): boolean => {
+  const unsnoozedAt = sync.unsnoozedAt.get(toUnsnoozeKey(accountId, threadId))
+  if (unsnoozedAt !== undefined && sync.now() - unsnoozedAt <= UNSNOOZE_GUARD_MS) return true
+  clearUnsnoozeGuard(sync, accountId, threadId)
+  return false
+}
+
+const reassertSnoozesInFeed = async (
+  sync: SyncContext,
+  { accountId, folderId, lease }: Inbox,
+): Promise<void> => {
+  for (const { operation, subject, inFeed } of REASSERTS) {
+    try {
+      assertLease(lease)
+      const { length } = await sync.storage[operation](accountId, folderId)
+      if (length > 0)
+        _log(sync, 'info', `${subject} reasserted ${inFeed} account_id:${accountId} threads:${length}`)
+    } catch (error) {
+      _log(sync, 'warn', `${subject} reassert failed account_id:${accountId} reason:${messageOf(error)}`)
+    }
+  }
+}
+
+const applyEvent = (sync: SyncContext, inbox: Inbox, event: SnoozeChange): Promise<Outcome> => {
+  assertLease(inbox.lease)
+  switch (event.type) {
+    case SNOOZE_CHANGE_REMOVED_FROM_INBOX:
+      return hideThread(sync, inbox, event)
+    case SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED:
+      return acknowledgeThread(sync, inbox, event)
+    case SNOOZE_CHANGE_RESURFACED:
+      return restoreThread(sync, inbox, event)
+  }
+}
+
+const hideThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange): Promise<Outcome> => {
+  const { accountId, folderId, lease } = inbox
+  const { threadId, version } = event
+  const which = `account_id:${accountId} thread_id:${threadId}`
+  if (_recentlyUnsnoozed(sync, accountId, threadId)) {
+    _log(sync, 'info', `snooze hide ignored reason:recent_unsnooze ${which}`)
+    return 'unchanged'
+  }
+  if (
+    !(await sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'snoozed', effectiveSortAt: null }))
+  ) {
+    _log(sync, 'info', `snooze hide ignored reason:stale_version ${which} event_version:${version ?? '-'}`)
+    return 'unchanged'
+  }
+  assertLease(lease)
+  return (await sync.storage.removeThreadFromFolder(threadId, accountId, folderId)) > 0
+    ? 'hidden'
+    : 'unchanged'
+}
+
+const acknowledgeThread = async (
+  sync: SyncContext,
+  { accountId }: Inbox,
+  event: SnoozeChange,
+): Promise<Outcome> => {
+  const { threadId, version, platform, accountEmail } = event
+  const which = `account_id:${accountId} thread_id:${threadId}`
+  const account = findAccount(sync, accountId)
+  if (contradicts(accountEmail, account?.email) || contradicts(platform, account?.platform)) {
+    _log(
+      sync,
+      'warn',
+      `snooze ack ignored reason:identity_mismatch ${which} event_platform:${platform ?? '-'}`,
+    )
+    return 'unchanged'
+  }
+  if (!(await sync.storage.markThreadSnoozeAcknowledged(accountId, threadId, event))) return 'unchanged'
+  _log(sync, 'info', `snooze ack applied ${which} version:${version ?? '-'}`)
+  return 'acknowledged'
+}
+
+/** What one side does not state contradicts nothing. */
+const contradicts = (told: string | null, known: string | undefined): boolean =>
+  Boolean(told && known) && told?.toLowerCase() !== known?.toLowerCase()
+
+const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange): Promise<Outcome> => {
+  const { accountId, folderId, lease } = inbox
+  const { threadId, version } = event
+  const which = `account_id:${accountId} thread_id:${threadId}`
+  const sortMs = Date.parse(event.effectiveSortAt ?? '') || Date.parse(event.snoozedUntil ?? '') || sync.now()
+  const effectiveSortAt = new Date(sortMs).toISOString()
+  if (
+    !(await sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'resurfaced', effectiveSortAt }))
+  ) {
+    _log(
+      sync,
+      'info',
+      `snooze resurface ignored reason:stale_version ${which} event_version:${version ?? '-'}`,
+    )
+    return 'unchanged'
+  }
+  assertLease(lease)
+  if (!(await sync.storage.restoreThreadToFolder(threadId, accountId, folderId, sortMs))) return 'unchanged'
+  if (!isEarlyWake(event)) return 'due'
+  _log(sync, 'info', `snooze due notify skipped reason:early_wake ${which}`)
+  return 'woken'
+}
