@@ -1,17 +1,9 @@
 // What listing and reading over IMAP costs, beside the bare IMAP client on the same Dovecot.
 // For a larger folder: node dev/bench/imap-listing.bench.ts 200000
 
-import {
-  appendFileSync,
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setDefaultCACertificates } from 'node:tls'
 import { ImapFlow } from 'imapflow'
@@ -21,45 +13,10 @@ import { createCertificates } from '#tests/support/certificates.ts'
 import { startDovecot } from '#tests/support/dovecot.ts'
 import { credentialsFor } from '#tests/support/mail-credentials.ts'
 import { compare } from './compare.ts'
+import { ADDRESS, fillInbox, PASSWORD } from './dovecot-inbox.ts'
 
 const MESSAGES = Number(process.argv[2] ?? 30_000)
-const ADDRESS = 'ada@mail.test'
-const PASSWORD = 'correct horse'
 const HEADERS_ONLY = { includeBody: false, priority: 'background' } as const
-
-const messageOf = (n: number): string => {
-  const text = `Paragraph of report ${n}, with the figures of the week.\r\n`.repeat(30)
-  return [
-    `Received: from relay.mail.test (relay.mail.test [192.0.2.1])\r\n\tby mx.mail.test with ESMTPS id ${n}`,
-    `From: "Sender ${n % 500}" <sender${n % 500}@mail.test>`,
-    `To: Ada <${ADDRESS}>, team@mail.test`,
-    `Subject: =?UTF-8?Q?Gr=C3=BC=C3=9Fe?= and report ${n}`,
-    `Date: ${new Date(Date.UTC(2024, 0, 1, 0, n)).toUTCString()}`,
-    `Message-ID: <${n}@mail.test>`,
-    `References: <${n - (n % 4)}@mail.test>`,
-    'Content-Type: multipart/alternative; boundary=b\r\n',
-    `--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${text}`,
-    `--b\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<p>${text}</p>`,
-    '--b--\r\n',
-  ].join('\r\n')
-}
-
-/** One mbox file. In a maildir of this size Dovecot's own work after each EXAMINE would outweigh ours. */
-const fillInbox = (folder: string): void => {
-  // The first setting is that of Dovecot 2.3, the second that of 2.4.
-  const entry = `${ADDRESS}:{PLAIN}${PASSWORD}::::::userdb_mail=mbox:~/mail userdb_mail_driver=mbox\n`
-  writeFileSync(join(folder, 'passwords', ADDRESS), entry, { mode: 0o644 })
-  const mail = join(folder, 'mail', ADDRESS, 'mail')
-  mkdirSync(mail, { recursive: true })
-  const inbox = join(mail, 'inbox')
-  for (let n = 1; n <= MESSAGES; n++)
-    appendFileSync(
-      inbox,
-      `From ben@mail.test Mon Jan  1 00:00:00 2024\n${messageOf(n).replaceAll('\r', '')}\n`,
-    )
-  // Dovecot runs as a user of its own.
-  for (const path of [dirname(mail), mail, inbox]) chmodSync(path, 0o777)
-}
 
 const folder = mkdtempSync(join(tmpdir(), 'vedovud-bench-'))
 const certificates = createCertificates(join(folder, 'certificates'))
@@ -106,7 +63,7 @@ const listAllHeaders = async (): Promise<void> => {
 }
 
 try {
-  fillInbox(folder)
+  fillInbox(folder, MESSAGES)
   const bare = await logInBare()
   // Dovecot builds its index, and the parser loads.
   await fetchBare(bare, '1:*', HEADER_QUERY)

@@ -1,0 +1,41 @@
+// A large inbox on Dovecot that is the same every time.
+
+import { appendFileSync, chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+export const ADDRESS = 'ada@mail.test'
+export const PASSWORD = 'correct horse'
+
+const messageOf = (n: number): string => {
+  const text = `Paragraph of report ${n}, with the figures of the week.\r\n`.repeat(30)
+  return [
+    `Received: from relay.mail.test (relay.mail.test [192.0.2.1])\r\n\tby mx.mail.test with ESMTPS id ${n}`,
+    `From: "Sender ${n % 500}" <sender${n % 500}@mail.test>`,
+    `To: Ada <${ADDRESS}>, team@mail.test`,
+    `Subject: =?UTF-8?Q?Gr=C3=BC=C3=9Fe?= and report ${n}`,
+    `Date: ${new Date(Date.UTC(2024, 0, 1, 0, n)).toUTCString()}`,
+    `Message-ID: <${n}@mail.test>`,
+    `References: <${n - (n % 4)}@mail.test>`,
+    'Content-Type: multipart/alternative; boundary=b\r\n',
+    `--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${text}`,
+    `--b\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<p>${text}</p>`,
+    '--b--\r\n',
+  ].join('\r\n')
+}
+
+/** One mbox file. In a maildir of this size Dovecot's own work after each EXAMINE would outweigh ours. */
+export const fillInbox = (folder: string, count: number): void => {
+  // The first setting is that of Dovecot 2.3, the second that of 2.4.
+  const entry = `${ADDRESS}:{PLAIN}${PASSWORD}::::::userdb_mail=mbox:~/mail userdb_mail_driver=mbox\n`
+  writeFileSync(join(folder, 'passwords', ADDRESS), entry, { mode: 0o644 })
+  const mail = join(folder, 'mail', ADDRESS, 'mail')
+  mkdirSync(mail, { recursive: true })
+  const inbox = join(mail, 'inbox')
+  for (let n = 1; n <= count; n++)
+    appendFileSync(
+      inbox,
+      `From ben@mail.test Mon Jan  1 00:00:00 2024\n${messageOf(n).replaceAll('\r', '')}\n`,
+    )
+  // Dovecot runs as a user of its own.
+  for (const path of [dirname(mail), mail, inbox]) chmodSync(path, 0o777)
+}
