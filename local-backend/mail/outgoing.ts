@@ -79,8 +79,7 @@ export const compose = (
   const threadId = previous?.threadId ?? asked.thread_id ?? draft?.threadId
   return {
     ...contentOf(asked, asked.include_original ? original : undefined),
-    // Only an address that is named replaces the one of a saved draft.
-    from: !asked.from_address && draft ? draft.from : senderOf(store, mailbox, asked.from_address),
+    from: senderOf(store, mailbox, asked.from_address),
     to: asked.to.map(contactOf),
     cc: asked.cc.map(contactOf),
     bcc: asked.bcc.map(contactOf),
@@ -101,7 +100,7 @@ export const assertDeliverable = ({ to, cc, bcc }: Pick<Outgoing, 'to' | 'cc' | 
   if (recipients.length === 0) throw finalRefusal('no_recipients', 'The message has no recipient')
   const unresolved = recipients.filter(recipient => !z.regexes.unicodeEmail.test(bareAddressOf(recipient)))
   if (unresolved.length > 0)
-    throw finalRefusal('unresolved_recipients', 'Not every recipient is an address', {
+    throw finalRefusal('unresolved_recipient', 'Not every recipient is an address', {
       unresolved_recipients: unresolved,
     })
 }
@@ -148,7 +147,7 @@ const senderOf = (
   const identities = sendAsOf({ accountId, provider, address: owner.address })
   const identity = identities.find(({ address }) => sameEmail(address, asked))
   if (!identity)
-    throw finalRefusal('send_as_denied', 'This mailbox may not send from that address', {
+    throw finalRefusal('unauthorized_from_identity', 'This mailbox may not send from that address', {
       attempted_from_address: asked,
       from_identity_source: 'unknown',
     })

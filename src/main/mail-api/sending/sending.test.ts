@@ -140,7 +140,7 @@ test('recipients who were removed from a draft elsewhere leave its row in the ma
   expect([to?.length, cc, bcc]).toEqual([1, [], []])
 })
 
-test('a draft keeps its sender and files until a save names others, and only a draft can be discarded', async () => {
+test('a draft keeps its files until a save names others, goes back to the own address, and only a draft can be discarded', async () => {
   const { api, mail } = await openMailApi()
   const mailbox = mail.of('gmail')
   const account = accountOf(mailbox)
@@ -150,8 +150,9 @@ test('a draft keeps its sender and files until a save names others, and only a d
   const { draftId } = await api.upsertDraft(
     composeData({ ...account, attachments, fromAddress: SAMPLE_ALIAS.address }),
   )
+  expect(ours(mailbox)).toMatchObject([{ from: SAMPLE_ALIAS }])
   await api.upsertDraft(composeData({ ...account, draftId }))
-  expect(ours(mailbox)).toMatchObject([{ from: SAMPLE_ALIAS, attachments: [{ size: 5000 }] }])
+  expect(ours(mailbox)).toMatchObject([{ from: mailbox.owner, attachments: [{ size: 5000 }] }])
   expect(await api.upsertDraft(composeData({ ...account, draftId, attachments: [] }))).toMatchObject({
     attachments: [],
   })
@@ -162,9 +163,12 @@ test('a draft keeps its sender and files until a save names others, and only a d
 })
 
 test.each([
-  [{ to: ['grace'] }, { unresolvedRecipients: [{ value: 'grace' }] }],
+  [{ to: ['grace'] }, { code: 'unresolved_recipient', unresolvedRecipients: [{ value: 'grace' }] }],
   [{ to: [] }, { code: 'no_recipients' }],
-  [{ fromAddress: 'boss@x.example' }, { attemptedFromAddress: 'boss@x.example' }],
+  [
+    { fromAddress: 'boss@x.example' },
+    { code: 'unauthorized_from_identity', attemptedFromAddress: 'boss@x.example' },
+  ],
   [
     { attachments: [{ filename: 'a', mimeType: '', size: 1, storageUrl: 'private://files/../x' }] },
     { code: 'attachment_not_found' },
