@@ -227,3 +227,73 @@ export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): 
     return true
   }
 }
+
+export type NetworkState = 'unknown' | 'online' | 'degraded' | 'recovering' | 'offline'
+
+/** Of all accounts. Pending are the changes that wait or are on their way. */
+export type OpsQueueSummary = Readonly<{ pending: number; dead: number }>
+
+export type OpErrorClass = 'gone' | 'auth' | 'conflict' | 'invalid' | 'rate' | 'reject'
+
+/** What a server tells about a send that it refuses. */
+export type RefusalDetails = Readonly<{
+  code?: string
+  fromIdentitySource?: 'alias' | 'group' | 'shared' | 'unknown'
+  groupKind?: 'unified' | 'other' | null
+  attemptedFromAddress?: string | null
+  recommendedClientAction?: string | null
+  retryable?: boolean
+  unresolvedRecipients?: readonly Readonly<{ value: string; candidates?: readonly string[] }>[]
+}>
+
+/** Why a send has failed, and the ways out that the user can be offered. */
+export type SendRecovery = Omit<RefusalDetails, 'code'> &
+  Readonly<{
+    canResendFromOwnAddress: boolean
+    canPostToGroupConversation: boolean
+    attachmentsUnsupportedForGroupReply: boolean
+  }>
+
+export type SendSuccess = Readonly<{ opId: string; emailId: string | null; subject: string }>
+
+export type SendFailure = SendSuccess &
+  SendRecovery &
+  Readonly<{ errorClass: OpErrorClass; message: string; code?: string }>
+
+/** What has failed for good in one pass over an account's queue. */
+export type OpsDrainSummary = Readonly<{
+  accountId: string
+  groups: readonly Readonly<{ opType: OpType; errorClass: OpErrorClass; count: number }>[]
+  sendFailures: readonly SendFailure[]
+}>
+
+export type OpsDrainSuccess = Readonly<{
+  accountId: string
+  groups: readonly Readonly<{ opType: OpType; count: number }>[]
+  sendSuccesses: readonly SendSuccess[]
+}>
+
+/** For the composer's save indicator. */
+export type DraftSyncState = Readonly<{
+  accountId: string
+  emailId: string
+  state: 'queued' | 'running' | 'saved' | 'failed'
+  /** Only with "failed". */
+  errorClass?: OpErrorClass
+}>
+
+export type OpsReauthNotice = Readonly<{
+  accountId: string
+  email: string
+  lastErrorAt: number
+  reason: string
+  blockReason: 'needs_reauth' | 'account_not_connected' | 'tenant_resource_disabled' | 'account_removed'
+}>
+
+/** So many clicks have become one change. */
+export type OpsReductionHint = Readonly<{
+  accountId: string
+  emailId: string
+  opType: OpType
+  mergedCount: number
+}>

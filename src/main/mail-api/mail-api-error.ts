@@ -54,6 +54,8 @@ export class MailApiError extends Error {
   readonly retryWithSameKey?: true
   /** The gateway answered, and no server behind it has seen the request. */
   readonly edgeNotDelivered?: true
+  /** The user's own session has ended, which says nothing about the request or the mailbox. */
+  readonly signedOut?: true
 
   constructor({ message, cause, status = -1, ...fields }: Given) {
     super(message, cause === undefined ? undefined : { cause })

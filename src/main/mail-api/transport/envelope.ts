@@ -3,6 +3,7 @@
 
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { isLoggedOutAnswer } from '#main/foundation/http/logged-out.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean, wireText, wordOf } from '#shared/read-fields.ts'
@@ -48,6 +49,7 @@ export const _unwrap = (data: unknown, action: string): WireRecord => {
     attemptedFromAddress: attemptedFrom === null ? null : firstText(attemptedFrom),
     retryable: wireBoolean(envelope.retryable),
     unresolvedRecipients: parseUnresolvedRecipients(envelope.unresolved_recipients),
+    signedOut: isLoggedOutAnswer(envelope) || undefined,
   })
 }
 

@@ -1,0 +1,92 @@
+// Each registered account has one worker.
+
+import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { dispatchBatchAndHold } from './dispatch/dispatch-batch.ts'
+import type { DispatchContext } from './dispatch/dispatch-context.ts'
+import { dispatchAndHold } from './dispatch/dispatch-one.ts'
+import type { OpsContext, OpsRun } from './ops-context.ts'
+import { callListener } from './queue-log.ts'
+import { AccountWorkerFiber } from './worker/account-worker.ts'
+
+export const ensureFiberFor = (context: OpsContext, accountId: string, accountEmail: string): void => {
+  const { run, fibers } = context
+  if (context.pendingDisconnects.has(accountId)) {
+    context.deferredFiberStarts.set(accountId, accountEmail)
+    return
+  }
+  if (!context.isStarted || !run || fibers.has(accountId)) return
+  const fiber = createFiber(context, run, accountId, accountEmail)
+  fibers.set(accountId, fiber)
+  fiber.start()
+  context.log.info(`Fiber started account_id:${accountId} account_email:${accountEmail}`)
+}
+
+/** Nothing more is dispatched for the account from the moment of the call. */
+export const removeFiber = async ({ fibers }: OpsContext, accountId: string): Promise<void> => {
+  const fiber = fibers.get(accountId)
+  fibers.delete(accountId)
+  await fiber?.stop()
+}
+
+/**
+ * When the quarantine fails, the account gets no worker until a later disconnect succeeds: else the changes of the
+ * removed account would leave once an account of the same id is added.
+ */
+export const disconnectAccount = async (context: OpsContext, accountId: string): Promise<void> => {
+  const { run, pendingDisconnects, deferredFiberStarts } = context
+  void removeFiber(context, accountId)
+  if (!run) {
+    if (!pendingDisconnects.has(accountId)) deferredFiberStarts.delete(accountId)
+    return
+  }
+  const job = Symbol(accountId)
+  pendingDisconnects.set(accountId, job)
+  await run.opQueueStorage.quarantineAccountForDisconnect(accountId)
+  context.summary.noteChange()
+  if (pendingDisconnects.get(accountId) !== job) return
+  pendingDisconnects.delete(accountId)
+  const accountEmail = deferredFiberStarts.get(accountId)
+  deferredFiberStarts.delete(accountId)
+  if (accountEmail !== undefined) ensureFiberFor(context, accountId, accountEmail)
+}
+
+const createFiber = (context: OpsContext, run: OpsRun, accountId: string, accountEmail: string) => {
+  const { api, cache, rateLimitGate } = run
+  const dispatchContext: DispatchContext = { api, cache, rateLimitGate, accountEmail, log: context.log }
+  const finishOp = (op: QueuedOp): void => {
+    context.summary.noteChange()
+    cache?.unreadCorrections.releaseCommit(op.id)
+  }
+  return new AccountWorkerFiber({
+    accountId,
+    storage: run.opQueueStorage,
+    monitor: run.monitor,
+    semaphore: run.semaphore,
+    perAccountLock: run.lock,
+    dispatch: op => dispatchAndHold(dispatchContext, op),
+    dispatchBatch: ops => dispatchBatchAndHold(dispatchContext, ops),
+    onResult: async op => finishOp(op),
+    onResultDropped: finishOp,
+    onAuthFailure: (_accountId, reason) =>
+      emitReauth(context, run, { accountId, email: accountEmail, reason }),
+    onDrainSummary: run.onDrainSummary,
+    onDrainSuccess: run.onDrainSuccess,
+    onDraftSyncState: run.onDraftSyncState,
+    logger: context.logger,
+    clock: context.clock,
+    delays: context.delays,
+  })
+}
+
+const emitReauth = (
+  { log, clock }: OpsContext,
+  { onReauthNeeded }: OpsRun,
+  refusal: Readonly<{ accountId: string; email: string; reason: string }>,
+): void => {
+  log.warn(`Forced reauth account_id:${refusal.accountId} reason:${refusal.reason}`)
+  const blockReason = getAuthBlockReason(refusal.accountId) ?? 'needs_reauth'
+  callListener(log, 'onReauthNeeded', () =>
+    onReauthNeeded?.({ ...refusal, lastErrorAt: clock.now(), blockReason }),
+  )
+}

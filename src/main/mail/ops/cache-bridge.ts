@@ -1,0 +1,141 @@
+// All that the queue reads from the local cache and writes into it. The mailbox service provides it; a member that
+// writes fails once its account has been removed or the mailbox closed.
+
+import type { WriteTiming } from '#main/mail-api/actions/write-timing.ts'
+import type { SendResult } from '#main/mail-api/sending/send.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { UnreadChange } from '#shared/types/op-queue.ts'
+import type { AccountLease } from '../sync/cache/account-leases.ts'
+import type { MovedEmail } from './dispatch/dispatch-result.ts'
+
+/** The listed messages, and all of the conversation when one is named. */
+export type UnreadTarget = Readonly<{
+  accountId: string
+  emailIds: readonly string[]
+  threadId: string | null
+}>
+
+type TrackedCommit = Readonly<{
+  opId: string
+  target: UnreadTarget
+  /** The ids that the messages have after a move. */
+  afterExtraIds?: readonly string[]
+  timing?: WriteTiming
+  commit(): Promise<void>
+  onCommitted?(outcome: Readonly<{ rawChanged: boolean; booked: number }>): void
+}>
+
+type RetiredRemoval = Readonly<{
+  removalOpId: string
+  sourceFolderId: string | null
+  targetFolderIds: readonly string[]
+  reverses: readonly Readonly<{ opId: string; target: UnreadTarget }>[]
+}>
+
+/** Keeps the unread counts of folders right between a change and the next count of the server. */
+export type UnreadCorrectionHooks = Readonly<{
+  /** Reads of the counts wait until the hold is released. */
+  holdCommit(opId: string, accountId: string): void
+  releaseCommit(opId: string): void
+  trackCommit(commit: TrackedCommit): Promise<void>
+  trackOptimisticWrite(
+    write: Readonly<{ opId: string; target: UnreadTarget; write(): Promise<void> }>,
+  ): Promise<void>
+  isCommitHeld(opId: string): boolean
+  /** Runs in line with the tracked writes, and books nothing. */
+  fenceRawWrite<Result>(write: () => Promise<Result>): Promise<Result>
+  recordRetiredRemoval(removal: RetiredRemoval): Promise<void>
+  settleRetiredRemoval(opId: string, outcome: 'ok' | 'gone' | 'failed', timing?: WriteTiming): void
+  recordUndoRestore(restore: Readonly<{ opId: string; delta: readonly UnreadChange[] }>): void
+}>
+
+type Reads = Readonly<{
+  captureAccountLease(accountId: string): AccountLease
+  /** False for an account that is not registered now. */
+  captureAccountLeaseSnapshot(): (accountId: string) => boolean
+  resolveAccountEmail(accountId: string): string | null
+  resolveWellKnownFolderId(accountId: string, key: FolderKey): string | null
+  listThreadActionMemberIds(accountId: string, threadId: string, folderId: string): Promise<readonly string[]>
+  listThreadMembersInFolder(
+    accountId: string,
+    threadId: string,
+    folderId: string,
+    limit?: number,
+  ): Promise<readonly string[]>
+  listFolderIdsForEmails(
+    accountId: string,
+    emailIds: readonly string[],
+  ): Promise<ReadonlyMap<string, readonly string[]>>
+  countFolderReadResidual(accountId: string, folderId: string): Promise<number>
+  isSnoozeHidden(
+    accountId: string,
+    reference: Readonly<{ threadId?: string; emailId?: string }>,
+  ): Promise<boolean>
+  isSendConfirmed(emailId: string): Promise<boolean>
+  readServerDraftId(emailId: string, accountId: string): Promise<string | null>
+}>
+
+type MessageWrites = Readonly<{
+  applyLocalReadUpdate(emailId: string, accountId: string, isRead: boolean): Promise<void>
+  applyLocalStarUpdate(emailId: string, accountId: string, isStarred: boolean): Promise<void>
+  removeEmailFromFolder(emailId: string, accountId: string, folderId: string): Promise<void>
+  hardDeleteEmail(emailId: string, accountId: string): Promise<void>
+  removeThreadFromFolder(threadId: string, accountId: string, folderId: string): Promise<void>
+  relocateEmailToFolder(
+    emailId: string,
+    accountId: string,
+    targetFolderId: string,
+    providerEmailId?: string,
+  ): Promise<void>
+  relocateThreadToFolder(
+    threadId: string,
+    accountId: string,
+    targetFolderId: string,
+    sourceFolderId?: string,
+    movedEmails?: Readonly<Record<string, MovedEmail>>,
+  ): Promise<void>
+  repairFolderReadOnFuse(accountId: string, folderId: string): Promise<void>
+  onFolderReadConfirmed(accountId: string, folderId: string): void
+  /** Without a folder, the whole account. */
+  emitFolderRefresh(accountId: string, folderId: string | null): void
+}>
+
+type DraftWrites = Readonly<{
+  applyLocalDraftWrite(data: ComposeEmailData, emailId: string, draftId: string | null): Promise<void>
+  applyDraftUpsertResult(
+    oldEmailId: string,
+    newEmailId: string,
+    accountId: string,
+    draftId: string,
+    attachments: readonly ReconciledAttachment[] | undefined,
+    isForward: boolean,
+    clientSentAttachments: boolean,
+  ): Promise<void>
+  markDraftSyncFailed(emailId: string, accountId: string): Promise<void>
+  removeDraft(emailId: string, accountId: string): Promise<void>
+  setDraftState(emailId: string, accountId: string, state: 'sending' | 'send_failed' | null): Promise<void>
+  /** True when the draft is now hidden as being sent. */
+  markSendingIfEligible(
+    emailId: string,
+    accountId: string,
+    options?: Readonly<{ held?: boolean }>,
+  ): Promise<boolean>
+  clearSendingMark(emailId: string, accountId: string): Promise<void>
+  clearSendFailedMark(emailId: string, accountId: string): Promise<void>
+  rekeyDraftRowForSend(
+    oldEmailId: string,
+    newEmailId: string,
+    accountId: string,
+    draftId: string,
+  ): Promise<void>
+  /** Leaves a draft alone that was edited after `enqueuedAt`. */
+  restoreDraftContentFromSend(data: ComposeEmailData, emailId: string, enqueuedAt: number): Promise<void>
+  completeSendSuccess(data: ComposeEmailData, result: SendResult): Promise<void>
+  completeGroupReplySuccess(data: ComposeEmailData): Promise<void>
+}>
+
+export type OpsCacheBridge = Reads &
+  MessageWrites &
+  DraftWrites &
+  Readonly<{ unreadCorrections: UnreadCorrectionHooks }>

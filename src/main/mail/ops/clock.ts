@@ -1,0 +1,46 @@
+export type CancelTimer = () => void
+
+export type Clock = Readonly<{
+  /** Epoch milliseconds, like the times in the queue. */
+  now(): number
+  startTimer(delayMs: number, fire: () => void): CancelTimer
+}>
+
+/** Node fires a longer timer at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+/** Its timers do not hold the process open. */
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  startTimer(delayMs, fire) {
+    const timer = setTimeout(fire, Math.min(Math.max(0, delayMs), LONGEST_TIMER_MS)).unref()
+    return () => clearTimeout(timer)
+  },
+}
+
+/** A timer that is armed at most once: arming it again replaces the earlier time. */
+export class SingleTimer {
+  readonly #clock: Clock
+  #cancel: CancelTimer | undefined
+
+  constructor(clock: Clock) {
+    this.#clock = clock
+  }
+
+  get isArmed(): boolean {
+    return this.#cancel !== undefined
+  }
+
+  arm(delayMs: number, fire: () => void): void {
+    this.cancel()
+    this.#cancel = this.#clock.startTimer(delayMs, () => {
+      this.#cancel = undefined
+      fire()
+    })
+  }
+
+  cancel(): void {
+    this.#cancel?.()
+    this.#cancel = undefined
+  }
+}

@@ -1,0 +1,50 @@
+import type { MessageTarget } from '#main/mail-api/actions/single-actions.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { Log } from '#shared/types/log.ts'
+import { type QueuedOp, UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
+import type { RateLimitGate } from '../../sync/rate-limit-gate.ts'
+import type { OpsCacheBridge } from '../cache-bridge.ts'
+import type { StoredPayload } from '../op-payload.ts'
+import { type DispatchResult, networkRetry, rejection } from './dispatch-result.ts'
+
+/** What the dispatches of one account work with. */
+export type DispatchContext = Readonly<{
+  api?: EmailApiService
+  cache?: OpsCacheBridge
+  rateLimitGate?: RateLimitGate
+  /** The address under which the account was registered. */
+  accountEmail: string
+  log: Log
+}>
+
+export const NOT_STARTED = networkRetry('ops-service not started or empty group')
+
+export const UNREADABLE_PAYLOAD = rejection('payload is not readable', 'invalid')
+
+export const messageTargetOf = (
+  { cache, accountEmail }: DispatchContext,
+  { emailId, accountId }: QueuedOp,
+  payload: StoredPayload | null,
+): MessageTarget => ({
+  emailId: emailId ?? '',
+  accountId,
+  accountEmail: payload?.accountEmail || cache?.resolveAccountEmail(accountId) || accountEmail,
+})
+
+/** Until the change is written into the cache, the unread counts of its folders would show their old value again. */
+export const holdCommit = ({ cache }: DispatchContext, op: QueuedOp): void => {
+  if (UNREAD_DEBT_OP_TYPES.has(op.opType)) cache?.unreadCorrections.holdCommit(op.id, op.accountId)
+}
+
+/** Background sync leaves an account alone that has just been throttled, or whose provider is failing. */
+export const noteAccountRetryPressure = (
+  { rateLimitGate }: DispatchContext,
+  accountId: string,
+  result: DispatchResult,
+): void => {
+  if (result.kind !== 'retry') return
+  const { reason, retryAfterMs, provider } = result
+  if (reason === 'rate') rateLimitGate?.recordThrottle(accountId, retryAfterMs)
+  if (reason === 'provider')
+    rateLimitGate?.recordProviderOutage(accountId, { retryAfterMs, provider, reason: 'provider_outage' })
+}

@@ -1,0 +1,168 @@
+// The call of the mail API for each kind of change.
+
+import type {
+  MessageTarget,
+  MoveMapping,
+  SingleActionResult,
+  ThreadActionParams,
+} from '#main/mail-api/actions/single-actions.ts'
+import { writeTimingOf } from '#main/mail-api/actions/write-timing.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, finiteNumber } from '#shared/read-fields.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { parsePayload, type StoredPayload } from '../op-payload.ts'
+import { classifyError, classifySendError } from './classify-error.ts'
+import { dispatchBatch } from './dispatch-batch.ts'
+import {
+  type DispatchContext,
+  holdCommit,
+  messageTargetOf,
+  NOT_STARTED,
+  noteAccountRetryPressure,
+  UNREADABLE_PAYLOAD,
+} from './dispatch-context.ts'
+import {
+  type DispatchResult,
+  type MovedEmail,
+  type OkResult,
+  rejection,
+  resultOfRow,
+} from './dispatch-result.ts'
+
+type Dispatch = DispatchContext &
+  Readonly<{ api: EmailApiService; op: QueuedOp; payload: StoredPayload; target: MessageTarget }>
+
+export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
+  const result = await dispatchOne(context, op)
+  if (result.kind === 'ok') holdCommit(context, op)
+  return result
+}
+
+const dispatchOne = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
+  const { api } = context
+  if (!api) return NOT_STARTED
+  const payload = parsePayload(op)
+  if (!payload) return UNREADABLE_PAYLOAD
+  const target = messageTargetOf(context, op, payload)
+  try {
+    return await callApi({ ...context, api, op, payload, target })
+  } catch (error) {
+    const result = op.opType === 'send' ? classifySendError(error, op.accountId) : classifyError(error)
+    noteAccountRetryPressure(context, op.accountId, result)
+    return result
+  }
+}
+
+const callApi = async (dispatch: Dispatch): Promise<DispatchResult> => {
+  const { api, op, payload, target } = dispatch
+  switch (op.opType) {
+    case 'mark-read':
+    case 'star':
+    case 'archive':
+    case 'delete-soft':
+    case 'move':
+      return resultOfRow(await dispatchBatch(dispatch, [op]), op.id)
+    case 'mark-spam':
+      return messageChanged(await api.moveToJunk(target))
+    case 'not-spam':
+      return messageChanged(await api.moveToInbox(target))
+    case 'report-phishing':
+      return reportPhishing(dispatch)
+    case 'delete-permanent': {
+      const folderWellKnownName = filledText(payload.apply.folderWellKnownName)
+      return messageChanged(await api.deleteEmail({ ...target, folderWellKnownName }))
+    }
+    case 'mark-folder-read':
+      return markFolderRead(dispatch)
+    case 'thread-move': {
+      const folderId = filledText(payload.apply.targetFolderId)
+      if (!folderId) return missingField(op, 'targetFolderId')
+      return changeThread(dispatch, thread => api.threadMove({ ...thread, folderId }))
+    }
+    case 'thread-archive':
+      return changeThread(dispatch, api.threadArchive)
+    case 'thread-trash':
+      return changeThread(dispatch, api.threadTrash)
+    case 'draft-upsert':
+      return submitMessage(dispatch, api.upsertDraft)
+    case 'send':
+      return submitMessage(dispatch, data =>
+        data.deliveryMode === 'outlook_group_reply' ? api.outlookGroupReply(data) : api.sendEmail(data),
+      )
+    case 'delete-server-draft':
+      return deleteServerDraft(dispatch)
+  }
+}
+
+const reportPhishing = async ({ api, cache, target }: Dispatch): Promise<OkResult> => {
+  const { destination, emailId, mappings } = await api.reportPhishing(target)
+  const result = messageChanged(mappings)
+  if (result.movedEmail) return result
+  const folderId = cache?.resolveWellKnownFolderId(
+    target.accountId,
+    destination === 'junk' ? 'spam' : 'trash',
+  )
+  return folderId ? { ...result, movedEmail: { id: emailId ?? undefined, folderId, didMove: true } } : result
+}
+
+const markFolderRead = async ({ api, op, payload: { apply } }: Dispatch): Promise<DispatchResult> => {
+  const folderId = filledText(apply.folderId)
+  if (!folderId) return missingField(op, 'folderId')
+  const clickedAt = finiteNumber(apply.clickedAt)
+  return messageChanged(await api.markFolderAllRead({ accountId: op.accountId, folderId, clickedAt }))
+}
+
+const changeThread = async (
+  { cache, op, payload: { apply, sourceFolder } }: Dispatch,
+  change: (thread: ThreadActionParams) => Promise<SingleActionResult>,
+): Promise<DispatchResult> => {
+  const { accountId } = op
+  const threadId = filledText(apply.threadId)
+  if (!threadId) return missingField(op, 'threadId')
+  const memberIds =
+    isImapAccountId(accountId) && sourceFolder
+      ? await cache?.listThreadActionMemberIds(accountId, threadId, sourceFolder)
+      : undefined
+  const platform = filledText(apply.platform)
+  const moves = await change({ accountId, threadId, platform, memberIds, sourceFolderId: sourceFolder })
+  const moved = moves.map(move => [move.sourceId, movedEmailOf(move)] as const)
+  return {
+    kind: 'ok',
+    timing: writeTimingOf(moves),
+    ...(moved.length > 0 && { movedThreadEmails: Object.fromEntries(moved) }),
+  }
+}
+
+const submitMessage = async (
+  { op, payload: { apply } }: Dispatch,
+  submit: (data: ComposeEmailData) => Promise<unknown>,
+): Promise<DispatchResult> => {
+  if (!isRecord(apply.composeData)) return missingField(op, 'composeData')
+  await submit(apply.composeData as ComposeEmailData)
+  return { kind: 'ok' }
+}
+
+const deleteServerDraft = async ({ api, payload, target }: Dispatch): Promise<OkResult> => {
+  const { accountId, accountEmail, emailId } = target
+  const draftId = filledText(payload.apply.draftId)
+  await api.deleteDraft({ accountId, accountEmail, ...(draftId ? { draftId } : { messageId: emailId }) })
+  return { kind: 'ok' }
+}
+
+const messageChanged = (moves: SingleActionResult): OkResult => ({
+  kind: 'ok',
+  movedEmail: moves[0] && movedEmailOf(moves[0]),
+  timing: writeTimingOf(moves),
+})
+
+const movedEmailOf = ({ destinationId, destinationFolder, didMove }: MoveMapping): MovedEmail => ({
+  id: destinationId,
+  folderId: destinationFolder,
+  didMove,
+})
+
+const missingField = ({ opType }: QueuedOp, field: string): DispatchResult =>
+  rejection(`${opType} missing ${field}`)

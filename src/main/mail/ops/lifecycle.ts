@@ -1,0 +1,87 @@
+// Start, stop, and the last pass before the application quits.
+
+import { messageOf } from '#shared/outside-values.ts'
+import { NetworkStateMonitor } from './network/network-gate.ts'
+import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
+import { callListener } from './queue-log.ts'
+import { recoverAtStart } from './recovery.ts'
+import { KeyedMutex } from './worker/keyed-mutex.ts'
+import { Semaphore } from './worker/semaphore.ts'
+
+const GLOBAL_DISPATCH_CONCURRENCY = 6
+
+/** Starts no worker: the accounts are registered afterwards. */
+export const startQueue = async (context: OpsContext, options: OpsStartOptions): Promise<void> => {
+  if (context.isStarted) return
+  const run = createRun(context, options)
+  context.run = run
+  try {
+    await recoverAtStart(run)
+  } catch (error) {
+    endRun(context, run)
+    throw error
+  }
+  await context.summary.refresh()
+  context.isStarted = true
+  context.log.info(`Started semaphore_max:${GLOBAL_DISPATCH_CONCURRENCY}`)
+  installHooks(context, run)
+  if (run.bootProbe) void run.monitor.startProbe(run.bootProbe)
+}
+
+export const stopQueue = async (context: OpsContext): Promise<void> => {
+  const { run, log } = context
+  if (!context.isStarted || !run) return
+  context.isStarted = false
+  for (const uninstall of run.uninstallers.toReversed()) callListener(log, 'sync hook uninstaller', uninstall)
+  const fibers = [...context.fibers.values()]
+  context.fibers.clear()
+  await Promise.all(fibers.map(fiber => fiber.stop(undefined, 'quit')))
+  endRun(context, run)
+  log.info('Stopped')
+}
+
+/** What the user could still undo is carried out now, not at some later start. Answers its count and never fails. */
+export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<number> => {
+  if (!run) return 0
+  const storage = run.opQueueStorage
+  try {
+    const released = (await storage.releaseHeldSends()) + (await storage.releaseHeldRemovals())
+    if (released === 0) return 0
+    log.info(`flushHeldOps released:${released}`)
+    await Promise.all([...fibers.values()].map(fiber => fiber.drainNow()))
+    return released
+  } catch (error) {
+    log.warn(`flushHeldOps failed msg:${messageOf(error)}`)
+    return 0
+  }
+}
+
+const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions): OpsRun => {
+  const { onNetworkStateChanged, onBootTransportStall } = options
+  const monitor = new NetworkStateMonitor({ logger, clock, onBootTransportStall })
+  if (onNetworkStateChanged) {
+    monitor.onChange(onNetworkStateChanged)
+    callListener(log, 'onNetworkStateChanged', () => onNetworkStateChanged(monitor.state()))
+  }
+  const semaphore = new Semaphore(GLOBAL_DISPATCH_CONCURRENCY)
+  return { ...options, monitor, semaphore, lock: new KeyedMutex(), uninstallers: [] }
+}
+
+const endRun = (context: OpsContext, run: OpsRun): void => {
+  run.monitor.dispose()
+  if (context.run === run) context.run = undefined
+}
+
+const installHooks = ({ log, summary }: OpsContext, run: OpsRun): void => {
+  const { opQueueStorage, installSyncHooks, installStorageOverlay, uninstallers } = run
+  const onEmailHardDeleted = (emailId: string, accountId: string | null): void => {
+    opQueueStorage.removeAllForEmail(emailId, accountId ?? undefined, { keepSends: true }).then(
+      removed => removed > 0 && summary.noteChange(),
+      (error: unknown) => log.warn(`removeAllForEmail failed email_id:${emailId} reason:${messageOf(error)}`),
+    )
+  }
+  if (installSyncHooks)
+    callListener(log, 'installSyncHooks', () => uninstallers.push(installSyncHooks({ onEmailHardDeleted })))
+  if (installStorageOverlay)
+    callListener(log, 'installStorageOverlay', () => uninstallers.push(installStorageOverlay(opQueueStorage)))
+}

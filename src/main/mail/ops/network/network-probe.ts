@@ -1,0 +1,58 @@
+import { sendRequest } from '#main/foundation/http/transport.ts'
+import { describeFailure } from '#main/foundation/http/transport-failures.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Log } from '#shared/types/log.ts'
+import { type Clock, systemClock } from '../clock.ts'
+import { withLogTag } from '../queue-log.ts'
+import type { NetworkProbe } from './network-gate.ts'
+
+/** Shorter than the gate's watchdog. */
+const PROBE_FETCH_TIMEOUT_MS = 5_000
+
+let probeCount = 0
+
+/**
+ * Any answer proves the network, whatever its status. The request takes the connections and the proxy of the HTTP
+ * client but not the client itself, which would report it to the gate as traffic.
+ */
+export const createNetFetchProbe = (
+  getBaseUrl: () => string,
+  logger: Log = getLogger('main'),
+  clock: Clock = systemClock,
+): NetworkProbe => {
+  const log = withLogTag(logger, 'NetProbe')
+  return async signal => {
+    let url: string
+    try {
+      url = withCacheBuster(getBaseUrl(), clock.now())
+    } catch (error) {
+      log.warn(`target resolve failed msg:${messageOf(error)}`)
+      return { kind: 'network' }
+    }
+    if (signal.aborted) return { kind: 'network' }
+    const timeout = new AbortController()
+    const cancelTimeout = clock.startTimer(PROBE_FETCH_TIMEOUT_MS, () => timeout.abort())
+    try {
+      const { status } = await sendRequest(url, {
+        method: 'HEAD',
+        headers: { 'Cache-Control': 'no-store' },
+        signal: AbortSignal.any([signal, timeout.signal]),
+      })
+      log.info(`ok status:${status}`)
+      return { kind: 'ok' }
+    } catch (error) {
+      if (timeout.signal.aborted) {
+        log.warn(`timeout after_ms:${PROBE_FETCH_TIMEOUT_MS}`)
+        return { kind: 'timeout' }
+      }
+      log.warn(`transport failure msg:${describeFailure(error)}`)
+      return { kind: 'network' }
+    } finally {
+      cancelTimeout()
+    }
+  }
+}
+
+const withCacheBuster = (url: string, now: number): string =>
+  `${url}${url.includes('?') ? '&' : '?'}_vdvprobe=${now.toString(36)}-${(++probeCount).toString(36)}`

@@ -1,0 +1,74 @@
+// The state of the queue service, which its operations share.
+
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { Log } from '#shared/types/log.ts'
+import type {
+  NetworkState,
+  OpsQueueSummary,
+  OpsReauthNotice,
+  OpsReductionHint,
+} from '#shared/types/op-queue.ts'
+import type { OpQueueStorageProxy } from '../database/store-proxies.ts'
+import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
+import type { OpsCacheBridge } from './cache-bridge.ts'
+import type { Clock } from './clock.ts'
+import type { NetworkProbe, NetworkStateMonitor } from './network/network-gate.ts'
+import type { QueueSummary } from './queue-summary.ts'
+import type { AccountWorkerFiber } from './worker/account-worker.ts'
+import type { DrainListeners } from './worker/drain-summary.ts'
+import type { KeyedMutex } from './worker/keyed-mutex.ts'
+import type { RetryDelays } from './worker/retry-delays.ts'
+import type { Semaphore } from './worker/semaphore.ts'
+
+export type OpsSyncHooks = Readonly<{
+  onEmailHardDeleted: (emailId: string, accountId: string | null) => void
+}>
+
+type Uninstall = () => void
+
+/** Without one of the optional ones, the work that needs it is skipped. */
+export type OpsStartOptions = DrainListeners &
+  Readonly<{
+    opQueueStorage: OpQueueStorageProxy
+    api?: EmailApiService
+    cache?: OpsCacheBridge
+    rateLimitGate?: RateLimitGate
+    bootProbe?: NetworkProbe
+    isSendByDraftRevisionEnabled?: () => boolean
+    onQueueChanged?: (summary: OpsQueueSummary) => void
+    onReauthNeeded?: (notice: OpsReauthNotice) => void
+    onNetworkStateChanged?: (state: NetworkState) => void
+    onReductionMerged?: (hint: OpsReductionHint) => void
+    /** For the boot telemetry: how long the network took to come up. */
+    onBootTransportStall?: (stallMs: number) => void
+    installSyncHooks?: (hooks: OpsSyncHooks) => Uninstall
+    installStorageOverlay?: (storage: OpQueueStorageProxy) => Uninstall
+  }>
+
+/** What exists from one start to the following stop. A dispatch that outlasts the stop keeps the one it began with. */
+export type OpsRun = OpsStartOptions &
+  Readonly<{
+    monitor: NetworkStateMonitor
+    semaphore: Semaphore
+    lock: KeyedMutex
+    /** In the order of installing. */
+    uninstallers: Uninstall[]
+  }>
+
+export type OpsContext = Readonly<{
+  /** Without a tag, for the parts that have one of their own. */
+  logger: Log
+  log: Log
+  clock: Clock
+  delays: RetryDelays
+  summary: QueueSummary
+  fibers: Map<string, AccountWorkerFiber>
+  /** By account, the latest disconnect whose quarantine has not finished. */
+  pendingDisconnects: Map<string, symbol>
+  /** By account, the address with which its worker starts after the pending disconnect. */
+  deferredFiberStarts: Map<string, string>
+}> & {
+  run: OpsRun | undefined
+  /** False while the start still recovers, and from the moment the stop begins. */
+  isStarted: boolean
+}

@@ -1,0 +1,100 @@
+// Brings the changes that wait in the operation queue to the servers. One instance serves one open mailbox; its
+// operations lie in files by subject and share its context.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { Log } from '#shared/types/log.ts'
+import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
+import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
+import { type Clock, systemClock } from './clock.ts'
+import { flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
+import type { NetworkSignal } from './network/network-gate.ts'
+import type { OpsContext, OpsStartOptions } from './ops-context.ts'
+import { withLogTag } from './queue-log.ts'
+import { QueueSummary } from './queue-summary.ts'
+import { recoverAfterRestart } from './recovery.ts'
+import { RETRY_DELAYS, type RetryDelays } from './worker/retry-delays.ts'
+
+type Surroundings = Readonly<{ logger?: Log; clock?: Clock; delays?: RetryDelays }>
+
+export class OpsService {
+  readonly #context: OpsContext
+
+  constructor({ logger = getLogger('main'), clock = systemClock, delays = RETRY_DELAYS }: Surroundings = {}) {
+    const log = withLogTag(logger, 'OpsService')
+    this.#context = {
+      logger,
+      log,
+      clock,
+      delays,
+      summary: new QueueSummary(() => this.#context.run, log),
+      fibers: new Map(),
+      pendingDisconnects: new Map(),
+      deferredFiberStarts: new Map(),
+      run: undefined,
+      isStarted: false,
+    }
+  }
+
+  start(options: OpsStartOptions): Promise<void> {
+    return startQueue(this.#context, options)
+  }
+
+  stop(): Promise<void> {
+    return stopQueue(this.#context)
+  }
+
+  flushHeldOps(): Promise<number> {
+    return flushHeldOps(this.#context)
+  }
+
+  recoverAfterRestart(): Promise<void> {
+    return recoverAfterRestart(this.#context)
+  }
+
+  ensureFiberFor(accountId: string, accountEmail: string): void {
+    ensureFiberFor(this.#context, accountId, accountEmail)
+  }
+
+  removeFiber(accountId: string): Promise<void> {
+    return removeFiber(this.#context, accountId)
+  }
+
+  disconnectAccount(accountId: string): Promise<void> {
+    return disconnectAccount(this.#context, accountId)
+  }
+
+  resumeAfterReauth(accountId: string): void {
+    this.#context.fibers.get(accountId)?.resumeAfterReauth()
+  }
+
+  /** As last read, without a call of the storage. */
+  getQueueSummary(): OpsQueueSummary {
+    return this.#context.summary.current
+  }
+
+  getNetworkState(): NetworkState {
+    return this.#context.run?.monitor.state() ?? 'unknown'
+  }
+
+  isOffline(): boolean {
+    return this.getNetworkState() === 'offline'
+  }
+
+  reportNetSignal(signal: NetworkSignal): void {
+    this.#context.run?.monitor.report(signal)
+  }
+
+  reportNavigator(isOnline: boolean): void {
+    this.#context.run?.monitor.reportNavigator(isOnline)
+  }
+
+  _assertStarted(): void {
+    if (!this.#context.isStarted) throw new Error('OpsService is not started')
+  }
+
+  /** After each write into the account's queue. */
+  _wakeAccount(accountId: string): void {
+    this.#context.fibers.get(accountId)?.wake()
+    this.#context.summary.noteChange()
+  }
+}

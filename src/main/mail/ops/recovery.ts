@@ -1,0 +1,47 @@
+// Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { OpsContext, OpsRun } from './ops-context.ts'
+
+const RECOVERY_ATTEMPTS = 3
+
+export const recoverAtStart = async ({ opQueueStorage }: OpsRun): Promise<void> => {
+  await opQueueStorage.recoverRunning()
+  await opQueueStorage.expireStaleQueued()
+  await opQueueStorage.evictExcessDead()
+}
+
+/** For a database thread that has been replaced while the workers live on. Never fails. */
+export const recoverAfterRestart = async (context: OpsContext): Promise<void> => {
+  const { run, log } = context
+  if (!context.isStarted || !run) return
+  let isRecovered = false
+  for (let attempt = 1; attempt <= RECOVERY_ATTEMPTS && !isRecovered; attempt++) {
+    try {
+      log.info(`recoverAfterRestart total:${await rollBackRunning(context, run)} attempt:${attempt}`)
+      isRecovered = true
+    } catch (error) {
+      log.warn(`recoverAfterRestart rollback failed attempt:${attempt} reason:${messageOf(error)}`)
+    }
+  }
+  if (!isRecovered)
+    log.error(
+      'recoverAfterRestart could not roll back orphan running ops; they recover on next worker restart or app start',
+    )
+  for (const fiber of context.fibers.values()) fiber.wake()
+  context.summary.noteChange()
+}
+
+/** Only once every worker rests is a running row known to be nobody's. Answers the number of such rows. */
+const rollBackRunning = async (context: OpsContext, { opQueueStorage }: OpsRun): Promise<number> => {
+  const fibers = [...context.fibers.values()]
+  try {
+    const areIdle = await Promise.all(fibers.map(fiber => fiber.pauseForRecovery()))
+    if (areIdle.includes(false)) throw new Error('timed out waiting for active send dispatches')
+    const changes = await opQueueStorage.recoverRunning('skip')
+    const sends = await opQueueStorage.recoverRunning('quarantine')
+    return changes.total + sends.total
+  } finally {
+    for (const fiber of fibers) fiber.resumeAfterRecovery()
+  }
+}

@@ -1,0 +1,193 @@
+// Gives each dispatched row its next state: confirmed, deleted, dead, or queued again on one of the ladders.
+
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import {
+  type AuthResult,
+  type DispatchResult,
+  type RejectResult,
+  type RetryResult,
+  rejection,
+} from '../dispatch/dispatch-result.ts'
+import { callListener } from '../queue-log.ts'
+import { MAX_ATTEMPTS, providerWaitError, withinProviderRetryWindow } from './retry-delays.ts'
+import type { WorkerState } from './worker-state.ts'
+
+export type Outcome<Result = DispatchResult> = Readonly<{ op: QueuedOp; result: Result }>
+
+/** `isGivenUp`: the answer was no refusal, yet the change has failed for good, and `result` says so. */
+export type SettledOutcome = Outcome & Readonly<{ isGivenUp?: true }>
+
+type Waiting = Outcome<AuthResult | RetryResult>
+type Ladder = 'auth' | 'network' | 'provider' | 'attempt'
+type Requeue = Readonly<{ attemptDelta: number; lastError: string | null; maybeSent?: boolean }>
+type SendDeath = Readonly<{ reason: 'gone' | 'reject' | 'retry_exhausted'; code?: string }>
+
+const MAX_PROVIDER_STREAKS = 2000
+
+/** Settles the rows of one dispatch. Those that wait on the same ladder get the same time, and travel together again. */
+export const settleResults = async (
+  worker: WorkerState,
+  outcomes: readonly Outcome[],
+): Promise<readonly SettledOutcome[]> => {
+  resetStreaks(worker, outcomes)
+  const settled: SettledOutcome[] = []
+  const waiting: Waiting[] = []
+  for (const { op, result } of outcomes) {
+    if (result.kind === 'retry' && isExhausted(worker, op, result)) {
+      settled.push(
+        await giveUp(worker, op, 'retry-exhausted', { reason: 'retry_exhausted', code: result.reason }),
+      )
+    } else if (result.kind === 'gone' && op.opType === 'send') {
+      settled.push(await giveUp(worker, op, 'gone', { reason: 'gone', code: 'gone' }))
+    } else {
+      if (result.kind === 'auth' || result.kind === 'retry') waiting.push({ op, result })
+      else if (result.kind === 'reject')
+        await fail(worker, op, result, { reason: 'reject', code: result.code })
+      else await confirm(worker, op, result.kind === 'ok' ? result.movedEmail?.folderId : undefined)
+      settled.push({ op, result })
+    }
+  }
+  for (const [ladder, rows] of Map.groupBy(waiting, ({ result }) => ladderOf(result)))
+    await requeueOnLadder(worker, ladder, rows)
+  return settled
+}
+
+/** For a row that a stopped worker will not try again. A send never leaves by itself at some later start. */
+export const parkForStop = async (
+  { deps: { storage }, stopReason }: WorkerState,
+  op: QueuedOp,
+  { attemptDelta, lastError, maybeSent }: Requeue,
+): Promise<void> => {
+  if (stopReason === 'quit' && op.opType !== 'send')
+    await storage.reschedule(op.id, null, attemptDelta, lastError, maybeSent)
+  else await storage.markDead(op.id, 'account_disconnected')
+}
+
+const ladderOf = (result: Waiting['result']): Ladder => {
+  if (result.kind === 'auth') return 'auth'
+  return result.reason === 'network' || result.reason === 'provider' ? result.reason : 'attempt'
+}
+
+const resetStreaks = (worker: WorkerState, outcomes: readonly Outcome[]): void => {
+  for (const { op, result } of outcomes) {
+    const reason = result.kind === 'retry' && result.reason
+    if (reason !== 'provider') worker.providerStreaks.delete(op.id)
+    if (reason !== 'network') worker.networkStreak = 0
+  }
+}
+
+const isExhausted = (worker: WorkerState, op: QueuedOp, { reason }: RetryResult): boolean => {
+  if (worker.stopReason || reason === 'network') return false
+  if (reason === 'provider') return !withinProviderRetryWindow(op, worker.clock.now())
+  return op.attemptCount + 1 >= MAX_ATTEMPTS
+}
+
+const confirm = async (worker: WorkerState, op: QueuedOp, destinationFolderId?: string): Promise<void> => {
+  const { storage } = worker.deps
+  if (worker.stopReason) await storage.remove(op.id)
+  else await storage.markConfirmed(op.id, destinationFolderId)
+  worker.report.addSuccess(op)
+}
+
+const giveUp = async (
+  worker: WorkerState,
+  op: QueuedOp,
+  message: 'gone' | 'retry-exhausted',
+  death: SendDeath,
+): Promise<SettledOutcome> => {
+  const attempts = message === 'gone' ? op.attemptCount : op.attemptCount + 1
+  worker.log.error(
+    `Dispatch dead op_id:${op.id} op_type:${op.opType} account_id:${op.accountId} reason:${message} total_attempts:${attempts}`,
+  )
+  const result = rejection(message)
+  await fail(worker, op, result, death)
+  return { op, result, isGivenUp: true }
+}
+
+/** A send stays in the outbox, because its row holds the only copy of the message. */
+const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, death: SendDeath) => {
+  const { storage } = worker.deps
+  if (op.opType === 'send') {
+    await storage.markDead(op.id, result.message, result.code)
+    callListener(worker.log, 'track mail_send_dead', () =>
+      trackingService.track('mail_send_dead', {
+        provider: providerKindFromAccountId(op.accountId),
+        reason: death.reason,
+        code: death.code ?? 'none',
+        error_class: result.errorClass,
+        attempts: op.attemptCount,
+      }),
+    )
+  } else await storage.remove(op.id)
+  worker.report.addFailure(op, result)
+}
+
+const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readonly Waiting[]) => {
+  const [first] = rows
+  if (!first) return
+  const ops = rows.map(({ op }) => op)
+  const retries = rows.flatMap(({ result }) => (result.kind === 'retry' ? result : []))
+  const advisedMs = Math.max(0, ...retries.map(({ retryAfterMs }) => retryAfterMs ?? 0)) || undefined
+  const change: Requeue = {
+    attemptDelta: ladder === 'attempt' ? 1 : 0,
+    lastError: first.result.message ?? null,
+    maybeSent: ladder === 'network' && retries.some(({ maybeSent }) => maybeSent),
+  }
+  if (worker.stopReason) {
+    for (const op of ops) await parkForStop(worker, op, change)
+    return
+  }
+  const { delays, deps } = worker
+  switch (ladder) {
+    case 'auth':
+      await requeue(worker, ops, delays.reauthMs, change)
+      worker.isAuthPaused = true
+      return callListener(worker.log, 'onAuthFailure', () =>
+        deps.onAuthFailure(deps.accountId, change.lastError ?? ''),
+      )
+    case 'network':
+      worker.networkStreak += 1
+      return requeue(worker, ops, delays.networkMs(worker.networkStreak), change)
+    case 'provider':
+      return waitForProvider(worker, ops, advisedMs, retries[0]?.provider)
+    case 'attempt': {
+      const attempt = Math.max(...ops.map(op => op.attemptCount)) + 1
+      const delayMs = advisedMs ?? delays.backoffMs(attempt) * deps.monitor.backoffMultiplier()
+      return requeue(worker, ops, delayMs, change)
+    }
+  }
+}
+
+/** Spends no attempt: an outage of the mail provider may last for hours. */
+const waitForProvider = async (
+  worker: WorkerState,
+  ops: readonly QueuedOp[],
+  advisedMs: number | undefined,
+  provider: string | undefined,
+): Promise<void> => {
+  const { providerStreaks, deps } = worker
+  const streak = Math.max(...ops.map(op => providerStreaks.get(op.id) ?? 0)) + 1
+  if (providerStreaks.size > MAX_PROVIDER_STREAKS) providerStreaks.clear()
+  for (const op of ops) providerStreaks.set(op.id, streak)
+  const delayMs = worker.delays.providerMs(streak, advisedMs)
+  const lastError = providerWaitError(provider, deps.accountId)
+  await requeue(worker, ops, delayMs, { attemptDelta: 0, lastError })
+  worker.log.warn(
+    `Provider wait requeued account_id:${deps.accountId} op_type:${ops[0]?.opType ?? '-'} count:${ops.length} streak:${streak} delay_ms:${delayMs} retry_after_ms:${advisedMs ?? '-'}`,
+  )
+}
+
+const requeue = async (
+  { deps: { storage }, clock }: WorkerState,
+  ops: readonly QueuedOp[],
+  delayMs: number,
+  { attemptDelta, lastError, maybeSent }: Requeue,
+): Promise<void> => {
+  const ids = ops.map(op => op.id)
+  const [onlyId] = ids.length === 1 ? ids : []
+  const nextRetryAt = clock.now() + delayMs
+  if (onlyId) await storage.reschedule(onlyId, nextRetryAt, attemptDelta, lastError, maybeSent)
+  else await storage.rescheduleByIds(ids, nextRetryAt, attemptDelta, lastError, maybeSent)
+}
