@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
+import { plainMessage } from '#tests/support/open-imap.ts'
 import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
+import { openImapSync } from '#tests/support/open-sync.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _fetchFullEmails } from './body-fetch.ts'
 
@@ -32,6 +34,44 @@ test('a body keeps its message in all labels, and brings no deleted message back
   await waitFor('the bodies', () => loaded.length > 0)
   expect(inbox.query('SELECT has_full_body FROM emails WHERE id IN (?, ?)', labelled, deleted)).toEqual([1])
   expect((await storage.getFoldersForEmail(labelled)).toSorted()).toEqual(['INBOX', 'Work'])
+})
+
+test('a slow body leaves the flags that have changed since it was read', async () => {
+  const inbox = await openLiveInbox('gmail')
+  const { api, mailbox, accountId, storage } = inbox
+  const { id } = mailbox.deliver({ unread: true, starred: false })
+  const manager = inbox.startManager({
+    emailApi: {
+      ...api,
+      async readEmailBatch(params) {
+        const emails = await api.readEmailBatch(params)
+        mailbox.update(id, { unread: false, starred: true })
+        await manager.updateFolder(accountId, 'INBOX', { bypassThrottle: true, rerunAfterInFlight: true })
+        return emails
+      },
+    },
+  })
+  await manager.hydrate()
+  const loaded = inbox.record('bodiesLoaded', manager)
+
+  await manager.updateFolder(accountId, 'INBOX')
+  await waitFor('the body', () => loaded.length > 0)
+  expect(await storage.getEmail(id)).toMatchObject({ hasFullBody: true, unread: false, isStarred: true })
+})
+
+test('IMAP bodies are read on this device, as many as one batch holds, and stay unread', async () => {
+  const opened = await openImapSync({ config: { maxFullBodyBatchSize: 2 } })
+  const { manager, accountId, query } = opened
+  const other = await opened.connectOtherClient()
+  const loaded = opened.record('bodiesLoaded')
+  await manager.updateFolder(accountId, 'INBOX')
+  for (const subject of ['One', 'Two', 'Three']) await other.append('INBOX', plainMessage(subject))
+
+  await manager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  await waitFor('the bodies', () => loaded.length > 0)
+  expect(query('SELECT has_full_body FROM emails WHERE unread ORDER BY 1')).toEqual([0, 1, 1])
+  expect(opened.storedIds(accountId, 'INBOX')).toHaveLength(3)
+  expect(opened.backend.requests.to(BATCH_ROUTE)).toEqual([])
 })
 
 test.each([

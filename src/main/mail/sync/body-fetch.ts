@@ -110,18 +110,13 @@ const storeBodies = async (
   emails: readonly EmailRow[],
   lease: AccountLease,
 ): Promise<void> => {
-  // The next cycle may have deleted some of them while their bodies were on the way.
-  const stored = await sync.storage.getEmails(emails.map(({ id }) => id))
-  const storedIds = new Set(stored.map(({ id }) => id))
-  if (!lease()) return
-
-  // An empty list of folders leaves a message in all of its labels.
+  // The next cycle may have deleted, moved, read or starred a message while its body was on the way. An update skips
+  // what is no longer stored and leaves the folders; the flags are the change feed's to tell.
   const cachedAt = new Date(sync.now()).toISOString()
-  await sync.storage.setEmails(
-    emails
-      .filter(({ id }) => storedIds.has(id))
-      .map(email => ({ email: { ...email, cachedAt }, folders: [] })),
-  )
+  for (const { unread: _unread, isStarred: _isStarred, ...email } of emails) {
+    if (!lease()) return
+    await sync.storage.updateEmail(email.id, { ...email, cachedAt })
+  }
   await _sweepSendConfirms(sync)
   if (lease() && emails.some(({ folderId }) => folderId)) await reassertSortFloors(sync, accountId)
 }

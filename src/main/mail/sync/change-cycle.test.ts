@@ -89,6 +89,21 @@ test.each(['gmail', 'outlook', 'imap'] as const)(
   },
 )
 
+test('a page that is larger than one write is stored and announced whole', async () => {
+  const inbox = await openLiveInbox('gmail')
+  const { mailbox, accountId } = inbox
+  const messages = Array.from({ length: 201 }, () => mailbox.deliver({ attachments: [] }))
+  const ids = messages.map(({ id }) => id)
+  inbox.answerChanges(
+    changesPage(messages.map(message => ({ type: 'added', email: emailRecord(message, mailbox, false) }))),
+  )
+  const announced = inbox.record('newEmails')
+
+  expect(await inbox.update()).toMatchObject({ changeCount: 201 })
+  expect(inbox.storedIds(accountId, 'INBOX')).toEqual(expect.arrayContaining(ids))
+  expect(announced).toMatchObject([{ newlyAddedIds: ids }])
+})
+
 test('announced mail shows what later pages did to it, so that storing it again undoes nothing', async () => {
   const inbox = await openLiveInbox('gmail')
   const { mailbox, storage } = inbox

@@ -3,7 +3,7 @@
 import { _incrementalSyncAccount, _runAccountIncremental } from './change-cycle.ts'
 import { _handleHistoryExpired, _isHistoryExpiredError } from './expired-cursor.ts'
 import { _bootstrapFolder, _refreshFolderTopN } from './folder-pull.ts'
-import { recordRunFailure } from './run-failures.ts'
+import { HELD_BACK, recordRunFailure } from './run-failures.ts'
 import { _isFolderLive, _isImapAccount, findProgress } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import type {
@@ -14,8 +14,6 @@ import type {
   SyncResult,
 } from './sync-types.ts'
 import { assertLease, assertWritable } from './write-guards.ts'
-
-const BACKOFF: SyncResult = { ok: true, kind: 'throttled', throttleKind: 'backoff' }
 
 export const runUpdateFolder = async (sync: SyncContext, run: FolderRun): Promise<SyncResult> => {
   try {
@@ -33,7 +31,7 @@ const choosePull = async (sync: SyncContext, run: FolderRun): Promise<SyncResult
   assertWritable(sync, lease)
   const progress = findProgress(sync, accountId)
   const isImap = _isImapAccount(accountId, progress)
-  if (isImap && background && (sync.imapRetry.get(accountId)?.retryAt ?? 0) > sync.now()) return BACKOFF
+  if (isImap && background && (sync.imapRetry.get(accountId)?.retryAt ?? 0) > sync.now()) return HELD_BACK
 
   const cursor = isImap ? progress?.imapFolderCursors?.[folderId] : progress?.historyId
   if (!isLive || !progress || !cursor)
@@ -66,7 +64,7 @@ const followChanges = async (
   if (stormLeftMs > 0) {
     const where = `account_id:${accountId} folder_id:${folderId}`
     _log(sync, 'debug', `changes skipped ${where} reason:resync_storm_backoff remaining_ms:${stormLeftMs}`)
-    return BACKOFF
+    return HELD_BACK
   }
 
   const { throttled, changes, failure }: IncrementalPass = _isImapAccount(accountId, progress)
@@ -74,7 +72,7 @@ const followChanges = async (
     : await _runAccountIncremental(sync, accountId)
   assertLease(lease)
   if (failure) return failure
-  if (throttled) return BACKOFF
+  if (throttled) return HELD_BACK
   _emit(sync, 'complete', { phase: 'incremental', accountId })
   return { ok: true, kind: 'incremental', ...(changes !== null && { changeCount: changes }) }
 }

@@ -3,7 +3,7 @@
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { _bootstrapFolder } from './folder-pull.ts'
-import { readAdvisedDelayMs } from './run-failures.ts'
+import { HELD_BACK, readAdvisedDelayMs } from './run-failures.ts'
 import { _isImapAccount, findProgress, toFolderKey } from './sync-accounts.ts'
 import { _log, requestReconcile } from './sync-events.ts'
 import { _persistState } from './sync-state.ts'
@@ -44,7 +44,7 @@ export const _handleHistoryExpired = async (
       'warn',
       `history_expired resync_storm account_id:${accountId} folder_id:${folderId} backoff_ms:${advisedMs} — deferring recovery, /changes gated`,
     )
-    return { ok: true, kind: 'throttled', throttleKind: 'backoff' }
+    return HELD_BACK
   }
 
   sync.historyExpiredBackoffUntil.delete(accountId)

@@ -6,7 +6,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { _fetchOutlookDeltaLink, _outlookHasMissingBootstrapDeltaLinks } from './outlook/delta-links.ts'
 import { clearNoTokenBackoff, isInNoTokenBackoff, noteNoToken } from './pull/no-token-backoff.ts'
 import { _fetchAndApplyTopN, type FolderPull } from './pull/page-loop.ts'
-import { recordRunFailure } from './run-failures.ts'
+import { HELD_BACK, recordRunFailure } from './run-failures.ts'
 import { _isImapAccount, _isOutlookAccount, _resolveAccount, findProgress } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import { _createAccountProgress, _persistState } from './sync-state.ts'
@@ -29,9 +29,7 @@ export const _bootstrapFolder = async (
   const lease = sync.cache.captureAccountLease(accountId)
   if (!_isStorageValid(sync)) return { ok: false, reason: 'storage_closed' }
   const isUserInitiated = force && !background
-  if (!isUserInitiated && isInNoTokenBackoff(sync, { accountId, folderId })) {
-    return { ok: true, kind: 'throttled', throttleKind: 'backoff' }
-  }
+  if (!isUserInitiated && isInNoTokenBackoff(sync, { accountId, folderId })) return HELD_BACK
   const account = _resolveAccount(sync, accountId, findProgress(sync, accountId))
   if (!account) return { ok: false, reason: 'unknown_account' }
 

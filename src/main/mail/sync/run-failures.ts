@@ -5,7 +5,7 @@ import { classifyImapFailure } from '#main/mail-api/direct/classify-failure.ts'
 import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
 import { _isImapAccount, findProgress } from './sync-accounts.ts'
 import { _log } from './sync-events.ts'
-import type { FolderRef, SyncContext, SyncFailure } from './sync-types.ts'
+import type { FolderRef, SyncContext, SyncFailure, SyncResult } from './sync-types.ts'
 import { _isStorageValid, StorageClosedError } from './write-guards.ts'
 
 /** For a rate limit that names no delay, whichever provider sent it. */
@@ -14,6 +14,9 @@ const OUTLOOK_DELTA_DEFAULT_BACKOFF_MS = 60_000
 const IMAP_RETRY_BASE_MS = 30_000
 const IMAP_RETRY_MAX_MS = 300_000
 const IMAP_RETRY_MAX_FAILURES = 5
+
+/** The result of a run that a back-off has kept from the server. */
+export const HELD_BACK: SyncResult = { ok: true, kind: 'throttled', throttleKind: 'backoff' }
 
 /** Arms the back-off that the failure calls for. Only while the account's lease holds: a removed one gets none. */
 export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: unknown): SyncFailure => {

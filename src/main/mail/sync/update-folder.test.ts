@@ -1,11 +1,13 @@
 import { describe, expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
+import { plainMessage } from '#tests/support/open-imap.ts'
 import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/open-sync.ts'
 import type { UpdateFolderOptions } from './sync-types.ts'
 
 const WAKE = { bypassThrottle: true, rerunAfterInFlight: true }
 const HELD_BACK = { ok: true, kind: 'throttled', throttleKind: 'backoff' }
 const REMOVED = { ok: false, reason: 'account_removed' }
+const ACCOUNT_TABLES = ['emails', 'email_folders', 'folder_cursors', 'account_sync_state']
 
 const openInbox = async (provider: 'gmail' | 'outlook' = 'gmail') => {
   const opened = await openSync({ messagesPerMailbox: 20 })
@@ -176,15 +178,37 @@ describe.each(['gmail', 'outlook'] as const)('a %s account that is removed', pro
     release()
     expect(await running).toMatchObject({ ok: false })
     expect([await wake, await update()]).toEqual([REMOVED, REMOVED])
-    for (const table of ['emails', 'email_folders', 'folder_cursors', 'account_sync_state']) {
-      expect(query(`SELECT account_id FROM ${table}`), table).toEqual([])
-    }
+    for (const table of ACCOUNT_TABLES) expect(query(`SELECT account_id FROM ${table}`), table).toEqual([])
     expect([events.flat(), manager.state.initialSync.accounts]).toEqual([[], {}])
 
     opened.addAgain()
     expect(await update()).toMatchObject({ ok: true, kind: 'initial' })
     expect(opened.storedIds(accountId, folderId)).toContain(id)
   })
+})
+
+test('an IMAP account that is removed during a page of changes leaves nothing', async () => {
+  const opened = await openImapSync()
+  const { api, accountId, query } = opened
+  const manager = opened.startManager({
+    emailApi: {
+      ...api,
+      async fetchChanges(params) {
+        const page = await api.fetchChanges(params)
+        expect(page.added).toHaveLength(1)
+        manager.removeAccount(accountId)
+        await manager.context.cache.removeAccountData(accountId)
+        return page
+      },
+    },
+  })
+  const announced = opened.record('newEmails', manager)
+  await manager.updateFolder(accountId, 'INBOX')
+  await (await opened.connectOtherClient()).append('INBOX', plainMessage('Too late'))
+
+  expect(await manager.updateFolder(accountId, 'INBOX', WAKE)).toEqual(REMOVED)
+  for (const table of ACCOUNT_TABLES) expect(query(`SELECT account_id FROM ${table}`), table).toEqual([])
+  expect([announced, manager.state.initialSync.accounts]).toEqual([[], {}])
 })
 
 test('an account that is added again waits neither for its old run nor for its old throttle', async () => {
