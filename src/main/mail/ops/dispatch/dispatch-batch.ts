@@ -61,25 +61,18 @@ export const dispatchBatch = async (
 const chooseCall = ({ log }: DispatchContext, first: QueuedOp): BatchCall | RejectResult => {
   const apply = parsePayload(first)?.apply
   if (!apply) return UNREADABLE_PAYLOAD
-  switch (first.opType) {
-    case 'mark-read':
-      return (api, items) => api.markReadBatch(items, apply.isRead === true)
-    case 'star':
-      return (api, items) => api.toggleStarBatch(items, apply.isStarred === true)
-    case 'archive':
-      return (api, items) => api.archiveBatch(items)
-    case 'delete-soft':
-    case 'delete-permanent':
-      return (api, items) => api.deleteBatch(items)
-    case 'move': {
-      const folderId = filledText(apply.targetFolderId)
-      if (!folderId) return rejection('move batch missing targetFolderId')
-      return (api, items) => api.moveToFolderBatch(items, folderId)
-    }
-    default:
-      log.error(`dispatchBatch unsupported op_type:${first.opType}`)
-      return rejection(`op_type ${first.opType} batch dispatch not implemented`)
+  const { opType } = first
+  if (opType === 'mark-read') return (api, items) => api.markReadBatch(items, apply.isRead === true)
+  if (opType === 'star') return (api, items) => api.toggleStarBatch(items, apply.isStarred === true)
+  if (opType === 'archive') return (api, items) => api.archiveBatch(items)
+  if (opType === 'delete-soft' || opType === 'delete-permanent') return (api, items) => api.deleteBatch(items)
+  if (opType === 'move') {
+    const folderId = filledText(apply.targetFolderId)
+    if (!folderId) return rejection('move batch missing targetFolderId')
+    return (api, items) => api.moveToFolderBatch(items, folderId)
   }
+  log.error(`dispatchBatch unsupported op_type:${opType}`)
+  return rejection(`op_type ${opType} batch dispatch not implemented`)
 }
 
 const batchItemOf = (context: DispatchContext, op: QueuedOp): BatchItem => {

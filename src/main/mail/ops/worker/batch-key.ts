@@ -8,23 +8,13 @@ export const isBatchable = (opType: OpType): boolean => BATCHABLE_TYPES.includes
 
 /** Changes of one account that share this key can travel in one call. */
 export const coalesceKey = (op: QueuedOp): string => {
-  const ownKey = `${op.opType}|${op.id}`
+  const { opType } = op
   const apply = parsePayload(op)?.apply
   // A damaged row fails alone, and never takes the flag of its neighbours.
-  if (!apply) return ownKey
-  switch (op.opType) {
-    case 'mark-read':
-      return `mark-read|${apply.isRead === true ? 1 : 0}`
-    case 'star':
-      return `star|${apply.isStarred === true ? 1 : 0}`
-    case 'archive':
-    case 'delete-soft':
-      return op.opType
-    case 'move':
-      return `move|${textOf(apply.targetFolderId)}`
-    default:
-      return ownKey
-  }
+  if (!apply || !isBatchable(opType)) return `${opType}|${op.id}`
+  if (opType === 'mark-read') return `mark-read|${apply.isRead === true ? 1 : 0}`
+  if (opType === 'star') return `star|${apply.isStarred === true ? 1 : 0}`
+  return opType === 'move' ? `move|${textOf(apply.targetFolderId)}` : opType
 }
 
 /** The leading changes that share a key. Taking later ones too would let them overtake those in between. */
