@@ -1,0 +1,204 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { setVURaziNetObserver } from '#main/foundation/http/observers.ts'
+import { fakeOpsCache } from '#tests/support/fake-ops-cache.ts'
+import { changeIn, sendFrom } from '#tests/support/mailbox-changes.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
+import { runOpsProcess } from '#tests/support/ops-process.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { createNetFetchProbe } from './network/network-probe.ts'
+import type { OpsSyncHooks } from './ops-context.ts'
+
+const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
+const SEND = 'POST /api/vu-zodar/emails/send'
+const PROBE = 'GET /robots.txt'
+
+const inAnHour = () => ({ initialNextRetryAt: Date.now() + 3_600_000 })
+
+const openWorld = async (options: Parameters<typeof openOps>[0] = {}) => {
+  const { api, backend, mail, auth } = await openMailApi({ messagesPerMailbox: 20 })
+  const origin = backend.origins.default
+  const bootProbe = createNetFetchProbe(() => `${origin}/robots.txt`)
+  const queue = await openOps({ api, bootProbe, ...options })
+  await backend.requests.waitFor(PROBE)
+  /** The next request hangs until the answered function is called. */
+  const hold = (endpoint: typeof ARCHIVE | typeof SEND, fault = {}) => {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    backend.faults.plan(endpoint, { heldUntil: promise, ...fault })
+    return resolve
+  }
+  const access = { baseDir: queue.database.folder, user: OPS_USER, origin, sessionId: auth.getSessionId() }
+  return { ...queue, api, backend, hold, access, gmail: mail.of('gmail'), outlook: mail.of('outlook') }
+}
+
+test('a lost backend costs one probe; when the network is back, one change leaves before the rest', async () => {
+  const clock = manualClock()
+  const { ops, api, backend, gmail, run, hold, untilCount, storageCalls } = await openWorld({ clock })
+  await waitFor('the first probe to end', () => clock.armedDelays().length === 0)
+  setVURaziNetObserver(({ kind }) => ops.reportNetSignal({ kind: kind === 'ok' ? 'ok' : 'network' }))
+  onTestFinished(() => setVURaziNetObserver(null))
+  backend.faults.plan(PROBE, { drop: 'before-effect' })
+  backend.faults.plan('POST /api/vu-zodar/emails/archive', { drop: 'before-effect' }, 10)
+  const target = { emailId: 'm', accountId: gmail.accountId, accountEmail: gmail.owner.address }
+  await Promise.allSettled(Array.from({ length: 10 }, () => api.archive(target)))
+  await waitFor('the gate to close', () => ops.isOffline())
+  expect(backend.requests.to(PROBE)).toHaveLength(2)
+
+  await run(...Array.from({ length: 4 }, () => changeIn(gmail, 'archive', {})))
+  await clock.advance(0)
+  expect(storageCalls).not.toContain('pickReadyWindow')
+
+  const release = hold(ARCHIVE)
+  ops.reportNavigator(true)
+  await clock.advance(0)
+  await backend.requests.waitFor(ARCHIVE)
+  expect(ops.getNetworkState()).toBe('recovering')
+  release()
+  await waitFor('the next pass', () => clock.armedDelays().includes(0))
+  await clock.advance(0)
+  await untilCount('confirmed', 4)
+  expect(backend.requests.to(ARCHIVE).map(request => request.json())).toMatchObject([
+    { items: { length: 1 } },
+    { items: { length: 3 } },
+  ])
+  await waitFor('the worker to rest', () => clock.armedDelays().length > 0)
+})
+
+test('a held send is delivered before the process ends', async () => {
+  const { ops, access, gmail } = await openWorld()
+  await ops.stop()
+  expect(await runOpsProcess({ ...access, changes: [sendFrom(gmail, inAnHour())] }).quit()).toBe(0)
+  expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
+})
+
+test('a server that never answers holds the quit for twice five seconds, and loses nothing', async () => {
+  const clock = manualClock()
+  const { ops, start, backend, gmail, run, hold, storage } = await openWorld({ clock })
+  hold(ARCHIVE)
+  await run(changeIn(gmail, 'archive', {}, inAnHour()))
+  const flushing = ops.flushHeldOps()
+  await backend.requests.waitFor(ARCHIVE)
+  await clock.advance(5000)
+  expect(await flushing).toBe(1)
+  const stopping = ops.stop()
+  await clock.advance(5000)
+  await stopping
+  await start()
+  expect(await storage.listOutbox()).toMatchObject([{ status: 'queued', nextRetryAt: null }])
+  expect(ops.getQueueSummary()).toEqual({ pending: 1, dead: 0 })
+})
+
+test.each([
+  ['a change that succeeds is gone', ARCHIVE, {}, []],
+  [
+    'a change that fails is ready',
+    ARCHIVE,
+    { drop: 'after-effect' },
+    [{ status: 'queued', nextRetryAt: null }],
+  ],
+  ['a send that fails is dead', SEND, { drop: 'after-effect' }, [{ lastError: 'account_disconnected' }]],
+] as const)('during the stop, %s', async (_, endpoint, fault, rows) => {
+  const { cache, held } = fakeOpsCache()
+  const { ops, backend, gmail, run, hold, storage } = await openWorld({ cache })
+  const release = hold(endpoint, fault)
+  await run(endpoint === SEND ? sendFrom(gmail) : changeIn(gmail, 'archive', {}))
+  await backend.requests.waitFor(endpoint)
+  const stopping = ops.stop()
+  release()
+  await stopping
+  expect([await storage.listOutbox(), held.size]).toMatchObject([rows, 0])
+  expect(() => ops._assertStarted()).toThrow('not started')
+})
+
+test.each(['database thread', 'process'])(
+  'after the %s was killed, a change is sent again and a message is not',
+  async victim => {
+    const world = await openWorld()
+    const { ops, backend, gmail, outlook, hold, untilCount, storage } = world
+    const releases = [hold(ARCHIVE), hold(SEND)]
+    const changes = [changeIn(gmail, 'archive', {}), sendFrom(outlook)]
+    const untilOnTheWire = () =>
+      Promise.all([backend.requests.waitFor(ARCHIVE), backend.requests.waitFor(SEND)])
+    if (victim === 'process') {
+      await ops.stop()
+      const child = runOpsProcess({ ...world.access, changes })
+      await untilOnTheWire().finally(child.kill)
+      await world.start()
+      for (const { accountId } of changes) world.wake(accountId)
+    } else {
+      await world.run(...changes)
+      await untilOnTheWire()
+      await world.killDatabaseThread()
+      for (const release of releases) release()
+    }
+    await untilCount('confirmed', 1)
+    expect(await storage.listOutbox(outlook.accountId)).toMatchObject([
+      { status: 'dead', lastErrorCode: 'send_outcome_unknown' },
+    ])
+    expect([backend.requests.to(ARCHIVE).length, backend.requests.to(SEND).length]).toEqual([2, 1])
+  },
+)
+
+test('a recovery leaves a send alone that is still on its way', async () => {
+  const { ops, backend, gmail, run, hold, storage } = await openWorld()
+  const release = hold(SEND)
+  await run(sendFrom(gmail))
+  await backend.requests.waitFor(SEND)
+  const recovering = ops.recoverAfterRestart()
+  await storage.countByStatus()
+  release()
+  await recovering
+  expect(await storage.listOutbox()).toMatchObject([{ status: 'confirmed' }])
+})
+
+test('a hanging account delays no other, and its successor waits for it', async () => {
+  const { ops, backend, gmail, outlook, run, enqueue, hold, untilCount, untilLogged, storage } =
+    await openWorld()
+  const release = hold(SEND)
+  await run(sendFrom(gmail))
+  await backend.requests.waitFor(SEND)
+  const forgotten = changeIn(gmail, 'star', { isStarred: true })
+  await enqueue(forgotten)
+  const disconnecting = ops.disconnectAccount(gmail.accountId)
+  ops.ensureFiberFor(gmail.accountId, gmail.owner.address)
+  await disconnecting
+  const opId = await enqueue(changeIn(gmail, 'archive', {}))
+  ops._wakeAccount(gmail.accountId)
+  await untilLogged(`Batch dispatch start batch:${opId}`)
+  await run(changeIn(outlook, 'mark-spam', {}))
+  await untilCount('confirmed', 1)
+  expect(await storage.getById(opId)).toMatchObject({ status: 'queued' })
+
+  release()
+  await untilCount('confirmed', 2)
+  expect(gmail.find(forgotten.emailId)?.starred).toBe(false)
+})
+
+test('fifty changes in a burst are counted twice', async () => {
+  const pushes: number[] = []
+  const { ops, gmail, enqueue, storage } = await openWorld({
+    onQueueChanged: ({ pending }) => pushes.push(pending),
+  })
+  await enqueue(changeIn(gmail, 'archive', {}))
+  for (let count = 0; count < 50; count++) ops._wakeAccount(gmail.accountId)
+  for (let turn = 0; turn < 5; turn++) await storage.countByStatus()
+  expect(pushes).toEqual([0, 1, 1])
+})
+
+test('a message that its server has deleted takes its changes with it, but not its send', async () => {
+  let hooks: OpsSyncHooks | undefined
+  const installSyncHooks = (given: OpsSyncHooks) => {
+    hooks = given
+    return () => {
+      hooks = undefined
+    }
+  }
+  const { ops, gmail, enqueue, storage } = await openWorld({ installSyncHooks })
+  await enqueue(changeIn(gmail, 'archive', {}, { emailId: 'm' }))
+  await enqueue(sendFrom(gmail, { emailId: 'm' }))
+  hooks?.onEmailHardDeleted('m', gmail.accountId)
+  expect(await storage.listOutbox()).toMatchObject([{ opType: 'send' }])
+  await ops.stop()
+  expect(hooks).toBeUndefined()
+})

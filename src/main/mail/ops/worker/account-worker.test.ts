@@ -1,0 +1,263 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { json, ok, refusal } from '#local-backend/answers.ts'
+import type { Fault } from '#local-backend/http/faults.ts'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { isMaybeApplied } from '#shared/types/op-queue.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { changeIn, sendFrom } from '#tests/support/mailbox-changes.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { change } from '#tests/support/open-op-queue.ts'
+import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { RateLimitGate } from '../../sync/rate-limit-gate.ts'
+import { KeyedMutex } from './keyed-mutex.ts'
+import { Semaphore } from './semaphore.ts'
+
+const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
+const JUNK = 'POST /api/vu-zodar/emails/move-to-junk'
+const SEND = 'POST /api/vu-zodar/emails/send'
+
+const openQueue = async (options: Parameters<typeof openOps>[0] = {}) => {
+  const { api, backend, mail } = await openMailApi({ messagesPerMailbox: 20 })
+  const batchSizes = () =>
+    backend.requests.to(ARCHIVE).map(request => (request.json() as { items: unknown[] }).items.length)
+  return { ...(await openOps({ api, ...options })), backend, box: mail.of('outlook'), batchSizes }
+}
+
+test('neighbours travel together, twenty at most, and nothing overtakes', async () => {
+  const { run, box, untilCount, batchSizes, heard } = await openQueue()
+  const archives = (length: number) => Array.from({ length }, () => changeIn(box, 'archive', {}))
+  const silent = changeIn(box, 'archive', {}, { silentSuccess: true })
+  await run(...archives(21), changeIn(box, 'star', { isStarred: true }), ...archives(1), silent)
+  await untilCount('confirmed', 24)
+  expect(batchSizes()).toEqual([20, 1, 2])
+  await waitFor('the report', () => heard.successes[0])
+  expect(heard.successes.map(({ groups }) => groups)).toEqual([
+    [
+      { opType: 'archive', count: 22 },
+      { opType: 'star', count: 1 },
+    ],
+  ])
+})
+
+test('of a batch, what is missing or put off is sent again, and what is refused is reported once', async () => {
+  const delays = { networkMs: () => 0, backoffMs: () => 0, providerMs: () => 0 }
+  const { run, box, backend, untilCount, batchSizes, heard, storage, ops } = await openQueue({ delays })
+  const inputs = Array.from({ length: 5 }, () => changeIn(box, 'archive', {}))
+  const [done, , refused, throttled, busy] = inputs.map(({ emailId }) => emailId)
+  const failed = [
+    { email_id: done, error_code: 'conflict' },
+    { email_id: refused, error_code: 'email_not_found' },
+    { email_id: throttled, error_code: 'slow_down', retryable: true },
+    { email_id: busy, error_code: 'provider_unavailable' },
+  ]
+  backend.faults.plan(ARCHIVE, { answer: ok({ results: { success: [done], failed } }) })
+  await run(...inputs)
+  await untilCount('confirmed', 4)
+  await ops.stop()
+  expect(batchSizes()).toEqual([5, 3])
+  expect((await storage.listOutbox()).map(row => row.attemptCount)).toEqual([0, 0, 1, 0])
+  expect(heard.failures).toMatchObject([{ groups: [{ opType: 'archive', errorClass: 'gone', count: 1 }] }])
+})
+
+type Next = Readonly<{ attempts: number; waitS: number; maybeApplied?: true; lastError?: string }> | 'dropped'
+
+const OUTAGE = { error_code: 'provider_outage', provider: 'microsoft', retry_after_seconds: 7200 }
+const ANSWERS: readonly (readonly [string, Fault, Next])[] = [
+  ['an HTML 502', { answer: { status: 502, body: '<h1>Bad gateway</h1>' } }, { attempts: 1, waitS: 5 }],
+  ['a 500 without an envelope', { answer: json({ detail: 'oops' }, 500) }, { attempts: 1, waitS: 5 }],
+  ['an empty body', { answer: { status: 200 } }, 'dropped'],
+  ['a 429', { answer: { status: 429, headers: { 'retry-after': '12' } } }, { attempts: 1, waitS: 12 }],
+  [
+    'an outage',
+    { answer: json(OUTAGE, 503) },
+    { attempts: 0, waitS: 900, lastError: 'provider_wait:outlook' },
+  ],
+  ['a cut connection', { drop: 'after-effect' }, { attempts: 0, waitS: 2, maybeApplied: true }],
+  ['an expired login', { answer: json({ status: 'needs_reauth' }, 401) }, { attempts: 0, waitS: 300 }],
+  ['a sign-out', { answer: json({ status: 1, data: { is_login: false } }) }, { attempts: 0, waitS: 2 }],
+  ['a vanished message', { answer: refusal(404, 'email_not_found') }, 'dropped'],
+]
+
+test.each(ANSWERS)('after %s, alone and in a batch', async (name, fault, next) => {
+  for (const [endpoint, opType, count] of [
+    [JUNK, 'mark-spam', 1],
+    [ARCHIVE, 'archive', 2],
+  ] as const) {
+    const clock = manualClock(Date.now() + 60_000)
+    const rateLimitGate = new RateLimitGate()
+    const { run, box, backend, storage, storageCalls, heard } = await openQueue({ clock, rateLimitGate })
+    backend.faults.plan(endpoint, fault)
+    await run(...Array.from({ length: count }, () => changeIn(box, opType, {})))
+    await clock.advance(0)
+    await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
+
+    const rows = (await storage.listOutbox()).map(row => ({
+      ...row,
+      attempts: row.attemptCount,
+      waitS: ((row.nextRetryAt ?? 0) - clock.now()) / 1000,
+      maybeApplied: isMaybeApplied(row),
+    }))
+    const isDropped = next === 'dropped'
+    expect(rows).toMatchObject(
+      isDropped ? [] : Array(count).fill({ status: 'queued', maybeApplied: false, ...next }),
+    )
+    expect(heard).toMatchObject({
+      successes: [],
+      failures: isDropped ? [{ groups: [{ opType, count }] }] : [],
+      reauths: name === 'an expired login' ? [{ email: box.owner.address }] : [],
+    })
+    expect(rateLimitGate.isThrottled(box.accountId)).toBe(['a 429', 'an outage'].includes(name))
+  }
+})
+
+test('the fifth server error ends a change, and a day ends the wait for a provider', async () => {
+  const attempts: number[] = []
+  const backoffMs = (attempt: number) => attempts.push(attempt)
+  const { run, enqueue, wake, box, backend, heard, storage, database } = await openQueue({
+    delays: { backoffMs },
+  })
+  backend.faults.plan(ARCHIVE, { answer: { status: 503 } }, 5)
+  await run(changeIn(box, 'archive', {}), changeIn(box, 'archive', {}))
+  await waitFor('the report', () => heard.failures[0])
+  expect([attempts, backend.requests.to(ARCHIVE).length]).toEqual([[1, 2, 3, 4], 5])
+
+  backend.faults.plan(JUNK, { answer: json(OUTAGE, 503) })
+  await enqueue(changeIn(box, 'mark-spam', {}))
+  database.valuesOf(OPS_USER, 'UPDATE op_queue SET created_at = created_at - 86400000')
+  wake(box.accountId)
+  await waitFor('the second report', () => heard.failures[1])
+  expect(heard.failures.flatMap(({ groups }) => groups)).toEqual([
+    { opType: 'archive', errorClass: 'reject', count: 2 },
+    { opType: 'mark-spam', errorClass: 'reject', count: 1 },
+  ])
+  expect([await storage.listOutbox(), heard.successes]).toEqual([[], []])
+})
+
+test('the network ladder climbs with each failure, and any answer starts it again', async () => {
+  const streaks: number[] = []
+  const { run, box, backend, untilCount } = await openQueue({
+    delays: { networkMs: streak => streaks.push(streak) },
+  })
+  for (const [round, failures] of [3, 1].entries()) {
+    backend.faults.plan(JUNK, { drop: 'before-effect' }, failures)
+    await run(changeIn(box, 'mark-spam', {}))
+    await untilCount('confirmed', round + 1)
+  }
+  expect(streaks).toEqual([1, 2, 3, 1])
+})
+
+test('a failed send stays in the outbox, with the ways out', async () => {
+  const { run, box, backend, heard, storage } = await openQueue()
+  const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
+  onTestFinished(() => track.mockRestore())
+  const code = 'unauthorized_from_identity'
+  backend.faults.plan(SEND, { answer: refusal(403, code, 'Not yours', { from_identity_source: 'group' }) })
+  backend.faults.plan(SEND, { answer: { status: 503 } })
+  backend.faults.plan(SEND, { answer: json({}, 400) })
+  const { accountId } = box
+  const data = composeData({ accountId, accountEmail: box.owner.address, groupId: 'g', threadId: 't' })
+  await run(change('send', { composeData: data }, { accountId }), sendFrom(box), sendFrom(box))
+  const { sendFailures } = await waitFor('the report', () => heard.failures[0])
+  expect(sendFailures).toMatchObject([
+    { subject: 'Plans', code, canResendFromOwnAddress: true, canPostToGroupConversation: true },
+    { code: 'http_5xx', canResendFromOwnAddress: false },
+    { errorClass: 'reject' },
+  ])
+  expect(await storage.countByStatus()).toMatchObject({ dead: 3 })
+  const deaths = track.mock.calls.filter(([name]) => name === 'mail_send_dead')
+  expect(deaths.map(([, event]) => event?.code)).toEqual([code, 'http_5xx', 'none'])
+})
+
+test('damaged rows and throwing listeners do not hold up the rows behind them', async () => {
+  const fail = () => {
+    throw new Error('broken')
+  }
+  const listeners = { onDrainSuccess: fail, onQueueChanged: fail, onDraftSyncState: fail }
+  const { run, enqueue, box, database, untilCount, heard, backend } = await openQueue(listeners)
+  await enqueue(changeIn(box, 'mark-read', { isRead: true }))
+  await enqueue(sendFrom(box))
+  database.valuesOf(OPS_USER, `UPDATE op_queue SET payload_json = '{no'`)
+  await run(
+    changeIn(box, 'move', { targetFolderId: '' }),
+    changeIn(box, 'draft-upsert', { composeData: composeData({ accountId: box.accountId }) }),
+    changeIn(box, 'archive', {}),
+  )
+  await untilCount('confirmed', 2)
+  expect(await waitFor('the report', () => heard.failures[0])).toMatchObject({
+    groups: [{ opType: 'mark-read', errorClass: 'invalid' }, { opType: 'move' }],
+    sendFailures: [{ errorClass: 'invalid' }],
+  })
+  expect(backend.requests.all).toHaveLength(2)
+})
+
+test('an idle worker asks nothing, and one that cannot go on looks again after five seconds', async () => {
+  const clock = manualClock()
+  const { run, wake, box, database, storageCalls, storage, untilLogged } = await openQueue({ clock })
+  const pass = async (ms: number) => {
+    storageCalls.length = 0
+    await clock.advance(ms)
+    await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
+    await storage.countByStatus()
+    return clock.armedDelays()
+  }
+  wake(box.accountId)
+  expect(await pass(0)).toEqual([])
+  await run(changeIn(box, 'archive', {}))
+  await pass(0)
+  database.valuesOf(OPS_USER, 'UPDATE op_queue SET confirmed_at = 1')
+  wake(box.accountId)
+  expect(await pass(0)).toEqual([5000])
+  expect(await pass(5000)).toEqual([5000])
+  expect(storageCalls).toEqual(['pickReadyWindow', 'nextDeadlineAt'])
+
+  database.valuesOf(
+    OPS_USER,
+    `CREATE TRIGGER refuse BEFORE UPDATE ON op_queue BEGIN SELECT raise(FAIL, 'full'); END`,
+  )
+  await run(changeIn(box, 'mark-spam', {}))
+  await clock.advance(0)
+  await untilLogged('tick aborted')
+  expect(clock.armedDelays()).toEqual([5000])
+})
+
+test('a wake while the worker reads its next deadline is not lost', async () => {
+  const clock = manualClock()
+  const { enqueue, wake, box, database, storage } = await openQueue({ clock })
+  await enqueue(changeIn(box, 'archive', {}, { initialNextRetryAt: clock.now() + 60_000 }))
+  const call = database.client.call.bind(database.client)
+  const reading = Promise.withResolvers<void>()
+  database.client.call = (store, method, args) => {
+    if (method === 'nextDeadlineAt') reading.resolve(wake(box.accountId))
+    return call(store, method, args)
+  }
+  wake(box.accountId)
+  const advancing = clock.advance(0)
+  await Promise.all([advancing, reading.promise])
+  await storage.countByStatus()
+  expect(clock.armedDelays()).toEqual([0])
+})
+
+test('a freed slot or key goes to whoever has waited longest', async () => {
+  const semaphore = new Semaphore(2)
+  const mutex = new KeyedMutex()
+  const order: string[] = []
+  const work = async (key: string, name: string) => {
+    await semaphore.acquire()
+    const unlock = await mutex.acquire(key)
+    order.push(name)
+    unlock()
+    semaphore.release()
+  }
+  const unlockA = await mutex.acquire('a')
+  const works = [work('a', 'first'), work('a', 'second'), work('b', 'third')]
+  expect(semaphore.waitersCount()).toBe(1)
+  await Promise.resolve()
+  unlockA()
+  await Promise.all(works)
+  expect(order).toEqual(['first', 'second', 'third'])
+  expect([mutex.isHeld('a'), semaphore.inUseCount()]).toEqual([false, 0])
+  expect(() => semaphore.release()).toThrow('no acquired slot')
+  expect(() => new Semaphore(0)).toThrow('got 0')
+})

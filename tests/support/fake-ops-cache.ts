@@ -1,0 +1,17 @@
+import type { OpsCacheBridge, UnreadCorrectionHooks } from '#main/mail/ops/cache-bridge.ts'
+
+/** Has the given members and keeps the commit holds. Any other member is absent, so a call of it fails. */
+export const fakeOpsCache = (members: Partial<OpsCacheBridge> = {}) => {
+  const everHeld: string[] = []
+  const held = new Set<string>()
+  const holds: Partial<UnreadCorrectionHooks> = {
+    holdCommit(opId) {
+      everHeld.push(opId)
+      held.add(opId)
+    },
+    releaseCommit: opId => void held.delete(opId),
+    isCommitHeld: opId => held.has(opId),
+  }
+  const cache = { resolveAccountEmail: () => null, unreadCorrections: holds, ...members } as OpsCacheBridge
+  return { cache, held, everHeld }
+}
