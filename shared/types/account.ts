@@ -122,3 +122,7 @@ export type MailboxStats = Readonly<{
   /** Who receives the domain's mail. Null when the server looked and named nobody. */
   mailProvider?: string | null
 }>
+
+/** Why no request is made for an account until the user or an administrator acts. */
+export type AuthBlockReason =
+  'needs_reauth' | 'account_not_connected' | 'tenant_resource_disabled' | 'account_removed'

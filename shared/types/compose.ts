@@ -102,3 +102,11 @@ export type ReconciledAttachment = Readonly<{
   mimeType: string | null
   size: number | null
 }>
+
+/** A recipient that the server could not turn into an address. */
+export type UnresolvedRecipient = Readonly<{
+  /** As the user typed it. */
+  value: string
+  /** Addresses that the server suggests instead. */
+  candidates?: readonly string[]
+}>

@@ -1,4 +1,5 @@
-import type { ComposeEmailData } from './compose.ts'
+import type { AuthBlockReason, SendAsIdentity } from './account.ts'
+import type { ComposeEmailData, UnresolvedRecipient } from './compose.ts'
 
 /** Every change of mail that can wait in the queue. */
 export type OpType =
@@ -238,12 +239,12 @@ export type OpErrorClass = 'gone' | 'auth' | 'conflict' | 'invalid' | 'rate' | '
 /** What a server tells about a send that it refuses. */
 export type RefusalDetails = Readonly<{
   code?: string
-  fromIdentitySource?: 'alias' | 'group' | 'shared' | 'unknown'
-  groupKind?: 'unified' | 'other' | null
+  fromIdentitySource?: SendAsIdentity['source'] | 'unknown'
+  groupKind?: SendAsIdentity['groupKind'] | null
   attemptedFromAddress?: string | null
   recommendedClientAction?: string | null
   retryable?: boolean
-  unresolvedRecipients?: readonly Readonly<{ value: string; candidates?: readonly string[] }>[]
+  unresolvedRecipients?: readonly UnresolvedRecipient[]
 }>
 
 /** Why a send has failed, and the ways out that the user can be offered. */
@@ -287,7 +288,7 @@ export type OpsReauthNotice = Readonly<{
   email: string
   lastErrorAt: number
   reason: string
-  blockReason: 'needs_reauth' | 'account_not_connected' | 'tenant_resource_disabled' | 'account_removed'
+  blockReason: AuthBlockReason
 }>
 
 /** So many clicks have become one change. */

@@ -8,14 +8,7 @@ import {
   wireBoolean,
   wireList,
 } from '#shared/read-fields.ts'
-
-/** A recipient that the server could not turn into an address. */
-export type UnresolvedRecipient = Readonly<{
-  /** As the user typed it. */
-  value: string
-  /** Addresses that the server suggests instead. */
-  candidates?: readonly string[]
-}>
+import type { UnresolvedRecipient } from '#shared/types/compose.ts'
 
 type OwnFields = Omit<MailApiError, keyof Error>
 type Given = Readonly<{ message: string; cause?: unknown }> & {

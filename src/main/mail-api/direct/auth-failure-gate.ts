@@ -2,8 +2,9 @@
 // accounts as well as IMAP. Counting and blocking are one step, so of many refusals that arrive together exactly one
 // caller learns that it closed the gate.
 
-export type AuthBlockReason =
-  'needs_reauth' | 'account_not_connected' | 'tenant_resource_disabled' | 'account_removed'
+import type { AuthBlockReason } from '#shared/types/account.ts'
+
+export type { AuthBlockReason }
 
 /** Keeps a stale IMAP login from being proved again and again. Kept by identity: its owner compares the record. */
 export type ImapVerifyHold = Readonly<{
