@@ -7,6 +7,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
 import { runOpsProcess } from '#tests/support/ops-process.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import type { Clock } from './clock.ts'
 import { createNetFetchProbe } from './network/network-probe.ts'
 import type { OpsSyncHooks } from './ops-context.ts'
 
@@ -16,12 +17,14 @@ const PROBE = 'GET /robots.txt'
 
 const inAnHour = () => ({ initialNextRetryAt: Date.now() + 3_600_000 })
 
-const openWorld = async (options: Parameters<typeof openOps>[0] = {}) => {
+type Options = Parameters<typeof openOps>[0] & Readonly<{ probeClock?: Clock }>
+
+/** The gate has a probe only with a clock for it: on the real one, a slow machine would count as offline. */
+const openWorld = async ({ probeClock, ...options }: Options = {}) => {
   const { api, backend, mail, auth } = await openMailApi({ messagesPerMailbox: 20 })
   const origin = backend.origins.default
-  const bootProbe = createNetFetchProbe(() => `${origin}/robots.txt`)
+  const bootProbe = probeClock && createNetFetchProbe(() => `${origin}/robots.txt`, undefined, probeClock)
   const queue = await openOps({ api, bootProbe, ...options })
-  await backend.requests.waitFor(PROBE)
   /** The next request hangs until the answered function is called. */
   const hold = (endpoint: typeof ARCHIVE | typeof SEND, fault = {}) => {
     const { promise, resolve } = Promise.withResolvers<void>()
@@ -34,7 +37,10 @@ const openWorld = async (options: Parameters<typeof openOps>[0] = {}) => {
 
 test('a lost backend costs one probe; when the network is back, one change leaves before the rest', async () => {
   const clock = manualClock()
-  const { ops, api, backend, gmail, run, hold, untilCount, storageCalls } = await openWorld({ clock })
+  const { ops, api, backend, gmail, run, hold, untilCount, storageCalls } = await openWorld({
+    clock,
+    probeClock: clock,
+  })
   await waitFor('the first probe to end', () => clock.armedDelays().length === 0)
   setVURaziNetObserver(({ kind }) => ops.reportNetSignal({ kind: kind === 'ok' ? 'ok' : 'network' }))
   onTestFinished(() => setVURaziNetObserver(null))

@@ -46,12 +46,8 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   const isImap = isImapAccountId(accountId)
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
   if (result.kind === 'auth' && isImap) return refusalOf(error)
-  const isBackendFailure =
-    (error.httpStatus ?? 0) >= 500 ||
-    isProviderOutageError(error) ||
-    (!isImap && error.code === 'provider_unavailable')
   const isKnownUnsent = error.retryWithSameKey || error.edgeNotDelivered
-  return isBackendFailure && !isKnownUnsent ? refusalOf(error) : result
+  return isBackendFailure(error, isImap) && !isKnownUnsent ? refusalOf(error) : result
 }
 
 export const isRetryableProviderError = (
@@ -66,6 +62,13 @@ export const mapReasonToErrorClass = (reason: string): OpErrorClass =>
   ERROR_CLASS_WORDS.find(([, words]) => words.test(reason.toLowerCase()))?.[0] ?? 'reject'
 
 const isPreConnectFailure = (message: string): boolean => PRE_CONNECT_FAILURE.test(message)
+
+/** The direct path says "provider_unavailable" too, but without the status of an envelope. */
+const isBackendFailure = (error: MailApiError, isImap: boolean): boolean => {
+  if ((error.httpStatus ?? 0) >= 500 || isProviderOutageError(error)) return true
+  const isFromBackend = !isImap || error.status !== -1
+  return isFromBackend && [error.code, error.errorCode].includes('provider_unavailable')
+}
 
 const classifyTransportError = ({ errorCode, message, status = 500 }: VURaziError): FailedResult => {
   switch (errorCode) {

@@ -5,6 +5,7 @@ import { type QueuedOp, UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import type { RateLimitGate } from '../../sync/rate-limit-gate.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import type { StoredPayload } from '../op-payload.ts'
+import { callListener } from '../queue-log.ts'
 import { type DispatchResult, networkRetry, rejection } from './dispatch-result.ts'
 
 /** What the dispatches of one account work with. */
@@ -31,9 +32,13 @@ export const messageTargetOf = (
   accountEmail: payload?.accountEmail || cache?.resolveAccountEmail(accountId) || accountEmail,
 })
 
-/** Until the change is written into the cache, the unread counts of its folders would show their old value again. */
-export const holdCommit = ({ cache }: DispatchContext, op: QueuedOp): void => {
-  if (UNREAD_DEBT_OP_TYPES.has(op.opType)) cache?.unreadCorrections.holdCommit(op.id, op.accountId)
+/**
+ * Until the change is written into the cache, the unread counts of its folders would show their old value again.
+ * Never fails: the server has made the change, and a failed dispatch would send it once more.
+ */
+export const holdCommit = ({ cache, log }: DispatchContext, op: QueuedOp): void => {
+  if (!UNREAD_DEBT_OP_TYPES.has(op.opType)) return
+  callListener(log, 'holdCommit', () => cache?.unreadCorrections.holdCommit(op.id, op.accountId))
 }
 
 /** Background sync leaves an account alone that has just been throttled, or whose provider is failing. */

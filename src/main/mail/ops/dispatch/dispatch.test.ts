@@ -10,7 +10,8 @@ import { openDirectMail } from '#tests/support/open-direct-mail.ts'
 import { plainMessage } from '#tests/support/open-imap.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { change } from '#tests/support/open-op-queue.ts'
-import { openOps } from '#tests/support/open-ops.ts'
+import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { classifyError, classifySendError, mapReasonToErrorClass } from './classify-error.ts'
 import type { FailedResult } from './dispatch-result.ts'
 
@@ -75,14 +76,12 @@ test('changes of an IMAP account wait out a wrong password, and then reach its s
   }
   const member = await deliver('thread')
   const { cache } = fakeOpsCache({ listThreadActionMemberIds: async () => [member.emailId] })
-  const { ops, run, heard, untilCount, untilLogged, storage } = await openOps({
-    api,
-    cache,
-    delays: { reauthMs: 2000 },
-  })
+  const { ops, run, heard, untilCount, storage, storageCalls, database } = await openOps({ api, cache })
   rotateLogin('wrong')
   await run(change('archive', {}, await deliver('archive')))
-  await untilLogged('Forced reauth')
+  await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
+  // With the wait of the refused change over, only the pause of the account holds it back.
+  database.valuesOf(OPS_USER, 'UPDATE op_queue SET next_retry_at = NULL')
   await run(
     change('star', { isStarred: true }, await deliver('star')),
     change('mark-spam', {}, await deliver('spam')),
@@ -136,6 +135,7 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
   [refused(OUTAGE), 'provider', 'reject'],
   [refused({ ...OUTAGE, retryWithSameKey: true }), 'provider'],
   [refused({ code: 'provider_unavailable' }), 'provider', 'reject', 'provider'],
+  [refused({ code: 'provider_unavailable', status: 1 }), 'provider', 'reject'],
   [refused({ code: 'closed' }), 'provider'],
   [refused({ code: 'mailbox_busy', retryable: false }), 'reject'],
   [refused({ code: 'needs_reauth', httpStatus: 401, retryable: false }), 'auth', 'auth', 'reject'],

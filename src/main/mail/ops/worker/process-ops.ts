@@ -40,7 +40,7 @@ export const processSingle = async (worker: WorkerState, op: QueuedOp): Promise<
   for (const { result, isGivenUp } of outcomes) {
     const level = result.kind === 'ok' || result.kind === 'gone' ? routineLevel : 'warn'
     const elapsed = `elapsed_ms:${clock.now() - startedAt}`
-    if (!isGivenUp) log[level](`Dispatch ${result.kind} ${subject} ${elapsed}${describeFailure(result)}`)
+    if (!isGivenUp) log[level](`Dispatch ${result.kind} ${subject} ${elapsed}${failureFieldsOf(result)}`)
     await handOn(worker, op, result)
   }
 }
@@ -73,7 +73,7 @@ export const processBatch = async (
   const line = `Batch dispatch ${batch.kind} ${subject} count:${ops.length} elapsed_ms:${clock.now() - startedAt}`
   if (batch.kind === 'ok')
     log.info(`${line} succeeded:${batch.successOpIds.size} failed:${batch.failed.size}`)
-  else log.warn(line + describeFailure(batch))
+  else log.warn(line + failureFieldsOf(batch))
   for (const { op, result } of outcomes) await handOn(worker, op, summarizeRowRetry(batch, result))
 }
 
@@ -138,7 +138,7 @@ const summarizeRowRetry = (batch: BatchDispatchResult, result: DispatchResult): 
   return { kind: 'retry', reason, message: result.message }
 }
 
-const describeFailure = (result: DispatchResult): string => {
+const failureFieldsOf = (result: DispatchResult): string => {
   switch (result.kind) {
     case 'ok':
     case 'gone':

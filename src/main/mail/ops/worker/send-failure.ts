@@ -22,7 +22,7 @@ export const describeSendFailure = (op: QueuedOp, result: RejectResult): SendFai
 export const extractSendRecovery = (op: QueuedOp, result?: RejectResult): SendRecovery => {
   const compose = composeFieldsOf(op)
   const fromIdentitySource =
-    result?.fromIdentitySource ?? wordOf(['alias', 'group', 'shared', 'unknown'], compose.fromIdentitySource)
+    result?.fromIdentitySource ?? wordOf(['primary', 'alias', 'group', 'shared'], compose.fromIdentitySource)
   const isRefusedAsGroup = result?.code === 'unauthorized_from_identity' && fromIdentitySource === 'group'
   const isRefusedGroupReply = isRefusedAsGroup && Boolean(compose.groupId && compose.threadId)
   const hasAttachments = Array.isArray(compose.attachments) && compose.attachments.length > 0

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { fakeOpsCache } from '#tests/support/fake-ops-cache.ts'
+import { changeIn, sendFrom } from '#tests/support/mailbox-changes.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const SEND = 'POST /api/vu-zodar/emails/send'
+
+const openQueue = async (options: Parameters<typeof openOps>[0] = {}) => {
+  const { api, backend, mail } = await openMailApi({ messagesPerMailbox: 20 })
+  return { ...(await openOps({ api, ...options })), backend, box: mail.of('outlook') }
+}
+
+test('a cache that throws does not undo a success, and the change leaves once', async () => {
+  const fail = () => {
+    throw new Error('the mailbox is closed')
+  }
+  const { cache } = fakeOpsCache()
+  const unreadCorrections = { ...cache.unreadCorrections, holdCommit: fail, releaseCommit: fail }
+  const { run, box, backend, heard, storage } = await openQueue({ cache: { ...cache, unreadCorrections } })
+  await run(changeIn(box, 'archive', {}), changeIn(box, 'mark-spam', {}), sendFrom(box))
+  await waitFor('the report', () => heard.successes[0])
+  expect(await storage.countByStatus()).toMatchObject({ confirmed: 3, queued: 0 })
+  expect(backend.requests.all).toHaveLength(3)
+})
+
+test('an account whose changes could not be cleared gets no worker until a later removal succeeds', async () => {
+  const { ops, enqueue, run, wake, box, database, logLines, untilCount } = await openQueue()
+  const forgotten = changeIn(box, 'star', { isStarred: true })
+  await enqueue(forgotten)
+  database.valuesOf(
+    OPS_USER,
+    `CREATE TRIGGER refuse BEFORE DELETE ON op_queue BEGIN SELECT raise(FAIL, 'full'); END`,
+  )
+  await expect(ops.disconnectAccount(box.accountId)).rejects.toThrow('full')
+  wake(box.accountId)
+  expect(logLines.join()).not.toContain('Fiber started')
+
+  database.valuesOf(OPS_USER, 'DROP TRIGGER refuse')
+  await ops.disconnectAccount(box.accountId)
+  await run(changeIn(box, 'archive', {}))
+  await untilCount('confirmed', 1)
+  expect(box.find(forgotten.emailId)?.starred).toBe(false)
+})
+
+test('a recovery gives up on a send that hangs, and the worker goes on afterwards', async () => {
+  const clock = manualClock()
+  const { ops, run, box, backend, storage, storageCalls, logLines } = await openQueue({ clock })
+  const answer = Promise.withResolvers<void>()
+  backend.faults.plan(SEND, { heldUntil: answer.promise })
+  await run(sendFrom(box), changeIn(box, 'archive', {}))
+  await clock.advance(0)
+  await backend.requests.waitFor(SEND)
+  const recovering = ops.recoverAfterRestart()
+  await clock.advance(3 * 65_000)
+  await recovering
+  expect(logLines.filter(line => line.includes('timed out waiting for active send'))).toHaveLength(3)
+  expect(await storage.countByStatus()).toMatchObject({ running: 1, queued: 1 })
+
+  answer.resolve()
+  await waitFor('the next pass', () => clock.armedDelays().includes(0))
+  await clock.advance(0)
+  await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
+  expect(await storage.countByStatus()).toMatchObject({ confirmed: 2 })
+})
