@@ -10,7 +10,7 @@ import { mailTable } from './mail.ts'
 import { nativeAgentTable } from './native-agent.ts'
 import { perfTable } from './perf.ts'
 import { shellTable } from './shell.ts'
-import type { NamespaceApi, ReadyValueName, ValueOf } from './table.ts'
+import type { EventName, NamespaceApi, PayloadOf, ReadyValueName, ValueOf } from './table.ts'
 import { trackingTable } from './tracking.ts'
 import { userCenterTable } from './user-center.ts'
 import { windowTable } from './window.ts'
@@ -46,3 +46,13 @@ export type ReadyValues = {
     readonly [Name in ReadyValueName<BridgeTables[Namespace]>]: ValueOf<BridgeTables[Namespace][Name]>
   }
 }
+
+/** Every event that is meant for all windows takes this way. */
+export type SendToAllWindows = <
+  Namespace extends keyof BridgeTables,
+  Name extends EventName<BridgeTables[Namespace]> & string,
+>(
+  namespace: Namespace,
+  name: Name,
+  payload: PayloadOf<BridgeTables[Namespace][Name]>,
+) => void

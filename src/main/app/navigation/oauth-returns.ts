@@ -4,13 +4,13 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
 import { checkedCode } from '#shared/telemetry/values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type { DeviceRegistrationService } from '../account/device-registration.ts'
 import { buildAddAccountFunnelResult, decideAddAccountTerminal } from '../telemetry/add-account-events.ts'
-import type { SendToAllWindows } from '../windows/window-pushes.ts'
 
 type BoundAccounts = Readonly<{ platform: string; accounts: readonly string[] }>
 

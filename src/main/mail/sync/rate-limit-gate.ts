@@ -5,6 +5,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { providerSyncBackoffMs } from '#main/foundation/provider-outage.ts'
 import { canonicalPlatform, type ProviderKind, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { ProviderHealthSnapshot } from '#shared/types/mail-events.ts'
 
 const DEFAULT_BACKOFF_MS = 30_000
 
@@ -16,12 +17,6 @@ type Outage = Cause & Readonly<{ strikes: number; since: number }>
 export type ProviderHealthChange = Cause &
   Readonly<{ accountId: string }> &
   Readonly<{ from: 'healthy'; to: 'degraded' } | { from: 'degraded'; to: 'healthy'; degradedMs: number }>
-
-export type ProviderHealthSnapshot = Readonly<{
-  /** In the order in which they became degraded. */
-  degraded: readonly (Cause &
-    Readonly<{ accountId: string; state: 'degraded'; since: number; lastOkAt: number | null }>)[]
-}>
 
 type OutageReport = Readonly<{
   provider?: string | null | undefined

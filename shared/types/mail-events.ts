@@ -1,0 +1,35 @@
+// What the mailbox service tells the windows.
+
+import type { ProviderKind } from '#shared/mail/account-ids.ts'
+import type { Account } from './account.ts'
+
+export type AccountsUpdate = Readonly<{
+  /** All of them, in display order. */
+  accounts?: readonly Account[]
+  /** "server": a request to the backend has settled, well or not. */
+  source?: 'server'
+}>
+
+export type EmailsUpdate = Readonly<{
+  accountId: string
+  /** Null for the whole account. */
+  folderId: string | null
+}>
+
+export type FolderSyncStart = Readonly<{ accountId: string; folderId: string }>
+
+/** `ok` only after a pass that reached the server. Without a `changeCount`, assume that something changed. */
+export type FolderSyncEnd = FolderSyncStart &
+  Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }>
+
+export type ProviderHealthSnapshot = Readonly<{
+  /** In the order in which they became degraded. */
+  degraded: readonly Readonly<{
+    accountId: string
+    provider: ProviderKind | 'unknown'
+    state: 'degraded'
+    reason: string
+    since: number
+    lastOkAt: number | null
+  }>[]
+}>

@@ -1,0 +1,143 @@
+// The state of the mailbox service. It lives as long as the process; every operation receives it first.
+
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { Log } from '#shared/types/log.ts'
+import type {
+  CalendarStorageProxy,
+  OpQueueStorageProxy,
+  SegmentStoreProxy,
+  SqliteStorageProxy,
+} from '../database/store-proxies.ts'
+import type { DbWorkerClient, DbWorkerClientOptions } from '../database/worker-client.ts'
+import type { NetworkProbe } from '../ops/network/network-gate.ts'
+import type { OpsService } from '../ops/ops-service.ts'
+import type { EmailCache } from '../sync/cache/email-cache.ts'
+import type { LongPollOptions, LongPollService } from '../sync/live/long-poll.ts'
+import type { MailScheduler } from '../sync/live/mail-scheduler.ts'
+import type { SchedulerTimers } from '../sync/live/scheduled-task.ts'
+import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
+import type { SyncManager } from '../sync/sync-manager.ts'
+import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
+
+/** What the application hands to the service. */
+export type MailboxSurroundings = Readonly<{
+  api: EmailApiService
+  sendToRenderers: SendToAllWindows
+  config: UserConfigStore
+  /** Asked at each opening: the environment can change between two sign-ins. */
+  getDatabaseOptions: () => DbWorkerClientOptions
+  bootProbe: NetworkProbe
+  onBootTransportStall: (stallMs: number) => void
+  isSendByDraftRevisionEnabled: () => boolean
+  /** Settles when the start of the application knows whether somebody is signed in. */
+  sessionRestored: () => Promise<void>
+  /** Puts the service's tag in front of each line. */
+  log: Log
+  now: () => number
+  schedulerTimers?: SchedulerTimers
+  longPollOptions?: LongPollOptions
+}>
+
+/** Built by each opening. All are null while no mailbox is open, and some while one opens or closes. */
+type Collaborators = {
+  dbWorker: DbWorkerClient | null
+  storage: SqliteStorageProxy | null
+  opQueueStorage: OpQueueStorageProxy | null
+  segmentStore: SegmentStoreProxy | null
+  calendarStorage: CalendarStorageProxy | null
+  cache: EmailCache | null
+  syncManager: SyncManager | null
+  opsService: OpsService | null
+  scheduler: MailScheduler | null
+  longPollService: LongPollService | null
+}
+
+/** What closing puts back to its first value. Times are epoch milliseconds. */
+export const createSessionState = () => ({
+  /** Null while no mailbox is open. Work that has waited drops its result when this has changed. */
+  userId: null as string | null,
+
+  /** 0 before the first success. */
+  lastAccountsRefreshAt: 0,
+  accountsRefreshFailureStreak: 0,
+  accountsRefreshBackoffUntil: 0,
+  accountsRefreshInFlight: null as Promise<readonly Account[]> | null,
+  /** By account: the holders of a lease that keeps it through a refresh. */
+  accountsRefreshPreserveLeases: new Map<string, Set<symbol>>(),
+  /** A mailbox was just bound, so the next refresh may lift its block. */
+  disconnectRecheckPending: false,
+  /** Account and folder pairs that were reported as foreign. */
+  foreignFolderPairsSeen: new Set<string>(),
+
+  /** -1 until it is measured. */
+  dbSizeBytesCached: -1,
+})
+
+export type MailboxContext = MailboxSurroundings &
+  Collaborators &
+  ReturnType<typeof createSessionState> & {
+    readonly unreadCorrections: FolderUnreadCorrections
+    /** Shared by the sync manager and the queue; new at each opening. */
+    rateLimitGate: RateLimitGate
+    /** The registry, in display order. */
+    accounts: Map<string, Account>
+    /** Aborted when closing begins, and while no mailbox is open. Ends the waits that would hold closing up. */
+    closing: AbortController
+    /** Settled once the registry holds the stored accounts; null while no mailbox is open. */
+    hydration: PromiseWithResolvers<void> | null
+    startupCleanupTimer: NodeJS.Timeout | undefined
+    onSyncManagerReady: (() => void) | null
+
+    /** Every close raises these three, so two openings never share a value. */
+    mailboxHintSessionGeneration: number
+    accountsRefreshGeneration: number
+    unreadCountRefreshGeneration: number
+
+    /** The stream's health as the scheduler last heard it. */
+    lastLongPollHealthy: boolean
+    /** The last sweep that pulled every inbox. */
+    lastStreamCoveredSweepAt: number
+    /** The accounts that the current sweep leaves to the stream. */
+    tickHeldAccountIds: ReadonlySet<string>
+
+    dbSizeRefreshInFlight: boolean
+  }
+
+export const createMailboxContext = (
+  surroundings: MailboxSurroundings,
+  { unreadCorrections, rateLimitGate }: Pick<MailboxContext, 'unreadCorrections' | 'rateLimitGate'>,
+): MailboxContext => {
+  const closing = new AbortController()
+  closing.abort()
+  return {
+    ...surroundings,
+    ...createSessionState(),
+    dbWorker: null,
+    storage: null,
+    opQueueStorage: null,
+    segmentStore: null,
+    calendarStorage: null,
+    cache: null,
+    syncManager: null,
+    opsService: null,
+    scheduler: null,
+    longPollService: null,
+    unreadCorrections,
+    rateLimitGate,
+    accounts: new Map(),
+    closing,
+    hydration: null,
+    startupCleanupTimer: undefined,
+    onSyncManagerReady: null,
+    mailboxHintSessionGeneration: 0,
+    accountsRefreshGeneration: 0,
+    unreadCountRefreshGeneration: 0,
+    lastLongPollHealthy: false,
+    lastStreamCoveredSweepAt: 0,
+    tickHeldAccountIds: new Set(),
+    dbSizeRefreshInFlight: false,
+  }
+}
