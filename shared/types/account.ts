@@ -109,6 +109,8 @@ export type Account = Readonly<{
   unreadCount: number
   totalCount: number
   promoSignatureEnabled?: boolean
+  /** Made on this device for a mailbox that was just connected, until the backend lists it. */
+  provisional?: true
   /** The provider answered only in part, and why. */
   providerDegraded?: true
   providerDegradedReason?: string

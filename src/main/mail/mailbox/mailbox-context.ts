@@ -32,13 +32,23 @@ export type MailboxSurroundings = Readonly<{
   bootProbe: NetworkProbe
   onBootTransportStall: (stallMs: number) => void
   isSendByDraftRevisionEnabled: () => boolean
-  /** Settles when the start of the application knows whether somebody is signed in. */
-  sessionRestored: () => Promise<void>
   /** Puts the service's tag in front of each line. */
   log: Log
   now: () => number
   schedulerTimers?: SchedulerTimers
   longPollOptions?: LongPollOptions
+}>
+
+export type ViewportCounts = Readonly<{
+  serverCount: number
+  patched: number
+  deleted: number
+  errors: number
+}>
+
+/** Compares a date range of a folder with the server, and mends the cache. */
+type RangeReconciler = Readonly<{
+  runRange(accountId: string, folderId: string, fromDate: string, toDate: string): Promise<ViewportCounts>
 }>
 
 /** Built by each opening. All are null while no mailbox is open, and some while one opens or closes. */
@@ -71,6 +81,8 @@ export const createSessionState = () => ({
   disconnectRecheckPending: false,
   /** Account and folder pairs that were reported as foreign. */
   foreignFolderPairsSeen: new Set<string>(),
+
+  viewportReconciler: null as RangeReconciler | null,
 
   /** -1 until it is measured. */
   dbSizeBytesCached: -1,

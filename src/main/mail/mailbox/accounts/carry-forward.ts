@@ -1,0 +1,78 @@
+// When the backend cannot reach a provider, it lists the account without folders and groups. This puts back what the
+// registry knew, and never takes anything away.
+
+import { flattenAccountFolders, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
+import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
+import type { Log } from '#shared/types/log.ts'
+
+/** A row that leaves one of these out says nothing about it; null says that it was cleared. */
+const CARRIED_ACCOUNT_SETTINGS = [
+  'preferredFromAddress',
+  'senderName',
+  'defaultSenderName',
+  'promoSignatureEnabled',
+] as const
+
+export const carryForwardSettings = (previous: Account | undefined, account: Account): Account => {
+  if (!previous) return account
+  const omitted = CARRIED_ACCOUNT_SETTINGS.filter(
+    key => account[key] === undefined && previous[key] !== undefined,
+  )
+  return { ...account, ...Object.fromEntries(omitted.map(key => [key, previous[key]])) }
+}
+
+export const _carryForwardFolders = (
+  log: Log,
+  registry: ReadonlyMap<string, Account>,
+  incoming: readonly Account[],
+): readonly Account[] =>
+  incoming.map(listed => {
+    const previous = registry.get(listed.id)
+    if (!previous) return listed
+    const hasLostFolders = hasLoadedFolderTree(previous) && isUnexplainedEmpty(listed)
+    const account = _carryForwardGroups(log, previous, listed, hasLostFolders)
+    if (!previous.folders) return account
+    if (hasLostFolders) {
+      const { primary = [], more = [] } = previous.folders
+      log.warn(
+        `Folder list empty on refresh; keeping cached folders account_id:${account.id} prev_primary:${primary.length} prev_more:${more.length}`,
+      )
+      return { ...account, folders: previous.folders }
+    }
+    return account.folders
+      ? { ...account, folders: restoreWellKnownNames(previous.folders, account.folders) }
+      : account
+  })
+
+const isUnexplainedEmpty = (account: Account): boolean =>
+  !hasLoadedFolderTree(account) && (account.foldersUnavailable ?? !(account.needsReauth || account.suspended))
+
+/** One fetch yields folders and groups, so "no groups left" is only true beside a filled folder list. */
+const _carryForwardGroups = (
+  log: Log,
+  { groups }: Account,
+  account: Account,
+  hasLostFolders: boolean,
+): Account => {
+  if (!groups) return account
+  if (!account.groups) return account.providerDegraded ? { ...account, groups } : account
+  if (account.groups.length > 0 || groups.length === 0) return account
+  if (!account.providerDegraded && !hasLostFolders) return account
+  const reason = account.providerDegraded ? 'provider_degraded' : 'folder_fetch_failed'
+  log.warn(
+    `Group list empty on refresh; keeping cached groups account_id:${account.id} prev_groups:${groups.length} reason:${reason}`,
+  )
+  return { ...account, groups }
+}
+
+/** The backend sometimes drops them from Outlook folders, and every lookup of a special folder depends on them. */
+const restoreWellKnownNames = (previous: AccountFolders, tree: AccountFolders): AccountFolders => {
+  const named = flattenAccountFolders(previous).filter(({ wellKnownName }) => wellKnownName)
+  const names = new Map(named.map(({ id, wellKnownName }) => [id, wellKnownName]))
+  const restore = (folder: Folder): Folder => ({
+    ...folder,
+    wellKnownName: folder.wellKnownName || (names.get(folder.id) ?? folder.wellKnownName),
+    ...(folder.children && { children: folder.children.map(restore) }),
+  })
+  return { primary: tree.primary?.map(restore) ?? [], more: tree.more?.map(restore) ?? [] }
+}

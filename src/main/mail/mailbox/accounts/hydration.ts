@@ -1,0 +1,32 @@
+// The accounts as the database holds them: what is known before the server has answered.
+
+import { parseAccount } from '#main/mail-api/wire/account.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** Fills the registry only. The sync manager and the queue do not exist yet, and hear of it at the first registration. */
+export const _hydrateAccountsFromStorage = async (mailbox: MailboxContext): Promise<readonly Account[]> => {
+  const rows = (await mailbox.storage?.getAccounts()) ?? []
+  const accounts = rows.flatMap(row => parseAccount(row) ?? []).filter(({ id }) => id)
+  if (rows.length > 0) mailbox.accounts = new Map(accounts.map(account => [account.id, account]))
+  return accounts
+}
+
+/** Also finds an account that the server has forgotten, and that has therefore left the registry. */
+export const _findPersistedAccountId = async (
+  { storage, log }: MailboxContext,
+  email: string,
+  platform: string,
+): Promise<string | null> => {
+  try {
+    const rows = (await storage?.getAccounts()) ?? []
+    const match = rows.find(
+      row => row.id && row.email === email && row.platform?.toLowerCase() === platform.toLowerCase(),
+    )
+    return match?.id ?? null
+  } catch (error) {
+    log.warn(`findPersistedAccountId failed reason:${messageOf(error)}`)
+    return null
+  }
+}

@@ -1,0 +1,27 @@
+// What the registry knows about the accounts of the open mailbox.
+
+import { deriveSelfAddresses } from '#shared/mail/identities.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** In display order. */
+export const listKnownAccounts = ({ accounts }: MailboxContext): readonly Account[] => [...accounts.values()]
+
+export const getAccountEmail = ({ accounts }: MailboxContext, accountId: string): string | null =>
+  accounts.get(accountId)?.email ?? null
+
+export const requireAccountEmail = (mailbox: MailboxContext, accountId: string): string => {
+  const email = getAccountEmail(mailbox, accountId)
+  if (!email) throw new Error('Account is not registered')
+  return email
+}
+
+export const getAccountPlatform = ({ accounts }: MailboxContext, accountId: string): string | null =>
+  accounts.get(accountId)?.platform ?? null
+
+/** Every address that is the account itself: the one it is stored under, the one it shows, and its own aliases. */
+export const getAccountSelfEmails = ({ accounts }: MailboxContext, accountId: string): readonly string[] => {
+  const account = accounts.get(accountId)
+  if (!account) return []
+  return [...new Set([account.email, account.displayEmail ?? account.email, ...deriveSelfAddresses(account)])]
+}

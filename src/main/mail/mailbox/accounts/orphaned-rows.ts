@@ -1,0 +1,34 @@
+// An account that was removed elsewhere would come back from the database at every start, and cause failing requests.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** Deletes the stored accounts that a successful refresh did not list, with their mail. Never fails. */
+export const _pruneOrphanedAccountRows = async (
+  mailbox: MailboxContext,
+  authoritative: readonly Account[],
+  reason: string,
+): Promise<void> => {
+  const { storage, cache, log } = mailbox
+  // A row that remains tells a user whose mailbox went away from one who never had one.
+  if (!storage || !cache || authoritative.length === 0) return
+  const isSameSession = captureSessionLease(mailbox)
+  // The registry counts too: an account may be added while an earlier one is deleted.
+  const isWanted = (accountId: string) =>
+    authoritative.some(({ id }) => id === accountId) ||
+    mailbox.accounts.has(accountId) ||
+    mailbox.accountsRefreshPreserveLeases.has(accountId)
+  try {
+    for (const { id } of await storage.getAccounts()) {
+      if (!isSameSession()) return
+      if (!id || isWanted(id)) continue
+      mailbox.syncManager?.removeAccount(id)
+      await cache.removeAccountData(id)
+      log.info(`pruned orphaned account row reason:${reason} account_id:${id}`)
+    }
+  } catch (error) {
+    log.warn(`pruneOrphanedAccountRows failed reason:${messageOf(error)}`)
+  }
+}

@@ -1,0 +1,197 @@
+// Asks the backend which accounts the user has. A failure never removes an account, a folder or a stored row.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import { listTopLevelFolders } from '../folder-lookups.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _carryForwardFolders, carryForwardSettings } from './carry-forward.ts'
+import { listKnownAccounts } from './lookups.ts'
+import { _pruneOrphanedAccountRows } from './orphaned-rows.ts'
+import { registerAccounts } from './registry.ts'
+
+const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
+const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
+const ACCOUNTS_REFRESH_BACKOFF_CAP_MS = 5 * 60_000
+const BIND_REFRESH_REASONS: ReadonlySet<string> = new Set(['oauth-bind', 'imap-smtp-connected'])
+
+export type AccountsRefreshOptions = Readonly<{
+  /** Passes the minimum interval and the back-off, and never takes the answer of a request that was already made. */
+  force?: boolean
+  /** Names the trigger in the log. */
+  reason?: string
+}>
+
+/** Answers the registry as it is afterwards. Never fails: only a success moves `lastAccountsRefreshAt`. */
+export const refreshAccountsFromServer = async (
+  mailbox: MailboxContext,
+  { force = false, reason = 'unknown' }: AccountsRefreshOptions = {},
+): Promise<readonly Account[]> => {
+  const { log, accountsRefreshInFlight: running } = mailbox
+  if (BIND_REFRESH_REASONS.has(reason)) mailbox.disconnectRecheckPending = true
+  // Without a cache the mailbox is still opening, and the opening ends with a refresh of its own.
+  if (mailbox.userId === null || !mailbox.cache) {
+    log.debug(`refreshAccountsFromServer skipped reason:${reason} cause:no_session`)
+    return listKnownAccounts(mailbox)
+  }
+  if (!force && isTooEarly(mailbox, reason)) return listKnownAccounts(mailbox)
+
+  if (force && running) {
+    log.debug(`refreshAccountsFromServer awaiting in-flight before forced refresh reason:${reason}`)
+    const isSameSession = captureSessionLease(mailbox)
+    await running
+    if (!isSameSession()) return discard(mailbox, reason, 'session_changed_while_waiting')
+  }
+  return mailbox.accountsRefreshInFlight ?? startRefresh(mailbox, reason)
+}
+
+/** Keeps accounts that were just added through a list that the backend answers before it has caught up. */
+export const _withAccountsPreservedDuringRefresh = async <Result>(
+  { accountsRefreshPreserveLeases: leases }: MailboxContext,
+  accountIds: readonly string[],
+  action: () => Promise<Result>,
+): Promise<Result> => {
+  const holder = Symbol('preserve lease')
+  for (const accountId of accountIds) leases.getOrInsertComputed(accountId, () => new Set()).add(holder)
+  try {
+    return await action()
+  } finally {
+    for (const accountId of accountIds) {
+      const holders = leases.get(accountId)
+      holders?.delete(holder)
+      if (holders?.size === 0) leases.delete(accountId)
+    }
+  }
+}
+
+/** Accounts that the order does not name come last, as they were. */
+const sortAccountsByOrder = (accounts: readonly Account[], order: readonly string[]): readonly Account[] => {
+  const rankOf = ({ id }: Account) => (order.includes(id) ? order.indexOf(id) : order.length)
+  return accounts.toSorted((one, other) => rankOf(one) - rankOf(other))
+}
+
+const isTooEarly = (mailbox: MailboxContext, reason: string): boolean => {
+  const now = mailbox.now()
+  const remainingMs = mailbox.accountsRefreshBackoffUntil - now
+  if (remainingMs > 0) {
+    mailbox.log.debug(
+      `refreshAccountsFromServer backing_off reason:${reason} remaining_ms:${remainingMs} streak:${mailbox.accountsRefreshFailureStreak}`,
+    )
+    return true
+  }
+  const ageMs = now - mailbox.lastAccountsRefreshAt
+  if (ageMs >= ACCOUNTS_REFRESH_MIN_INTERVAL_MS) return false
+  mailbox.log.debug(`refreshAccountsFromServer throttled reason:${reason} age_ms:${ageMs}`)
+  return true
+}
+
+const startRefresh = (mailbox: MailboxContext, reason: string): Promise<readonly Account[]> => {
+  const refresh = runRefresh(mailbox, reason).finally(() => {
+    if (mailbox.accountsRefreshInFlight === refresh) mailbox.accountsRefreshInFlight = null
+  })
+  mailbox.accountsRefreshInFlight = refresh
+  return refresh
+}
+
+const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<readonly Account[]> => {
+  const { api, log } = mailbox
+  const generation = ++mailbox.accountsRefreshGeneration
+  const isSameSession = captureSessionLease(mailbox)
+  try {
+    const [listed, order] = await Promise.all([
+      api.listAccounts({ includeFolders: true, includeGroups: true }),
+      api.getAccountOrder().catch(error => {
+        log.warn(`getAccountOrder failed, falling back to server order err:${messageOf(error)}`)
+        return []
+      }),
+    ])
+    if (!isSameSession() || generation !== mailbox.accountsRefreshGeneration)
+      return discard(mailbox, reason, 'session_changed')
+
+    const merged = sortAccountsByOrder(mergeWithRegistry(mailbox, listed, reason), order)
+    recordProviderOutages(mailbox, listed)
+    registerAccounts(mailbox, _carryForwardFolders(log, mailbox.accounts, merged))
+    const accounts = announceAccounts(mailbox)
+    mailbox.lastAccountsRefreshAt = mailbox.now()
+    mailbox.accountsRefreshFailureStreak = 0
+    mailbox.accountsRefreshBackoffUntil = 0
+    log.info(
+      `refreshAccountsFromServer ok reason:${reason} count:${accounts.length} ${summarizeUnread(mailbox)}`,
+    )
+    await _pruneOrphanedAccountRows(mailbox, accounts, reason)
+    return accounts
+  } catch (error) {
+    // Checked first: the back-off must not hold up whoever has signed in since.
+    if (!isSameSession()) return discard(mailbox, reason, 'session_changed_after_failure')
+    const backoffMs = armBackoff(mailbox)
+    log.warn(
+      `refreshAccountsFromServer failed reason:${reason} err:${messageOf(error)} streak:${mailbox.accountsRefreshFailureStreak} backoff_ms:${backoffMs}`,
+    )
+    // The windows must not wait for a success that is not coming.
+    return announceAccounts(mailbox)
+  }
+}
+
+const mergeWithRegistry = (
+  mailbox: MailboxContext,
+  listed: readonly Account[],
+  reason: string,
+): readonly Account[] => {
+  const merged = listed.map(account => carryForwardSettings(mailbox.accounts.get(account.id), account))
+  const listedEmails = new Set(listed.map(({ email }) => email.toLowerCase()))
+  for (const accountId of mailbox.accountsRefreshPreserveLeases.keys()) {
+    const account = mailbox.accounts.get(accountId)
+    if (!account || listed.some(({ id }) => id === accountId)) continue
+    // The backend's row takes its place, under whatever id.
+    if (account.provisional && listedEmails.has(account.email.toLowerCase())) continue
+    merged.push(account)
+    mailbox.log.warn(
+      `refreshAccountsFromServer preserved missing account reason:${reason} account_id:${accountId}`,
+    )
+  }
+  return merged
+}
+
+const recordProviderOutages = ({ rateLimitGate }: MailboxContext, listed: readonly Account[]): void => {
+  for (const { id, platform, providerDegraded, providerDegradedReason } of listed) {
+    if (!providerDegraded) continue
+    const reason = providerDegradedReason || 'provider_timeout'
+    rateLimitGate.recordProviderOutage(id, { provider: platform, reason, backoff: false })
+  }
+}
+
+const announceAccounts = (mailbox: MailboxContext): readonly Account[] => {
+  const accounts = listKnownAccounts(mailbox)
+  mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
+  return accounts
+}
+
+const armBackoff = (mailbox: MailboxContext): number => {
+  const earlierFailures = mailbox.accountsRefreshFailureStreak++
+  const ceilingMs = Math.min(
+    ACCOUNTS_REFRESH_BACKOFF_CAP_MS,
+    ACCOUNTS_REFRESH_BACKOFF_BASE_MS * 2 ** earlierFailures,
+  )
+  const backoffMs = Math.round(((1 + Math.random()) * ceilingMs) / 2)
+  mailbox.accountsRefreshBackoffUntil = mailbox.now() + backoffMs
+  return backoffMs
+}
+
+const discard = (mailbox: MailboxContext, reason: string, cause: string): readonly Account[] => {
+  mailbox.log.info(`refreshAccountsFromServer discarded reason:${reason} cause:${cause}`)
+  return listKnownAccounts(mailbox)
+}
+
+const summarizeUnread = (mailbox: MailboxContext): string =>
+  listKnownAccounts(mailbox)
+    .map(account => {
+      const folders = listTopLevelFolders(mailbox, account.id)
+        .filter(
+          ({ unreadCount, wellKnownName }) => unreadCount > 0 || wellKnownName?.toLowerCase() === 'inbox',
+        )
+        .map(
+          ({ id, wellKnownName, unreadCount }) => `${id.slice(-12)}|${wellKnownName || '-'}|${unreadCount}`,
+        )
+      return `${account.id}:[${folders.join(',')}]`
+    })
+    .join(' ')

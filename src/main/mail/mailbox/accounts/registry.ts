@@ -1,0 +1,69 @@
+// Installs a list of accounts and hands it to everything that keeps state for each of them.
+
+import { getAuthBlockReason, isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import type { AccountSnapshot, FolderSnapshot } from '../../sync/sync-types.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _reconcileLongPollHealth } from '../stream-health.ts'
+import { listKnownAccounts } from './lookups.ts'
+
+/** Takes them in display order. Telling the windows is the caller's part. */
+export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Account[]): void => {
+  const { accounts: previous, api, cache, log } = mailbox
+  for (const { id } of incoming) if (!previous.has(id)) cache?.registerAccount(id)
+  mailbox.unreadCountRefreshGeneration += 1
+  mailbox.accounts = new Map(incoming.map(account => [account.id, flagWhenBlocked(account)]))
+
+  const accounts = listKnownAccounts(mailbox)
+  for (const account of accounts) startQueueWorker(mailbox, account)
+  for (const accountId of previous.keys()) {
+    if (mailbox.accounts.has(accountId)) continue
+    mailbox.unreadCorrections.dropAccount(accountId)
+    mailbox.opsService
+      ?.removeFiber(accountId)
+      .catch(error => log.warn(`removeFiber failed account_id:${accountId} reason:${messageOf(error)}`))
+    api.suspendNativeAccount(accountId)
+  }
+
+  mailbox.syncManager?.setMailboxAccounts(accounts.map(toAccountSnapshot))
+  cache
+    ?.setAccountsMetaWithPersist(accounts)
+    .catch(error => log.warn(`persisting the accounts failed reason:${messageOf(error)}`))
+  mailbox.longPollService?.setActive(accounts.some(isOnChangeStream))
+  mailbox.longPollService?.start()
+  _reconcileLongPollHealth(mailbox)
+}
+
+/** A new sign-in does not help against an organisation's block, so that one never asks for it. */
+const flagWhenBlocked = (account: Account): Account =>
+  isAccountAuthBlocked(account.id) && getAuthBlockReason(account.id) !== 'tenant_resource_disabled'
+    ? { ...account, needsReauth: true }
+    : account
+
+const startQueueWorker = ({ opsService }: MailboxContext, { id, email, needsReauth }: Account): void => {
+  opsService?.ensureFiberFor(id, email)
+  if (!needsReauth && !isAccountAuthBlocked(id)) opsService?.resumeAfterReauth(id)
+}
+
+const isOnChangeStream = ({ platform }: Account): boolean => platform === 'gmail' || platform === 'outlook'
+
+const toAccountSnapshot = ({ id, email, platform, folders, groups }: Account): AccountSnapshot => ({
+  id,
+  email,
+  platform,
+  type: platform,
+  ...(folders && {
+    folders: {
+      primary: folders.primary?.map(toFolderSnapshot) ?? [],
+      more: folders.more?.map(toFolderSnapshot) ?? [],
+    },
+  }),
+  ...(groups && { groups: groups.map(({ id, displayName, email }) => ({ id, displayName, email })) }),
+})
+
+const toFolderSnapshot = ({ id, name, wellKnownName }: Folder): FolderSnapshot => ({
+  id,
+  name,
+  ...(wellKnownName && { well_known_name: wellKnownName }),
+})

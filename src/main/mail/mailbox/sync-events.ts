@@ -1,0 +1,74 @@
+// Turns what the sync manager announces into pushes to the windows.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { type FolderReadOperation, isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
+import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
+import { getAccountSelfEmails } from './accounts/lookups.ts'
+import { _resolveInboxFolderId } from './folder-lookups.ts'
+import { captureAccountCacheLease } from './leases.ts'
+import type { MailboxContext } from './mailbox-context.ts'
+
+/** Once for each new sync manager; the subscriptions end with it. */
+export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
+  const { syncManager, sendToRenderers, log } = mailbox
+  if (!syncManager) return
+  syncManager.on('folderSyncStarted', folder => sendToRenderers('mail', 'onFolderSyncStarted', folder))
+  syncManager.on('snoozeAckDownlinkApplied', ({ count }) => {
+    if (count) trackEvent('mail_snooze_ack_downlink_applied', { source: 'changes_event', threads: count })
+  })
+  syncManager.on('folderSyncCompleted', pass => announceCompletedPass(mailbox, pass))
+  syncManager.on('topNPageWritten', folder => sendToRenderers('mail', 'onEmailsUpdated', folder))
+  syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
+  syncManager.on('complete', ({ phase }) => log.debug(`sync_complete phase:${phase}`))
+  try {
+    mailbox.onSyncManagerReady?.()
+  } catch (error) {
+    log.warn(`sync manager ready hook threw reason:${messageOf(error)}`)
+  }
+}
+
+/** The folders that the user has marked read while the server has not yet. */
+export const listActiveFolderReadOps = async (
+  { opQueueStorage }: MailboxContext,
+  accountId: string,
+): Promise<readonly FolderReadOperation[]> => (await opQueueStorage?.listActiveFolderReadOps(accountId)) ?? []
+
+const announceCompletedPass = (
+  { sendToRenderers, log }: MailboxContext,
+  pass: SyncEvents['folderSyncCompleted'],
+): void => {
+  const { accountId, folderId, changeCount } = pass
+  sendToRenderers('mail', 'onFolderSyncCompleted', pass)
+  // An idle pass must not make every window read its list again.
+  if (changeCount === 0)
+    log.debug(`Skip emails-updated pulse reason:zero_changes account_id:${accountId} folder_id:${folderId}`)
+  else sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId })
+}
+
+const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Promise<void> => {
+  const { cache, sendToRenderers, log } = mailbox
+  const { accountId, emails, byFolder } = event
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  if (emails.length > 0)
+    cache
+      ?.distributeNewEmails(accountId, emails)
+      .catch(error =>
+        log.warn(`distributeNewEmails failed account_id:${accountId} reason:${messageOf(error)}`),
+      )
+  for (const folderId of Object.keys(byFolder))
+    sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId })
+
+  const folderReads = await listActiveFolderReadOps(mailbox, accountId).catch(error => {
+    log.debug(`listActiveFolderReadOps failed account_id:${accountId} reason:${messageOf(error)}`)
+    return []
+  })
+  if (!isCurrent()) return
+  const inboxId = _resolveInboxFolderId(mailbox, accountId)
+  const arrivals = selectNewInboxArrivals(event, {
+    getInboxFolderId: () => inboxId,
+    getAccountSelfEmails: () => getAccountSelfEmails(mailbox, accountId),
+  }).filter(email => !isFolderReadMasked(folderReads, { email, folderId: inboxId }))
+  if (arrivals.length > 0)
+    sendToRenderers('mail', 'onNewMailArrived', { accountId, enhancedNotificationsEnabled: false })
+}
