@@ -108,7 +108,7 @@ const addSyncEngine = async <Opened extends Awaited<ReturnType<typeof openMailAp
   }
 }
 
-const trackDatabaseThreads = (): readonly Worker[] => {
+export const trackDatabaseThreads = (): readonly Worker[] => {
   const threads: Worker[] = []
   const note = (worker: Worker) => {
     if (worker.threadName === 'db-worker') threads.push(worker)

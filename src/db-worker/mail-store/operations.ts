@@ -3,6 +3,7 @@
 
 import { joinOperations } from '#shared/join-operations.ts'
 import { overlayRows } from './core/overlay-rows.ts'
+import { deviceOnlyMail } from './file/device-only-mail.ts'
 import { retention } from './file/retention.ts'
 import { storageStats } from './file/storage-stats.ts'
 import { folderCounters } from './folders/folder-counters.ts'
@@ -32,6 +33,7 @@ export const createOperations = joinOperations({
   agentRecents,
   bodies,
   contacts,
+  deviceOnlyMail,
   draftStates,
   emailPatches,
   emailWrites,

@@ -2,7 +2,7 @@
 // in `features/`; this file says which there are, and in which order their steps run.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import type { Session } from '#main/session/auth-context.ts'
+import { type Session, userIdOf } from '#main/session/auth-context.ts'
 import type { DeepLinkService } from '#main/session/links/application-links.ts'
 import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
@@ -11,6 +11,7 @@ import { createGates } from './features/gates.ts'
 import { createHeartbeat } from './features/heartbeat.ts'
 import { createInstallation } from './features/installation.ts'
 import { createLinks } from './features/links.ts'
+import { createMail } from './features/mail.ts'
 import { createSession } from './features/session.ts'
 import { createTelemetry } from './features/telemetry.ts'
 import { createWindows } from './features/windows.ts'
@@ -25,11 +26,12 @@ const createFeatures = (core: Core) => {
   const windows = createWindows(core)
   const session = createSession(core)
   const account = createAccount(core)
+  const mail = createMail(core, session.services)
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services)
-  const heartbeat = createHeartbeat([])
-  return { installation, windows, session, account, gates, telemetry, links, heartbeat }
+  const heartbeat = createHeartbeat([mail.gauges])
+  return { installation, windows, session, account, mail, gates, telemetry, links, heartbeat }
 }
 
 export class MainApp {
@@ -84,13 +86,14 @@ export class MainApp {
   }
 
   async onBeforeQuit(): Promise<void> {
-    const { windows, heartbeat, telemetry, installation } = this.#features
+    const { windows, heartbeat, mail, telemetry, installation } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
       ...windows.quit,
       ...heartbeat.quit,
       ...telemetry.quit(startMs),
+      ...mail.quit,
       windows.endBrowser,
       ...installation.quit,
     ])
@@ -98,23 +101,23 @@ export class MainApp {
 
   #open(signedIn: Session, isRestored: boolean): Promise<void> {
     const { auth, userInfo } = this.#core
-    const { account, session, telemetry } = this.#features
+    const { mail, account, session, telemetry } = this.#features
     // Windows ask for a user's features only once, and do not wait for the sign-out before.
     userInfo.initialize()
     return this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,
-      mailbox: [],
+      mailbox: mail.open(userIdOf(signedIn)),
       account: [...account.open, ...session.open(isRestored), ...telemetry.open],
     })
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, session, gates, account } = this.#features
+    const { links, session, gates, mail, account } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [...links.signOut, ...session.signOut, ...gates.signOut],
-      inTurn: account.signOut,
+      inTurn: [...mail.signOut, ...account.signOut],
     })
   }
 }

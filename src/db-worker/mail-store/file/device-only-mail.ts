@@ -1,0 +1,39 @@
+// What no server could give back if the file were deleted.
+
+import { isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
+import { IS_LOCAL_IMAP_ROW } from '../core/query-conditions.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { readFoldersByEmail } from '../folders/folder-membership.ts'
+
+const UNSENT_WORK = [
+  ['waiting_change', `op_queue WHERE status IN (${OVERLAY_PENDING_STATUSES})`],
+  ['failed_send', `op_queue WHERE op_type = 'send' AND status = 'dead'`],
+  ['failed_send', `emails WHERE draft_state = 'send_failed'`],
+  ['pending_draft', 'draft_pending'],
+  ['local_draft', `emails WHERE is_draft = 1 AND ${IS_LOCAL_IMAP_ROW} AND draft_state IS NOT 'discarded'`],
+] as const
+
+type UnsentWork = (typeof UNSENT_WORK)[number][0]
+
+export const deviceOnlyMail = (store: StoreContext) => ({
+  /** The first kind that there is, of any account. */
+  findUnsentWork: (): UnsentWork | null =>
+    UNSENT_WORK.find(([, rows]) => store.get(`SELECT 1 FROM ${rows} LIMIT 1`))?.[0] ?? null,
+
+  /** With their bodies and folders. */
+  listLocalSentCopies: (): readonly EmailRow[] =>
+    store
+      .all<EmailTableRow & EmailBodyRow>(
+        `SELECT emails.*, html_body, text_body FROM emails LEFT JOIN email_bodies ON email_id = id
+        WHERE ${IS_LOCAL_IMAP_ROW}`,
+      )
+      .map(row => rowToEmail(row, row))
+      .filter(isLocalImapSentCopy)
+      .map(email => ({
+        ...email,
+        folders: readFoldersByEmail(store, email.accountId, [email.id]).get(email.id) ?? [],
+      })),
+})

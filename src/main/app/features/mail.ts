@@ -1,0 +1,77 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { MailService } from '#main/mail/mailbox/mail-service.ts'
+import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
+import { createEmailApiService, type EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { BootTelemetry } from '../telemetry/boot-telemetry.ts'
+import type { Core } from './core.ts'
+import type { SessionServices } from './session.ts'
+
+export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
+
+const BYTES_PER_MIB = 1024 * 1024
+
+const log = getLogger('main')
+
+export const createMail = (core: Core, { sessionRestored }: SessionServices) => {
+  const { appWindows, auth, config, environment, keychain, launch, sendToAllWindows, userInfo } = core
+  const emailApi = createEmailApiService({ auth, environment, keychain })
+  const mailService = new MailService({
+    emailApi,
+    config,
+    sendToRenderers: sendToAllWindows,
+    getDatabaseOptions: () => ({
+      baseDir: launch.facts.userDataFolder,
+      logsDir: launch.facts.logsFolder,
+      environmentType: environment.environmentType,
+    }),
+    bootProbe: createNetFetchProbe(() => environment.getProbeUrl()),
+    onBootTransportStall: BootTelemetry.transportStall,
+    isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
+  })
+  let isQuitting = false
+
+  const open = async (userId: string): Promise<void> => {
+    // The session of the last run can come back after the quit has closed the mailbox.
+    if (isQuitting) return log.info('[App] openMailbox skipped reason:quitting')
+    emailApi.startNativeMail(userId, launch.facts.userDataFolder)
+    await mailService.openForUser(userId)
+  }
+
+  const closeForQuit = (): Promise<void> => {
+    isQuitting = true
+    return mailService.close()
+  }
+
+  const followFocus = (isFocused: boolean): void => {
+    if (!mailService.isOpen()) return
+    mailService.setSchedulerMode(isFocused ? 'active' : 'background')
+    if (isFocused) void mailService.refreshAccountsFromServer({ reason: 'window-focus' })
+  }
+
+  appWindows.events.on('mainOpened', window => window.on('focusChanged', followFocus))
+  void sessionRestored().then(() => mailService.markSessionRestoreComplete())
+
+  return {
+    services: { emailApi, mailService } satisfies MailServices,
+    gauges: () => readGauges(mailService),
+    open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],
+    signOut: [
+      { name: 'direct mail', run: () => emailApi.logoutNativeMail() },
+      { name: 'mailbox', run: () => mailService.close() },
+    ],
+    quit: [
+      { name: 'held changes', run: () => mailService.flushHeldOps() },
+      { name: 'mailbox', run: closeForQuit },
+    ],
+  }
+}
+
+const readGauges = (mailService: MailService) => {
+  const sizeBytes = mailService.getDbSizeBytes()
+  return {
+    db_size_mb: sizeBytes < 0 ? -1 : Math.round(sizeBytes / BYTES_PER_MIB),
+    op_queue_depth: mailService.getOpsQueueDepth(),
+    accounts: mailService.getAccountCount(),
+    online: mailService.isOnline(),
+  }
+}

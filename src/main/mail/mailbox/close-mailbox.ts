@@ -1,0 +1,71 @@
+// Ends whatever an opening has built, from any state: first what produces work, last the database under it.
+
+import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
+import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { createSessionState, type MailboxContext } from './mailbox-context.ts'
+import { stopObservingNetwork } from './network-signals.ts'
+
+export type CloseOptions = Readonly<{
+  /** False leaves those who wait for the stored accounts to the opening that follows. */
+  releaseHydration?: boolean
+}>
+
+export const closeMailbox = async (
+  mailbox: MailboxContext,
+  { releaseHydration = true }: CloseOptions = {},
+): Promise<void> => {
+  await stopMailboxWork(mailbox)
+  await closeDatabase(mailbox)
+  mailbox.accounts = new Map()
+  if (releaseHydration) {
+    mailbox.hydration?.resolve()
+    mailbox.hydration = null
+  }
+  mailbox.api.clearAccountOrderCache()
+  resetAuthFailureState()
+  resetMessageGoneGate()
+  _resetFolderIdGateState()
+}
+
+/** The first half of closing. The database stays open. */
+export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> => {
+  endSession(mailbox)
+
+  await mailbox.longPollService?.stop()
+  mailbox.longPollService = null
+  stopObservingNetwork()
+  await mailbox.opsService?.stop()
+  mailbox.opsService = null
+  mailbox.scheduler?.stop()
+  mailbox.scheduler = null
+  mailbox.syncManager?.destroy()
+  mailbox.syncManager = null
+  mailbox.cache?.clear()
+  mailbox.cache = null
+}
+
+/** Synchronous: no other operation sees half of it. */
+const endSession = (mailbox: MailboxContext): void => {
+  Object.assign(mailbox, createSessionState())
+  mailbox.mailboxHintSessionGeneration++
+  mailbox.accountsRefreshGeneration++
+  mailbox.unreadCountRefreshGeneration++
+  mailbox.unreadCorrections.reset()
+  mailbox.closing.abort()
+  clearTimeout(mailbox.startupCleanupTimer)
+  mailbox.startupCleanupTimer = undefined
+}
+
+const closeDatabase = async (mailbox: MailboxContext): Promise<void> => {
+  const warn = (failure: string) => (error: unknown) =>
+    mailbox.log.warn(`${failure} reason:${messageOf(error)}`)
+  await mailbox.storage?.close().catch(warn('storage close failed'))
+  mailbox.storage = null
+  mailbox.calendarStorage = null
+  await mailbox.dbWorker?.terminate().catch(warn('DB worker terminate failed'))
+  mailbox.dbWorker = null
+  mailbox.opQueueStorage = null
+  mailbox.segmentStore = null
+}

@@ -1,0 +1,116 @@
+// The user's folder on this device as a whole: clearing it, its size, and what it tells of earlier runs.
+
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { SqliteStorageProxy } from '../database/store-proxies.ts'
+import { closeMailbox, stopMailboxWork } from './close-mailbox.ts'
+import type { MailboxContext } from './mailbox-context.ts'
+import { openMailbox } from './open-mailbox.ts'
+
+const DATABASE_FILES = ['offline-mail.db', 'offline-mail.db-wal', 'offline-mail.db-shm']
+
+/** The user stays signed in. Fails and deletes nothing while the folder holds work that no server has yet. */
+export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> => {
+  const { userId, storage, log } = mailbox
+  if (userId === null || !storage) return
+  log.info(`clearLocalCache start user_id:${userId}`)
+  await refuseUnsentWork(storage, log)
+
+  const sentCopies: EmailRow[] = []
+  const removal = closeAndRemove(mailbox, storage, userId, sentCopies)
+  await Promise.allSettled([removal])
+  try {
+    await openMailbox(mailbox, userId)
+    await Promise.all(sentCopies.map(email => mailbox.storage?.setEmail(email, email.folders)))
+    log.info(`clearLocalCache done user_id:${userId}`)
+  } catch (error) {
+    log.error(`clearLocalCache reopen_failed user_id:${userId}`, error)
+    throw error
+  } finally {
+    // Last: the windows answer it by listing the accounts, which needs the new mailbox.
+    mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
+  }
+  await removal
+}
+
+/** As last measured, -1 before that. Each call starts the measurement that the next one answers. */
+export const getDbSizeBytes = (mailbox: MailboxContext): number => {
+  void _kickDbSizeRefresh(mailbox)
+  return mailbox.dbSizeBytesCached
+}
+
+/** Tells somebody whose mailbox has gone away from somebody who never connected one. False on any doubt. */
+export const hadAnyAccount = async ({ userId, storage, config, log }: MailboxContext): Promise<boolean> => {
+  if (!storage || (userId !== null && config.didRemoveLastMailboxInApp(userId))) return false
+  return storage.hasAccounts().catch(error => {
+    log.warn(`hadAnyAccount probe failed reason:${messageOf(error)}`)
+    return false
+  })
+}
+
+/** The bytes of all regular files below a folder. What cannot be read counts as nothing. */
+export const walkDirSize = async (folder: string): Promise<number> => {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  let bytes = 0
+  for (const entry of entries) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) bytes += await walkDirSize(path)
+    else if (entry.isFile()) bytes += (await readFileSize(path)) ?? 0
+  }
+  return bytes
+}
+
+const refuseUnsentWork = async (storage: SqliteStorageProxy, log: MailboxContext['log']): Promise<void> => {
+  const kind = await storage.findUnsentWork()
+  if (!kind) return
+  log.warn(`clearLocalCache refused reason:${kind}`)
+  throw new Error(`The local cache holds what no server has yet: ${kind}`)
+}
+
+/** Always closes. Adds to `sentCopies` before it deletes: a removal can fail half-way. */
+const closeAndRemove = async (
+  mailbox: MailboxContext,
+  storage: SqliteStorageProxy,
+  userId: string,
+  sentCopies: EmailRow[],
+): Promise<void> => {
+  try {
+    await stopMailboxWork(mailbox)
+    // Once more: the user may have written something while the services stopped.
+    await refuseUnsentWork(storage, mailbox.log)
+    sentCopies.push(...(await storage.listLocalSentCopies()))
+  } finally {
+    await closeMailbox(mailbox)
+  }
+  const folder = getCacheFolder(mailbox, userId)
+  try {
+    await rm(folder, { recursive: true, force: true })
+  } catch (error) {
+    mailbox.log.warn(`clearLocalCache rm_failed dir:${folder} reason:${messageOf(error)}`)
+    throw error
+  }
+}
+
+const _kickDbSizeRefresh = async (mailbox: MailboxContext): Promise<void> => {
+  const { userId } = mailbox
+  if (userId === null || mailbox.dbSizeRefreshInFlight) return
+  mailbox.dbSizeRefreshInFlight = true
+  const folder = getCacheFolder(mailbox, userId)
+  const sizes = await Promise.all(DATABASE_FILES.map(name => readFileSize(join(folder, name))))
+  mailbox.dbSizeRefreshInFlight = false
+  const found = sizes.filter(size => size !== null)
+  if (found.length > 0 && mailbox.userId === userId)
+    mailbox.dbSizeBytesCached = found.reduce((sum, size) => sum + size)
+}
+
+const getCacheFolder = (mailbox: MailboxContext, userId: string): string =>
+  userCacheDir(mailbox.getDatabaseOptions().baseDir, userId)
+
+const readFileSize = (path: string): Promise<number | null> =>
+  stat(path).then(
+    ({ size }) => size,
+    () => null,
+  )

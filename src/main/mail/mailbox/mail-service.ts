@@ -1,0 +1,241 @@
+// The mail of whoever is signed in. One instance lives as long as the process, and is opened and closed for each user.
+// Its operations lie in files by subject and share its state.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { identityDisplayName } from '#shared/mail/identities.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { Log } from '#shared/types/log.ts'
+import type { SchedulerMode } from '../sync/live/mail-scheduler.ts'
+import type { FolderReadOperation } from '../sync/new-mail.ts'
+import { RateLimitGate } from '../sync/rate-limit-gate.ts'
+import type { SyncManager } from '../sync/sync-manager.ts'
+import { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
+import {
+  getAccountEmail,
+  getAccountPlatform,
+  getAccountSelfEmails,
+  listKnownAccounts,
+  requireAccountEmail,
+} from './accounts/lookups.ts'
+import { type AccountsRefreshOptions, refreshAccountsFromServer } from './accounts/refresh.ts'
+import { registerAccounts } from './accounts/registry.ts'
+import { type CloseOptions, closeMailbox } from './close-mailbox.ts'
+import {
+  reconcileViewport,
+  refreshDraftsFolders,
+  setActiveFolder,
+  updateFolderManual,
+} from './folder-activity.ts'
+import { _onSyncFolderIdRejected, _resolveCanonicalFolderId } from './folder-ids.ts'
+import { _resolveDraftsFolderId, _resolveInboxFolderId } from './folder-lookups.ts'
+import { clearLocalCache, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
+import {
+  createMailboxContext,
+  type MailboxContext,
+  type MailboxSurroundings,
+  type ViewportCounts,
+} from './mailbox-context.ts'
+import { openMailbox } from './open-mailbox.ts'
+import { listActiveFolderReadOps } from './sync-events.ts'
+
+type Defaulted = 'isSendByDraftRevisionEnabled' | 'now'
+
+export type MailServiceOptions = Omit<MailboxSurroundings, Defaulted | 'api' | 'log'> &
+  Partial<Pick<MailboxSurroundings, Defaulted>> &
+  Readonly<{ emailApi: EmailApiService }>
+
+export class MailService {
+  /** For those who use an operation directly. */
+  readonly context: MailboxContext
+  readonly #sessionRestore = Promise.withResolvers<void>()
+  /** The end of the latest opening, closing or clearing. Never rejects. */
+  #lastTurn: Promise<unknown> = Promise.resolve()
+
+  constructor({ emailApi, ...options }: MailServiceOptions) {
+    const unreadCorrections = new FolderUnreadCorrections({
+      isExcludedFolder: (accountId, folderId) => isCountedFromCache(this.context, accountId, folderId),
+      // No snapshot and no cache event stands behind the counts that have moved.
+      onFused: () =>
+        options.sendToRenderers('mail', 'onAccountsUpdated', { accounts: this.listKnownAccounts() }),
+    })
+    this.context = createMailboxContext(
+      {
+        api: emailApi,
+        log: createServiceLog(),
+        now: Date.now,
+        isSendByDraftRevisionEnabled: () => false,
+        ...options,
+      },
+      { unreadCorrections, rateLimitGate: new RateLimitGate() },
+    )
+    installApiHandlers(this.context)
+  }
+
+  get currentUserId(): string | null {
+    return this.context.userId
+  }
+
+  /** Every opening builds a new one. */
+  get syncManager(): SyncManager | null {
+    return this.context.syncManager
+  }
+
+  /** False while it still opens, and from the moment it begins to close. */
+  isOpen(): boolean {
+    return this.context.userId !== null && this.context.scheduler !== null
+  }
+
+  openForUser(userId: string): Promise<void> {
+    return this.#inTurn(() => openMailbox(this.context, userId))
+  }
+
+  close(options?: CloseOptions): Promise<void> {
+    return this.#inTurn(() => closeMailbox(this.context, options))
+  }
+
+  clearLocalCache(): Promise<void> {
+    return this.#inTurn(() => clearLocalCache(this.context))
+  }
+
+  /** Whether the start of the application has found a session or not. */
+  markSessionRestoreComplete(): void {
+    this.#sessionRestore.resolve()
+  }
+
+  /** Settles when the stored accounts are known, or when it is clear that no mailbox opens. */
+  async waitForHydration(): Promise<void> {
+    if (!this.context.hydration) await this.#sessionRestore.promise
+    await (this.context.hydration?.promise ?? this.#lastTurn)
+  }
+
+  /** Called for each new sync manager, before anything can reach it. */
+  setOnSyncManagerReady(hook: () => void): void {
+    this.context.onSyncManagerReady = hook
+  }
+
+  listKnownAccounts(): readonly Account[] {
+    return listKnownAccounts(this.context)
+  }
+
+  getAccountCount(): number {
+    return this.context.accounts.size
+  }
+
+  getCachedAccounts(): readonly Account[] {
+    return listKnownAccounts(this.context)
+  }
+
+  getAccountEmail(accountId: string): string | null {
+    return getAccountEmail(this.context, accountId)
+  }
+
+  requireAccountEmail(accountId: string): string {
+    return requireAccountEmail(this.context, accountId)
+  }
+
+  getAccountPlatform(accountId: string): string | null {
+    return getAccountPlatform(this.context, accountId)
+  }
+
+  getAccountSelfEmails(accountId: string): readonly string[] {
+    return getAccountSelfEmails(this.context, accountId)
+  }
+
+  getInboxFolderId(accountId: string): string {
+    return _resolveInboxFolderId(this.context, accountId)
+  }
+
+  registerAccounts(accounts: readonly Account[]): void {
+    registerAccounts(this.context, accounts)
+  }
+
+  refreshAccountsFromServer(options?: AccountsRefreshOptions): Promise<readonly Account[]> {
+    return refreshAccountsFromServer(this.context, options)
+  }
+
+  setActiveFolder(accountId: string, folderId: string): void {
+    setActiveFolder(this.context, accountId, folderId)
+  }
+
+  updateFolderManual(accountId: string, folderId: string): Promise<void> {
+    return updateFolderManual(this.context, accountId, folderId)
+  }
+
+  reconcileViewport(
+    accountId: string,
+    folderId: string,
+    fromDate: string,
+    toDate: string,
+  ): Promise<ViewportCounts> {
+    return reconcileViewport(this.context, accountId, folderId, fromDate, toDate)
+  }
+
+  refreshDraftsFolders(): Promise<void> {
+    return refreshDraftsFolders(this.context)
+  }
+
+  listActiveFolderReadOps(accountId: string): Promise<readonly FolderReadOperation[]> {
+    return listActiveFolderReadOps(this.context, accountId)
+  }
+
+  hadAnyAccount(): Promise<boolean> {
+    return hadAnyAccount(this.context)
+  }
+
+  setSchedulerMode(mode: SchedulerMode): void {
+    this.context.scheduler?.setMode(mode)
+  }
+
+  /** A network that is in doubt counts as there. */
+  isOnline(): boolean {
+    return !this.context.opsService?.isOffline()
+  }
+
+  getOpsQueueDepth(): number {
+    return this.context.opsService?.getQueueSummary().pending ?? 0
+  }
+
+  /** Sends what the user could still undo, and answers how much that was. Never fails. */
+  async flushHeldOps(): Promise<number> {
+    await this.#lastTurn
+    return (await this.context.opsService?.flushHeldOps()) ?? 0
+  }
+
+  getDbSizeBytes(): number {
+    return getDbSizeBytes(this.context)
+  }
+
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    const turn = this.#lastTurn.then(work)
+    this.#lastTurn = Promise.allSettled([turn])
+    return turn
+  }
+}
+
+const createServiceLog = (): Log => {
+  const log = getLogger('main')
+  const writer =
+    (level: keyof Log) =>
+    (line: string, ...error: [unknown?]) =>
+      log[level](`[MailService] ${line}`, ...error)
+  return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
+}
+
+/** These two folders never book unread debts. */
+const isCountedFromCache = (mailbox: MailboxContext, accountId: string, folderId: string): boolean =>
+  folderId === _resolveInboxFolderId(mailbox, accountId) ||
+  folderId === _resolveDraftsFolderId(mailbox, accountId)
+
+const installApiHandlers = (mailbox: MailboxContext): void => {
+  const { api } = mailbox
+  api.setFolderIdResolver((accountId, folderId) => _resolveCanonicalFolderId(mailbox, accountId, folderId))
+  api.setFolderIdRejectedHandler((accountId, folderId, code) =>
+    _onSyncFolderIdRejected(mailbox, accountId, folderId, code),
+  )
+  api.setImapProfileResolver(accountId => mailbox.accounts.get(accountId)?.imapSmtpProfile ?? null)
+  api.setSenderNameResolver(accountId => {
+    const account = mailbox.accounts.get(accountId)
+    return account ? identityDisplayName(null, true, account) : ''
+  })
+}

@@ -1,0 +1,213 @@
+// Builds everything that serves one user's mail. Nothing here waits for the network.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import {
+  createCalendarStorageProxy,
+  createOpQueueStorageProxy,
+  createSegmentStoreProxy,
+  createSqliteStorageProxy,
+  type OpQueueStorageProxy,
+  type SqliteStorageProxy,
+} from '../database/store-proxies.ts'
+import { DbWorkerClient } from '../database/worker-client.ts'
+import { OpsService } from '../ops/ops-service.ts'
+import { createEmailCache } from '../sync/cache/email-cache.ts'
+import { LongPollService } from '../sync/live/long-poll.ts'
+import { MailScheduler } from '../sync/live/mail-scheduler.ts'
+import { RateLimitGate } from '../sync/rate-limit-gate.ts'
+import { SyncManager } from '../sync/sync-manager.ts'
+import type { UpdateFolderOptions } from '../sync/sync-types.ts'
+import { _hydrateAccountsFromStorage } from './accounts/hydration.ts'
+import { refreshAccountsFromServer } from './accounts/refresh.ts'
+import { registerAccounts } from './accounts/registry.ts'
+import { closeMailbox } from './close-mailbox.ts'
+import type { MailboxContext } from './mailbox-context.ts'
+import { observeNetwork, reportPollResult } from './network-signals.ts'
+import { _dispatchLongPollSignal } from './stream-dispatch.ts'
+import { _listAccountInboxKeysForTick, _reconcileLongPollHealth } from './stream-health.ts'
+import { _wireSyncManagerEvents } from './sync-events.ts'
+
+/** The clean-up's own interval is a day, which few runs of the application last. */
+const STARTUP_CLEANUP_DELAY_MS = 5 * 60_000
+
+/** Closes another user's mailbox first. After a failure nothing is left open. */
+export const openMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
+  if (mailbox.userId === userId) return
+  if (mailbox.userId !== null) await closeMailbox(mailbox, { releaseHydration: false })
+  try {
+    await buildMailbox(mailbox, userId)
+  } catch (error) {
+    await closeMailbox(mailbox)
+    throw error
+  }
+  mailbox.log.info(`opened user_id:${userId} accounts:${mailbox.accounts.size}`)
+}
+
+const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
+  const hydration = Promise.withResolvers<void>()
+  mailbox.userId = userId
+  mailbox.hydration = hydration
+  mailbox.closing = new AbortController()
+  mailbox.unreadCorrections.reset()
+  mailbox.rateLimitGate = createRateLimitGate(mailbox)
+
+  const { storage, opQueueStorage } = await openDatabase(mailbox, userId)
+  await _hydrateAccountsFromStorage(mailbox)
+  hydration.resolve()
+
+  // Its listeners come before the stream and the scheduler: new mail is announced only once.
+  const syncManager = await startSyncManager(mailbox, storage)
+  await startQueue(mailbox, opQueueStorage, syncManager)
+  const scheduler = createScheduler(mailbox)
+  mailbox.scheduler = scheduler
+  mailbox.longPollService = createLongPoll(mailbox, storage)
+  observeNetwork(mailbox)
+
+  // Without a network no list comes from the server, and the queue would have no workers.
+  registerAccounts(mailbox, [...mailbox.accounts.values()])
+  scheduler.start()
+
+  void refreshAccountsFromServer(mailbox, { reason: 'open' })
+  mailbox.startupCleanupTimer = setTimeout(
+    () => scheduler.fireTaskNow('cache-cleanup'),
+    STARTUP_CLEANUP_DELAY_MS,
+  ).unref()
+}
+
+const createRateLimitGate = ({ closing, now, sendToRenderers }: MailboxContext): RateLimitGate => {
+  const gate = new RateLimitGate(now)
+  const unsubscribe = gate.onProviderHealthChange(() =>
+    sendToRenderers('mail', 'onProviderHealthChanged', gate.providerHealthSnapshot()),
+  )
+  closing.signal.addEventListener('abort', unsubscribe)
+  return gate
+}
+
+const openDatabase = async (mailbox: MailboxContext, userId: string) => {
+  const dbWorker = new DbWorkerClient(mailbox.getDatabaseOptions())
+  const stores = {
+    storage: createSqliteStorageProxy(dbWorker),
+    opQueueStorage: createOpQueueStorageProxy(dbWorker),
+    segmentStore: createSegmentStoreProxy(dbWorker),
+    calendarStorage: createCalendarStorageProxy(dbWorker),
+  }
+  Object.assign(mailbox, { dbWorker }, stores)
+  dbWorker.onReopened(() => {
+    void passSnoozeGateOn(mailbox, stores.storage)
+    return mailbox.opsService?.recoverAfterRestart()
+  })
+  await stores.storage.open(userId)
+  void passSnoozeGateOn(mailbox, stores.storage)
+  return stores
+}
+
+/** The answer may take a request. Until it is there, a new thread takes snooze as on. */
+const passSnoozeGateOn = async ({ log }: MailboxContext, storage: SqliteStorageProxy): Promise<void> => {
+  await warmSnoozeGate()
+  if (!storage.isOpen) return
+  await storage
+    .setSnoozeEnabled(isSnoozeEnabledSync())
+    .catch(error => log.warn(`setSnoozeEnabled failed reason:${messageOf(error)}`))
+}
+
+const startSyncManager = async (
+  mailbox: MailboxContext,
+  storage: SqliteStorageProxy,
+): Promise<SyncManager> => {
+  const { api, now, rateLimitGate, sendToRenderers } = mailbox
+  const cache = createEmailCache({ storage, now })
+  const getActiveFolder = () => mailbox.scheduler?.getActiveFolder() ?? null
+  const syncManager = new SyncManager({ storage, cache, emailApi: api, rateLimitGate, getActiveFolder, now })
+  mailbox.cache = cache
+  mailbox.syncManager = syncManager
+  syncManager.installHook('onEmailRemovedNotify', (emailId, accountId) =>
+    sendToRenderers('mail', 'onEmailRemoved', { accountId, emailId }),
+  )
+  syncManager.installHook('onEmailUnmappedNotify', (emailId, accountId, folderId) =>
+    sendToRenderers('mail', 'onEmailUnmappedFromFolder', { accountId, folderId, emailId }),
+  )
+  await syncManager.hydrate()
+  _wireSyncManagerEvents(mailbox)
+  return syncManager
+}
+
+const startQueue = (
+  mailbox: MailboxContext,
+  opQueueStorage: OpQueueStorageProxy,
+  syncManager: SyncManager,
+): Promise<void> => {
+  const { api, rateLimitGate, bootProbe, onBootTransportStall, isSendByDraftRevisionEnabled } = mailbox
+  const queue = new OpsService()
+  mailbox.opsService = queue
+  // A dispatch can outlast the stop of its queue, and another user may be signed in by then.
+  const push: MailboxContext['sendToRenderers'] = (namespace, name, payload) => {
+    if (mailbox.opsService === queue) mailbox.sendToRenderers(namespace, name, payload)
+  }
+  return queue.start({
+    opQueueStorage,
+    api,
+    rateLimitGate,
+    bootProbe,
+    onBootTransportStall,
+    isSendByDraftRevisionEnabled,
+    installSyncHooks: hooks => syncManager.installHook('onEmailHardDeleted', hooks.onEmailHardDeleted),
+    onQueueChanged: summary => push('mail', 'onOpsQueueChanged', summary),
+    onDrainSummary: summary => push('mail', 'onOpsDrainErrors', summary),
+    onDrainSuccess: success => push('mail', 'onOpsDrainSuccess', success),
+    onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
+    onReauthNeeded: notice => push('mail', 'onOpsReauthNeeded', notice),
+    onReductionMerged: hint => push('mail', 'onOpsReductionMerged', hint),
+    onNetworkStateChanged: state => push('mail', 'onOpsNetworkStateChanged', { state }),
+  })
+}
+
+const createScheduler = (mailbox: MailboxContext): MailScheduler =>
+  new MailScheduler({
+    now: mailbox.now,
+    timers: mailbox.schedulerTimers,
+    listAccountInboxKeys: () => _listAccountInboxKeysForTick(mailbox),
+    isAccountHeldThisTick: accountId => mailbox.tickHeldAccountIds.has(accountId),
+    localAccountIds: () => new Set(mailbox.accounts.keys().filter(mailbox.api.usesNativeMail)),
+    updateFolder: (accountId, folderId, options) =>
+      updateFolderOnSchedule(mailbox, accountId, folderId, options),
+    refreshAccountsFromServer: () => refreshAccountsFromServer(mailbox, { reason: 'account-tree' }),
+    cleanup: () => cleanUpCache(mailbox),
+  })
+
+const updateFolderOnSchedule = async (
+  { accounts, log, syncManager }: MailboxContext,
+  accountId: string,
+  folderId: string,
+  options: UpdateFolderOptions,
+): Promise<void> => {
+  const account = accounts.get(accountId)
+  if (account && (account.needsReauth || account.suspended || isAccountAuthBlocked(accountId))) {
+    log.debug(`Scheduler sync skipped — account needs reauth account_id:${accountId} folder_id:${folderId}`)
+    return
+  }
+  await syncManager?.updateFolder(accountId, folderId, options)
+}
+
+const cleanUpCache = async (mailbox: MailboxContext): Promise<void> => {
+  const { syncManager } = mailbox
+  const outcome = await syncManager?.cleanup()
+  if (!outcome?.deleted || mailbox.syncManager !== syncManager) return
+  for (const accountId of mailbox.accounts.keys())
+    mailbox.sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId: null })
+}
+
+const createLongPoll = (mailbox: MailboxContext, storage: SqliteStorageProxy): LongPollService =>
+  new LongPollService(
+    {
+      api: mailbox.api,
+      storage,
+      onSignal: (events, meta) => _dispatchLongPollSignal(mailbox, events, meta),
+      onHealthEdge: () => _reconcileLongPollHealth(mailbox),
+      onPollResult: result => reportPollResult(mailbox, result),
+      onTrack: trackEvent,
+    },
+    mailbox.longPollOptions,
+  )

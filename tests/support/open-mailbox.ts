@@ -1,0 +1,135 @@
+// A whole mailbox service over the real database thread and the local backend. The scheduler's timers and the
+// service's clock stand still until the test moves them.
+
+import { join } from 'node:path'
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
+import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
+import { MailService, type MailServiceOptions } from '#main/mail/mailbox/mail-service.ts'
+import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
+import type { SchedulerTimers } from '#main/mail/sync/live/scheduled-task.ts'
+import type { mailTable } from '#shared/bridge/mail.ts'
+import type { EventName, PayloadOf } from '#shared/bridge/table.ts'
+import { afterUse } from './after-use.ts'
+import { openDirectMail } from './open-direct-mail.ts'
+import { type MailApiOptions, openMailApi } from './open-mail-api.ts'
+import { createTestClock, trackDatabaseThreads } from './open-sync.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+import { waitFor } from './wait-for.ts'
+
+export const USER = 'user'
+
+type Options = MailApiOptions & Pick<MailServiceOptions, 'longPollOptions'>
+type MailEvents = typeof mailTable
+
+/** The stream takes no pauses that a test would notice. */
+const QUICK_STREAM = { minStartIntervalMs: 0, backoffBaseMs: 20, backoffCapMs: 50 }
+
+/** Still closed, with the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
+export const createMailbox = async (options: Options = {}) =>
+  addMailService(await openMailApi(options), options)
+
+/** The same with one more account, `accountId`: an empty mailbox on Dovecot. */
+export const createImapMailbox = async (options: Options = {}) =>
+  addMailService(await openDirectMail(options), options)
+
+/** Open for `USER`, and the server's accounts are registered. */
+export const openMailbox = async (options: Options = {}) => {
+  const created = await createMailbox(options)
+  await created.open()
+  return created
+}
+
+const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
+  opened: Opened,
+  { longPollOptions }: Options,
+) => {
+  const folder = temporaryFolder()
+  const threads = trackDatabaseThreads()
+  const { clock, timers, runningTimers } = createSchedulerClock()
+  const config = createUserConfigStore(() => folder)
+  const pushes: Readonly<{ name: string; payload: unknown }>[] = []
+  const service = new MailService({
+    emailApi: opened.api,
+    config,
+    sendToRenderers: (_namespace, name, payload) => void pushes.push({ name, payload }),
+    getDatabaseOptions: () => ({ baseDir: folder, logsDir: join(folder, 'logs') }),
+    bootProbe: createNetFetchProbe(() => opened.environment.getURL('/robots.txt')),
+    onBootTransportStall: () => undefined,
+    now: clock.now,
+    schedulerTimers: timers,
+    longPollOptions: { ...QUICK_STREAM, ...longPollOptions },
+  })
+  afterUse(() => service.close())
+  const mailbox = service.context
+  const fileOf = (user = USER) => join(userCacheDir(folder, user), 'offline-mail.db')
+
+  /** The first column of each row, read from a user's file beside the thread. */
+  const queryAs = (user: string, sql: string, ...values: readonly SQLInputValue[]): readonly unknown[] => {
+    using connection = new DatabaseSync(fileOf(user), { timeout: 5000 })
+    return connection
+      .prepare(sql)
+      .all(...values)
+      .map(row => Object.values(row)[0])
+  }
+
+  return {
+    ...opened,
+    service,
+    /** The state record, for the operations that take it. */
+    mailbox,
+    config,
+    /** `advance` also fires the scheduler's timers that fall due. */
+    clock,
+    runningTimers,
+    threads,
+    folder,
+    fileOf,
+    pushes,
+    queryAs,
+    query: (sql: string, ...values: readonly SQLInputValue[]) => queryAs(USER, sql, ...values),
+
+    /** The payloads so far. */
+    pushed: <Name extends EventName<MailEvents>>(name: Name) =>
+      pushes.filter(push => push.name === name).map(({ payload }) => payload as PayloadOf<MailEvents[Name]>),
+
+    /** Also waits for the accounts refresh that each opening starts, whatever its outcome. */
+    async open(user = USER): Promise<void> {
+      await service.openForUser(user)
+      await mailbox.accountsRefreshInFlight
+    },
+
+    /** Those of the mailbox that is open now. */
+    stores() {
+      const { storage, opQueueStorage, syncManager, opsService, scheduler } = mailbox
+      if (!storage || !opQueueStorage || !syncManager || !opsService || !scheduler)
+        throw new Error('No mailbox is open')
+      return { storage, opQueueStorage, syncManager, opsService, scheduler }
+    },
+
+    waitForHealthyStream: () => waitFor('the stream to be healthy', () => mailbox.lastLongPollHealthy),
+  }
+}
+
+const createSchedulerClock = () => {
+  const time = createTestClock()
+  const runningTimers = new Set<{ callback: () => void; periodMs: number; dueAt: number }>()
+  const timers: SchedulerTimers = {
+    setInterval(callback, periodMs) {
+      const timer = { callback, periodMs, dueAt: time.now() + periodMs }
+      runningTimers.add(timer)
+      return timer
+    },
+    clearInterval: (timer: never) => void runningTimers.delete(timer),
+  }
+  /** A timer fires once, however many of its periods pass. */
+  const advance = (ms: number): void => {
+    time.advance(ms)
+    for (const timer of [...runningTimers]) {
+      if (timer.dueAt > time.now() || !runningTimers.has(timer)) continue
+      timer.dueAt = time.now() + timer.periodMs
+      timer.callback()
+    }
+  }
+  return { clock: { now: time.now, advance }, timers, runningTimers }
+}
