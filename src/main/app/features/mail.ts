@@ -37,6 +37,14 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     await mailService.openForUser(userId)
   }
 
+  // The direct path ends its connections at once, but then waits for a request that can hang. A mailbox that stayed
+  // open so long would ask the backend with the next user's session.
+  const signOut = async (): Promise<void> => {
+    const endings = [emailApi.logoutNativeMail(), mailService.close()]
+    await Promise.allSettled(endings)
+    await Promise.all(endings)
+  }
+
   const closeForQuit = (): Promise<void> => {
     isQuitting = true
     return mailService.close()
@@ -55,10 +63,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     services: { emailApi, mailService } satisfies MailServices,
     gauges: () => readGauges(mailService),
     open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],
-    signOut: [
-      { name: 'direct mail', run: () => emailApi.logoutNativeMail() },
-      { name: 'mailbox', run: () => mailService.close() },
-    ],
+    signOut: [{ name: 'mailbox', run: signOut }],
     quit: [
       { name: 'held changes', run: () => mailService.flushHeldOps() },
       { name: 'mailbox', run: closeForQuit },

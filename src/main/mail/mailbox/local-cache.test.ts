@@ -1,0 +1,127 @@
+import { existsSync, mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { createMailbox, openMailbox, USER } from '#tests/support/open-mailbox.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { walkDirSize } from './local-cache.ts'
+
+type Stores = ReturnType<Awaited<ReturnType<typeof openMailbox>>['stores']>
+
+const QUIET = { messagesPerMailbox: 20, longPollOptions: { enabled: false } }
+/** Not registered, so nothing of it is dispatched. */
+const accountId = 'imap-ada@post.example'
+const row = { accountId, platform: 'imap', date: '2026-03-01T10:00:00.000Z', subject: 'Plans' }
+
+const enqueueSend = async ({ opQueueStorage }: Stores) =>
+  (
+    await opQueueStorage.enqueue({
+      accountId,
+      emailId: null,
+      opType: 'send',
+      apply: { composeData: composeData() },
+    })
+  ).opId
+
+const refuse = async ({ opQueueStorage }: Stores, opId: string) => {
+  await opQueueStorage.markRunning(opId)
+  await opQueueStorage.markDead(opId, 'refused')
+}
+
+test.each<[string, string, (stores: Stores) => Promise<unknown>]>([
+  ['a queued change', 'waiting_change', enqueueSend],
+  [
+    'a running change',
+    'waiting_change',
+    async stores => stores.opQueueStorage.markRunning(await enqueueSend(stores)),
+  ],
+  ['a dead send', 'failed_send', async stores => refuse(stores, await enqueueSend(stores))],
+  [
+    'a message whose send has failed',
+    'failed_send',
+    async ({ storage }) => {
+      await storage.setEmail({ ...row, accountId: 'gmail-ada@post.example', id: 'failed' }, ['DRAFT'])
+      await storage.setEmailDraftState('failed', 'send_failed')
+    },
+  ],
+  ['a pending draft', 'pending_draft', ({ storage }) => storage.setPendingDraft('draft', accountId, {})],
+  [
+    'a local IMAP draft',
+    'local_draft',
+    ({ storage }) => storage.setEmail({ ...row, id: 'draft', isDraft: true }, ['Drafts']),
+  ],
+])('clearing is refused for %s, and the mailbox stays as it is', async (_, reason, write) => {
+  const { service, stores, pushed } = await openMailbox(QUIET)
+  const before = stores()
+  await write(before)
+  await expect(service.clearLocalCache()).rejects.toThrow(reason)
+  expect(service.syncManager).toBe(before.syncManager)
+  expect(pushed('onAccountsChanged')).toEqual([])
+})
+
+test('a draft that is written while the services stop is not deleted either', async () => {
+  const { service, mailbox, stores } = await openMailbox(QUIET)
+  const { storage } = stores()
+  mailbox.closing.signal.addEventListener('abort', () => void storage.setPendingDraft('late', accountId, {}))
+  await expect(service.clearLocalCache()).rejects.toThrow('pending_draft')
+  expect(await stores().storage.hasPendingDraft('late')).toBe(true)
+})
+
+test('a cleared cache keeps only the sent copies that no server has, and fills again', async () => {
+  const { service, mailbox, stores, mail, clock, query, fileOf, pushed } = await openMailbox(QUIET)
+  const { storage, opQueueStorage, syncManager } = stores()
+  await syncManager.updateFolder(mail.of('gmail').accountId, 'INBOX')
+  const id = '<vedovud.1@post.example>'
+  await storage.setEmail({ ...row, id, messageId: id, localSmtpSent: true, htmlBody: '<p>Monday</p>' }, [
+    'Sent',
+  ])
+  await storage.setEmail({ ...row, id: 'imap:server-draft', isDraft: true }, ['Drafts'])
+  const { opId } = await opQueueStorage.enqueue({
+    accountId,
+    emailId: 'any',
+    opType: 'star',
+    apply: { isStarred: true },
+  })
+  await refuse(stores(), opId)
+  const attachment = join(dirname(fileOf()), 'attachment')
+  writeFileSync(attachment, 'bytes')
+
+  await service.clearLocalCache()
+  expect([query('SELECT id FROM emails'), existsSync(attachment)]).toEqual([[id], false])
+  expect(pushed('onAccountsChanged')).toHaveLength(1)
+
+  await mailbox.accountsRefreshInFlight
+  clock.advance(30_000)
+  await waitFor(
+    'the inboxes to fill',
+    () => query('SELECT DISTINCT account_id FROM emails').length > mail.all.length,
+  )
+  const copy = await stores().storage.getEmail(id)
+  expect([isLocalImapSentCopy(copy), copy?.htmlBody]).toEqual([true, '<p>Monday</p>'])
+  expect(query('SELECT folder_id FROM email_folders WHERE email_id = ?', id)).toEqual(['Sent'])
+})
+
+test('size and earlier accounts are known only while the mailbox is open', async () => {
+  const { service, config, open, fileOf, pushes } = await createMailbox(QUIET)
+  await service.clearLocalCache()
+  expect([service.getDbSizeBytes(), await service.hadAnyAccount(), pushes]).toEqual([-1, false, []])
+
+  await open()
+  await waitFor('the size with the journal', () => service.getDbSizeBytes() > statSync(fileOf()).size)
+  expect(await service.hadAnyAccount()).toBe(true)
+  config.markLastMailboxRemovedInApp(USER)
+  expect(await service.hadAnyAccount()).toBe(false)
+  await service.close()
+  expect(service.getDbSizeBytes()).toBe(-1)
+})
+
+test('the size of a folder counts nested files and follows no link', async () => {
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'inner'))
+  writeFileSync(join(folder, 'one'), '123')
+  writeFileSync(join(folder, 'inner/two'), '4567')
+  symlinkSync(folder, join(folder, 'inner/loop'))
+  expect([await walkDirSize(folder), await walkDirSize(join(folder, 'missing'))]).toEqual([7, 0])
+})

@@ -1,0 +1,125 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, test } from 'vitest'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { CHANGES_ROUTE, LIST_ROUTE } from './support/open-sync.ts'
+import { startApp, type TestApp } from './support/start-app.ts'
+import { createUserBrowser } from './support/user-desktop.ts'
+import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+declare const window: { arrivals: string[] }
+
+const SAMPLE = 'Mara Ellison'
+const POLL_ROUTE = 'GET /api/vu-zodar/poll/mail'
+const FOR_EVER = { heldUntil: new Promise(() => undefined) }
+const END_LIMIT_MS = 5000
+
+const getDatabaseFile = ({ userDataFolder, backend }: TestApp) =>
+  join(userCacheDir(userDataFolder, backend.store.user.id), 'offline-mail.db')
+
+/** Signed in, and the Gmail inbox follows its changes. */
+const startWithLiveInbox = async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 30 } })
+  const { store, requests, faults } = app.backend
+  const gmail = store.of(mailboxes).of('gmail')
+  const click = (name: string) => app.page().getByRole('button', { name, exact: true }).click()
+  const query = (sql: string, ...values: readonly string[]) => {
+    using connection = new DatabaseSync(getDatabaseFile(app), { timeout: 5000 })
+    return connection
+      .prepare(sql)
+      .all(...values)
+      .map(row => Object.values(row)[0])
+  }
+  const countStored = (emailId: string) =>
+    query('SELECT count(*) FROM email_folders WHERE email_id = ? AND folder_id = ?', emailId, 'INBOX')[0]
+  /** Settles when the stream has gone on behind the mail. */
+  const deliverAndSettle = async () => {
+    const polls = requests.to(POLL_ROUTE).length
+    const { id } = gmail.deliver()
+    await waitFor('the mail to be stored', () => countStored(id) === 1)
+    await requests.waitFor(POLL_ROUTE, polls + 1)
+  }
+  /** Answers the id of the mail that the pull is for. */
+  const hangPull = async () => {
+    const pulls = requests.to(CHANGES_ROUTE).length
+    const removers = [faults.plan(CHANGES_ROUTE, FOR_EVER, 100), faults.plan(LIST_ROUTE, FOR_EVER, 100)]
+    const { id } = gmail.deliver()
+    await requests.waitFor(CHANGES_ROUTE, pulls + 1)
+    return { id, endFaults: () => removers.map(remove => remove()) }
+  }
+
+  await click('Sign in')
+  await browser.signIn(app, SAMPLE)
+  await requests.waitFor(POLL_ROUTE)
+  await deliverAndSettle()
+  return { app, browser, gmail, requests, click, query, countStored, deliverAndSettle, hangPull }
+}
+
+test('new mail reaches the database and the window at once, and once although the application is killed meanwhile', async () => {
+  const { app, gmail, requests, countStored, hangPull } = await startWithLiveInbox()
+  await app.page().evaluate(() => {
+    window.arrivals = []
+    vedovudBridge.mail.onEmailsUpdated(({ accountId }) => window.arrivals.push(accountId))
+  })
+  const polls = requests.to(POLL_ROUTE).length
+  const startMs = performance.now()
+  const first = gmail.deliver()
+  await app.page().waitForFunction(id => window.arrivals.includes(id), gmail.accountId)
+  await waitFor('the mail to be stored', () => countStored(first.id) === 1)
+  // The first sweep comes 30 s after the sign-in.
+  expect(performance.now() - startMs).toBeLessThan(10_000)
+
+  const cursor = new URLSearchParams((await requests.waitFor(POLL_ROUTE, polls + 1)).query).get('cursor')
+  const second = await hangPull()
+  await app.process().kill()
+  expect(countStored(second.id)).toBe(0)
+  second.endFaults()
+  await app.startAgain()
+  const resumed = await requests.waitFor(POLL_ROUTE, polls + 2)
+  expect(new URLSearchParams(resumed.query).get('cursor')).toBe(cursor)
+  await requests.waitFor(POLL_ROUTE, polls + 3)
+  expect(countStored(second.id)).toBe(1)
+})
+
+test('sign-out and quit do not wait for a pull that hangs, and leave a sound file', async () => {
+  const { app, browser, click, query, countStored, deliverAndSettle, hangPull, requests } =
+    await startWithLiveInbox()
+  const missed = await hangPull()
+  await click(SAMPLE)
+  await click('Sign out')
+  await click('Sign in')
+  missed.endFaults()
+  const polls = requests.to(POLL_ROUTE).length
+  await browser.signIn(app, SAMPLE)
+  // Nothing opens before the mailbox has closed, and a wake would wait for its pull for 30 s.
+  await requests.waitFor(POLL_ROUTE, polls + 2, 20_000)
+  expect(countStored(missed.id)).toBe(1)
+
+  await deliverAndSettle()
+  await hangPull()
+  const startMs = performance.now()
+  process.kill(app.process().processId)
+  expect(await app.process().exitCode).toBe(0)
+  expect(performance.now() - startMs).toBeLessThan(END_LIMIT_MS)
+  expect(query('PRAGMA integrity_check')).toEqual(['ok'])
+})
+
+test('the window stays up when the database cannot be opened, and the log names the cause', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: browser.environment })
+  const button = (name: string) => app.page().getByRole('button', { name, exact: true })
+  mkdirSync(getDatabaseFile(app), { recursive: true })
+  await button('Sign in').click()
+  await browser.signIn(app, SAMPLE)
+  const readLog = () => readFileSync(join(app.userDataFolder, 'logs/app.log'), 'utf8')
+  await waitFor('the failure in the log', () => /openMailbox failed.*unable to open/s.test(readLog()))
+  await button(SAMPLE).click()
+  await button('Sign out').click()
+  await button('Sign in').waitFor()
+})
