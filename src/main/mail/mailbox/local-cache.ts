@@ -24,7 +24,7 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
   await Promise.allSettled([removal])
   try {
     await openMailbox(mailbox, userId)
-    await Promise.all(sentCopies.map(email => mailbox.storage?.setEmail(email, email.folders)))
+    await Promise.all(sentCopies.map(async email => mailbox.storage?.setEmail(email, email.folders)))
     log.info(`clearLocalCache done user_id:${userId}`)
   } catch (error) {
     log.error(`clearLocalCache reopen_failed user_id:${userId}`, error)
