@@ -1,0 +1,177 @@
+import { expect, test } from 'vitest'
+import { json, ok } from '#local-backend/answers.ts'
+import { accountTroubles } from '#local-backend/mail/accounts.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { openMailbox } from '#tests/support/open-mailbox.ts'
+import { _findPersistedAccountId } from './hydration.ts'
+import { _withAccountsPreservedDuringRefresh } from './refresh.ts'
+
+const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
+const QUIET = { messagesPerMailbox: 20, longPollOptions: { enabled: false } }
+const FORCED = { force: true }
+
+const openWithMail = async () => {
+  const opened = await openMailbox(QUIET)
+  const { service, mail, query, backend } = opened
+  const [gmail, outlook] = [mail.of('gmail').accountId, mail.of('outlook').accountId]
+  for (const accountId of [gmail, outlook])
+    await service.updateFolderManual(accountId, service.getInboxFolderId(accountId))
+  return {
+    ...opened,
+    gmail,
+    outlook,
+    countLists: () => backend.requests.to(ACCOUNTS_ROUTE).length,
+    mailOf: (accountId: string) => query('SELECT id FROM emails WHERE account_id = ? ORDER BY id', accountId),
+    /** The backend's rows with other fields. */
+    listWith: (fields: object) =>
+      ok({
+        accounts: service
+          .listKnownAccounts()
+          .map(({ id, email, platform }) => ({ id, email, platform, ...fields })),
+      }),
+  }
+}
+
+test('a failure, a malformed row and empty folder lists cost no account, folder or mail', async () => {
+  const { service, backend, pushed, gmail, outlook, mailOf, listWith, stores } = await openWithMail()
+  const folderIds = (accounts: ReturnType<typeof service.listKnownAccounts>) =>
+    accounts.map(({ id, folders, groups }) => [
+      id,
+      flattenAccountFolders(folders).map(folder => folder.id),
+      groups ?? [],
+    ])
+  const before = { folders: folderIds(service.listKnownAccounts()), mail: [mailOf(gmail), mailOf(outlook)] }
+  expect(before.mail.every(ids => ids.length > 0)).toBe(true)
+
+  for (const answer of [
+    json({}, 500),
+    ok({
+      accounts: [{ id: gmail, email: service.getAccountEmail(gmail), platform: 'gmail' }, { id: outlook }],
+    }),
+    listWith({ folders: { primary: [], more: [] }, groups: [] }),
+  ]) {
+    const pushCount = pushed('onAccountsUpdated').length
+    const stop = backend.faults.plan(ACCOUNTS_ROUTE, { answer }, Infinity)
+    expect(folderIds(await service.refreshAccountsFromServer(FORCED))).toEqual(before.folders)
+    stop()
+    expect(pushed('onAccountsUpdated').slice(pushCount)).toEqual([
+      { accounts: service.listKnownAccounts(), source: 'server' },
+    ])
+    expect(await stores().storage.getAccounts()).toHaveLength(before.folders.length)
+    expect([mailOf(gmail), mailOf(outlook)]).toEqual(before.mail)
+  }
+})
+
+test('a list without any account empties the registry and keeps what is stored', async () => {
+  const { service, mailbox, backend, gmail, mailOf } = await openWithMail()
+  const [email, before] = [service.requireAccountEmail(gmail), mailOf(gmail)]
+  backend.faults.plan(ACCOUNTS_ROUTE, { answer: ok({ accounts: [] }) })
+  expect(await service.refreshAccountsFromServer(FORCED)).toEqual([])
+  expect(() => service.requireAccountEmail(gmail)).toThrow()
+  expect(mailOf(gmail)).toEqual(before)
+  expect(await _findPersistedAccountId(mailbox, email, 'GMAIL')).toBe(gmail)
+  expect(await _findPersistedAccountId(mailbox, email, 'outlook')).toBeNull()
+})
+
+test('an account that a good list lacks loses its mail, except what another holds too, and can come back', async () => {
+  const { service, mail, gmail, outlook, mailOf, stores, query } = await openWithMail()
+  const { storage, syncManager } = stores()
+  const others = mailOf(outlook)
+  const both = { id: 'both', subject: 'For both', date: '2026-03-01T10:00:00.000Z' }
+  await storage.setEmail({ ...both, accountId: outlook }, [service.getInboxFolderId(outlook)])
+  await storage.setEmail({ ...both, accountId: gmail }, ['INBOX'])
+
+  mail.disconnect(gmail)
+  await service.refreshAccountsFromServer(FORCED)
+  expect(query('SELECT id FROM accounts')).not.toContain(gmail)
+  expect(syncManager.mailboxAccounts.map(({ id }) => id)).not.toContain(gmail)
+  expect(mailOf(gmail)).toEqual([])
+  expect(mailOf(outlook).toSorted()).toEqual([...others, 'both'].toSorted())
+
+  mail.reconnect(gmail)
+  await service.refreshAccountsFromServer(FORCED)
+  await service.updateFolderManual(gmail, 'INBOX')
+  expect(mailOf(gmail)).not.toEqual([])
+})
+
+test('a lease keeps an unlisted account until its last holder ends; a listed address replaces a provisional row', async () => {
+  const { service, mailbox, mail, gmail, outlook } = await openWithMail()
+  const known = service.listKnownAccounts()
+  const provisional = known
+    .filter(({ id }) => id === outlook)
+    .map(row => ({ ...row, id: 'outlook-new', provisional: true as const }))
+  service.registerAccounts([...known, ...provisional])
+  mail.disconnect(gmail)
+  const refreshedIds = async () => (await service.refreshAccountsFromServer(FORCED)).map(({ id }) => id)
+
+  const held = await _withAccountsPreservedDuringRefresh(mailbox, [gmail, 'outlook-new'], async () => {
+    await expect(
+      _withAccountsPreservedDuringRefresh(mailbox, [gmail], () => Promise.reject(new Error('no'))),
+    ).rejects.toThrow('no')
+    return refreshedIds()
+  })
+  expect(held).toContain(gmail)
+  expect(held).not.toContain('outlook-new')
+  expect(await refreshedIds()).not.toContain(gmail)
+})
+
+test('unforced refreshes keep their distance and share a request; a forced one makes its own', async () => {
+  const { service, mailbox, backend, clock, countLists, stores } = await openWithMail()
+  stores().scheduler.stop()
+  const requestsOf = async (...forced: readonly boolean[]) => {
+    const before = countLists()
+    await Promise.all(forced.map(force => service.refreshAccountsFromServer({ force })))
+    return countLists() - before
+  }
+  const perRefresh = await requestsOf(true)
+  expect(await requestsOf(false)).toBe(0)
+  clock.advance(60_000)
+  expect(await requestsOf(false, false, true, true)).toBe(2 * perRefresh)
+
+  clock.advance(60_000)
+  const stop = backend.faults.plan(ACCOUNTS_ROUTE, { answer: json({}, 500) }, Infinity)
+  for (const ceilingMs of [15_000, 30_000, 60_000, 120_000, 240_000, 300_000]) {
+    await requestsOf(true)
+    const backoffMs = mailbox.accountsRefreshBackoffUntil - clock.now()
+    expect(backoffMs).toBeGreaterThanOrEqual(ceilingMs / 2)
+    expect(backoffMs).toBeLessThanOrEqual(ceilingMs)
+  }
+  stop()
+  expect(await requestsOf(false)).toBe(0)
+  await requestsOf(true)
+  clock.advance(60_000)
+  expect(await requestsOf(false)).toBe(perRefresh)
+})
+
+test.each([
+  ['answer', {}],
+  ['failure', { answer: json({}, 500) }],
+])('the %s that arrives after the close changes nothing', async (_, fault) => {
+  const { service, mailbox, backend, pushed, countLists } = await openWithMail()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(ACCOUNTS_ROUTE, { ...fault, heldUntil: held.promise })
+  const requested = backend.requests.waitFor(ACCOUNTS_ROUTE, countLists() + 1)
+  const refresh = service.refreshAccountsFromServer(FORCED)
+  await requested
+  await service.close()
+  const pushCount = pushed('onAccountsUpdated').length
+  held.resolve()
+  expect(await refresh).toEqual([])
+  expect(pushed('onAccountsUpdated')).toHaveLength(pushCount)
+  expect(mailbox.accountsRefreshBackoffUntil).toBe(0)
+})
+
+test("the user's order holds, and a degraded provider is marked without being held back", async () => {
+  const { service, mailbox, api, backend, gmail, outlook, pushed } = await openWithMail()
+  const inboxId = service.getInboxFolderId(outlook)
+  await api.reorderAccounts([outlook])
+  api.clearAccountOrderCache()
+  backend.store.of(accountTroubles).set(outlook, { degradedReason: 'slow' })
+  const accounts = await service.refreshAccountsFromServer(FORCED)
+  expect(accounts.map(({ id }) => id).slice(0, 2)).toEqual([outlook, gmail])
+  expect(service.getInboxFolderId(outlook)).toBe(inboxId)
+  expect(pushed('onProviderHealthChanged').at(-1)?.degraded).toMatchObject([
+    { accountId: outlook, reason: 'slow' },
+  ])
+  expect(mailbox.rateLimitGate.isThrottled(outlook)).toBe(false)
+})
