@@ -1,4 +1,23 @@
+// The addresses under which the UI names the parts of a message, and the Content-IDs by which a body refers to them.
 // Ids hold any character. In addresses of our own schemes, and in conversation ids, they stand as base64url.
+
+import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import { findAttribute, findTags } from './html-tags.ts'
+
+/** The post of a group mailbox that holds a part. */
+export type GroupAttachmentParams = Readonly<{ groupId: string; conversationId: string; postId: string }>
+
+/** `messageId` is the id of the message record, never its Message-ID header. */
+type PartIds = Readonly<{ accountId: string; messageId: string; attachmentId: string }>
+
+export type InlineAttachmentAddress = PartIds & Readonly<{ group: GroupAttachmentParams | null }>
+export type PreviewAttachmentAddress = PartIds & Readonly<{ filename: string }>
+
+const INLINE_HOST = 'inline'
+const PREVIEW_HOST = 'preview'
+const CHIP_PREFIX = `${ATTACHMENT_SCHEME}:`
+
+export const UNNAMED_ATTACHMENT = 'attachment'
 
 /** UTF-8 in the URL-safe alphabet, without padding. */
 export const encodeBase64Url = (text: string): string =>
@@ -11,5 +30,114 @@ export const decodeBase64Url = (encoded: string): string | null => {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
   } catch {
     return null
+  }
+}
+
+/** The source of a picture in a message body. */
+export const buildInlineAttachmentUrl = (
+  accountId: string,
+  messageId: string,
+  attachmentId: string,
+  group?: GroupAttachmentParams | null,
+): string => {
+  const url = buildPartUrl(INLINE_HOST, { accountId, messageId, attachmentId })
+  if (!group) return url
+  const [g, c, p] = [group.groupId, group.conversationId, group.postId].map(encodeBase64Url)
+  return `${url}?g=${g}&c=${c}&p=${p}`
+}
+
+/** A part as a document of its own, which a viewer shows under its file name. */
+export const buildPreviewAttachmentUrl = (
+  accountId: string,
+  messageId: string,
+  attachmentId: string,
+  filename: string,
+): string => {
+  const lastPart = filename.split(/[/\\]/).at(-1) ?? ''
+  // A segment of one or two dots would be read as a step in the path.
+  const name = /^\.{0,2}$/.test(lastPart) ? UNNAMED_ATTACHMENT : lastPart
+  return `${buildPartUrl(PREVIEW_HOST, { accountId, messageId, attachmentId })}/${encodePercent(name)}`
+}
+
+/** The link of a download chip in a body. Nothing fetches it: the reading frame answers the click. */
+export const buildAttachmentChipUrl = (attachmentId: string): string =>
+  CHIP_PREFIX + encodePercent(attachmentId)
+
+export const parseInlineAttachmentUrl = (address: string): InlineAttachmentAddress | null => {
+  const parsed = parsePartUrl(address, INLINE_HOST)
+  if (parsed?.furtherSegments.length !== 0) return null
+  const [groupId, conversationId, postId] = ['g', 'c', 'p'].map(key =>
+    decodeBase64Url(parsed.query.get(key) ?? ''),
+  )
+  return {
+    ...parsed.ids,
+    group: groupId && conversationId && postId ? { groupId, conversationId, postId } : null,
+  }
+}
+
+export const parsePreviewAttachmentUrl = (address: string): PreviewAttachmentAddress | null => {
+  const parsed = parsePartUrl(address, PREVIEW_HOST)
+  if (parsed?.furtherSegments.length !== 1) return null
+  const name = parsed.furtherSegments[0] || UNNAMED_ATTACHMENT
+  return { ...parsed.ids, filename: decodePercent(name) ?? name }
+}
+
+/** The attachment id of a chip's link. */
+export const parseAttachmentChipUrl = (href: string): string | null => {
+  if (!href.toLowerCase().startsWith(CHIP_PREFIX)) return null
+  const encodedId = href.slice(CHIP_PREFIX.length)
+  return encodedId.startsWith('//') ? null : decodePercent(encodedId) || null
+}
+
+/** The one form in which Content-IDs are compared. */
+export const normaliseCid = (cid: string | null | undefined): string =>
+  (cid ?? '')
+    .trim()
+    .replace(/^<+|(?<!>)>+$/g, '')
+    .toLowerCase()
+
+/** The Content-IDs that the pictures of a body refer to. */
+export const extractReferencedCids = (html: string | null | undefined): Set<string> => {
+  const sources = [...findTags(html ?? '')]
+    .filter(tag => tag.name === 'img' && !tag.isClosing)
+    .map(tag => findAttribute(tag, 'src')?.value ?? '')
+  const cids = sources
+    .filter(source => /^cid:/i.test(source))
+    .map(source => normaliseCid(source.slice('cid:'.length)))
+  return new Set(cids.filter(Boolean))
+}
+
+/** The first recipient of a "mailto:" link. */
+export const parseMailtoTo = (href: string): string | null => {
+  const recipient = /^mailto:([^?,]*)/i.exec(href)?.[1]?.trim()
+  return recipient ? (decodePercent(recipient) ?? recipient) : null
+}
+
+/** Null for a broken escape. */
+export const decodePercent = (encoded: string): string | null => {
+  try {
+    return decodeURIComponent(encoded)
+  } catch {
+    return null
+  }
+}
+
+/** Half a surrogate pair, as in a name that was cut, would throw. */
+const encodePercent = (text: string): string => encodeURIComponent(text.toWellFormed())
+
+const buildPartUrl = (host: string, { accountId, messageId, attachmentId }: PartIds): string =>
+  `${ATTACHMENT_SCHEME}://${host}/${[accountId, messageId, attachmentId].map(encodeBase64Url).join('/')}`
+
+const parsePartUrl = (address: string, host: string) => {
+  const url = URL.parse(address)
+  if (url?.protocol !== `${ATTACHMENT_SCHEME}:` || url.host !== host) return null
+  const segments = url.pathname.replace(/^\/+/, '').split('/')
+  const [accountId, messageId, attachmentId] = segments.slice(0, 3).map(decodeBase64Url)
+  if (typeof accountId !== 'string' || typeof messageId !== 'string' || typeof attachmentId !== 'string')
+    return null
+  return {
+    ids: { accountId, messageId, attachmentId },
+    furtherSegments: segments.slice(3),
+    query: url.searchParams,
   }
 }

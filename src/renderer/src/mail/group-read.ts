@@ -1,0 +1,43 @@
+// A message of a group mailbox, and its files, are read from the group and not from the user's own mailbox.
+
+import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
+import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+
+export type GroupReadParams = Readonly<{
+  groupId: string
+  conversationId?: string
+  groupDisplayName?: string
+}>
+
+type PlacedEmail = Partial<
+  Pick<EmailRow, 'accountId' | 'folderId' | 'folders' | 'conversationId' | 'groupId'>
+>
+type GroupNameResolver = (accountId: string, groupId: string) => string | null | undefined
+
+/** Null for a message outside a group mailbox. */
+export const deriveGroupReadParams = (
+  email: PlacedEmail | null | undefined,
+  resolveGroupName?: GroupNameResolver | null,
+  viewFolderId?: string | null,
+): GroupReadParams | null => {
+  if (!email) return null
+  const ownFolderIds = [email.folderId, ...(email.folders ?? [])].filter(Boolean)
+  const folderIds = ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]
+  const groupId = folderIds.find(isGroupFolderId)?.slice(GROUP_FOLDER_PREFIX.length)
+  if (!groupId) return null
+  const { accountId, conversationId } = email
+  const groupDisplayName = accountId && resolveGroupName?.(accountId, groupId)
+  return { groupId, ...(conversationId && { conversationId }), ...(groupDisplayName && { groupDisplayName }) }
+}
+
+/** Null for a file that is not part of a group post. */
+export const deriveGroupAttachmentParams = (
+  email: PlacedEmail | null | undefined,
+  attachment: Pick<EmailAttachment, 'postId'> | null | undefined,
+  viewFolderId?: string | null,
+): GroupAttachmentParams | null => {
+  if (!email?.conversationId || !attachment?.postId) return null
+  const groupId = email.groupId || deriveGroupReadParams(email, null, viewFolderId)?.groupId
+  return groupId ? { groupId, conversationId: email.conversationId, postId: attachment.postId } : null
+}

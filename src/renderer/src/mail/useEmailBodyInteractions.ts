@@ -1,0 +1,41 @@
+// Which parts of a message show inside its body. All others are its ordinary attachments.
+
+import {
+  buildInlineAttachmentUrl,
+  extractReferencedCids,
+  normaliseCid,
+  UNNAMED_ATTACHMENT,
+} from '#shared/mail/attachment-url.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { deriveGroupAttachmentParams } from './group-read.ts'
+
+/** A part that the body refers to as a picture, but that is none. */
+export type InlineDownload = Readonly<{ attachmentId: string; filename: string; size: number }>
+
+/** Both by normalised Content-ID. */
+export type InlineAttachmentMaps = Readonly<{
+  images: ReadonlyMap<string, string>
+  downloads: ReadonlyMap<string, InlineDownload>
+}>
+
+type OpenedEmail = Pick<EmailRow, 'id' | 'accountId' | 'htmlBody' | 'attachments'> & Partial<EmailRow>
+
+export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined): InlineAttachmentMaps => {
+  const images = new Map<string, string>()
+  const downloads = new Map<string, InlineDownload>()
+  if (!email?.accountId) return { images, downloads }
+
+  const referencedCids = extractReferencedCids(email.htmlBody)
+  for (const part of email.attachments ?? []) {
+    const cid = normaliseCid(part.contentId)
+    if (!part.id || !referencedCids.has(cid)) continue
+    if (/^image\//i.test(part.mimeType)) {
+      const group = deriveGroupAttachmentParams(email, part)
+      images.set(cid, buildInlineAttachmentUrl(email.accountId, email.id, part.id, group))
+    } else {
+      const size = Number.isFinite(part.size) ? part.size : 0
+      downloads.set(cid, { attachmentId: part.id, filename: part.filename || UNNAMED_ATTACHMENT, size })
+    }
+  }
+  return { images, downloads }
+}
