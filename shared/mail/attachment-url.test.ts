@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import {
+  buildAttachmentChipUrl,
+  buildInlineAttachmentUrl,
+  buildPreviewAttachmentUrl,
+  extractReferencedCids,
+  parseAttachmentChipUrl,
+  parseInlineAttachmentUrl,
+  parseMailtoTo,
+  parsePreviewAttachmentUrl,
+} from './attachment-url.ts'
+
+const IDS = ['zoë@例.example', 'a/b+c==', '???>>>'] as const
+const PART = { accountId: IDS[0], messageId: IDS[1], attachmentId: IDS[2] }
+
+test('any id survives an inline address, and a group only when it is whole', () => {
+  const group = { groupId: 'g/1', conversationId: 'ç+', postId: 'p=' }
+  const url = buildInlineAttachmentUrl(...IDS, group)
+  expect(url).toMatch(/^vedovud-attachment:\/\/inline(\/[\w-]+){3}\?g=[\w-]+&c=[\w-]+&p=[\w-]+$/)
+  expect(parseInlineAttachmentUrl(url)).toEqual({ ...PART, group })
+  expect(parseInlineAttachmentUrl(url.replace(/&p=.*/, ''))).toEqual({ ...PART, group: null })
+})
+
+test.each([
+  'no address',
+  'https://inline/YQ/YQ/YQ',
+  'vedovud-attachment://preview/YQ/YQ/YQ',
+  'vedovud-attachment://inline/YQ/YQ',
+  'vedovud-attachment://inline/YQ/YQ/YQ/name',
+  'vedovud-attachment://inline/YQ/_w/YQ',
+])('%s names no part', address => {
+  expect([parseInlineAttachmentUrl(address), parsePreviewAttachmentUrl(address)]).toEqual([null, null])
+})
+
+test.each([
+  ['a/b\\Plän #1?.pdf', 'Plän #1?.pdf'],
+  ['folder/', 'attachment'],
+  ['..', 'attachment'],
+  ['cut\ud83d', 'cut\ufffd'],
+])('the preview of %j is named %j', (given, filename) => {
+  expect(parsePreviewAttachmentUrl(buildPreviewAttachmentUrl(...IDS, given))).toEqual({ ...PART, filename })
+})
+
+test('only the link of a chip gives an id to download', () => {
+  const hrefs = [buildAttachmentChipUrl('//ü'), buildInlineAttachmentUrl(...IDS), 'vedovud-attachment:%zz']
+  expect(hrefs.map(parseAttachmentChipUrl)).toEqual(['//ü', null, null])
+})
+
+test('pictures refer to Content-IDs in any quoting', () => {
+  const html = `<img src="CID:<A@x>"><IMG alt=">" src='cid:b'><img src=cid:c><img data-src="cid:d"><a src="cid:e"><img src="cid:">`
+  expect([...extractReferencedCids(html)]).toEqual(['a@x', 'b', 'c'])
+})
+
+test.each([
+  ['MAILTO: a%2Bb@x.example ,c@x.example?subject=d', 'a+b@x.example'],
+  ['mailto:100%@x.example', '100%@x.example'],
+  ['mailto:?to=a@x.example', null],
+  ['https://x.example', null],
+])('%s is written to %s', (href, recipient) => expect(parseMailtoTo(href)).toBe(recipient))

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
+import { buildInlineAttachmentMaps } from './useEmailBodyInteractions.ts'
+
+const PART = { filename: '', mimeType: 'image/png', size: 5, isInlineFromApi: true }
+
+test('the maps hold the referenced parts, the later of two, and the post of a group', () => {
+  const maps = buildInlineAttachmentMaps({
+    id: 'mail',
+    accountId: 'account',
+    folderId: 'group-team',
+    conversationId: 'talk',
+    htmlBody: '<img src="cid:a"><img src=cid:b>',
+    attachments: [
+      { ...PART, id: 'earlier', contentId: 'a' },
+      { ...PART, id: 'later', contentId: '<A>', postId: 'post' },
+      { ...PART, id: '', contentId: 'a' },
+      { ...PART, id: 'file', contentId: 'b', mimeType: 'application/pdf' },
+      { ...PART, id: 'ordinary', contentId: 'c' },
+    ],
+  })
+  const group = { groupId: 'team', conversationId: 'talk', postId: 'post' }
+  expect(maps).toEqual({
+    images: new Map([['a', buildInlineAttachmentUrl('account', 'mail', 'later', group)]]),
+    downloads: new Map([['b', { attachmentId: 'file', filename: 'attachment', size: 5 }]]),
+  })
+})
