@@ -1,0 +1,33 @@
+// In foreign HTML `<img name=body>` hides that member of the document, and `<input name=style>` that of its form.
+// These functions reach the real members through the prototypes, also on the nodes of a frame.
+
+export const getParentElement = (node: Node): Element | null =>
+  Reflect.get(Node.prototype, 'parentElement', node)
+
+export const getOwnerDocument = (node: Node): Document =>
+  Reflect.get(Node.prototype, 'ownerDocument', node) ?? document
+
+export const getLocalName = (element: Element): string => Reflect.get(Element.prototype, 'localName', element)
+
+export const isHtmlElement = (element: Element): boolean =>
+  Reflect.get(Element.prototype, 'namespaceURI', element) === 'http://www.w3.org/1999/xhtml'
+
+export const getAttribute = (element: Element, name: string): string | null =>
+  Element.prototype.getAttribute.call(element, name)
+
+export const setAttribute = (element: Element, name: string, value: string): void =>
+  Element.prototype.setAttribute.call(element, name, value)
+
+export const selectAll = (root: Element, selector: string): Element[] => [
+  ...Element.prototype.querySelectorAll.call(root, selector),
+]
+
+export const getInlineStyle = (element: Element): CSSStyleDeclaration =>
+  Reflect.get(isHtmlElement(element) ? HTMLElement.prototype : element, 'style', element)
+
+/** The body of a new document without a window: nothing in it loads or runs. */
+export const parseInertBody = (html: string): HTMLElement => {
+  const { body } = document.implementation.createHTMLDocument('')
+  body.innerHTML = html
+  return body
+}
