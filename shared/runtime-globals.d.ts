@@ -4,6 +4,7 @@
 declare class URL {
   constructor(url: string, base?: string | URL)
   static canParse(url: string, base?: string | URL): boolean
+  static parse(url: string, base?: string | URL): URL | null
   hash: string
   host: string
   hostname: string
