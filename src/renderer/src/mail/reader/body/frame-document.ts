@@ -1,0 +1,64 @@
+// The whole document of the reading frame, as text.
+
+import { applyDarkModeRewrite } from '#renderer/core/html/dark-mode.ts'
+import type { EmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
+
+/** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
+export const BODY_ROOT_ID = 'vdv-body-root'
+
+export type FrameLook = Readonly<{
+  theme: 'light' | 'dark'
+  colors: EmailThemeColors
+  /** A value for the `font` shorthand. */
+  font: string
+}>
+
+export type FrameDocument = Readonly<{ html: string; blocked: boolean }>
+
+export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): FrameDocument => {
+  const { bodyContent, blocked } = buildEmailBodyContent(options)
+  const themed = look.theme === 'dark' ? applyDarkModeRewrite(bodyContent, look.colors) : bodyContent
+  const html = [
+    // With an id of its own the root takes none from an `html` tag of the mail.
+    `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
+    // First, because a policy holds only for what follows it.
+    `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(options.loadRemoteImages)}">`,
+    `<style>@layer vdv-frame {${buildBaseStyles(look)}}</style>`,
+    // No closing tags follow: they would complete a tag that the mail left open.
+    `</head><body id="${BODY_ROOT_ID}" dir="auto">${disarmMarkup(themed)}`,
+  ].join('')
+  return { html, blocked }
+}
+
+/** What sandbox and policy let through. Found by spelling alone, so that no odd markup round it can hide it. */
+const disarmMarkup = (html: string): string =>
+  html
+    // A policy that allows pictures from a host allows a prefetch from it too. No `link` has a use in the frame.
+    .replace(/<link(?=[\s/>])/gi, '<meta')
+    // A closed shadow root or an inner frame would hide its content from us. As text the character reference reads
+    // the same; in the name of an attribute it is not decoded.
+    .replace(/s(?=hadowrootmode|rcdoc)/gi, letter => `&#${letter.charCodeAt(0)};`)
+
+/** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
+const buildBaseStyles = ({ theme, colors, font }: FrameLook): string => `
+  html { color-scheme: ${theme} !important; scrollbar-width: thin; }
+  body { display: flow-root; margin: 0; color: ${colors.text}; font: ${font}; overflow-wrap: break-word; }
+  :any-link { color: ${colors.link}; }
+  img { max-width: 100%; object-fit: contain; }
+  img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
+  :any-link img[data-vdv-zoomable] { cursor: pointer; }
+  pre { white-space: pre-wrap; }
+  blockquote { margin-inline: 0; padding-inline-start: 12px; border-inline-start: 2px solid ${colors.secondaryContainer}; }
+  .blocked-img, .inline-att-chip {
+    display: inline-flex; align-items: center; box-sizing: border-box; max-width: 100%; overflow: hidden;
+    border-radius: 6px; background: ${colors.surfaceContainer}; color: ${colors.text};
+    font: ${font}; font-size: 12px; vertical-align: middle;
+  }
+  .blocked-img { justify-content: center; text-align: center; }
+  .blocked-img:not(:empty) { padding-inline: 8px; border: 1px dashed ${colors.secondaryContainer}; }
+  .inline-att-chip { gap: 4px; padding: 2px 8px; border: 1px solid ${colors.secondaryContainer}; text-decoration: none; }
+  .inline-att-name { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+  .inline-att-size { flex: none; }
+  ${theme === 'dark' ? `html, body { background: transparent !important; color: ${colors.text} !important; }` : ''}
+`
