@@ -31,3 +31,33 @@ export const parseInertBody = (html: string): HTMLElement => {
   body.innerHTML = html
   return body
 }
+
+export const removeElement = (element: Element): void => Element.prototype.remove.call(element)
+
+export const getDocumentPart = (parsed: Document, part: 'head' | 'body'): HTMLElement =>
+  Reflect.get(Document.prototype, part, parsed)
+
+/** The nodes below the root that `whatToShow` of `NodeFilter` names, in document order. */
+export const listNodes = (root: Node, whatToShow: number): Node[] => {
+  const walker = document.createTreeWalker(root, whatToShow)
+  const nodes: Node[] = []
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) nodes.push(node)
+  return nodes
+}
+
+export const listElements = (root: Node): Element[] => listNodes(root, NodeFilter.SHOW_ELEMENT) as Element[]
+
+export const listTextNodes = (root: Node): Text[] => listNodes(root, NodeFilter.SHOW_TEXT) as Text[]
+
+export const listAttributes = (element: Element): Attr[] => [
+  ...Reflect.get(Element.prototype, 'attributes', element),
+]
+
+/** Nearest first, without the root. */
+export const listAncestors = (node: Node, root: Node): Element[] => {
+  const ancestors: Element[] = []
+  for (let parent = getParentElement(node); parent && parent !== root; parent = getParentElement(parent)) {
+    ancestors.push(parent)
+  }
+  return ancestors
+}

@@ -1,8 +1,8 @@
 // Finds addresses in text and makes links of them. What the user writes or pastes needs a scheme or "www."; in mail
 // that is being read, bare host names count too.
 
-import { LinkifyIt } from 'linkify-it'
-import { getLocalName, getOwnerDocument, getParentElement, isHtmlElement } from './dom-access.ts'
+import { LinkifyIt, REBuilder } from 'linkify-it'
+import { getLocalName, isHtmlElement, listAncestors, listTextNodes } from './dom-access.ts'
 import { escapeHtml } from './escape-html.ts'
 
 export type LinkMatch = Readonly<{ index: number; length: number; text: string; href: string }>
@@ -136,6 +136,14 @@ const keepBareHost = (text: string): boolean => {
   return labels.length > 2 || (written === domain && !OURS_NOT_APPLES.has(domain))
 }
 
+/** The detector's own pattern for a bare host refuses a port. */
+class PatternsWithPort extends REBuilder {
+  override get_fuzzy_url_host_port(): RegExp {
+    const host = String.raw`(?:(?:${this.get_domain().source})\.){1,10}(?:${this.get_tld().source})`
+    return new RegExp(host + this.get_port().source + this.get_host_terminator().source)
+  }
+}
+
 let fuzzyLinkify: LinkifyIt | undefined
 
 const getFuzzyLinkify = (): LinkifyIt => {
@@ -144,6 +152,7 @@ const getFuzzyLinkify = (): LinkifyIt => {
     fuzzyEmail: false,
     fuzzyIP: false,
     tlds: READER_LINK_TLDS,
+    rebuilder: new PatternsWithPort(),
   })
   return fuzzyLinkify
 }
@@ -153,33 +162,23 @@ const linkifyContainerWith = (
   matcher: LinkMatcher,
   { skipPre = true }: LinkifyOptions = {},
 ): boolean => {
-  const isSkipped = (node: Node): boolean => {
-    for (
-      let element = getParentElement(node);
-      element && element !== root;
-      element = getParentElement(element)
-    ) {
-      const name = getLocalName(element)
-      if (!isHtmlElement(element) || SKIP_TAGS.has(name) || (skipPre && name === 'pre')) return true
-    }
-    return false
+  const isSkipped = (element: Element): boolean => {
+    const name = getLocalName(element)
+    return !isHtmlElement(element) || SKIP_TAGS.has(name) || (skipPre && name === 'pre')
   }
-  const walker = Document.prototype.createTreeWalker.call(getOwnerDocument(root), root, NodeFilter.SHOW_TEXT)
-  const targets: Node[] = []
-  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-    if (matcher.pretest(node.nodeValue ?? '') && !isSkipped(node)) targets.push(node)
-  }
+  const targets = listTextNodes(root).filter(
+    node => matcher.pretest(node.data) && !listAncestors(node, root).some(isSkipped),
+  )
   return targets.map(node => linkifyTextNode(node, matcher)).includes(true)
 }
 
-const linkifyTextNode = (node: Node, matcher: LinkMatcher): boolean => {
-  const text = node.nodeValue ?? ''
-  const links = matcher.find(text)
+const linkifyTextNode = (node: Text, matcher: LinkMatcher): boolean => {
+  const links = matcher.find(node.data)
   if (links.length === 0) return false
   const fragment = document.createDocumentFragment()
-  for (const part of splitAtLinks(text, links))
+  for (const part of splitAtLinks(node.data, links))
     fragment.append(typeof part === 'string' ? part : createAnchor(part))
-  CharacterData.prototype.replaceWith.call(node, fragment)
+  node.replaceWith(fragment)
   return true
 }
 

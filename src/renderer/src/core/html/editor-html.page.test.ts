@@ -1,0 +1,126 @@
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { normalizeEditorHtml, parseCanonicalHtml, parseCanonicalTemplate } from './editor-html.ts'
+import { materializeLooseNewlines, materializeStyledPreNewlines } from './html-newlines.ts'
+import { sanitizeQuotedContent } from './quoted-html.ts'
+import { _scopeStyles, FOREIGN_STYLE_SCOPE_CLASS, REFERENCE_MESSAGE_CLASS } from './scoped-styles.ts'
+
+const show = (html: string): HTMLElement => {
+  const host = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => host.remove())
+  host.innerHTML = html
+  return host
+}
+
+describe('normalizeEditorHtml', () => {
+  it.each([
+    [
+      '<pre>\r\n\r\na</pre><p title="a\nb"><!--c\nd--></p>',
+      '<pre>\n\na</pre><p title="a\nb"><!--c\nd--></p>',
+    ],
+    [
+      '<p>a</p>\n <p>b</p> &nbsp;\n<p><b>c</b> <i>d</i></p>',
+      '<p>a</p><p>b</p>&nbsp;<p><b>c</b> <i>d</i></p>',
+    ],
+    [
+      '<a href="java\tscript:go()" ONCLICK=go()>a</a><script>go()</script><meta>',
+      '<a href="blocked:go()">a</a>',
+    ],
+    [
+      '<a href="data:text/html,x"></a><img src="data:image/png,A">',
+      '<a href="blocked:x"></a><img src="data:image/png,A">',
+    ],
+    ['<template><img onerror=go()>\n</template>', '<template><img>\n</template>'],
+    ['<form onclick=go()><input name=attributes></form>', '<form><input name="attributes"></form>'],
+    ['a<noscript><!--</noscript><img src=x onerror=go()>--></noscript>', 'a'],
+    ['<blockquote>a</blockquote>', '<blockquote spellcheck="false">a</blockquote>'],
+    ['<plaintext>a<b>', '<xmp>a<b></xmp>'],
+    ['<style>p { content: "\\3c/style><img>" }</style>a', 'a'],
+    [
+      '<!-- c --><html><head><title>t</title><style><!-- p, b { color: red } --></style></head><body><img name=body>',
+      '<div class="vedovud-foreign-style"><style>.vedovud-foreign-style p, .vedovud-foreign-style b { color: red; }</style><img name="body"></div>',
+    ],
+  ])('turns %j into HTML that a second run leaves alone', (html, expected) => {
+    expect(normalizeEditorHtml(html)).toBe(expected)
+    expect(normalizeEditorHtml(expected)).toBe(expected)
+  })
+
+  it.each([
+    '<form><math><mtext></form><form><mglyph><style></math><img src onerror=go()>',
+    '<style>p { background: var(--a); background-color: red } b { --x: "open</style><p>a',
+  ])('settles on markup that changes when it is written out: %s', html => {
+    const once = normalizeEditorHtml(html)
+    expect(normalizeEditorHtml(once)).toBe(once)
+    expect(parseCanonicalTemplate(once, document).content.querySelector('[onerror]')).toBeNull()
+  })
+
+  const RED = '{ color: rgb(255, 0, 0) !important }'
+  it.each([
+    `body, * ${RED}`,
+    `@layer a { body, * ${RED} }`,
+    `@layer a\\{\\}\\*\\{color\\:red\\} { * ${RED} }`,
+    `@media all { @supports (color: red) { @container (width > 0px) { * ${RED} } } }`,
+    `@scope (body) { * ${RED} } b ${RED}`,
+    `b { body:has(&) ${RED} } b ${RED}`,
+    `.${REFERENCE_MESSAGE_CLASS} ~ *, .${FOREIGN_STYLE_SCOPE_CLASS} + *, b ${RED}`,
+    `.a\\(, [a="\\\\"], * ${RED}`,
+    `@property --ink { syntax: "*"; inherits: false; initial-value: red } b ${RED}`,
+  ])('keeps %s inside the mail that brought it', css => {
+    const sheet = `<style>${css}</style>`
+    const quote = (mail: string) =>
+      `<div class="${REFERENCE_MESSAGE_CLASS}">${sanitizeQuotedContent(mail)}</div>`
+    for (const draft of [
+      quote(`<html><head>${sheet}</head><body><b>in</b></body></html>`),
+      quote(`<html><body><b>in</b>${sheet}</body></html>`),
+      `<body class="${REFERENCE_MESSAGE_CLASS}"><b>in</b>${sheet}`,
+    ]) {
+      const html = normalizeEditorHtml(draft)
+      expect(normalizeEditorHtml(html)).toBe(html)
+      const host = show(`${html}<p style="color: var(--ink, black)">out</p>`)
+      host.style.containerType = 'inline-size'
+      const isRed = (element: Element) => getComputedStyle(element).color === 'rgb(255, 0, 0)'
+      expect([document.body, ...host.querySelectorAll('b, p')].map(isRed), html).toEqual([false, true, false])
+      host.remove()
+    }
+  })
+})
+
+it('scopes each selector, keeps font faces and drops imports', () => {
+  const css = `@import url(//x.example/?a=1;2); [a="1,2"], :is(b, i), .s p { top: 0 } @media print { }
+    @font-face { font-family: f }`
+  expect(_scopeStyles(css, '.s')).toBe(
+    '.s [a="1,2"], .s :is(b, i), .s p { top: 0px; }\n@font-face { font-family: f; }',
+  )
+})
+
+it('quotes the text of a mail without its forms, scripts, data and addresses of our files', () => {
+  const mail = `<form action=x>kept</form><script>go()</script><object></object><p data-a=1 onclick=go()>a</p><img src="vedovud-attachment://inline/1">`
+  expect(sanitizeQuotedContent(mail)).toBe('kept<p>a</p><img>')
+})
+
+it('parses in the context of a range', () => {
+  const range = new Range()
+  range.selectNodeContents(document.createElement('tr'))
+  expect(parseCanonicalHtml('<td>a\n</td>', document, range).innerHTML).toBe('<td>a\n</td>')
+})
+
+describe('newlines', () => {
+  it.each([
+    ['<div>a\r\n\nb</div>', '<div>a<br><br>b</div>'],
+    ['<style>p{\n}</style><p>x</p>\n a\nb\n<br>', '<style>p{\n}</style><p>x</p>\n a<br>b\n<br>'],
+    ['<pre>a\nb</pre><code>a\nb</code><p style="white-space:pre-wrap"><b>a\nb</b></p>', null],
+  ])('makes breaks of the loose ones in %j', (html, expected) => {
+    expect(materializeLooseNewlines(html)).toBe(expected ?? html)
+  })
+
+  it('makes breaks of those that only a style keeps, and counts them', () => {
+    const untouched =
+      '<i style="white-space:normal">c\nd</i><i style="all:initial">c\nd</i><pre>\ne</pre><table>\n<tbody></tbody></table>'
+    expect(
+      materializeStyledPreNewlines(`<div style="white-space:pre-line">a\n\nb${untouched}</div>`),
+    ).toEqual({
+      html: `<div style="white-space:pre-line">a<br><br>b${untouched}</div>`,
+      nodes: 1,
+      newlines: 2,
+    })
+  })
+})

@@ -1,0 +1,71 @@
+// Makes HTML of other mail clients safe and stable to edit.
+
+import DOMPurify from 'dompurify'
+import { OWN_ANCHOR_IDS, QUOTE_CONTAINER_SELECTOR } from '#shared/mail/quote-markers.ts'
+import { isTemplate, parseCanonicalInert } from './canonical-parse.ts'
+import {
+  getLocalName,
+  listAttributes,
+  listElements,
+  removeElement,
+  selectAll,
+  setAttribute,
+} from './dom-access.ts'
+import { collapseBlockGapWhitespace } from './html-newlines.ts'
+import { _extractAndScopeForeignStyles } from './scoped-styles.ts'
+
+export { parseCanonicalHtml, parseCanonicalTemplate } from './canonical-parse.ts'
+
+/** A page with scripts reads the inside of `noscript` differently from the inert document in which it is scrubbed. */
+const REMOVED_ELEMENTS = new Set(['script', 'iframe', 'base', 'link', 'meta', 'noscript'])
+const ADDRESS_ATTRIBUTES = new Set(['href', 'xlink:href', 'src', 'action', 'formaction'])
+const RUNNING_ADDRESS = /^(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
+const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, ...OWN_ANCHOR_IDS.map(id => `#${id}`)].join(
+  ', ',
+)
+const MAX_ROUNDS = 5
+
+/** The result is a fixed point, so it serves as the baseline that tells whether a draft was edited. */
+export const normalizeEditorHtml = (html: string | null | undefined): string => {
+  // Misnested markup parses into another tree once it has been written out, and that tree has not been scrubbed.
+  let current = html ?? ''
+  for (let round = 0; round < MAX_ROUNDS; round++) {
+    const next = normalizeOnce(current)
+    if (next === current) return next
+    current = next
+  }
+  return normalizeOnce(DOMPurify.sanitize(current, { FORBID_TAGS: ['style', 'form'] }))
+}
+
+/** Removes what runs or loads a document from everything below the root. */
+export const scrubEditorDom = (root: Node): void => {
+  for (const element of listElements(root)) {
+    if (REMOVED_ELEMENTS.has(getLocalName(element))) removeElement(element)
+    else scrubAttributes(element)
+    if (isTemplate(element)) scrubEditorDom(element.content)
+  }
+}
+
+const normalizeOnce = (html: string): string => {
+  const root = parseCanonicalInert(_extractAndScopeForeignStyles(replacePlaintext(html)))
+  scrubEditorDom(root)
+  collapseBlockGapWhitespace(root)
+  markQuotedRegionsUncheckable(root)
+  return root.innerHTML
+}
+
+/** `plaintext` has no end tag: written out, it would swallow whatever follows it. */
+const replacePlaintext = (html: string): string => html.replace(/<plaintext(?=[\s/>])/gi, '<xmp')
+
+const scrubAttributes = (element: Element): void => {
+  for (const attribute of listAttributes(element)) {
+    if (/^on[a-z]+$/i.test(attribute.name)) Element.prototype.removeAttributeNode.call(element, attribute)
+    if (!ADDRESS_ATTRIBUTES.has(attribute.name)) continue
+    const address = attribute.value.replace(/[^!-~\u0080-\uffff]/g, '')
+    if (RUNNING_ADDRESS.test(address)) attribute.value = address.replace(RUNNING_ADDRESS, 'blocked:')
+  }
+}
+
+const markQuotedRegionsUncheckable = (root: Element): void => {
+  for (const region of selectAll(root, QUOTED_REGIONS)) setAttribute(region, 'spellcheck', 'false')
+}

@@ -1,0 +1,114 @@
+// Newlines in HTML text: those that a sender meant as line breaks become `br`, those between blocks go.
+
+import { parseCanonicalDocument } from './canonical-parse.ts'
+import { getDocumentPart, getInlineStyle, getLocalName, listAncestors, listTextNodes } from './dom-access.ts'
+
+export type MaterializedNewlines = Readonly<{ html: string; nodes: number; newlines: number }>
+
+const toSet = (words: string): ReadonlySet<string> => new Set(words.split(/\s+/))
+
+const PRESERVING_VALUES = toSet('pre pre-wrap pre-line break-spaces preserve preserve-breaks')
+/** A `br` in these would be read as text. */
+const TEXT_ONLY_ELEMENTS = toSet('script style textarea title xmp noembed noframes iframe plaintext option')
+const CODE_ELEMENTS = toSet('code svg math').union(TEXT_ONLY_ELEMENTS)
+const TABLE_STRUCTURE = toSet('table thead tbody tfoot tr colgroup')
+const LINE_BOUNDARIES =
+  toSet(`address article aside blockquote br caption center dd details div dl dt fieldset
+  figcaption figure footer form h1 h2 h3 h4 h5 h6 header hr li main nav ol p pre section summary td th ul`).union(
+    TABLE_STRUCTURE,
+  )
+const LINE_BREAK = /\r?\n/
+const COLLAPSIBLE_WHITESPACE = /[ \t\n\r\f]/g
+const GAP = /^[ \t\n\r\f\u00a0]+$/
+
+export const convertLooseNewlinesToBr = (root: Node): void => {
+  for (const node of listTextNodes(root)) {
+    const text = node.data
+    if (!text.includes('\n') || text.trim() === '' || isPreformatted(node, root)) continue
+    if (listAncestors(node, root).some(ancestor => CODE_ELEMENTS.has(getLocalName(ancestor)))) continue
+    // Beside a line boundary a newline only lays out the source.
+    const start = isLineBoundary(node.previousSibling) ? text.length - text.trimStart().length : 0
+    const end = isLineBoundary(node.nextSibling) ? text.trimEnd().length : text.length
+    const core = text.slice(start, end)
+    if (!core.includes('\n')) continue
+    if (start > 0) node.before(text.slice(0, start))
+    if (end < text.length) node.after(text.slice(end))
+    replaceWithLines(node, core.split(LINE_BREAK))
+  }
+}
+
+export const materializeLooseNewlines = (html: string): string => {
+  if (!html.includes('\n')) return html
+  const parsed = new DOMParser().parseFromString(html, 'text/html')
+  convertLooseNewlinesToBr(getDocumentPart(parsed, 'body'))
+  return serializeContent(parsed)
+}
+
+/** Many mail clients drop `white-space`, and with it the lines that rest on it. */
+export const materializeStyledPreNewlines = (html: string): MaterializedNewlines => {
+  const unchanged = { html, nodes: 0, newlines: 0 }
+  if (!html.includes('\n') || !/white-space/i.test(html)) return unchanged
+  const parsed = parseCanonicalDocument(html)
+  const body = getDocumentPart(parsed, 'body')
+  const nodes = listTextNodes(body).filter(node => node.data.includes('\n') && isPreservedByStyle(node, body))
+  if (nodes.length === 0) return unchanged
+  let newlines = 0
+  for (const node of nodes) {
+    const lines = node.data.split(LINE_BREAK)
+    newlines += lines.length - 1
+    replaceWithLines(node, lines)
+  }
+  return { html: serializeContent(parsed), nodes: nodes.length, newlines }
+}
+
+/** The editor would show such white space as empty lines. No-break spaces stay. */
+export const collapseBlockGapWhitespace = (root: Node): void => {
+  const gaps = listTextNodes(root).filter(
+    node =>
+      GAP.test(node.data) &&
+      (isLineBoundary(node.previousSibling) || isLineBoundary(node.nextSibling)) &&
+      !isPreformatted(node, root),
+  )
+  for (const gap of gaps) {
+    gap.data = gap.data.replace(COLLAPSIBLE_WHITESPACE, '')
+    if (gap.data === '') gap.remove()
+  }
+}
+
+const isLineBoundary = (node: Node | null): boolean =>
+  node instanceof Element && LINE_BOUNDARIES.has(getLocalName(node))
+
+const isPreformatted = (node: Node, root: Node): boolean =>
+  listAncestors(node, root).some(
+    ancestor => getLocalName(ancestor) === 'pre' || ownNewlineHandling(ancestor) === 'keep',
+  )
+
+const isPreservedByStyle = (node: Node, root: Node): boolean => {
+  const ancestors = listAncestors(node, root)
+  const names = ancestors.map(getLocalName)
+  if (TABLE_STRUCTURE.has(names[0] ?? '')) return false
+  if (names.some(name => name === 'pre' || TEXT_ONLY_ELEMENTS.has(name))) return false
+  return ancestors.map(ownNewlineHandling).find(handling => handling !== 'inherit') === 'keep'
+}
+
+const ownNewlineHandling = (element: Element): 'keep' | 'collapse' | 'inherit' => {
+  const style = getInlineStyle(element)
+  const value = ['white-space-collapse', 'white-space']
+    .map(property => style.getPropertyValue(property))
+    .find(written => !['', 'inherit', 'unset'].includes(written))
+  if (value) return value.split(' ').some(token => PRESERVING_VALUES.has(token)) ? 'keep' : 'collapse'
+  return ['initial', 'revert', 'revert-layer'].includes(style.getPropertyValue('all'))
+    ? 'collapse'
+    : 'inherit'
+}
+
+const replaceWithLines = (node: Text, lines: readonly string[]): void => {
+  for (const [index, line] of lines.entries()) {
+    if (index > 0) node.before(document.createElement('br'))
+    if (line) node.before(line)
+  }
+  node.remove()
+}
+
+const serializeContent = (parsed: Document): string =>
+  getDocumentPart(parsed, 'head').innerHTML + getDocumentPart(parsed, 'body').innerHTML
