@@ -2,7 +2,7 @@
 
 import { digestOf } from '#shared/digest.ts'
 import { textOf } from '#shared/outside-values.ts'
-import { accountEmailFromAccountId } from './account-ids.ts'
+import { accountEmailFromAccountId, type ProviderKind } from './account-ids.ts'
 
 /** Every id of a message that the device itself reads over IMAP begins so. */
 export const IMAP_MESSAGE_REF_PREFIX = 'imap:'
@@ -12,6 +12,14 @@ const CLIENT_TEMP_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-
 /** A draft that no server has stored yet. Its id is never sent to one. */
 export const isClientTempEmailId = (emailId: string | null | undefined): boolean =>
   CLIENT_TEMP_ID.test(textOf(emailId))
+
+/** The provider that gives out ids of this shape. */
+export const platformOfMessageId = (emailId: string | null | undefined): ProviderKind | null => {
+  const id = textOf(emailId).trim()
+  if (id.startsWith(IMAP_MESSAGE_REF_PREFIX)) return 'imap'
+  if (/^[0-9a-f]{16}$/i.test(id)) return 'gmail'
+  return id.length >= 60 ? 'outlook' : null
+}
 
 /** The form in which Message-IDs are compared: without angle brackets, letter case kept. */
 export const normalizeMessageId = (messageId: string | null | undefined): string => {
