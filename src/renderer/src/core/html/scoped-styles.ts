@@ -38,7 +38,12 @@ export const _scopeStyles = (css: string, scope: string): string => {
   // A constructed sheet ignores `@import`, and loads nothing.
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(css)
-  return scopeRules(sheet.cssRules, scope).join('\n')
+  try {
+    return scopeRules(sheet.cssRules, scope).join('\n')
+  } catch {
+    // Groups nested some thousand deep exhaust the stack. The mail shows without its sheet.
+    return ''
+  }
 }
 
 const parseContent = (html: string): Readonly<{ sheets: Element[]; body: HTMLElement }> => {
