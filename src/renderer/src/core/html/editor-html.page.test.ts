@@ -63,6 +63,8 @@ describe('normalizeEditorHtml', () => {
     `b { body:has(&) ${RED} } b ${RED}`,
     `.${REFERENCE_MESSAGE_CLASS} ~ *, .${FOREIGN_STYLE_SCOPE_CLASS} + *, b ${RED}`,
     `.a\\(, [a="\\\\"], * ${RED}`,
+    `:is(& !/*(*/), * ${RED} b ${RED}`,
+    `:is(& url(a[)), * ${RED} b ${RED}`,
     `@property --ink { syntax: "*"; inherits: false; initial-value: red } b ${RED}`,
   ])('keeps %s inside the mail that brought it', css => {
     const sheet = `<style>${css}</style>`

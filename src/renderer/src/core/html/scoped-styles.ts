@@ -72,6 +72,8 @@ const scopeRules = (rules: CSSRuleList, scope: string): string[] =>
 /** What is not named here is dropped: nested rules, `@scope` and `@property` all reach beyond the container. */
 const scopeRule = (rule: CSSRule, scope: string): string => {
   if (rule instanceof CSSStyleRule) {
+    // In `:is()` the browser keeps any invalid text that holds "&". A bracket in it would hide the commas that follow.
+    if (rule.selectorText.includes('&')) return ''
     const selectors = splitTopLevelCommas(rule.selectorText).map(selector =>
       scopeSelector(selector.trim(), scope),
     )
