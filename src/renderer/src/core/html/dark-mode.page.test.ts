@@ -56,6 +56,7 @@ const NEWSLETTER = `
   <table bgcolor=white><tr><td><font color=black>named</font><td bgcolor=gold>on gold<td bgcolor=#0b57d0>on blue</table>
   <div class=card>sheet <a href=#a>link</a><h1>large</h1></div>
   <div style="background:#ffd400"><div style="background:#fff"><p style="color:#111">white card on yellow</p></div></div>
+  <div style="background:#ffd400"><div style="background:#222"><p style="color:#fff">dark card on yellow</p></div></div>
   <form style="background:white;color:black"><input type=hidden name=style><input type=hidden name=parentElement>form</form>
   ${GREYS.map(grey => `<p style="color:${grey}">grey</p><p style="background:${grey};color:black">on grey</p>`).join('')}`
 
@@ -71,7 +72,7 @@ it('leaves no text of a newsletter below its contrast, and keeps the brand colou
 
   const elements = [...shown.querySelectorAll('body, body *')]
   const texts = elements.filter(element => element.matches('font, td:not(:has(*)), .card, a, h1, p, form'))
-  expect(texts).toHaveLength(40)
+  expect(texts).toHaveLength(41)
   for (const element of texts) {
     const background = elements
       .filter(around => around.contains(element))

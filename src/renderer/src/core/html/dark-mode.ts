@@ -161,8 +161,11 @@ const findNearestChromatic = (
   for (let element = start; element && element !== end; element = getParentElement(element)) {
     // A replaced background is opaque and hides every colour behind it.
     if (getAttribute(element, BG_REWRITTEN_ATTR) !== null) return null
-    const color = parseColor(readBackground(element))
+    const background = readBackground(element) ?? ''
+    const color = parseColor(background)
     if (color && isChromatic(color)) return color
+    // So does a dark card that keeps its colour.
+    if (color && !/^rgba/i.test(background)) return null
   }
   return null
 }
