@@ -9,6 +9,7 @@ const PACKAGES = [
   'desktop-file-utils',
   'dovecot-imapd',
   'fonts-noto-cjk',
+  'fonts-noto-color-emoji',
   'fonts-noto-core',
   'gnome-keyring',
   'gsettings-desktop-schemas',
