@@ -6,18 +6,22 @@ import { isAccountAuthBlocked, registerTerminalAuthFailure } from '#main/mail-ap
 import { afterUse } from '#tests/support/after-use.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { createMailbox, openMailbox, USER } from '#tests/support/open-mailbox.ts'
+import { createImapMailbox, createMailbox, openMailbox, USER } from '#tests/support/open-mailbox.ts'
 import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/open-sync.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { watchSockets } from '#tests/support/watch-sockets.ts'
 
 const POLL_ROUTE = 'GET /api/vu-zodar/poll/mail'
 const SMALL = { messagesPerMailbox: 20 }
+/** The HTTP client keeps an idle connection for a few seconds; the server holds a forgotten stream for 25. */
+const IDLE_SOCKET_LIMIT_MS = 15_000
 
 test('after 20 changes of user with pulls in flight nothing runs, and the second user has nothing of the first', async () => {
   const world = await createMailbox(SMALL)
   const { service, mailbox, backend, mail, pushes, threads, runningTimers, queryAs } = world
   const accountIds = mail.all.map(({ accountId }) => accountId)
   const findTimers = trackTimers()
+  const sockets = watchSockets()
 
   for (let round = 0; round < 20; round++) {
     for (const accountId of accountIds) mail.reconnect(accountId)
@@ -32,6 +36,8 @@ test('after 20 changes of user with pulls in flight nothing runs, and the second
     const pullsBefore = countPulls()
     const pull = world.stores().syncManager.updateFolder(mail.of('gmail').accountId, 'INBOX', { force: true })
     await waitFor('the pull to arrive', () => countPulls() > pullsBefore)
+
+    expect(sockets.listOpenPorts()).toContain(backend.port)
 
     // Every other round leaves the closing to the next opening.
     if (round % 2) await service.close()
@@ -52,6 +58,28 @@ test('after 20 changes of user with pulls in flight nothing runs, and the second
   expect(rows).toEqual([0, 0, 0])
   expect(threads.map(thread => thread.threadId)).toEqual(Array(40).fill(-1))
   expect([runningTimers.size, findTimers()]).toEqual([0, []])
+  await waitFor('the last socket to close', () => sockets.listOpenPorts().length === 0, IDLE_SOCKET_LIMIT_MS)
+}, 120_000)
+
+test('no sign-out leaves a connection to the mail server or the stream behind', async () => {
+  const { service, api, backend, account, accountId, userDataFolder, open, stores } =
+    await createImapMailbox(SMALL)
+  const sockets = watchSockets()
+  for (let round = 0; round < 20; round++) {
+    const polls = backend.requests.to(POLL_ROUTE).length
+    api.startNativeMail(backend.store.user.id, userDataFolder)
+    await open()
+    await backend.requests.waitFor(POLL_ROUTE, polls + 1)
+    const pull = () =>
+      stores().syncManager.updateFolder(accountId, service.getInboxFolderId(accountId), {
+        force: true,
+        bypassThrottle: true,
+      })
+    await pull()
+    expect(sockets.listOpenPorts()).toContain(account.tlsPort)
+    await Promise.all([pull(), api.logoutNativeMail(), service.close()])
+  }
+  await waitFor('the last socket to close', () => sockets.listOpenPorts().length === 0, IDLE_SOCKET_LIMIT_MS)
 }, 120_000)
 
 test('closing does not wait for the pull of a wake, and forgets the blocks of this user', async () => {

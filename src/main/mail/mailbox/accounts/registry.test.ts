@@ -1,13 +1,18 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
 import { clearAuthFailures, registerTerminalAuthFailure } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { createImapMailbox, openMailbox } from '#tests/support/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { watchSockets } from '#tests/support/watch-sockets.ts'
+import { RETRY_DELAYS } from '../../ops/worker/retry-delays.ts'
 
 const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
 const STAR_ROUTE = 'POST /api/vu-zodar/emails/toggle-star-batch'
 const QUIET = { messagesPerMailbox: 20, longPollOptions: { enabled: false } }
+/** A failing backend slows the sweep to a minute or two, until an IMAP account has been reached directly. */
+const BACKED_OFF_SWEEP_MS = 150_000
 
 /** Leaves a change in the queue without waking its worker. */
 const enqueueStar = async ({ mail, stores }: Awaited<ReturnType<typeof openMailbox>>) => {
@@ -23,9 +28,12 @@ const enqueueStar = async ({ mail, stores }: Awaited<ReturnType<typeof openMailb
   return () => gmail.find(emailId)?.starred
 }
 
-test('a start without the account list knows the stored folders, empties the queue and syncs IMAP', async () => {
+test('a start without network knows the stored folders; back without the account list, queue and IMAP go on', async () => {
+  const sockets = watchSockets()
   const opened = await createImapMailbox(QUIET)
-  const { service, backend, accountId, open, stores, pushed } = opened
+  // The backend holds each pull of its own IMAP inbox until mail arrives.
+  opened.mail.disconnect(opened.mail.of('imap').accountId)
+  const { service, backend, api, accountId, userDataFolder, open, stores, pushed } = opened
   const describeAccounts = () =>
     service
       .listKnownAccounts()
@@ -34,22 +42,32 @@ test('a start without the account list knows the stored folders, empties the que
   const known = describeAccounts()
   await stores().opsService.stop()
   const isStarred = await enqueueStar(opened)
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
   await service.close()
+  const sweepImapInbox = async () => {
+    opened.pushes.length = 0
+    opened.clock.advance(BACKED_OFF_SWEEP_MS)
+    const findPass = () => pushed('onFolderSyncCompleted').find(pass => pass.accountId === accountId)
+    const { ok } = await waitFor('the sweep to reach the IMAP inbox', findPass)
+    // A tick starts nothing while the last sweep still runs.
+    const hasEnded = () => pushed('onFolderSyncCompleted').length === pushed('onFolderSyncStarted').length
+    await waitFor('the sweep to end', hasEnded)
+    await nextTurn()
+    return ok
+  }
 
   backend.faults.plan(ACCOUNTS_ROUTE, { answer: json({}, 500) }, Infinity)
-  const reconnect = backend.faults.plan(STAR_ROUTE, { drop: 'before-effect' }, Infinity)
+  const reconnect = sockets.cutNetwork()
+  api.startNativeMail(backend.store.user.id, userDataFolder)
   await open()
   expect(describeAccounts()).toEqual(known)
-  await backend.requests.waitFor(STAR_ROUTE)
+  expect(await sweepImapInbox()).toBe(false)
   expect(isStarred()).toBe(false)
 
   reconnect()
   await waitFor('the queued change to arrive', isStarred)
-  opened.pushes.length = 0
-  opened.clock.advance(30_000)
-  await waitFor('the sweep to sync the IMAP inbox', () =>
-    pushed('onFolderSyncCompleted').some(pass => pass.accountId === accountId && pass.ok),
-  )
+  // The pool of connections waits out a delay of its own, on the real clock.
+  await waitFor('a sweep to sync the IMAP inbox', sweepImapInbox)
   expect(opened.mailbox.lastAccountsRefreshAt).toBe(0)
 })
 
@@ -58,7 +76,7 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   const { service, backend, mail, open, pushed, stores } = opened
   const { accountId } = mail.of('gmail')
   await stores().opsService.stop()
-  await enqueueStar(opened)
+  const isRefusedStarred = await enqueueStar(opened)
   await service.close()
   const refused = Promise.withResolvers<void>()
   // Held back, so that the opening's own refresh cannot be the one that resumes the queue.
@@ -73,6 +91,12 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   clearAuthFailures(accountId)
   await service.refreshAccountsFromServer({ force: true })
   await waitFor('the queued change to arrive', isStarred)
+  expect(isRefusedStarred()).toBe(false)
+
+  // The database thread has a clock of its own, so the row ages instead.
+  opened.query('UPDATE op_queue SET next_retry_at = next_retry_at - ?', RETRY_DELAYS.reauthMs)
+  await service.refreshAccountsFromServer({ force: true })
+  await waitFor('the refused change to arrive', isRefusedStarred)
 })
 
 test.each([
