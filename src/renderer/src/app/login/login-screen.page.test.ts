@@ -139,8 +139,10 @@ test('the user picks the server with the keyboard, unless the main process refus
   const asked: string[] = []
   let current = 'default'
   await openLogin({
-    setLoginEndpoint: id => {
+    setLoginEndpoint: async id => {
       asked.push(id)
+      // The browser takes the focus from a disabled control when it draws.
+      await new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))
       if (asked.length === 1) return { success: false, error: 'already_logged_in' }
       current = id
       return { success: true }
