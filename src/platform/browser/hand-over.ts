@@ -3,18 +3,16 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 
-const ANSWER_LIMIT_MS = 5000
-
 /**
  * Gives a running browser the arguments of a further start, as that start would do itself, but without its half a
- * second. False where the browser listens in another way, as on Windows.
+ * second. False where the browser listens in another way, as on Windows, or has ended.
  */
 export const handOver = async (profile: string, args: readonly string[]): Promise<boolean> => {
   try {
     // The link leads to a short path. That of the profile may be longer than sockets allow.
     const socket = connect(await readlink(join(profile, 'SingletonSocket')))
-    socket.setTimeout(ANSWER_LIMIT_MS, () => socket.destroy())
     socket.write(['START', process.cwd(), 'browser', ...args].join('\0'))
+    // No time limit: a busy browser still opens the window, and would open it twice if it were asked again.
     return (await text(socket)) === 'ACK'
   } catch {
     return false
