@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { Clock } from '#main/mail/ops/clock.ts'
+import type { Clock } from '#main/foundation/clock.ts'
 
 type Timer = Readonly<{ dueAt: number; fire: () => void }>
 

@@ -1,6 +1,6 @@
 import type { Worker } from 'node:worker_threads'
+import type { Clock } from '#main/foundation/clock.ts'
 import { createOpQueueStorageProxy, type OpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
-import type { Clock } from '#main/mail/ops/clock.ts'
 import type { OpsStartOptions } from '#main/mail/ops/ops-context.ts'
 import { OpsService } from '#main/mail/ops/ops-service.ts'
 import { RETRY_DELAYS, type RetryDelays } from '#main/mail/ops/worker/retry-delays.ts'

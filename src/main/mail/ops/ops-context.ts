@@ -1,5 +1,6 @@
 // The state of the queue service, which its operations share.
 
+import type { Clock } from '#main/foundation/clock.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
@@ -11,7 +12,6 @@ import type {
 import type { OpQueueStorageProxy } from '../database/store-proxies.ts'
 import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { OpsCacheBridge } from './cache-bridge.ts'
-import type { Clock } from './clock.ts'
 import type { NetworkProbe, NetworkStateMonitor } from './network/network-gate.ts'
 import type { QueueSummary } from './queue-summary.ts'
 import type { AccountWorkerFiber } from './worker/account-worker.ts'

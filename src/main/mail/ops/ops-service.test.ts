@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import type { Clock } from '#main/foundation/clock.ts'
 import { setVURaziNetObserver } from '#main/foundation/http/observers.ts'
 import { fakeOpsCache } from '#tests/support/fake-ops-cache.ts'
 import { changeIn, sendFrom } from '#tests/support/mailbox-changes.ts'
@@ -7,7 +8,6 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
 import { runOpsProcess } from '#tests/support/ops-process.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import type { Clock } from './clock.ts'
 import { createNetFetchProbe } from './network/network-probe.ts'
 import type { OpsSyncHooks } from './ops-context.ts'
 

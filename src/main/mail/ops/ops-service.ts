@@ -1,11 +1,11 @@
 // Brings the changes that wait in the operation queue to the servers. One instance serves one open mailbox; its
 // operations lie in files by subject and share its context.
 
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
-import { type Clock, systemClock } from './clock.ts'
 import { flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
 import type { OpsContext, OpsStartOptions } from './ops-context.ts'

@@ -1,11 +1,11 @@
 // Tells the workers whether changes may leave: none without a network, one at a time while that is in doubt, and with
 // longer pauses while the backend is failing. It learns from real traffic, from the windows, and from probes of its own.
 
+import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkState } from '#shared/types/op-queue.ts'
-import { type Clock, SingleTimer, systemClock } from '../clock.ts'
 import { callListener, withLogTag } from '../queue-log.ts'
 
 export type NetworkSignal =

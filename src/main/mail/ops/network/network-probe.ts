@@ -1,9 +1,9 @@
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { describeFailure } from '#main/foundation/http/transport-failures.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
-import { type Clock, systemClock } from '../clock.ts'
 import { withLogTag } from '../queue-log.ts'
 import type { NetworkProbe } from './network-gate.ts'
 

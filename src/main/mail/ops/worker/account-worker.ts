@@ -1,9 +1,9 @@
 // Sends the queued changes of one account, oldest first. It never polls: a pass over the queue (a tick) runs when
 // somebody wakes the worker, or when the earliest time stored in the queue has come.
 
+import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { SingleTimer, systemClock } from '../clock.ts'
 import { withLogTag } from '../queue-log.ts'
 import { headRun, isBatchable } from './batch-key.ts'
 import { DrainReport } from './drain-summary.ts'

@@ -1,7 +1,7 @@
+import type { Clock } from '#main/foundation/clock.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpQueueStorageProxy } from '../../database/store-proxies.ts'
-import type { Clock } from '../clock.ts'
 import type { BatchDispatchResult, DispatchResult } from '../dispatch/dispatch-result.ts'
 import type { NetworkStateMonitor } from '../network/network-gate.ts'
 import type { DrainListeners, DrainReport } from './drain-summary.ts'
