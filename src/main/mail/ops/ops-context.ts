@@ -8,10 +8,12 @@ import type {
   OpsQueueSummary,
   OpsReauthNotice,
   OpsReductionHint,
+  OpType,
 } from '#shared/types/op-queue.ts'
 import type { OpQueueStorageProxy } from '../database/store-proxies.ts'
 import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { OpsCacheBridge } from './cache-bridge.ts'
+import type { DispatchResult } from './dispatch/dispatch-result.ts'
 import type { NetworkProbe, NetworkStateMonitor } from './network/network-gate.ts'
 import type { QueueSummary } from './queue-summary.ts'
 import type { AccountWorkerFiber } from './worker/account-worker.ts'
@@ -23,6 +25,18 @@ import type { Semaphore } from './worker/semaphore.ts'
 export type OpsSyncHooks = Readonly<{
   onEmailHardDeleted: (emailId: string, accountId: string | null) => void
 }>
+
+/** The outcome of one attempt to bring a change to its server. */
+export type OpSettledEvent = Readonly<{
+  opId: string
+  accountId: string
+  emailId: string | null
+  opType: OpType
+  result: DispatchResult['kind']
+  message?: string
+}>
+
+export type OpSettledListener = (event: OpSettledEvent) => void
 
 type Uninstall = () => void
 
@@ -62,6 +76,7 @@ export type OpsContext = Readonly<{
   clock: Clock
   delays: RetryDelays
   summary: QueueSummary
+  opSettledListeners: Set<OpSettledListener>
   fibers: Map<string, AccountWorkerFiber>
   /** By account, the latest disconnect whose quarantine has not finished. */
   pendingDisconnects: Map<string, symbol>

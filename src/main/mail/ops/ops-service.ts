@@ -6,9 +6,11 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
+import { onOpSettled } from './actions/action-log.ts'
 import { flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
-import type { OpsContext, OpsStartOptions } from './ops-context.ts'
+import type { OpSettledListener, OpsContext, OpsStartOptions } from './ops-context.ts'
+import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { withLogTag } from './queue-log.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
@@ -27,6 +29,7 @@ export class OpsService {
       clock,
       delays,
       summary: new QueueSummary(() => this.#context.run, log),
+      opSettledListeners: new Set(),
       fibers: new Map(),
       pendingDisconnects: new Map(),
       deferredFiberStarts: new Map(),
@@ -88,13 +91,17 @@ export class OpsService {
     this.#context.run?.monitor.reportNavigator(isOnline)
   }
 
+  /** Answers the function that removes the listener. */
+  onOpSettled(listener: OpSettledListener): () => void {
+    return onOpSettled(this.#context, listener)
+  }
+
   _assertStarted(): void {
-    if (!this.#context.isStarted) throw new Error('OpsService is not started')
+    _assertStarted(this.#context)
   }
 
   /** After each write into the account's queue. */
   _wakeAccount(accountId: string): void {
-    this.#context.fibers.get(accountId)?.wake()
-    this.#context.summary.noteChange()
+    _wakeAccount(this.#context, accountId)
   }
 }

@@ -1,0 +1,86 @@
+// What is told about a change besides queueing it: its log line, its usage event, the hint that clicks were folded, and
+// its outcome to whoever waits for that.
+
+import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EnqueueResult, OpsReductionHint, OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import type { DispatchResult } from '../dispatch/dispatch-result.ts'
+import type { OpSettledEvent, OpSettledListener, OpsContext } from '../ops-context.ts'
+import { callListener } from '../queue-log.ts'
+
+export type TrackedAction = Omit<Parameters<typeof MailTelemetry.action>[0], 'source' | 'offline'> &
+  Readonly<{ source?: string }>
+
+/** The name under which a change is reported, both when it is asked for and when it ends. */
+export const OP_TYPE_TO_ACTION: Readonly<Partial<Record<OpType, string>>> = {
+  'mark-read': 'mark_read',
+  star: 'star',
+  archive: 'archive',
+  'delete-soft': 'delete',
+  'delete-permanent': 'delete_permanent',
+  move: 'move',
+  'mark-spam': 'mark_spam',
+  'not-spam': 'not_spam',
+  'report-phishing': 'report_phishing',
+  'thread-move': 'thread_move',
+  'thread-archive': 'thread_archive',
+  'thread-trash': 'thread_trash',
+}
+
+export const _trackAction = ({ run, telemetry }: OpsContext, action: TrackedAction): void =>
+  telemetry.action({
+    ...action,
+    source: action.source || 'unknown',
+    offline: run?.monitor.state() === 'offline',
+  })
+
+/** `id` is that of the message, conversation or folder. */
+export const _logEnqueueResult = (
+  { log }: OpsContext,
+  opType: OpType,
+  accountId: string,
+  id: string | null | undefined,
+  { opId, mergedCount, cancelOut }: EnqueueResult,
+): void => {
+  const subject = `op_type:${opType} account_id:${accountId} email_id:${id || '-'}`
+  if (cancelOut) {
+    log.debug(`Enqueue cancel_out ${subject} reason:matches_server`)
+    return
+  }
+  // A draft is saved every few seconds while someone writes.
+  const level = opType === 'draft-upsert' ? 'debug' : 'info'
+  log[level](`Enqueued ${subject} op_id:${opId} merged:${mergedCount}`)
+}
+
+/** Takes the count of replaced rows, of one change or summed over a batch. The windows hear of one more: the new click. */
+export const _emitReductionMergedIfNeeded = ({ run, log }: OpsContext, replaced: OpsReductionHint): void => {
+  if (replaced.mergedCount <= 0) return
+  callListener(log, 'onReductionMerged', () =>
+    run?.onReductionMerged?.({ ...replaced, mergedCount: replaced.mergedCount + 1 }),
+  )
+}
+
+/** Answers the function that removes the listener. */
+export const onOpSettled = (
+  { opSettledListeners }: OpsContext,
+  listener: OpSettledListener,
+): (() => void) => {
+  opSettledListeners.add(listener)
+  return () => void opSettledListeners.delete(listener)
+}
+
+export const _emitOpSettled = (
+  { opSettledListeners, log }: OpsContext,
+  { id, accountId, emailId, opType }: QueuedOp,
+  result: DispatchResult,
+): void => {
+  const message = 'message' in result && result.message !== undefined ? { message: result.message } : {}
+  const event: OpSettledEvent = { opId: id, accountId, emailId, opType, result: result.kind, ...message }
+  for (const listener of opSettledListeners) {
+    try {
+      listener(event)
+    } catch (error) {
+      log.warn(`op_settled_listener:crashed op_id:${id} msg:${messageOf(error)}`)
+    }
+  }
+}
