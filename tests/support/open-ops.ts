@@ -4,6 +4,7 @@ import { createOpQueueStorageProxy, type OpQueueStorageProxy } from '#main/mail/
 import type { OpsStartOptions } from '#main/mail/ops/ops-context.ts'
 import { OpsService } from '#main/mail/ops/ops-service.ts'
 import { RETRY_DELAYS, type RetryDelays } from '#main/mail/ops/worker/retry-delays.ts'
+import { createMailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import type {
   EnqueueInput,
@@ -39,7 +40,12 @@ export const openOps = async ({ delays, clock, ...options }: Options = {}) => {
   const logLines: string[] = []
   const note = (line: string) => void logLines.push(line)
   const logger = { debug: note, info: note, warn: note, error: note }
-  const ops = new OpsService({ logger, clock, delays: { ...RETRY_DELAYS, ...delays } })
+  const usageEvents: Readonly<Record<string, unknown>>[] = []
+  const telemetry = createMailTelemetry(
+    (name, properties) => usageEvents.push({ name, ...properties }),
+    logger,
+  )
+  const ops = new OpsService({ logger, clock, telemetry, delays: { ...RETRY_DELAYS, ...delays } })
   const heard = {
     failures: [] as OpsDrainSummary[],
     successes: [] as OpsDrainSuccess[],
@@ -72,6 +78,7 @@ export const openOps = async ({ delays, clock, ...options }: Options = {}) => {
     storageCalls,
     logLines,
     heard,
+    usageEventsNamed: (name: string) => usageEvents.filter(event => event.name === name),
     enqueue,
     wake,
     /** Queues the changes, then wakes their workers. Answers their ids. */

@@ -2,6 +2,7 @@
 
 import type { Clock } from '#main/foundation/clock.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
   NetworkState,
@@ -75,6 +76,7 @@ export type OpsContext = Readonly<{
   log: Log
   clock: Clock
   delays: RetryDelays
+  telemetry: typeof MailTelemetry
   summary: QueueSummary
   opSettledListeners: Set<OpSettledListener>
   fibers: Map<string, AccountWorkerFiber>

@@ -1,9 +1,9 @@
 // Brings the changes that wait in the operation queue to the servers. One instance serves one open mailbox; its
 // operations lie in files by subject and share its context.
 
-import { type Clock, systemClock } from '#main/foundation/clock.ts'
+import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import type { Log } from '#shared/types/log.ts'
+import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
@@ -14,20 +14,26 @@ import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { withLogTag } from './queue-log.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
-import { RETRY_DELAYS, type RetryDelays } from './worker/retry-delays.ts'
+import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
-type Surroundings = Readonly<{ logger?: Log; clock?: Clock; delays?: RetryDelays }>
+type Surroundings = Partial<Pick<OpsContext, 'logger' | 'clock' | 'delays' | 'telemetry'>>
 
 export class OpsService {
   readonly #context: OpsContext
 
-  constructor({ logger = getLogger('main'), clock = systemClock, delays = RETRY_DELAYS }: Surroundings = {}) {
+  constructor({
+    logger = getLogger('main'),
+    clock = systemClock,
+    delays = RETRY_DELAYS,
+    telemetry = MailTelemetry,
+  }: Surroundings = {}) {
     const log = withLogTag(logger, 'OpsService')
     this.#context = {
       logger,
       log,
       clock,
       delays,
+      telemetry,
       summary: new QueueSummary(() => this.#context.run, log),
       opSettledListeners: new Set(),
       fibers: new Map(),
