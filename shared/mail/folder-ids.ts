@@ -48,6 +48,13 @@ const isGmailPlace = (labelId: string): boolean =>
 export const isGroupFolderId = (folderId: string | null | undefined): boolean =>
   typeof folderId === 'string' && folderId.startsWith(GROUP_FOLDER_PREFIX)
 
+/** Whether mail can be put back into it: a real folder or label, and no view of others. */
+export const isRestorableFolder = (folderId: string | null | undefined): boolean =>
+  folderId === GMAIL_SYNTHETIC_ARCHIVE_ID ||
+  (Boolean(folderId) && !ACCOUNT_AGNOSTIC_PREFIXES.some(prefix => folderId?.startsWith(prefix)))
+
+export const isGmailUserLabel = (folderId: string): boolean => folderId.startsWith('Label_')
+
 export const isGroupEmail = (
   email: Pick<EmailRow, 'folderId' | 'folders' | 'groupId'> | null | undefined,
 ): boolean =>

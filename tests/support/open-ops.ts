@@ -14,18 +14,24 @@ import type {
   OpsReauthNotice,
 } from '#shared/types/op-queue.ts'
 import { afterUse } from './after-use.ts'
-import { startDatabaseThread } from './database-thread.ts'
+import { type DatabaseThread, startDatabaseThread } from './database-thread.ts'
 import { waitFor } from './wait-for.ts'
 
-type Options = Partial<OpsStartOptions> & Readonly<{ delays?: Partial<RetryDelays>; clock?: Clock }>
+export type OpsOptions = Partial<OpsStartOptions> &
+  Readonly<{
+    delays?: Partial<RetryDelays>
+    clock?: Clock
+    /** One that is open already. */
+    database?: DatabaseThread
+  }>
 
 export const OPS_USER = 'ada'
 
 /** The queue service on the real database thread: started, online, and without a worker until `run`. */
-export const openOps = async ({ delays, clock, ...options }: Options = {}) => {
+export const openOps = async ({ delays, clock, database: openDatabase, ...options }: OpsOptions = {}) => {
   const spawned = new Promise<Worker>(resolve => process.once('worker', resolve))
-  const database = startDatabaseThread()
-  await database.store.open(OPS_USER)
+  const database = openDatabase ?? startDatabaseThread()
+  if (!openDatabase) await database.store.open(OPS_USER)
   const storage = createOpQueueStorageProxy(database.client)
   /** Those of the service. */
   const storageCalls: string[] = []

@@ -56,7 +56,7 @@ const createFiber = (context: OpsContext, run: OpsRun, accountId: string, accoun
   const dispatchContext: DispatchContext = { api, cache, rateLimitGate, accountEmail, log: context.log }
   const finishOp = (op: QueuedOp): void => {
     context.summary.noteChange()
-    cache?.unreadCorrections.releaseCommit(op.id)
+    cache?.unreadCorrections?.releaseCommit(op.id)
   }
   return new AccountWorkerFiber({
     accountId,

@@ -138,4 +138,4 @@ type DraftWrites = Readonly<{
 export type OpsCacheBridge = Reads &
   MessageWrites &
   DraftWrites &
-  Readonly<{ unreadCorrections: UnreadCorrectionHooks }>
+  Readonly<{ unreadCorrections?: UnreadCorrectionHooks }>

@@ -5,6 +5,7 @@ import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
 import { callListener } from './queue-log.ts'
 import { recoverAtStart } from './recovery.ts'
+import { forgetCommits } from './undo/removal-ledger.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
 import { Semaphore } from './worker/semaphore.ts'
 
@@ -37,6 +38,8 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
   context.fibers.clear()
   await Promise.all(fibers.map(fiber => fiber.stop(undefined, 'quit')))
   endRun(context, run)
+  forgetCommits(context.undo)
+  context.resultGroups.clear()
   log.info('Stopped')
 }
 

@@ -14,9 +14,11 @@ import type {
 import type { OpQueueStorageProxy } from '../database/store-proxies.ts'
 import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { OpsCacheBridge } from './cache-bridge.ts'
+import type { MovedIds } from './commit/moved-ids.ts'
 import type { DispatchResult } from './dispatch/dispatch-result.ts'
 import type { NetworkProbe, NetworkStateMonitor } from './network/network-gate.ts'
 import type { QueueSummary } from './queue-summary.ts'
+import type { UndoState } from './undo/removal-ledger.ts'
 import type { AccountWorkerFiber } from './worker/account-worker.ts'
 import type { DrainListeners } from './worker/drain-summary.ts'
 import type { KeyedMutex } from './worker/keyed-mutex.ts'
@@ -70,6 +72,15 @@ export type OpsRun = OpsStartOptions &
     uninstallers: Uninstall[]
   }>
 
+/** The results of one batch, which are reported as one. */
+export type ResultGroup = Readonly<{ action: string; accountId: string; pendingOpIds: Set<string> }> & {
+  successCount: number
+  failCount: number
+  durationMs: number
+  attemptCount: number
+  errorType?: string
+}
+
 export type OpsContext = Readonly<{
   /** Without a tag, for the parts that have one of their own. */
   logger: Log
@@ -84,6 +95,10 @@ export type OpsContext = Readonly<{
   pendingDisconnects: Map<string, symbol>
   /** By account, the address with which its worker starts after the pending disconnect. */
   deferredFiberStarts: Map<string, string>
+  undo: UndoState
+  movedIds: MovedIds
+  /** By operation, until its result is in. */
+  resultGroups: Map<string, ResultGroup>
 }> & {
   run: OpsRun | undefined
   /** False while the start still recovers, and from the moment the stop begins. */

@@ -7,6 +7,7 @@ import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
+import { MovedIds } from './commit/moved-ids.ts'
 import { flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
 import type { OpSettledListener, OpsContext, OpsStartOptions } from './ops-context.ts'
@@ -14,6 +15,7 @@ import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { withLogTag } from './queue-log.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
+import { createUndoState } from './undo/removal-ledger.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
 type Surroundings = Partial<Pick<OpsContext, 'logger' | 'clock' | 'delays' | 'telemetry'>>
@@ -39,6 +41,9 @@ export class OpsService {
       fibers: new Map(),
       pendingDisconnects: new Map(),
       deferredFiberStarts: new Map(),
+      undo: createUndoState(),
+      movedIds: new MovedIds(clock),
+      resultGroups: new Map(),
       run: undefined,
       isStarted: false,
     }

@@ -38,7 +38,7 @@ export const messageTargetOf = (
  */
 export const holdCommit = ({ cache, log }: DispatchContext, op: QueuedOp): void => {
   if (!UNREAD_DEBT_OP_TYPES.has(op.opType)) return
-  callListener(log, 'holdCommit', () => cache?.unreadCorrections.holdCommit(op.id, op.accountId))
+  callListener(log, 'holdCommit', () => cache?.unreadCorrections?.holdCommit(op.id, op.accountId))
 }
 
 /** Background sync leaves an account alone that has just been throttled, or whose provider is failing. */

@@ -1,0 +1,56 @@
+// The folder into which a change takes its mail: on the server, and in the cache.
+
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import type { OpsCacheBridge } from '../cache-bridge.ts'
+import type { StoredPayload } from '../op-payload.ts'
+
+type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
+type Change = Pick<QueuedOp, 'accountId' | 'opType'>
+
+const WELL_KNOWN_TARGETS: Readonly<Partial<Record<OpType, FolderKey>>> = {
+  archive: 'archive',
+  'thread-archive': 'archive',
+  'delete-soft': 'trash',
+  'thread-trash': 'trash',
+  'mark-spam': 'spam',
+  'not-spam': 'inbox',
+}
+
+/** Null for a change that moves nothing, and when the account has no such folder. */
+export const _resolvePhysicalTargetFolder = (
+  folders: Folders,
+  { accountId, opType }: Change,
+  { apply, destinationFolderId }: StoredPayload,
+): string | null => {
+  if (opType === 'move' || opType === 'thread-move') {
+    const target = filledText(apply.targetFolderId)
+    return target && !isGroupFolderId(target) ? target : null
+  }
+  if (opType === 'report-phishing') {
+    const key = providerKindFromAccountId(accountId) === 'outlook' ? 'trash' : 'spam'
+    return filledText(destinationFolderId) ?? folders.resolveWellKnownFolderId(accountId, key)
+  }
+  const key = WELL_KNOWN_TARGETS[opType]
+  return key ? folders.resolveWellKnownFolderId(accountId, key) : null
+}
+
+/**
+ * For Gmail and Outlook. A target becomes the only folder of the mail in the cache. With null the mail only leaves its
+ * source folder: so a Gmail message keeps its labels, and the change feed adds what it has gained.
+ */
+export const _resolveCommitTargetFolder = (
+  folders: Folders,
+  change: Change,
+  payload: StoredPayload,
+): string | null => {
+  const { accountId, opType } = change
+  const target = _resolvePhysicalTargetFolder(folders, change, payload)
+  if (providerKindFromAccountId(accountId) !== 'gmail') return target
+  const isArchive = opType === 'archive' || opType === 'thread-archive'
+  const isUndoThroughInbox = payload.undoOf && target === folders.resolveWellKnownFolderId(accountId, 'inbox')
+  return isArchive || isUndoThroughInbox ? null : target
+}
