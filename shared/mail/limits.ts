@@ -26,3 +26,9 @@ export const MAX_FOLDER_NAME_LENGTH = 255
 
 /** The largest file that goes through the backend when the blob store cannot be reached. */
 export const FALLBACK_UPLOAD_MAX_BYTES = 25 * 2 ** 20
+
+/** For so long the toast of an archive or a delete offers Undo. */
+export const REMOVAL_UNDO_TOAST_MS = 6000
+
+/** The toast, and the way of an Undo that is pressed at its very end. */
+export const IMAP_REMOVAL_UNDO_HOLD_MS = REMOVAL_UNDO_TOAST_MS + 2000

@@ -189,6 +189,13 @@ export type EnqueueResult = Readonly<{
   cancelOut: boolean
 }>
 
+/** A folder that is being marked as read, up to the newest message that the user could see. */
+export type ActiveFolderRead = Readonly<{
+  folderId: string
+  watermarkDateTs: number
+  clickedAt: number | null
+}>
+
 /** Messages, or a conversation, that an undo puts back into a folder of the cache. */
 export type UndoRestoreRequest = Readonly<{ accountId: string; folderId: string }> &
   (Readonly<{ emailIds: readonly string[] }> | Readonly<{ threadId: string }>)

@@ -3,18 +3,12 @@
 
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
+import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { _folderReadMaskedIds, type MetadataOverlay } from '../mail-store/core/overlay-rows.ts'
 import { folderReads, OVERLAY_ACTIVE_STATUSES } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
 import { IN_ORDER_OF_WRITING } from './queue-conditions.ts'
-
-/** A folder that is being marked as read, up to the newest message that the user could see. */
-export type ActiveFolderRead = Readonly<{
-  folderId: string
-  watermarkDateTs: number
-  clickedAt: number | null
-}>
 
 const OVERLAY_SQL = `
   SELECT live.email_id, live.op_type, live.payload_json FROM op_queue live

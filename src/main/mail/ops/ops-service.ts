@@ -4,9 +4,14 @@
 import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
-import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
+import type { ActiveFolderRead, NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
+import type { RemovalReceipt } from './actions/action-steps.ts'
+import * as batches from './actions/batch-actions.ts'
+import * as folderReads from './actions/folder-read.ts'
+import * as messages from './actions/message-actions.ts'
+import * as threads from './actions/thread-actions.ts'
 import { MovedIds } from './commit/moved-ids.ts'
 import { flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
@@ -100,6 +105,82 @@ export class OpsService {
 
   reportNavigator(isOnline: boolean): void {
     this.#context.run?.monitor.reportNavigator(isOnline)
+  }
+
+  markRead(input: messages.MarkReadInput): Promise<void> {
+    return messages.markRead(this.#context, input)
+  }
+
+  toggleStar(input: messages.StarInput): Promise<void> {
+    return messages.toggleStar(this.#context, input)
+  }
+
+  archive(input: messages.ArchiveInput): Promise<RemovalReceipt> {
+    return messages.archive(this.#context, input)
+  }
+
+  move(input: messages.MoveInput): Promise<void> {
+    return messages.move(this.#context, input)
+  }
+
+  deleteEmail(input: messages.DeleteInput): Promise<RemovalReceipt> {
+    return messages.deleteEmail(this.#context, input)
+  }
+
+  markSpam(input: messages.SpamInput): Promise<void> {
+    return messages.markSpam(this.#context, input)
+  }
+
+  reportPhishing(input: messages.SpamInput): Promise<void> {
+    return messages.reportPhishing(this.#context, input)
+  }
+
+  notSpam(input: messages.SpamInput): Promise<void> {
+    return messages.notSpam(this.#context, input)
+  }
+
+  archiveBatch(input: batches.ArchiveBatchInput): Promise<RemovalReceipt> {
+    return batches.archiveBatch(this.#context, input)
+  }
+
+  moveBatch(input: batches.MoveBatchInput): Promise<readonly batches.QueuedMove[]> {
+    return batches.moveBatch(this.#context, input)
+  }
+
+  deleteBatch(input: batches.DeleteBatchInput): Promise<RemovalReceipt> {
+    return batches.deleteBatch(this.#context, input)
+  }
+
+  markReadBatch(input: batches.MarkReadBatchInput): Promise<void> {
+    return batches.markReadBatch(this.#context, input)
+  }
+
+  toggleStarBatch(input: batches.StarBatchInput): Promise<void> {
+    return batches.toggleStarBatch(this.#context, input)
+  }
+
+  threadMove(input: threads.ThreadMoveInput): Promise<void> {
+    return threads.threadMove(this.#context, input)
+  }
+
+  threadArchive(input: threads.ThreadInput): Promise<RemovalReceipt> {
+    return threads.threadArchive(this.#context, input)
+  }
+
+  threadTrash(input: threads.ThreadInput): Promise<RemovalReceipt> {
+    return threads.threadTrash(this.#context, input)
+  }
+
+  markFolderRead(input: folderReads.FolderReadInput): Promise<void> {
+    return folderReads.markFolderRead(this.#context, input)
+  }
+
+  releaseFolderReadOps(accountId: string, folderId: string): Promise<number> {
+    return folderReads.releaseFolderReadOps(this.#context, accountId, folderId)
+  }
+
+  listActiveFolderReadOps(accountId: string): Promise<readonly ActiveFolderRead[]> {
+    return folderReads.listActiveFolderReadOps(this.#context, accountId)
   }
 
   /** Answers the function that removes the listener. */

@@ -1,0 +1,83 @@
+// The steps that actions on messages, selections, conversations and folders have in common.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isTrashWellKnownName } from '#shared/mail/folders.ts'
+import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
+import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
+import { _assertStarted, _wakeAccount } from '../queue-access.ts'
+import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
+
+/** The operations that an undo can name. */
+export type RemovalReceipt = Readonly<{ opIds: readonly string[] }>
+
+/** What the usage event of an action says beyond what its rows tell. */
+export type ActionDetails = Pick<TrackedAction, 'source' | 'toFolder' | 'value'>
+
+/** One action's way into one account's queue. */
+export type AccountAction = Readonly<{
+  context: OpsContext
+  run: OpsRun
+  accountId: string
+  /** Fails once the account has been removed or the queue stopped: a late row would leave after the next sign-in. */
+  enqueue(input: EnqueueInput): Promise<EnqueueResult>
+}>
+
+/** Called before the action's first wait. */
+export const beginAction = (context: OpsContext, accountId: string): AccountAction => {
+  const run = _assertStarted(context)
+  const isSameAccount = run.cache?.captureAccountLease(accountId) ?? (() => true)
+  return {
+    context,
+    run,
+    accountId,
+    async enqueue(input) {
+      if (_assertStarted(context) !== run || !isSameAccount()) throw new Error('Account cache lease expired')
+      return run.opQueueStorage.enqueue(input)
+    },
+  }
+}
+
+/** Queues the change of one message or conversation, with its log line and its usage event. */
+export const enqueueAndReport = async (
+  { context, accountId, enqueue }: AccountAction,
+  input: EnqueueInput,
+  details: ActionDetails,
+): Promise<EnqueueResult> => {
+  const { opType, emailId, threadId, sourceFolder } = input
+  const result = await enqueue(input)
+  _logEnqueueResult(context, opType, accountId, emailId ?? threadId, result)
+  _trackAction(context, {
+    ...details,
+    action: OP_TYPE_TO_ACTION[opType] ?? opType,
+    scope: emailId === null ? 'thread' : 'single',
+    count: 1,
+    accountId,
+    folder: sourceFolder,
+    merged: result.mergedCount,
+  })
+  return result
+}
+
+/** The windows read the folders again, which now show the change. Null stands for all folders of the account. */
+export const refreshAndWake = (
+  { context, run, accountId }: AccountAction,
+  folderIds: readonly (string | null | undefined)[],
+): void => {
+  for (const folderId of new Set(folderIds)) run.cache?.emitFolderRefresh(accountId, folderId ?? null)
+  _wakeAccount(context, accountId)
+}
+
+/** No removal can be reversed on an IMAP server, so it stays on the device for as long as Undo is offered. */
+export const removalHold = ({
+  context,
+  accountId,
+}: AccountAction): Pick<EnqueueInput, 'initialNextRetryAt'> =>
+  isImapAccountId(accountId) ? { initialNextRetryAt: context.clock.now() + IMAP_REMOVAL_UNDO_HOLD_MS } : {}
+
+export const deleteOpType = (folderWellKnownName: string | null | undefined) =>
+  isTrashWellKnownName(folderWellKnownName) ? 'delete-permanent' : 'delete-soft'
+
+export const receiptOf = (results: readonly EnqueueResult[]): RemovalReceipt => ({
+  opIds: results.map(result => result.opId).filter(Boolean),
+})

@@ -1,0 +1,102 @@
+// "Mark all read" writes no cached message. Its row in the queue is a mask over the folder: everything up to the
+// watermark reads as read while the row lives, and there is nothing to roll back when it goes.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import { parsePayload } from '../op-payload.ts'
+import type { OpsContext } from '../ops-context.ts'
+import { _wakeAccount } from '../queue-access.ts'
+import { _logEnqueueResult } from './action-log.ts'
+import { type AccountAction, beginAction, refreshAndWake } from './action-steps.ts'
+import { _assertGroupOpSupported } from './guards.ts'
+
+export type FolderReadInput = Readonly<{
+  accountId: string
+  folderId: string
+  /** Messages dated at or before it count as read. Epoch milliseconds, like `clickedAt`. */
+  watermarkDateTs: number
+  clickedAt: number
+  provider?: string
+  /** "aggregate" when the click was in the view of all accounts. */
+  scope?: string
+  source?: string
+}>
+
+export const markFolderRead = async (context: OpsContext, input: FolderReadInput): Promise<void> => {
+  const { accountId, folderId, watermarkDateTs, clickedAt, provider, scope, source } = input
+  const action = beginAction(context, accountId)
+  const opType = 'mark-folder-read'
+  await _assertGroupOpSupported(context, {
+    accountId,
+    opType,
+    operandFolder: folderId,
+    source,
+    scope: 'batch',
+  })
+  const apply = { folderId, watermarkDateTs, clickedAt, scope }
+  const result = await action.enqueue({ accountId, emailId: null, opType, apply })
+  _logEnqueueResult(context, opType, accountId, folderId, result)
+  context.telemetry.markAllReadStarted({ folder: folderId, provider, accountId, scope })
+  refreshAndWake(action, [folderId])
+}
+
+/** Takes the folder's masks down early, once nothing unread is left under them. Answers their count. */
+export const releaseFolderReadOps = async (
+  context: OpsContext,
+  accountId: string,
+  folderId: string,
+): Promise<number> => {
+  const { run, isStarted } = context
+  if (!isStarted || !run) return 0
+  const masks = (await run.opQueueStorage.listOutbox(accountId)).filter(
+    op => op.opType === 'mark-folder-read' && parsePayload(op)?.apply.folderId === folderId,
+  )
+  if (masks.length === 0) return 0
+  for (const { id } of masks) await run.opQueueStorage.remove(id)
+  context.telemetry.markAllReadResidual({
+    folder: folderId,
+    accountId,
+    residualCount: 0,
+    fuseTriggered: false,
+  })
+  run.cache?.emitFolderRefresh(accountId, folderId)
+  _wakeAccount(context, accountId)
+  return masks.length
+}
+
+/** Newest first. Never fails. */
+export const listActiveFolderReadOps = async (
+  { run, isStarted, log }: OpsContext,
+  accountId: string,
+): Promise<readonly ActiveFolderRead[]> => {
+  if (!isStarted || !run) return []
+  try {
+    return await run.opQueueStorage.listActiveFolderReadOps(accountId)
+  } catch (error) {
+    log.warn(`listActiveFolderReadOps failed account_id:${accountId} msg:${messageOf(error)}`)
+    return []
+  }
+}
+
+/**
+ * The mask belongs to the folder, so a message that leaves it would be unread again. Each masked one gets a change of
+ * its own, ahead of the move. Never fails.
+ */
+export const _settleFolderMaskBeforeMoveOut = async (
+  { context: { log }, run, accountId, enqueue }: AccountAction,
+  emailIds: readonly string[],
+  accountEmail: string | undefined,
+): Promise<void> => {
+  if (emailIds.length === 0) return
+  const maskedIds = await run.opQueueStorage.listFolderMaskedEmailIds(accountId, emailIds).catch(error => {
+    log.warn(`folder-mask settle probe failed account_id:${accountId} msg:${messageOf(error)}`)
+    return []
+  })
+  for (const emailId of maskedIds) {
+    await enqueue({ accountId, emailId, opType: 'mark-read', apply: { isRead: true }, accountEmail }).catch(
+      error => log.warn(`folder-mask settle enqueue failed email_id:${emailId} msg:${messageOf(error)}`),
+    )
+  }
+  if (maskedIds.length > 0)
+    log.info(`folder-mask settled before move-out account_id:${accountId} count:${maskedIds.length}`)
+}

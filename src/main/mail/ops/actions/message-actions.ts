@@ -1,0 +1,172 @@
+// Changes of one message. None of them asks a server: the row in the queue shows the change until its worker has sent it.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
+import { hasStableMoveIds } from '../op-families.ts'
+import type { OpsContext } from '../ops-context.ts'
+import { _removalUndoContexts } from '../undo/undo-context.ts'
+import { _emitReductionMergedIfNeeded } from './action-log.ts'
+import {
+  type AccountAction,
+  type ActionDetails,
+  beginAction,
+  deleteOpType,
+  enqueueAndReport,
+  type RemovalReceipt,
+  receiptOf,
+  refreshAndWake,
+  removalHold,
+} from './action-steps.ts'
+import { _settleFolderMaskBeforeMoveOut } from './folder-read.ts'
+import { _assertGroupOpSupported, _assertNotSnoozed } from './guards.ts'
+
+type MessageInput = Readonly<{
+  accountId: string
+  emailId: string
+  accountEmail?: string
+  /** Where the user has acted: a button, a key, a menu. */
+  source?: string
+}>
+
+export type MarkReadInput = MessageInput & Readonly<{ isRead: boolean }>
+export type StarInput = MessageInput & Readonly<{ isStarred: boolean }>
+export type ArchiveInput = MessageInput & Readonly<{ sourceFolder: string }>
+export type MoveInput = ArchiveInput & Readonly<{ targetFolderId: string }>
+export type DeleteInput = ArchiveInput & Readonly<{ folderWellKnownName?: string | null }>
+export type SpamInput = MessageInput & Readonly<{ sourceFolder?: string }>
+
+export const markRead = (context: OpsContext, input: MarkReadInput): Promise<void> => {
+  const { accountId, emailId, accountEmail, isRead, source } = input
+  const change = { accountId, emailId, accountEmail, opType: 'mark-read', apply: { isRead } } as const
+  return setFlag(context, change, { source, value: isRead })
+}
+
+export const toggleStar = (context: OpsContext, input: StarInput): Promise<void> => {
+  const { accountId, emailId, accountEmail, isStarred, source } = input
+  const change = { accountId, emailId, accountEmail, opType: 'star', apply: { isStarred } } as const
+  return setFlag(context, change, { source, value: isStarred })
+}
+
+export const archive = async (context: OpsContext, input: ArchiveInput): Promise<RemovalReceipt> => {
+  const { source, ...message } = input
+  const { accountId, emailId } = message
+  const action = beginAction(context, accountId)
+  await _assertGroupOpSupported(context, { accountId, opType: 'archive', emailIds: [emailId], source })
+  await _assertNotSnoozed(context, accountId, [{ emailId }], source)
+  await _settleFolderMaskBeforeMoveOut(action, [emailId], message.accountEmail)
+  const apply = { ...(await _removalUndoContexts(action.run.cache, accountId, [message])).get(emailId) }
+  const change = { ...message, opType: 'archive', apply, ...removalHold(action) } as const
+  const result = await enqueueAndReport(action, change, { source })
+  refreshAndWake(action, [message.sourceFolder])
+  return receiptOf([result])
+}
+
+/** Also takes the id that an IMAP message had before its last move, which is all that the undo of a move knows. */
+export const move = async (context: OpsContext, input: MoveInput): Promise<void> => {
+  const { accountId, accountEmail, sourceFolder, targetFolderId, source } = input
+  const action = beginAction(context, accountId)
+  const emailId = context.movedIds.resolve(input.emailId)
+  const opType = 'move'
+  const guarded = { accountId, opType, emailIds: [emailId], operandFolder: targetFolderId, source } as const
+  await _assertGroupOpSupported(context, guarded)
+  await _assertNotSnoozed(context, accountId, [{ emailId }], source)
+  await _settleFolderMaskBeforeMoveOut(action, [emailId], accountEmail)
+  await enqueueAndReport(
+    action,
+    { accountId, emailId, accountEmail, sourceFolder, opType, apply: { targetFolderId } },
+    { source, toFolder: targetFolderId },
+  )
+  refreshAndWake(action, [sourceFolder])
+}
+
+/** A message in the trash is deleted for good, and that has no undo. */
+export const deleteEmail = async (context: OpsContext, input: DeleteInput): Promise<RemovalReceipt> => {
+  const { source, folderWellKnownName = null, ...message } = input
+  const { accountId, emailId } = message
+  const action = beginAction(context, accountId)
+  const opType = deleteOpType(folderWellKnownName)
+  await _assertGroupOpSupported(context, { accountId, opType, emailIds: [emailId], source })
+  const canUndo = opType === 'delete-soft'
+  const undoContexts = await _removalUndoContexts(action.run.cache, accountId, canUndo ? [message] : [])
+  const apply = { folderWellKnownName, ...undoContexts.get(emailId) }
+  const change: EnqueueInput = { ...message, opType, apply, ...(canUndo && removalHold(action)) }
+  const result = await enqueueAndReport(action, change, { source })
+  refreshAndWake(action, [message.sourceFolder])
+  return receiptOf(canUndo ? [result] : [])
+}
+
+export const markSpam = (context: OpsContext, input: SpamInput): Promise<void> =>
+  reportMessage(context, 'mark-spam', input)
+
+export const reportPhishing = (context: OpsContext, input: SpamInput): Promise<void> =>
+  reportMessage(context, 'report-phishing', input)
+
+/** Like `move`, it also takes the id that an IMAP message had before it was reported. */
+export const notSpam = async (context: OpsContext, input: SpamInput): Promise<void> => {
+  const { accountId, sourceFolder } = input
+  const action = beginAction(context, accountId)
+  const emailId = context.movedIds.resolve(input.emailId)
+  const result = await enqueueSpamVerdict(action, 'not-spam', { ...input, emailId })
+  const isPlainInsert = result.mergedCount === 0 && !result.cancelOut
+  if (isPlainInsert && hasStableMoveIds(accountId)) await showInInbox(action, emailId, result.opId)
+  refreshAndWake(action, [_spamRefreshFolder(result, sourceFolder)])
+}
+
+const setFlag = async (
+  context: OpsContext,
+  change: EnqueueInput & Readonly<{ emailId: string }>,
+  details: ActionDetails,
+): Promise<void> => {
+  const { accountId, emailId, opType } = change
+  const action = beginAction(context, accountId)
+  await _assertGroupOpSupported(context, { accountId, opType, emailIds: [emailId], source: details.source })
+  const { mergedCount } = await enqueueAndReport(action, change, details)
+  refreshAndWake(action, [null])
+  _emitReductionMergedIfNeeded(context, { accountId, emailId, opType, mergedCount })
+}
+
+const reportMessage = async (
+  context: OpsContext,
+  opType: 'mark-spam' | 'report-phishing',
+  input: SpamInput,
+): Promise<void> => {
+  const action = beginAction(context, input.accountId)
+  const result = await enqueueSpamVerdict(action, opType, input)
+  refreshAndWake(action, [_spamRefreshFolder(result, input.sourceFolder)])
+}
+
+/** Also without a source folder: the row replaces a waiting move, which would else be sent after it. */
+const enqueueSpamVerdict = async (
+  action: AccountAction,
+  opType: 'mark-spam' | 'report-phishing' | 'not-spam',
+  { accountId, emailId, accountEmail, sourceFolder, source }: SpamInput,
+): Promise<EnqueueResult> => {
+  await _assertGroupOpSupported(action.context, { accountId, opType, emailIds: [emailId], source })
+  const change = { accountId, emailId, accountEmail, sourceFolder, opType, apply: {} }
+  return enqueueAndReport(action, change, { source })
+}
+
+/** A row that was replaced has hidden the message from a folder that we no longer know. */
+const _spamRefreshFolder = ({ mergedCount }: EnqueueResult, sourceFolder: string | undefined) =>
+  mergedCount > 0 ? null : sourceFolder
+
+/** The queue can only hide a message from a folder. To show it in another at once, the cache is written. */
+const showInInbox = async (
+  { context: { log }, run: { cache }, accountId }: AccountAction,
+  emailId: string,
+  opId: string,
+): Promise<void> => {
+  const inboxId = cache?.resolveWellKnownFolderId(accountId, 'inbox')
+  if (!cache || !inboxId) return
+  try {
+    await cache.unreadCorrections.trackOptimisticWrite({
+      opId,
+      target: { accountId, emailIds: [emailId], threadId: null },
+      write: () => cache.relocateEmailToFolder(emailId, accountId, inboxId),
+    })
+  } catch (error) {
+    log.warn(
+      `not-spam optimistic relocate failed account_id:${accountId} email_id:${emailId} msg:${messageOf(error)}`,
+    )
+  }
+}

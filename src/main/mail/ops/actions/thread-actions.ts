@@ -1,0 +1,108 @@
+// Changes of a whole conversation: one row, which names the conversation and no message.
+
+import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
+import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import type { OpApply } from '#shared/types/op-queue.ts'
+import { hasStableMoveIds, removalReversible } from '../op-families.ts'
+import type { OpsContext } from '../ops-context.ts'
+import {
+  type AccountAction,
+  beginAction,
+  enqueueAndReport,
+  type RemovalReceipt,
+  receiptOf,
+  refreshAndWake,
+  removalHold,
+} from './action-steps.ts'
+import { _assertGroupOpSupported, _assertNotSnoozed } from './guards.ts'
+
+export type ThreadInput = Readonly<{
+  accountId: string
+  threadId: string
+  sourceFolder: string
+  platform?: string
+  source?: string
+}>
+
+export type ThreadMoveInput = ThreadInput & Readonly<{ targetFolderId: string }>
+
+type UndoSnapshot = Pick<OpApply['thread-archive'], 'undoMemberIds' | 'undoMembers' | 'undoThreadInInbox'>
+
+/** A larger conversation is put back as a whole, not member by member. */
+const UNDO_MEMBER_SNAPSHOT_CAP = 50
+
+export const threadMove = async (context: OpsContext, input: ThreadMoveInput): Promise<void> => {
+  const { accountId, threadId, targetFolderId, sourceFolder, platform, source } = input
+  const action = beginAction(context, accountId)
+  const opType = 'thread-move'
+  await _assertGroupOpSupported(context, { ...input, opType, operandFolder: targetFolderId, scope: 'thread' })
+  await _assertNotSnoozed(context, accountId, [{ threadId }], source)
+  const apply = { threadId, targetFolderId, platform }
+  await enqueueAndReport(
+    action,
+    { accountId, emailId: null, threadId, opType, apply, sourceFolder },
+    { source, toFolder: targetFolderId },
+  )
+  refreshAndWake(action, [sourceFolder])
+}
+
+export const threadArchive = async (context: OpsContext, input: ThreadInput): Promise<RemovalReceipt> => {
+  const { accountId, threadId, source } = input
+  const action = beginAction(context, accountId)
+  await _assertGroupOpSupported(context, { ...input, opType: 'thread-archive', scope: 'thread' })
+  await _assertNotSnoozed(context, accountId, [{ threadId }], source)
+  return removeThread(action, 'thread-archive', input)
+}
+
+/** Also takes a snoozed conversation. */
+export const threadTrash = async (context: OpsContext, input: ThreadInput): Promise<RemovalReceipt> => {
+  const action = beginAction(context, input.accountId)
+  await _assertGroupOpSupported(context, { ...input, opType: 'thread-trash', scope: 'thread' })
+  return removeThread(action, 'thread-trash', input)
+}
+
+const removeThread = async (
+  action: AccountAction,
+  opType: 'thread-archive' | 'thread-trash',
+  { accountId, threadId, sourceFolder, platform, source }: ThreadInput,
+): Promise<RemovalReceipt> => {
+  const apply = { threadId, platform, ...(await _undoMemberSnapshot(action, threadId, sourceFolder)) }
+  const result = await enqueueAndReport(
+    action,
+    { accountId, emailId: null, threadId, opType, apply, sourceFolder, ...removalHold(action) },
+    { source },
+  )
+  refreshAndWake(action, [sourceFolder])
+  return receiptOf([result])
+}
+
+/** Where the members are before the removal, as far as an undo needs it and cannot tell it from the source folder. */
+const _undoMemberSnapshot = async (
+  { run: { cache }, accountId }: AccountAction,
+  threadId: string,
+  sourceFolder: string,
+): Promise<UndoSnapshot> => {
+  if (!cache || !removalReversible(accountId)) return {}
+  const listMembersUpToCap = async () => {
+    const limit = UNDO_MEMBER_SNAPSHOT_CAP + 1
+    const ids = await cache.listThreadMembersInFolder(accountId, threadId, sourceFolder, limit)
+    return ids.length > 0 && ids.length < limit ? ids : undefined
+  }
+  if (hasStableMoveIds(accountId)) {
+    const isLimitedToFolder = threadActionSourceFolderId(accountId, undefined, sourceFolder) !== undefined
+    return isLimitedToFolder ? { undoMemberIds: await listMembersUpToCap() } : {}
+  }
+
+  const inboxId = cache.resolveWellKnownFolderId(accountId, 'inbox')
+  if (!inboxId || sourceFolder === inboxId || !isRestorableFolder(sourceFolder)) return {}
+  const memberIds = await listMembersUpToCap()
+  const undoThreadInInbox =
+    (await cache.listThreadMembersInFolder(accountId, threadId, inboxId, 1)).length > 0
+  if (!memberIds) return { undoThreadInInbox }
+  const foldersById = await cache.listFolderIdsForEmails(accountId, memberIds)
+  const undoMembers = memberIds.map(id => ({
+    id,
+    wasInInbox: foldersById.get(id)?.includes(inboxId) ?? false,
+  }))
+  return { undoMembers, undoThreadInInbox }
+}
