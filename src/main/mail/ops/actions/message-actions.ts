@@ -158,12 +158,10 @@ const showInInbox = async (
 ): Promise<void> => {
   const inboxId = cache?.resolveWellKnownFolderId(accountId, 'inbox')
   if (!cache || !inboxId) return
+  const target = { accountId, emailIds: [emailId], threadId: null }
+  const write = () => cache.relocateEmailToFolder(emailId, accountId, inboxId)
   try {
-    await cache.unreadCorrections.trackOptimisticWrite({
-      opId,
-      target: { accountId, emailIds: [emailId], threadId: null },
-      write: () => cache.relocateEmailToFolder(emailId, accountId, inboxId),
-    })
+    await (cache.unreadCorrections?.trackOptimisticWrite({ opId, target, write }) ?? write())
   } catch (error) {
     log.warn(
       `not-spam optimistic relocate failed account_id:${accountId} email_id:${emailId} msg:${messageOf(error)}`,
