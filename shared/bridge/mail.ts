@@ -1,5 +1,7 @@
+import type { Account } from '#shared/types/account.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import type {
+  AccountsRefresh,
   AccountsUpdate,
   EmailsUpdate,
   FolderSyncEnd,
@@ -16,10 +18,32 @@ import type {
   OpsReauthNotice,
   OpsReductionHint,
 } from '#shared/types/op-queue.ts'
+import type {
+  FolderStats,
+  FolderStatsQuery,
+  LocalThreadQuery,
+  LocatedAccount,
+  OpenEmailQuery,
+  ReadEmailQuery,
+  ThreadQuery,
+} from '#shared/types/reading.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import { event, operation } from './table.ts'
 
 /** The mailboxes of the signed-in user. */
 export const mailTable = {
+  /**
+   * In display order, without waiting for the network once they are stored. Empty only when the server has said so;
+   * while that is unknown it fails with "accounts_unavailable", and with "mailbox_not_open" without a mailbox.
+   */
+  listAccounts: operation<[options?: Readonly<{ includeFolders?: boolean }>], readonly Account[]>(),
+  /** Asks the server at once. The accounts come with `onAccountsUpdated`. */
+  refreshAccounts: operation<[], AccountsRefresh>(),
+  getProviderHealth: operation<[], ProviderHealthSnapshot>(),
+  /** What the browser believes of the network. */
+  sendOpsNavigatorStatus: operation<[isOnline: boolean], true>(),
+  opsGetNetworkState: operation<[], Readonly<{ state: NetworkState }>>(),
+
   getUnifiedCategorySettings: operation<[], UnifiedCategorySettings>(),
   /** What is left out stays. Fails when the server does not take over `enabled`. */
   updateUnifiedCategorySettings: operation<
@@ -40,6 +64,24 @@ export const mailTable = {
   onEmailRemoved: event<Readonly<{ accountId: string | null; emailId: string }>>(),
   /** It has left this folder and still exists elsewhere. */
   onEmailUnmappedFromFolder: event<Readonly<{ accountId: string; folderId: string; emailId: string }>>(),
+
+  /** Fails with the codes "draft-not-synced", "email-gone" and "group-open-failed". */
+  openEmail: operation<[query: OpenEmailQuery], EmailOpenResponse>(),
+  /** Fails likewise, and with the code "cache-miss". */
+  readEmail: operation<[query: ReadEmailQuery], EmailRow>(),
+  /** From the server, with the bodies. */
+  listThreadMessages: operation<[query: ThreadQuery], readonly EmailRow[]>(),
+  /** From the cache, newest first. */
+  getLocalThreadMembers: operation<[query: LocalThreadQuery], readonly EmailRow[]>(),
+  /** Null for a message that is not cached. */
+  locateEmail: operation<[query: Readonly<{ emailId: string }>], LocatedAccount | null>(),
+  /** The cache has a newer body or newer attachments of it. */
+  onEmailDetailUpdated: event<Readonly<{ accountId: string; emailId: string }>>(),
+
+  folderStats: operation<[query: FolderStatsQuery], FolderStats>(),
+  /** Both count in the cache, and answer null when the account or its folder is unknown. */
+  countInboxUnread: operation<[query: Readonly<{ accountId: string }>], Readonly<{ count: number | null }>>(),
+  countDrafts: operation<[query: Readonly<{ accountId: string }>], Readonly<{ count: number | null }>>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -10,10 +10,19 @@ export type AccountsUpdate = Readonly<{
   source?: 'server'
 }>
 
+export type AccountsRefresh = Readonly<{
+  /** The server has answered. */
+  refreshed: boolean
+  /** Epoch milliseconds of its last answer; absent before the first. */
+  refreshedAt?: number
+}>
+
 export type EmailsUpdate = Readonly<{
   accountId: string
   /** Null for the whole account. */
   folderId: string | null
+  /** Narrows an event for the whole account to the folders that a change has touched. */
+  folderIds?: readonly string[]
 }>
 
 export type FolderSyncStart = Readonly<{ accountId: string; folderId: string }>

@@ -44,17 +44,17 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, telemetry, links } = this.#features
+    const { windows, session, mail, telemetry, links } = this.#features
     this.deepLinkService = links.services.deepLinkService
-    core.appWindows.startRuntime(
-      registerIpcHandlers({
+    const calls = registerIpcHandlers({
         ...core,
         ...windows.services,
         ...session.services,
+        ...mail.services,
         ...telemetry.services,
         ...links.services,
-      }),
-    )
+      })
+    core.appWindows.startRuntime({ calls, schemes: mail.schemes })
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }
@@ -104,12 +104,14 @@ export class MainApp {
     const { mail, account, session, telemetry } = this.#features
     // Windows ask for a user's features only once, and do not wait for the sign-out before.
     userInfo.initialize()
-    return this.#userSwitches.open({
+    const begun = this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,
       mailbox: mail.open(userIdOf(signedIn)),
       account: [...account.open, ...session.open(isRestored), ...telemetry.open],
     })
+    mail.services.mailService.expectOpening(begun)
+    return begun
   }
 
   #signOut(userId: string | undefined): void {

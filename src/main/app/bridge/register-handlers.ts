@@ -8,6 +8,8 @@ import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
 import { keymapHandlers } from './keymap-handlers.ts'
 import { localeHandlers } from './locale-handlers.ts'
 import { logHandlers } from './log-handlers.ts'
+import type { MailServices } from './mail/mail-calls.ts'
+import { mailHandlers } from './mail/mail-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls } from './registrar.ts'
@@ -19,6 +21,7 @@ import { windowHandlers } from './window-handlers.ts'
 export type BridgeServices = AuthServices &
   ConfigServices &
   InboxServices &
+  MailServices &
   ShellServices &
   TrackingServices &
   UserCenterServices
@@ -34,6 +37,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     keymap: keymapHandlers(services),
     locale: localeHandlers(services),
     log: logHandlers,
+    mail: mailHandlers(services),
     perf: perfHandlers,
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),

@@ -12,6 +12,7 @@ import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { pushAuthEvents } from './auth-events.ts'
+import type { MailServices } from './mail/mail-calls.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 
@@ -46,6 +47,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     },
     syncWindowBackground: async () => {},
     onInboxReady: () => {},
+    // No test here asks for mail.
+    ...({ mailService: {} } as MailServices),
   }
   const calls = registerIpcHandlers(services)
   pushAuthEvents({ auth, environment: envProvider, windows: () => windows })

@@ -1,12 +1,14 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
-import { createEmailApiService, type EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
+import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
+import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { MailServices } from '../bridge/mail/mail-calls.ts'
+import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
 import { BootTelemetry } from '../telemetry/boot-telemetry.ts'
 import type { Core } from './core.ts'
 import type { SessionServices } from './session.ts'
-
-export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
 
 const BYTES_PER_MIB = 1024 * 1024
 
@@ -15,8 +17,10 @@ const log = getLogger('main')
 export const createMail = (core: Core, { sessionRestored }: SessionServices) => {
   const { appWindows, auth, config, environment, keychain, launch, sendToAllWindows, userInfo } = core
   const emailApi = createEmailApiService({ auth, environment, keychain })
+  const attachmentCache = new AttachmentDiskCache({ baseDir: launch.facts.userDataFolder })
   const mailService = new MailService({
     emailApi,
+    signatureCache: new SignatureCacheStore(launch.facts.userDataFolder),
     config,
     sendToRenderers: sendToAllWindows,
     getDatabaseOptions: () => ({
@@ -33,6 +37,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
   const open = async (userId: string): Promise<void> => {
     // The session of the last run can come back after the quit has closed the mailbox.
     if (isQuitting) return log.info('[App] openMailbox skipped reason:quitting')
+    attachmentCache.openForUser(userId)
     emailApi.startNativeMail(userId, launch.facts.userDataFolder)
     await mailService.openForUser(userId)
   }
@@ -42,6 +47,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
   const signOut = async (): Promise<void> => {
     const endings = [emailApi.logoutNativeMail(), mailService.close()]
     await Promise.allSettled(endings)
+    attachmentCache.close()
     await Promise.all(endings)
   }
 
@@ -61,6 +67,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
 
   return {
     services: { emailApi, mailService } satisfies MailServices,
+    schemes: installInlineAttachmentHandler({ attachmentCache, emailApi, getAccountPlatform: accountId => mailService.getAccountPlatform(accountId) }),
     gauges: () => readGauges(mailService),
     open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],
     signOut: [{ name: 'mailbox', run: signOut }],

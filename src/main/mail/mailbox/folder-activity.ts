@@ -11,6 +11,7 @@ import {
 import { findFolderIdByKey } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext, ViewportCounts } from './mailbox-context.ts'
+import { _emitAccountEmails } from './window-events.ts'
 
 /** A folder keeps one cursor for each of its three lists. */
 const CURSORS = [
@@ -61,8 +62,7 @@ export const reconcileViewport = async (
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const run = await mailbox.viewportReconciler.runRange(accountId, folderId, fromDate, toDate)
   const { serverCount, patched, deleted, errors } = run
-  if (patched + deleted > 0 && isCurrent())
-    mailbox.sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId })
+  if (patched + deleted > 0 && isCurrent()) _emitAccountEmails(mailbox, accountId, folderId)
   return { serverCount, patched, deleted, errors }
 }
 
@@ -106,8 +106,7 @@ const _rearmHasMoreOnFolderEnter = async (
       )
       hasRearmed = true
     }
-    if (hasRearmed && isCurrent())
-      mailbox.sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId: canonicalId })
+    if (hasRearmed && isCurrent()) _emitAccountEmails(mailbox, accountId, canonicalId)
   } catch (error) {
     log.warn(`hasMore rearm failed account_id:${accountId} folder_id:${folderId}`, error)
   }

@@ -51,6 +51,7 @@ export class MailService {
   readonly #sessionRestore = Promise.withResolvers<void>()
   /** The end of the latest opening, closing or clearing. Never rejects. */
   #lastTurn: Promise<unknown> = Promise.resolve()
+  #expectedOpening: Promise<unknown> = Promise.resolve()
 
   constructor({ emailApi, ...options }: MailServiceOptions) {
     const unreadCorrections = new FolderUnreadCorrections({
@@ -107,6 +108,18 @@ export class MailService {
   async waitForHydration(): Promise<void> {
     if (!this.context.hydration) await this.#sessionRestore.promise
     await (this.context.hydration?.promise ?? this.#lastTurn)
+  }
+
+  /** Somebody has signed in. `begun` settles when `openForUser` has been called, or will not be. */
+  expectOpening(begun: Promise<void>): void {
+    this.#expectedOpening = Promise.allSettled([begun])
+  }
+
+  /** Settles when the mailbox of whoever is signed in is open, or when it is clear that none opens. */
+  async waitForOpening(): Promise<void> {
+    await this.#expectedOpening
+    await this.waitForHydration()
+    await this.#lastTurn
   }
 
   /** Called for each new sync manager, before anything can reach it. */

@@ -1,5 +1,6 @@
 // The state of the mailbox service. It lives as long as the process; every operation receives it first.
 
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
@@ -15,18 +16,23 @@ import type { DbWorkerClient, DbWorkerClientOptions } from '../database/worker-c
 import type { NetworkProbe } from '../ops/network/network-gate.ts'
 import type { OpsService } from '../ops/ops-service.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
+import type { SignatureCacheStore } from '../sync/cache/signature-cache.ts'
 import type { LongPollOptions, LongPollService } from '../sync/live/long-poll.ts'
 import type { MailScheduler } from '../sync/live/mail-scheduler.ts'
 import type { SchedulerTimers } from '../sync/live/scheduled-task.ts'
+import type { BodyPrefetchWorker } from '../sync/prefetch/body-prefetch.ts'
+import type { PrefetchPace } from '../sync/prefetch/prefetch-context.ts'
 import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
+import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
 
 /** What the application hands to the service. */
 export type MailboxSurroundings = Readonly<{
   api: EmailApiService
   sendToRenderers: SendToAllWindows
   config: UserConfigStore
+  signatureCache: SignatureCacheStore
   /** Asked at each opening: the environment can change between two sign-ins. */
   getDatabaseOptions: () => DbWorkerClientOptions
   bootProbe: NetworkProbe
@@ -36,7 +42,9 @@ export type MailboxSurroundings = Readonly<{
   log: Log
   now: () => number
   schedulerTimers?: SchedulerTimers
+  silentRefreshClock?: Clock
   longPollOptions?: LongPollOptions
+  prefetchPace?: PrefetchPace
 }>
 
 export type ViewportCounts = Readonly<{
@@ -51,6 +59,9 @@ type RangeReconciler = Readonly<{
   runRange(accountId: string, folderId: string, fromDate: string, toDate: string): Promise<ViewportCounts>
 }>
 
+/** A count that is under way, and the one that all later callers share. */
+type CountRun = { readonly inFlight: Promise<number | null>; followUp?: Promise<number | null> }
+
 /** Built by each opening. All are null while no mailbox is open, and some while one opens or closes. */
 type Collaborators = {
   dbWorker: DbWorkerClient | null
@@ -63,6 +74,7 @@ type Collaborators = {
   opsService: OpsService | null
   scheduler: MailScheduler | null
   longPollService: LongPollService | null
+  bodyPrefetchWorker: BodyPrefetchWorker | null
 }
 
 /** What closing puts back to its first value. Times are epoch milliseconds. */
@@ -82,7 +94,13 @@ export const createSessionState = () => ({
   /** Account and folder pairs that were reported as foreign. */
   foreignFolderPairsSeen: new Set<string>(),
 
+  /** As the server has last answered. */
+  unifiedCategoriesEnabled: false,
+
   viewportReconciler: null as RangeReconciler | null,
+
+  /** By kind of count and account. */
+  countRuns: new Map<string, CountRun>(),
 
   /** -1 until it is measured. */
   dbSizeBytesCached: -1,
@@ -92,6 +110,7 @@ export type MailboxContext = MailboxSurroundings &
   Collaborators &
   ReturnType<typeof createSessionState> & {
     readonly unreadCorrections: FolderUnreadCorrections
+    readonly silentRefreshes: SilentRefreshes
     /** Shared by the sync manager and the queue; new at each opening. */
     rateLimitGate: RateLimitGate
     /** The registry, in display order. */
@@ -137,8 +156,10 @@ export const createMailboxContext = (
     opsService: null,
     scheduler: null,
     longPollService: null,
+    bodyPrefetchWorker: null,
     unreadCorrections,
     rateLimitGate,
+    silentRefreshes: createSilentRefreshes(surroundings.silentRefreshClock ?? systemClock),
     accounts: new Map(),
     closing,
     hydration: null,

@@ -29,6 +29,7 @@ import { observeNetwork, reportPollResult } from './network-signals.ts'
 import { _dispatchLongPollSignal } from './stream-dispatch.ts'
 import { _listAccountInboxKeysForTick, _reconcileLongPollHealth } from './stream-health.ts'
 import { _wireSyncManagerEvents } from './sync-events.ts'
+import { _emitAccountEmails, _emitEmailRemoved } from './window-events.ts'
 
 /** The clean-up's own interval is a day, which few runs of the application last. */
 const STARTUP_CLEANUP_DELAY_MS = 5 * 60_000
@@ -124,7 +125,7 @@ const startSyncManager = async (
   mailbox.cache = cache
   mailbox.syncManager = syncManager
   syncManager.installHook('onEmailRemovedNotify', (emailId, accountId) =>
-    sendToRenderers('mail', 'onEmailRemoved', { accountId, emailId }),
+    _emitEmailRemoved(mailbox, accountId, emailId),
   )
   syncManager.installHook('onEmailUnmappedNotify', (emailId, accountId, folderId) =>
     sendToRenderers('mail', 'onEmailUnmappedFromFolder', { accountId, folderId, emailId }),
@@ -195,8 +196,7 @@ const cleanUpCache = async (mailbox: MailboxContext): Promise<void> => {
   const { syncManager } = mailbox
   const outcome = await syncManager?.cleanup()
   if (!outcome?.deleted || mailbox.syncManager !== syncManager) return
-  for (const accountId of mailbox.accounts.keys())
-    mailbox.sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId: null })
+  for (const accountId of mailbox.accounts.keys()) _emitAccountEmails(mailbox, accountId, null)
 }
 
 const createLongPoll = (mailbox: MailboxContext, storage: SqliteStorageProxy): LongPollService =>

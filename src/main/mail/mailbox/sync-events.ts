@@ -8,6 +8,7 @@ import { getAccountSelfEmails } from './accounts/lookups.ts'
 import { _resolveInboxFolderId } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
+import { _emitAccountEmails } from './window-events.ts'
 
 /** Once for each new sync manager; the subscriptions end with it. */
 export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
@@ -18,7 +19,9 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
     if (count) trackEvent('mail_snooze_ack_downlink_applied', { source: 'changes_event', threads: count })
   })
   syncManager.on('folderSyncCompleted', pass => announceCompletedPass(mailbox, pass))
-  syncManager.on('topNPageWritten', folder => sendToRenderers('mail', 'onEmailsUpdated', folder))
+  syncManager.on('topNPageWritten', ({ accountId, folderId }) =>
+    _emitAccountEmails(mailbox, accountId, folderId),
+  )
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase }) => log.debug(`sync_complete phase:${phase}`))
   try {
@@ -34,16 +37,14 @@ export const listActiveFolderReadOps = async (
   accountId: string,
 ): Promise<readonly FolderReadOperation[]> => (await opQueueStorage?.listActiveFolderReadOps(accountId)) ?? []
 
-const announceCompletedPass = (
-  { sendToRenderers, log }: MailboxContext,
-  pass: SyncEvents['folderSyncCompleted'],
-): void => {
+const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folderSyncCompleted']): void => {
+  const { sendToRenderers, log } = mailbox
   const { accountId, folderId, changeCount } = pass
   sendToRenderers('mail', 'onFolderSyncCompleted', pass)
   // An idle pass must not make every window read its list again.
   if (changeCount === 0)
     log.debug(`Skip emails-updated pulse reason:zero_changes account_id:${accountId} folder_id:${folderId}`)
-  else sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId })
+  else _emitAccountEmails(mailbox, accountId, folderId)
 }
 
 const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Promise<void> => {
@@ -56,8 +57,7 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
       .catch(error =>
         log.warn(`distributeNewEmails failed account_id:${accountId} reason:${messageOf(error)}`),
       )
-  for (const folderId of Object.keys(byFolder))
-    sendToRenderers('mail', 'onEmailsUpdated', { accountId, folderId })
+  for (const folderId of Object.keys(byFolder)) _emitAccountEmails(mailbox, accountId, folderId)
 
   const folderReads = await listActiveFolderReadOps(mailbox, accountId).catch(error => {
     log.debug(`listActiveFolderReadOps failed account_id:${accountId} reason:${messageOf(error)}`)

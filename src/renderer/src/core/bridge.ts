@@ -8,10 +8,7 @@ import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 /** Asked for already. They move into the bridge's tables with their handlers. */
-type AwaitedNamespaces = Readonly<{
-  update: NamespaceApi<typeof updateTable>
-  mail: Readonly<{ sendOpsNavigatorStatus?: (isOnline: boolean) => Promise<IpcResult<true>> }>
-}>
+type AwaitedNamespaces = Readonly<{ update: NamespaceApi<typeof updateTable> }>
 
 export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
 

@@ -111,6 +111,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     const merged = sortAccountsByOrder(mergeWithRegistry(mailbox, listed, reason), order)
     recordProviderOutages(mailbox, listed)
     registerAccounts(mailbox, _carryForwardFolders(log, mailbox.accounts, merged))
+    retireRemovalRecord(mailbox, listed)
     const accounts = announceAccounts(mailbox)
     mailbox.lastAccountsRefreshAt = mailbox.now()
     mailbox.accountsRefreshFailureStreak = 0
@@ -157,6 +158,16 @@ const recordProviderOutages = ({ rateLimitGate }: MailboxContext, listed: readon
     if (!providerDegraded) continue
     const reason = providerDegradedReason || 'provider_timeout'
     rateLimitGate.recordProviderOutage(id, { provider: platform, reason, backoff: false })
+  }
+}
+
+/** The user has a mailbox again, so a later loss of it is to be explained and not taken for a first run. */
+const retireRemovalRecord = ({ config, userId, log }: MailboxContext, listed: readonly Account[]): void => {
+  if (listed.length === 0 || userId === null) return
+  try {
+    config.clearLastMailboxRemovedInApp(userId)
+  } catch (error) {
+    log.warn(`clearing the last-mailbox removal record failed reason:${messageOf(error)}`)
   }
 }
 

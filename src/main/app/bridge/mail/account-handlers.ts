@@ -1,0 +1,44 @@
+// The user's accounts, how their providers and the network are doing, and the settings that hold for all of them.
+
+import { listAccounts, refreshAccounts } from '#main/mail/mailbox/accounts/listing.ts'
+import {
+  getUnifiedCategorySettings,
+  updateUnifiedCategorySettings,
+} from '#main/mail/mailbox/lists/category-settings.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import type { HandlersOf } from '../registrar.ts'
+import { answerMail, type MailServices } from './mail-calls.ts'
+
+export const accountHandlers = ({ mailService }: MailServices) => {
+  const mailbox = mailService.context
+  return {
+    listAccounts: (_window, options) =>
+      answerMail(mailService, 'listAccounts', async () => {
+        const accounts = await listAccounts(mailbox)
+        return options?.includeFolders === true
+          ? accounts
+          : accounts.map(({ folders: _folders, ...account }) => account)
+      }),
+    refreshAccounts: () => answerMail(mailService, 'refreshAccounts', () => refreshAccounts(mailbox)),
+    getProviderHealth: () =>
+      answerMail(mailService, 'getProviderHealth', () => mailbox.rateLimitGate.providerHealthSnapshot()),
+
+    sendOpsNavigatorStatus: (_window, isOnline) =>
+      answerMail(mailService, 'sendOpsNavigatorStatus', (): void => {
+        if (typeof isOnline !== 'boolean') throw new Error('invalid_args')
+        mailbox.opsService?.reportNavigator(isOnline)
+      }),
+    opsGetNetworkState: () =>
+      answerMail(mailService, 'opsGetNetworkState', () => ({
+        state: mailbox.opsService?.getNetworkState() ?? 'unknown',
+      })),
+
+    getUnifiedCategorySettings: () =>
+      answerMail(mailService, 'getUnifiedCategorySettings', () => getUnifiedCategorySettings(mailbox)),
+    updateUnifiedCategorySettings: (_window, change) =>
+      answerMail(mailService, 'updateUnifiedCategorySettings', () => {
+        if (!isRecord(change)) throw new Error('invalid_args')
+        return updateUnifiedCategorySettings(mailbox, change)
+      }),
+  } satisfies Partial<HandlersOf<'mail'>>
+}

@@ -1,0 +1,58 @@
+// What all handlers of the `mail` namespace share.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { channelOf } from '#shared/bridge/table.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { answer } from '../envelope.ts'
+
+export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
+
+const log = getLogger('main')
+
+/**
+ * Does a handler's work once the mailbox is open: a window can ask before it has even begun to open. A failure
+ * is logged, with `details` as "key:value" words, and answered.
+ */
+export const answerMail = <Result>(
+  mailService: MailService,
+  operation: string,
+  work: () => Result,
+  details?: string,
+) =>
+  answer(async () => {
+    try {
+      await mailService.waitForOpening()
+      return await work()
+    } catch (error) {
+      const words = [channelOf('mail', operation), 'failed', details, `reason:${messageOf(error)}`]
+      log.error(`[Bridge] ${words.filter(Boolean).join(' ')}`)
+      throw error
+    }
+  })
+
+/** For an argument that must be text and not empty. */
+export const requireText = (value: unknown): string => {
+  if (typeof value !== 'string' || value === '') throw new Error('invalid_args')
+  return value
+}
+
+/** A window names an account by its id only. The address comes from the registry. */
+export const requireAccount = (
+  mailService: MailService,
+  accountId: unknown,
+): Readonly<{ accountId: string; accountEmail: string }> => {
+  const id = requireText(accountId)
+  const accountEmail = mailService.getAccountEmail(id)
+  if (accountEmail === null) throw new Error('account_not_registered')
+  return { accountId: id, accountEmail }
+}
+
+export const withAccountEmail = <Params extends Readonly<{ accountId: string }>>(
+  mailService: MailService,
+  params: Params,
+): Params & Readonly<{ accountEmail: string }> => ({
+  ...params,
+  ...requireAccount(mailService, recordOf(params).accountId),
+})

@@ -1,0 +1,23 @@
+// Whether the inbox has the same tabs for all providers. The server keeps the setting; the lists follow its last answer.
+
+import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+export const getUnifiedCategorySettings = (mailbox: MailboxContext): Promise<UnifiedCategorySettings> =>
+  adoptAnswer(mailbox, mailbox.api.getUnifiedCategorySettings())
+
+export const updateUnifiedCategorySettings = (
+  mailbox: MailboxContext,
+  change: Partial<UnifiedCategorySettings>,
+): Promise<UnifiedCategorySettings> => adoptAnswer(mailbox, mailbox.api.updateUnifiedCategorySettings(change))
+
+const adoptAnswer = async (
+  mailbox: MailboxContext,
+  answer: Promise<UnifiedCategorySettings>,
+): Promise<UnifiedCategorySettings> => {
+  const isSameSession = captureSessionLease(mailbox)
+  const settings = await answer
+  if (isSameSession()) mailbox.unifiedCategoriesEnabled = settings.enabled
+  return settings
+}
