@@ -1,4 +1,5 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash } from 'node:crypto'
+import { randomText } from './http/random-text.ts'
 
 /** A code comes back from a provider's page. A token is only for whoever knows the verifier behind its challenge. */
 export type GrantTerms = Readonly<{ kind: 'code' } | { kind: 'token'; challenge: string | null }>
@@ -19,7 +20,7 @@ class SignInGrants {
   issue(terms: GrantTerms = { kind: 'code' }, pageId = ''): string {
     const now = Date.now()
     for (const [secret, { expiresAt }] of this.#open) if (expiresAt < now) this.#open.delete(secret)
-    const secret = randomBytes(24).toString('base64url')
+    const secret = randomText()
     this.#open.set(secret, { terms, pageId, expiresAt: now + LIFE_MS })
     return secret
   }
@@ -42,7 +43,11 @@ class SignInGrants {
 const meetsTerms = (shown: ShownGrant, terms: GrantTerms): boolean => {
   if (terms.kind === 'code') return shown.kind === 'code'
   if (shown.kind !== 'token' || !shown.verifier) return false
-  return terms.challenge === createHash('sha256').update(shown.verifier).digest('base64url')
+  return terms.challenge === challengeOf(shown.verifier)
 }
+
+/** S256 of RFC 7636. */
+export const challengeOf = (verifier: string): string =>
+  createHash('sha256').update(verifier).digest('base64url')
 
 export const signInGrants = (): SignInGrants => new SignInGrants()

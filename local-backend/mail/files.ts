@@ -28,9 +28,13 @@ export const keepAsFile = (store: UserStore, attachment: SampleAttachment): Samp
   return { ...attachment, storageUrl: PRIVATE_URL_PREFIX + id }
 }
 
+/** Nothing for an upload that is gone. */
+export const readFileBytes = async (store: UserStore, file: SampleAttachment) =>
+  file.uploadId ? store.uploads.read(file.uploadId) : sampleBytesOf(file)
+
 /** As a download: no browser shows what a stranger has sent as a page of this backend. */
 export const fileAnswer = async (store: UserStore, file: SampleAttachment | undefined): Promise<Answer> => {
-  const bytes = file && (file.uploadId ? await store.uploads.read(file.uploadId) : sampleBytesOf(file))
+  const bytes = file && (await readFileBytes(store, file))
   if (!file || !bytes) return refusal(404, 'file_not_found', 'There is no such file')
   const isWellFormedType = /^[\w.+-]+\/[\w.+-]+$/.test(file.mimeType)
   return {

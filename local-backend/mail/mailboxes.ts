@@ -15,7 +15,7 @@ const transfer = (accountId: string, from: Mailbox[], to: Mailbox[]): boolean =>
 
 /** Those of one user, and what has happened to them. Without sample data there are none. */
 export class Mailboxes {
-  readonly #connected: Mailbox[]
+  readonly #connected: Mailbox[] = []
   readonly #disconnected: Mailbox[] = []
   readonly changes: MailboxChange[] = []
   /** Begins anew with each start of the server, so that cursors of an earlier one are void. */
@@ -24,14 +24,22 @@ export class Mailboxes {
   readonly #listeners = new Set<() => void>()
 
   constructor(starts: readonly SampleMailbox[]) {
-    this.#connected = starts.map(start => {
-      const mailbox: Mailbox = new Mailbox(start, change => this.#record({ ...change, mailbox }))
-      return mailbox
-    })
+    for (const start of starts) this.add(start)
   }
 
   get all(): readonly Mailbox[] {
     return this.#connected
+  }
+
+  /** Also those that the user has removed. */
+  get known(): readonly Mailbox[] {
+    return [...this.#connected, ...this.#disconnected]
+  }
+
+  add(start: SampleMailbox): Mailbox {
+    const mailbox: Mailbox = new Mailbox(start, change => this.#record({ ...change, mailbox }))
+    this.#connected.push(mailbox)
+    return mailbox
   }
 
   /** Its mail stays, as it would at the provider. False for a mailbox that is not connected. */

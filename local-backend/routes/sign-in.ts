@@ -1,8 +1,8 @@
 // Signing in through the browser. Every page ends in a link that brings the application a code or a token.
 
-import { randomBytes } from 'node:crypto'
 import { type Answer, json, ok } from '../answers.ts'
 import { htmlPage } from '../http/html-page.ts'
+import { randomText } from '../http/random-text.ts'
 import { type RouteRequest, route } from '../router.ts'
 import { sessions } from '../sessions.ts'
 import { type GrantTerms, type ShownGrant, signInGrants } from '../sign-in-grants.ts'
@@ -10,8 +10,6 @@ import type { UserStore } from '../store/user-store.ts'
 import type { Caller } from '../users.ts'
 
 const INTRODUCTION = 'This is a local backend on your own computer. It needs no account: choose who you are.'
-
-const randomText = (): string => randomBytes(24).toString('base64url')
 
 const withSession = (answer: Answer, sessionId: string): Answer => ({
   ...answer,

@@ -18,3 +18,14 @@ export const SAMPLE_IMAP_LOGIN = {
   imap: { host: 'imap.ellison-home.example', port: 993, tls: 'implicit' },
   smtp: { host: 'smtp.ellison-home.example', port: 587, tls: 'starttls' },
 } as const
+
+/** Of a mailbox that the user connects when the provider has `count` of theirs already. */
+export const furtherAddressOf = (provider: 'gmail' | 'outlook', count: number): string =>
+  `mara${count > 1 ? count : ''}@${provider === 'gmail' ? 'ellison-prints.example' : 'harbour-trust.example'}`
+
+/** What the refusals of a bind tell beside their code. */
+export const SAMPLE_BIND_REFUSALS: Readonly<Record<string, object>> = {
+  mailbox_sovereign_cloud_mismatch: { sovereign_cloud: 'china' },
+  mailbox_hosted_elsewhere: { mail_provider: 'google' },
+  mailbox_domain_not_allowed: { allowed_domains: ['mailmoor.example', 'ellison-partner.example'] },
+}

@@ -16,6 +16,8 @@ export type SampleData = Readonly<{
   user: SampleUser
   /** Made at the first call. */
   mailboxes(): readonly SampleMailbox[]
+  /** One that the user connects later. */
+  furtherMailbox(provider: SampleMailbox['provider'], address: string): SampleMailbox
 }>
 
 const USER: SampleUser = {
@@ -30,12 +32,15 @@ const MAILBOXES = [
   { provider: 'imap', address: SAMPLE_IMAP_LOGIN.address },
 ] as const
 
+const FURTHER_MAILBOX_SIZE = 400
+
 export const createSampleData = ({
   seed = 1,
   now = Date.now(),
   messagesPerMailbox = 2_500,
 }: SampleOptions = {}): SampleData => {
   let mailboxes: readonly SampleMailbox[] | undefined
+  let nextSeed = seed + MAILBOXES.length
   return {
     user: USER,
     mailboxes: () => {
@@ -47,6 +52,14 @@ export const createSampleData = ({
         ),
       )
       return mailboxes
+    },
+    furtherMailbox: (provider, address) => {
+      const size = Math.min(messagesPerMailbox, FURTHER_MAILBOX_SIZE)
+      return createMailbox(
+        { provider, owner: { name: USER.name, address }, size },
+        new Random(nextSeed++),
+        now,
+      )
     },
   }
 }

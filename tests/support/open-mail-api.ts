@@ -4,6 +4,7 @@ import { sessions } from '#local-backend/sessions.ts'
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import type { CreateNativeMailRuntime } from '#main/mail-api/direct/direct-route.ts'
 import type { CredentialKeychain } from '#main/mail-api/direct/runtime/credential-store.ts'
+import { NativeMailRuntime } from '#main/mail-api/direct/runtime/mail-runtime.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
@@ -14,10 +15,13 @@ import { testKeychain } from './test-keychain.ts'
 export type MailApiOptions = SampleOptions &
   Readonly<{ keychain?: CredentialKeychain; createRuntime?: CreateNativeMailRuntime }>
 
+/** A watcher's requests would come into every test that takes a second. */
+const createUnwatchedRuntime: CreateNativeMailRuntime = start => new NativeMailRuntime(start)
+
 /** The client of the mail API for somebody who is signed in, with a backend and its mail behind it. */
 export const openMailApi = async ({
   keychain = testKeychain,
-  createRuntime,
+  createRuntime = createUnwatchedRuntime,
   ...sample
 }: MailApiOptions = {}) => {
   const backend = await startBackend({ messagesPerMailbox: 150, ...sample })
@@ -35,6 +39,12 @@ export const openMailApi = async ({
   return {
     ...access,
     backend,
+    /** The same access for the person at this computer, who gets no sample data. */
+    asOwnUser() {
+      const ownSessionId = backend.users.own?.of(sessions).open() ?? null
+      const ownAccess = { ...access, auth: { getSessionId: () => ownSessionId } }
+      return { ...ownAccess, api: createEmailApiService(ownAccess) }
+    },
     mail: backend.store.of(mailboxes),
     api: createEmailApiService({ ...access, createRuntime }),
   }

@@ -8,6 +8,7 @@ import { accountList } from './accounts/account-list.ts'
 import { accountOrder } from './accounts/account-order.ts'
 import { accountRemoval } from './accounts/account-removal.ts'
 import { imapSetup } from './accounts/imap-setup.ts'
+import { oauthBind } from './accounts/oauth-bind.ts'
 import { unreadCounts } from './accounts/unread-counts.ts'
 import { batchActions } from './actions/batch-actions.ts'
 import { folderCreation } from './actions/create-folder.ts'
@@ -27,6 +28,7 @@ import { folderPages } from './lists/folder-pages.ts'
 import type { MailApi } from './mail-api.ts'
 import { reading } from './reading/reading.ts'
 import { drafts } from './sending/drafts.ts'
+import { teamChatForwards } from './sending/forward-to-dezarud.ts'
 import { scheduledSends } from './sending/scheduled-sends.ts'
 import { sends } from './sending/send.ts'
 import { inboxSettings } from './settings/inbox-settings.ts'
@@ -53,6 +55,7 @@ const createOperations = joinOperations({
   longPolls,
   nativeAccounts,
   notificationSettings,
+  oauthBind,
   outlookDeltaLinks,
   reading,
   resolverInstallers: ({ resolvers }: MailApi) => resolvers.installers,
@@ -63,6 +66,7 @@ const createOperations = joinOperations({
   singleActions,
   singleRequests,
   snooze,
+  teamChatForwards,
   templates,
   unreadCounts,
   uploads,

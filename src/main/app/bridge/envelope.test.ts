@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { PromotionApiError } from '#main/session/promotion.ts'
+import { invalidResponse, ReferralApiError } from '#main/session/referral/referral-error.ts'
 import { answer, fail } from './envelope.ts'
 import { emailBrainNotReadyFailure, promotionFail, referralFail } from './service-failures.ts'
 
@@ -16,6 +18,8 @@ const throttled = new MailApiError({
   retryable: true,
   retryAfterMs: 5_000,
 })
+
+const final = { message: 'Over', code: 'ended', status: 409, retryable: false }
 
 test('a success always carries data', async () => {
   expect(await answer(() => {})).toEqual({ success: true, data: true })
@@ -45,6 +49,17 @@ test('whatever is thrown becomes a message with the fields of its class, and not
     [fail, throttled, { message: 'Slow down', code: 'rate_limited', status: -1, retryAfterMs: 5_000 }],
     [referralFail, offline, { ...unavailable('Network error', 'ECONNRESET'), ...referral }],
     [referralFail, 'odd', { ...unavailable('odd', 'referral_unavailable'), ...referral }],
+    [
+      referralFail,
+      invalidResponse('Odd', 200),
+      { ...unavailable('Odd', 'invalid_response', 200), ...referral },
+    ],
+    [
+      referralFail,
+      new ReferralApiError({ ...final, action: 'reload_overview', retryAfterMs: 5, details: { left: 0 } }),
+      { ...final, action: 'reload_overview', retry_after_ms: 5, details: { left: 0 } },
+    ],
+    [promotionFail, new PromotionApiError(final), final],
     [promotionFail, refused, unavailable('HTTP 503', 'HTTP_503', 503)],
     [promotionFail, new Error('odd'), unavailable('odd', 'promotion_unavailable')],
   ]

@@ -1,26 +1,39 @@
 // Failures of services whose screens act on more than a message.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { PromotionApiError } from '#main/session/promotion.ts'
+import { ReferralApiError } from '#main/session/referral/referral-error.ts'
 import { EMAIL_BRAIN_AGENT_NOT_READY_CODE } from '#shared/agent/skill-errors.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { failure } from './envelope.ts'
 
-export const referralFail = (thrown: unknown): IpcResult<never> =>
-  failure(thrown, {
-    ...unavailable(thrown, 'referral_unavailable'),
-    action: 'retry',
-    retry_after_ms: null,
-    details: null,
+export const referralFail = (thrown: unknown): IpcResult<never> => {
+  const own = thrown instanceof ReferralApiError ? thrown : undefined
+  return failure(thrown, {
+    ...(own ? verdictOf(own) : unavailable(thrown, 'referral_unavailable')),
+    action: own?.action ?? 'retry',
+    retry_after_ms: own?.retryAfterMs ?? null,
+    details: own?.details ?? null,
   })
+}
 
 export const promotionFail = (thrown: unknown): IpcResult<never> =>
-  failure(thrown, unavailable(thrown, 'promotion_unavailable'))
+  failure(
+    thrown,
+    thrown instanceof PromotionApiError ? verdictOf(thrown) : unavailable(thrown, 'promotion_unavailable'),
+  )
 
 /** The one condition of the assistant's memory that its screens tell from a failure; nothing for any other. */
 export const emailBrainNotReadyFailure = (thrown: unknown): IpcResult<never> | undefined => {
   const code = typeof thrown === 'object' && thrown !== null && 'code' in thrown ? thrown.code : undefined
   return code === EMAIL_BRAIN_AGENT_NOT_READY_CODE ? failure(thrown, { code }) : undefined
 }
+
+const verdictOf = ({ code, status, retryable }: ReferralApiError | PromotionApiError) => ({
+  code,
+  status,
+  retryable,
+})
 
 const unavailable = (thrown: unknown, code: string) => ({
   code: thrown instanceof VURaziError ? thrown.code : code,

@@ -1,0 +1,107 @@
+// What stands for the provider's consent page: the user picks a sample mailbox, or denies, and is sent back to the
+// application by a link.
+
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { Answer } from '../answers.ts'
+import { htmlPage } from '../http/html-page.ts'
+import { randomText } from '../http/random-text.ts'
+import { accountTroubles } from '../mail/accounts.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import { furtherAddressOf } from '../sample/identities.ts'
+import type { UserStore } from '../store/user-store.ts'
+
+export const OAUTH_PROVIDERS = {
+  google: { name: 'Google', platform: 'gmail' },
+  microsoft: { name: 'Microsoft', platform: 'outlook' },
+} as const
+
+export type OauthProvider = keyof typeof OAUTH_PROVIDERS
+
+type ConsentRequest = Readonly<{
+  provider: OauthProvider
+  addresses: readonly string[]
+  expiresAt: number
+  /** Runs once, with the address that was allowed or with none. Answers the link back to the application. */
+  decide(address: string | undefined): string
+}>
+
+type Consent = ConsentRequest & { link?: string }
+
+/** What a test lets happen to a user's consents. */
+type ConsentScript = {
+  /** The last page does not lead back to the application. */
+  losesLink?: boolean
+  /** The requests of a bind answer 404, as an older backend does. */
+  lacksBind?: boolean
+  /** The code with which a good redeem is refused. */
+  refusal?: string
+}
+
+export const CONSENT_LIFE_MS = 5 * 60_000
+export const CONSENT_PATH = '/oauth/consent'
+
+export const consentScript = (): ConsentScript => ({})
+
+export const consents = () => {
+  const open = new Map<string, Consent>()
+  const forgetExpired = () => {
+    for (const [token, { expiresAt }] of open) if (expiresAt <= Date.now()) open.delete(token)
+  }
+  return {
+    /** Answers the secret in the address of its page. */
+    ask(request: ConsentRequest): string {
+      forgetExpired()
+      const token = randomText()
+      open.set(token, { ...request })
+      return token
+    },
+    find(token: string): Consent | undefined {
+      forgetExpired()
+      return open.get(token)
+    },
+  }
+}
+
+/** The hinted mailbox when the provider has it; else a further one, and those that the user has removed. */
+export const offeredAddresses = (
+  store: UserStore,
+  provider: OauthProvider,
+  hint?: string,
+): readonly string[] => {
+  if (!store.sample) return []
+  const { platform } = OAUTH_PROVIDERS[provider]
+  const { all, known } = store.of(mailboxes)
+  const own = known.filter(mailbox => mailbox.provider === platform)
+  const hinted = own.find(({ owner }) => sameEmail(owner.address, hint))
+  if (hinted) return [hinted.owner.address]
+  const removed = own.filter(mailbox => !all.includes(mailbox))
+  return [furtherAddressOf(platform, own.length), ...removed.map(({ owner }) => owner.address)]
+}
+
+/** Adds the mailbox, brings a removed one back, or heals one whose grant was lost. */
+export const connectMailbox = (store: UserStore, provider: OauthProvider, address: string): void => {
+  if (!store.sample) throw new Error('Only a user with sample mail has such mailboxes')
+  const { platform } = OAUTH_PROVIDERS[provider]
+  const mail = store.of(mailboxes)
+  const { accountId } =
+    mail.known.find(({ provider, owner }) => provider === platform && owner.address === address) ??
+    mail.add(store.sample.furtherMailbox(platform, address))
+  mail.reconnect(accountId)
+  store.of(accountTroubles).delete(accountId)
+}
+
+export const consentPage = (token: string, { provider, addresses }: ConsentRequest): Answer => {
+  const { name } = OAUTH_PROVIDERS[provider]
+  const text =
+    addresses.length > 0
+      ? `This is a local sample, and ${name} is not asked. Vedovud wants to read, send and sort the mail of a sample mailbox.`
+      : `This is a local sample, and ${name} is not asked. Only IMAP mailboxes work here.`
+  const allowing = addresses.map(address => ({
+    text: `Allow ${address}`,
+    address: `${CONSENT_PATH}/${token}/allow?${new URLSearchParams({ address })}`,
+  }))
+  return htmlPage(`Connect a ${name} mailbox`, text, [
+    ...allowing,
+    { text: 'Deny', address: `${CONSENT_PATH}/${token}/deny` },
+  ])
+}

@@ -1,0 +1,62 @@
+// The older way to a consent: the application opens the page itself, and the page adds the mailbox.
+
+import { z } from 'zod'
+import type { Answer } from '../../answers.ts'
+import { htmlPage } from '../../http/html-page.ts'
+import {
+  CONSENT_LIFE_MS,
+  connectMailbox,
+  consentPage,
+  consents,
+  type OauthProvider,
+  offeredAddresses,
+} from '../../oauth/consents.ts'
+import { userToken } from '../../oauth/user-token.ts'
+import { type RouteRequest, route } from '../../router.ts'
+import type { Caller } from '../../users.ts'
+
+const MAIL_SCOPES = { google: 'gmail', microsoft: 'email' } as const
+
+const Asked = z.object({
+  scopes: z.string().transform(scopes => scopes.split(',')),
+  /** It becomes a link on a page of this backend. */
+  redirect_url: z.url({ protocol: /^vedovud$/ }),
+  encrypted_dorov_id: z.string(),
+  login_hint: z.string().optional(),
+})
+
+const refusalPage = (status: number, text: string): Answer => ({
+  ...htmlPage('Not connected', text, []),
+  status,
+})
+
+const askConsent = (request: RouteRequest, caller: Caller, provider: OauthProvider): Answer => {
+  const asked = request.readQuery(Asked)
+  const store = caller.reachableUsers().find(user => user.of(userToken).value === asked.encrypted_dorov_id)
+  if (!store) return refusalPage(401, 'This page does not know who you are. Open it from Vedovud again.')
+  if (!store.sample) return refusalPage(403, 'This is a local backend. Only IMAP mailboxes work here.')
+  if (!asked.scopes.includes(MAIL_SCOPES[provider]))
+    return refusalPage(400, 'This backend cannot grant that.')
+
+  const consent = {
+    provider,
+    addresses: offeredAddresses(store, provider, asked.login_hint),
+    expiresAt: Date.now() + CONSENT_LIFE_MS,
+    decide(address: string | undefined): string {
+      if (address) connectMailbox(store, provider, address)
+      const link = new URL(asked.redirect_url)
+      link.searchParams.set('provider', provider)
+      if (address) link.searchParams.set('success', 'true')
+      else link.searchParams.set('oauth_cancelled', '1')
+      return link.href
+    },
+  }
+  return consentPage(store.of(consents).ask(consent), consent)
+}
+
+export default [
+  route('GET /api/oauth/google/incremental', (request, caller) => askConsent(request, caller, 'google')),
+  route('GET /api/oauth/microsoft/incremental', (request, caller) =>
+    askConsent(request, caller, 'microsoft'),
+  ),
+]

@@ -1,0 +1,191 @@
+// Adding a Gmail or Outlook mailbox through the browser. The start carries a challenge, the consent brings a claim, and
+// only the redeem, with claim and verifier, adds the mailbox. Nothing that these requests carry may reach a log line.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import {
+  type BindStatus,
+  OauthBindRefusedError,
+  OauthBindUnsupportedError,
+} from '#main/session/bind/bind-errors.ts'
+import { normalizeAllowedDomains } from '#main/session/sign-in/allowed-domains.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import {
+  filledText,
+  finiteNumber,
+  omitUndefined,
+  recordOf,
+  stringsIn,
+  type WireRecord,
+  wireNumber,
+  wireText,
+  wordOf,
+} from '#shared/read-fields.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError, secondsAsMs } from '../mail-api-error.ts'
+import { _unwrap, type FinishedRequest } from '../transport/envelope.ts'
+
+export type BindRequest = Readonly<{
+  /** As the server names it. */
+  provider: string
+  scopes: string
+  codeChallenge: string
+  platform: string
+  clientSource: string
+  forceAccountSelection?: boolean | undefined
+  loginHint?: string | undefined
+  /** For a reconnect: no other mailbox may be bound. */
+  targetEmail?: string | undefined
+  /** Comes back in the link. */
+  clientRef?: string | undefined
+}>
+
+type BindStart = Readonly<{
+  bindToken: string
+  authorizeUrl: string
+  /** Seconds for which the claim lives. */
+  expiresIn: number
+  targetEmailEnforced?: true | undefined
+  /** Absent where the server cannot be polled. */
+  flowRef?: string | undefined
+}>
+
+type Redeem = Readonly<{ bindCode: string; codeVerifier: string; via?: 'poll' | undefined }>
+
+type BindResult = Readonly<{
+  provider: string
+  /** The kind of mailbox, such as "gmail". */
+  platform: string
+  accounts: readonly string[]
+  /** Both or neither: the address turned out to be an alias of that mailbox. */
+  mergedInto?: string
+  requestedEmail?: string
+  warning?: string
+}>
+
+const BIND_PATH = '/api/oauth/bind'
+const INSTALLED_TOOLS_PATH = '/api/personalization/get_installed_custom_tools'
+const DEFAULT_CLAIM_LIFE_SECONDS = 300
+const SUCCESS_STATUSES: readonly unknown[] = [undefined, 0, 'ok', 'success']
+
+const log = getLogger('main')
+
+export const oauthBind = ({ transport }: MailApi) => {
+  // Replaced at each clearing, so that an answer which is still on its way lands in the old one.
+  let user: { encryptedId?: string } = {}
+
+  return {
+    /** Tells the backend who asks for a consent page, whatever sign-in the browser holds. */
+    async getEncryptedDorovId(): Promise<string> {
+      const asking = user
+      if (asking.encryptedId) return asking.encryptedId
+      const action = 'getEncryptedDorovId'
+      const client = await transport.get(action, INSTALLED_TOOLS_PATH, undefined, { maxRetries: 2 })
+      const encryptedId = filledText(_unwrap(client.data, action).encrypted_dorov_id)
+      if (!encryptedId) throw new MailApiError({ message: `${action}: token missing in response` })
+      asking.encryptedId = encryptedId
+      return encryptedId
+    },
+
+    clearEncryptedDorovId(): void {
+      user = {}
+    },
+
+    async startOauthBind(request: BindRequest): Promise<BindStart> {
+      const action = 'startOauthBind'
+      const client = await transport.post(action, `${BIND_PATH}/start`, startBody(request), { maxRetries: 1 })
+      const answer = _unwrapOauthBind(client, action)
+      const [bindToken, authorizeUrl] = [answer.bind_token, answer.authorize_url].map(filledText)
+      if (!bindToken || !authorizeUrl)
+        throw new MailApiError({ message: `${action}: credential missing in response` })
+      return omitUndefined({
+        bindToken,
+        authorizeUrl,
+        expiresIn: finiteNumber(answer.expires_in) ?? DEFAULT_CLAIM_LIFE_SECONDS,
+        targetEmailEnforced: answer.target_email_enforced === true || undefined,
+        flowRef: filledText(answer.flow_ref),
+      })
+    },
+
+    async getOauthBindStatus(flowRef: string): Promise<BindStatus> {
+      const action = 'getOauthBindStatus'
+      const client = await transport.get(
+        action,
+        `${BIND_PATH}/status`,
+        { flow_ref: flowRef },
+        { timeout: 10_000 },
+      )
+      const { status: httpStatus } = client
+      const body = recordOf(client.data)
+      if (httpStatus === 404 || httpStatus === 405) throw new OauthBindUnsupportedError(action)
+      if (httpStatus >= 400) {
+        const errorCode = filledText(body.error) ?? 'bind_status_failed'
+        throw new OauthBindRefusedError({ action, httpStatus, errorCode, message: wireText(body.message) })
+      }
+      if (SUCCESS_STATUSES.includes(body.status))
+        return parseStatus(typeof body.stage !== 'string' && isRecord(body.data) ? body.data : body)
+      log.warn(`[MailApi] ${action} unrecognised_envelope status:${body.status} treated_as:pending`)
+      return { stage: 'pending' }
+    },
+
+    /** Posted once: the first redeem uses the claim up. */
+    async completeOauthBind({ bindCode, codeVerifier, via }: Redeem): Promise<BindResult> {
+      const action = 'completeOauthBind'
+      const body = { bind_code: bindCode, code_verifier: codeVerifier, ...(via && { via }) }
+      const client = await transport.post(action, `${BIND_PATH}/complete`, body, { timeout: 60_000 })
+      return parseResult(_unwrapOauthBind(client, action))
+    },
+  }
+}
+
+const startBody = ({ loginHint, targetEmail, clientRef, ...request }: BindRequest) => ({
+  provider: request.provider,
+  scopes: request.scopes,
+  code_challenge: request.codeChallenge,
+  code_challenge_method: 'S256',
+  platform: request.platform,
+  client_source: request.clientSource,
+  force_account_selection: request.forceAccountSelection === true,
+  ...(loginHint && { login_hint: loginHint }),
+  ...(targetEmail && { target_email: targetEmail }),
+  ...(clientRef && { client_ref: clientRef }),
+})
+
+/** The server gives one and the same 401 for a claim that is expired, used, or shown with another verifier. */
+const _unwrapOauthBind = ({ status: httpStatus, data }: FinishedRequest, action: string): WireRecord => {
+  if (httpStatus === 404) throw new OauthBindUnsupportedError(action)
+  const body = recordOf(data)
+  if (httpStatus < 400 && wireNumber(body.status) === 0) return _unwrap(data, action)
+  throw new OauthBindRefusedError({
+    action,
+    httpStatus,
+    errorCode: filledText(body.error) ?? (httpStatus === 401 ? 'bind_refused' : 'bind_failed'),
+    message: wireText(body.message),
+    sovereignCloud: filledText(body.sovereign_cloud),
+    mailProvider: filledText(body.mail_provider),
+    allowedDomains: normalizeAllowedDomains(body.allowed_domains),
+  })
+}
+
+const parseStatus = (fields: WireRecord): BindStatus =>
+  omitUndefined({
+    stage: wordOf(['authorized', 'declined', 'expired'], fields.stage) ?? 'pending',
+    bindCode: filledText(fields.bind_code),
+    provider: filledText(fields.provider),
+    error: filledText(fields.error),
+    intervalMs: wireNumber(fields.interval) > 0 ? secondsAsMs(fields.interval) : undefined,
+  })
+
+const parseResult = (answer: WireRecord): BindResult => {
+  const [mergedInto, requestedEmail, warning] = [
+    answer.merged_into,
+    answer.requested_email,
+    answer.warning,
+  ].map(filledText)
+  return {
+    provider: wireText(answer.provider),
+    platform: wireText(answer.platform),
+    accounts: stringsIn(answer.accounts),
+    ...(mergedInto && requestedEmail && { mergedInto, requestedEmail }),
+    ...(warning && { warning }),
+  }
+}

@@ -1,0 +1,141 @@
+// Posts a message into the team chat. The server fetches it from the provider itself. The request is never repeated
+// here: a caller that tries again sends the same key, and gets the first delivery back.
+
+import { isRecord } from '#shared/outside-values.ts'
+import {
+  filledText,
+  finiteNumber,
+  omitUndefined,
+  recordOf,
+  type WireRecord,
+  wordOf,
+} from '#shared/read-fields.ts'
+import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
+
+const PLATFORMS = ['gmail', 'outlook', 'imap'] as const
+const DELIVERY_STATUSES = ['processed', 'already_processed'] as const
+
+type ForwardedMessage = Readonly<{
+  messageId: string
+  accountId: string
+  accountEmail: string
+  platform: (typeof PLATFORMS)[number]
+}>
+
+type Forward = ForwardedMessage &
+  Readonly<{
+    channelId: string
+    caption?: string | undefined
+    idempotencyKey: string
+    /** Both or neither, for a post of an Outlook group. */
+    groupId?: string | undefined
+    conversationId?: string | undefined
+  }>
+
+type ForwardedAttachment = Readonly<{
+  attachmentRef: string
+  /** The chat message that carries it. */
+  cometMessageId: string
+  index: number
+  source: string
+  fileName: string
+  contentType: string
+  sizeBytes: number
+  mediaCategory: string
+  sha256: string
+  width?: number | undefined
+  height?: number | undefined
+  durationSeconds?: number | undefined
+}>
+
+export type ForwardToDezarudResult = Readonly<{
+  source: ForwardedMessage
+  channelId: string
+  /** The chat message that was posted. */
+  cometMessageId: string
+  attachments: readonly ForwardedAttachment[]
+  delivery: Readonly<{ status: (typeof DELIVERY_STATUSES)[number]; recipients: readonly WireRecord[] }>
+}>
+
+const ACTION = 'forwardToDezarud'
+const FORWARD_PATH = '/api/vu-zodar/emails/forward-to-dezarud'
+
+export const teamChatForwards = ({ transport }: MailApi) => ({
+  async forwardToDezarud(forward: Forward): Promise<ForwardToDezarudResult> {
+    const headers = { 'Idempotency-Key': forward.idempotencyKey }
+    const { ok, status, data } = await transport.post(ACTION, FORWARD_PATH, forwardBody(forward), { headers })
+    if (!ok) throw readRefusal(status, recordOf(data))
+    return parseResult(recordOf(data))
+  },
+})
+
+const forwardBody = ({ caption, groupId, conversationId, ...forward }: Forward) => ({
+  message_id: forward.messageId,
+  account_id: forward.accountId,
+  account_email: forward.accountEmail,
+  platform: forward.platform,
+  channel_id: forward.channelId,
+  ...(caption !== undefined && { caption }),
+  ...(groupId && conversationId && { group_id: groupId, conversation_id: conversationId }),
+})
+
+const readRefusal = (httpStatus: number, { detail, error_code: errorCode }: WireRecord): MailApiError => {
+  const { message, code } = recordOf(detail)
+  return new MailApiError({
+    message: filledText(message) ?? filledText(detail) ?? `${ACTION} HTTP ${httpStatus}`,
+    code: filledText(code) ?? filledText(errorCode) ?? `http_${httpStatus}`,
+    httpStatus,
+  })
+}
+
+/** Readers of required values, which fail the call in the name of `subject`. */
+const requiredOf = (subject: string) => {
+  const required = <Value>(value: Value | undefined): Value => {
+    if (value === undefined) throw new MailApiError({ message: `${ACTION}: invalid ${subject}` })
+    return value
+  }
+  return { required, text: (value: unknown) => required(typeof value === 'string' ? value : undefined) }
+}
+
+const parseResult = (answer: WireRecord): ForwardToDezarudResult => {
+  const { required, text } = requiredOf('response')
+  const source = recordOf(answer.source)
+  const { status, recipients } = recordOf(answer.delivery)
+  required(wordOf(['ok'], answer.status))
+  return {
+    source: {
+      messageId: text(source.message_id),
+      accountId: text(source.account_id),
+      accountEmail: text(source.account_email),
+      platform: required(wordOf(PLATFORMS, source.platform)),
+    },
+    channelId: text(answer.channel_id),
+    cometMessageId: text(answer.comet_message_id),
+    delivery: {
+      status: required(wordOf(DELIVERY_STATUSES, status)),
+      recipients: required(Array.isArray(recipients) && recipients.every(isRecord) ? recipients : undefined),
+    },
+    attachments: required(Array.isArray(answer.attachments) ? answer.attachments : undefined)
+      .map(recordOf)
+      .map(parseAttachment),
+  }
+}
+
+const parseAttachment = (fields: WireRecord): ForwardedAttachment => {
+  const { required, text } = requiredOf('attachment response')
+  return omitUndefined({
+    attachmentRef: text(fields.attachment_ref),
+    cometMessageId: text(fields.comet_message_id),
+    index: required(Number.isInteger(fields.index) ? finiteNumber(fields.index) : undefined),
+    source: text(fields.source),
+    fileName: text(fields.file_name),
+    contentType: text(fields.content_type),
+    sizeBytes: required(finiteNumber(fields.size_bytes)),
+    mediaCategory: text(fields.media_category),
+    sha256: text(fields.sha256),
+    width: finiteNumber(fields.width),
+    height: finiteNumber(fields.height),
+    durationSeconds: finiteNumber(fields.duration_seconds),
+  })
+}

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { type Answer, json } from '#local-backend/answers.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { VedovudAugustPromotionService } from './promotion.ts'
+
+test('only a whole status of the campaign is passed on, and a refusal tells whether to ask again', async () => {
+  const opened = await openMailApi()
+  const promotion = new VedovudAugustPromotionService(opened)
+  const status = await promotion.getStatus()
+  expect(Date.parse(status.campaign.ends_at)).toBeGreaterThan(Date.now())
+
+  const campaignWith = (change: object) => json({ ...status, campaign: { ...status.campaign, ...change } })
+  const invalid = { code: 'invalid_response', status: 200, retryable: true }
+  const cases: [Answer, object][] = [
+    [campaignWith({ usage_limit: null }), { campaign: { usage_limit: null } }],
+    [campaignWith({ usage_limit: undefined }), invalid],
+    [campaignWith({ discount_percent: 50 }), invalid],
+    [campaignWith({ pricing_mode: 'half_price' }), invalid],
+    [json({ ...status, entitlement: null }), invalid],
+    [{ status: 200, body: '<html>' }, invalid],
+    [{ status: 200 }, invalid],
+    [{ status: 503 }, { code: 'promotion_unavailable', retryable: true }],
+    [{ status: 404 }, { message: 'The Vedovud benefit is unavailable.', retryable: false }],
+    [json({ error: { code: 'over', retryable: false } }, 500), { code: 'over', retryable: false }],
+  ]
+  for (const [answer, outcome] of cases) {
+    opened.backend.faults.plan('GET /api/vu-zodar/promotions/v1/vedovud-august/status', { answer })
+    expect(await promotion.getStatus().catch(error => error)).toMatchObject(outcome)
+  }
+  const own = new VedovudAugustPromotionService(opened.asOwnUser())
+  await expect(own.getStatus()).rejects.toMatchObject({ status: 403, retryable: false })
+})

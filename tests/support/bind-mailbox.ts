@@ -1,0 +1,24 @@
+import type { BindRequest } from '#main/mail-api/accounts/oauth-bind.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { mintBindPkce } from '#main/session/bind/bind-flow.ts'
+import { linkOnPage } from './sign-in-page.ts'
+
+/** Starts the bind of a Gmail mailbox, unless `request` says otherwise. */
+export const startBind = async (api: EmailApiService, request: Partial<BindRequest> = {}) => {
+  const { verifier, challenge } = mintBindPkce()
+  const started = await api.startOauthBind({
+    provider: 'google',
+    scopes: 'gmail,calendar,contacts_readonly',
+    codeChallenge: challenge,
+    platform: 'desktop',
+    clientSource: 'vedovud_desktop',
+    ...request,
+  })
+  return { ...started, flowRef: started.flowRef ?? '', verifier }
+}
+
+/** Clicks on a consent page, and answers the link with which the browser comes back. */
+export const answerConsent = async (address: string, choice: 'Allow' | 'Deny'): Promise<URL> => {
+  const lastPage = new URL(await linkOnPage(address, choice), address)
+  return new URL(await linkOnPage(lastPage.href, 'Open Vedovud'))
+}
