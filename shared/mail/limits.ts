@@ -32,3 +32,6 @@ export const REMOVAL_UNDO_TOAST_MS = 6000
 
 /** The toast, and the way of an Undo that is pressed at its very end. */
 export const IMAP_REMOVAL_UNDO_HOLD_MS = REMOVAL_UNDO_TOAST_MS + 2000
+
+/** Of all files of one outgoing message. */
+export const MAX_TOTAL_ATTACHMENT_BYTES = 20 * 1024 * 1024
