@@ -6,12 +6,12 @@ import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { WindowRuntime } from '#platform/runtime-types.ts'
 import type { MessageBus } from '#platform/system/message-bus.ts'
 import type { Shell } from '#platform/system/shell.ts'
-import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { WindowClosedError } from '#platform/windows/window-closed-error.ts'
 import { flushDraftsForQuit } from '../lifecycle/quit.ts'
 import { openMainWindow } from './main-window.ts'
-import { openRuntime } from './open-runtime.ts'
+import { openRuntime, type PageServices } from './open-runtime.ts'
 import { syncWindowBackground } from './window-background.ts'
 
 type WindowNeeds = Readonly<{
@@ -47,9 +47,9 @@ export class AppWindows {
   }
 
   /** Apart from the constructor, because the services that answer the pages need the windows themselves. */
-  startRuntime(calls: PageCallHandler): void {
+  startRuntime(pageServices: PageServices): void {
     const { lifecycle, config } = this.#needs
-    this.#opening.resolve(openRuntime({ calls, lifecycle, locale: config.getLocale() }))
+    this.#opening.resolve(openRuntime({ ...pageServices, lifecycle, locale: config.getLocale() }))
     void this.#opening.promise.then(runtime => {
       this.#runtime = runtime
     })

@@ -2,31 +2,38 @@ import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
-import type { WindowRuntime } from '#platform/runtime-types.ts'
+import type { WindowRuntime, WindowRuntimeOptions } from '#platform/runtime-types.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
-import type { PageCallHandler } from '#platform/window-types.ts'
 import { contentSecurityPolicy } from '../security/content-policy.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { grantSessionPermissions } from '../security/session-permissions.ts'
 import { buildFolder } from './build-folder.ts'
 import { spellCheckerLanguages } from './spell-checker.ts'
 
-type RuntimeNeeds = Readonly<{
-  calls: PageCallHandler
-  locale: string | null
-  lifecycle: Pick<Lifecycle, 'report' | 'quit'>
-}>
+/** What answers the pages: their calls, and their requests for addresses of our own schemes. */
+export type PageServices = Pick<WindowRuntimeOptions, 'calls' | 'schemes'>
+
+type RuntimeNeeds = PageServices &
+  Readonly<{
+    locale: string | null
+    lifecycle: Pick<Lifecycle, 'report' | 'quit'>
+  }>
 
 const log = getLogger('main')
 
 /** Ready for the first window. Without it there is no application, so a machine that lacks something ends the start. */
-export const openRuntime = async ({ calls, locale, lifecycle }: RuntimeNeeds): Promise<WindowRuntime> => {
+export const openRuntime = async ({
+  calls,
+  schemes,
+  locale,
+  lifecycle,
+}: RuntimeNeeds): Promise<WindowRuntime> => {
   const languages = spellCheckerLanguages(locale)
   const runtime = await openWindowRuntime({
     userDataFolder: appFacts.userDataFolder,
     uiFolder: join(buildFolder, 'ui'),
     contentSecurityPolicy,
-    schemes: {},
+    schemes,
     calls,
     allowsDeveloperTools: !appFacts.isPackaged && process.env.VEDOVUD_DEV === '1',
     ...(languages && { spellCheckerLanguages: languages }),

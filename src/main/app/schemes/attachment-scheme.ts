@@ -1,0 +1,161 @@
+// Serves the pictures inside a mail and the documents of the PDF preview by address: from the disk cache when they are
+// there, otherwise from the server, and into the cache. The runtime marks every answer as `no-store`.
+
+import { open } from 'node:fs/promises'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { ContentAnswer, ContentHandler } from '#platform/window-types.ts'
+import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import {
+  type InlineAttachmentAddress,
+  type PreviewAttachmentAddress,
+  parseInlineAttachmentUrl,
+  parsePreviewAttachmentUrl,
+  UNNAMED_ATTACHMENT,
+} from '#shared/mail/attachment-url.ts'
+
+type SchemeNeeds = Readonly<{
+  attachmentCache: Pick<AttachmentDiskCache, 'entryPathIfExists' | 'put'>
+  emailApi: Pick<EmailApiService, 'downloadAttachment'>
+  /** Null for an account that is not registered. */
+  getAccountPlatform: (accountId: string) => string | null
+}>
+
+type Part = Parameters<EmailApiService['downloadAttachment']>[0] & Readonly<{ accountId: string }>
+type Content = Readonly<{ body: NonNullable<ContentAnswer['body']>; size: number }>
+
+const TAG = '[AttachmentScheme]'
+const LONGEST_FILE_NAME = 255
+const NOT_FOUND: ContentAnswer = { status: 404, headers: {}, body: null }
+
+const PREVIEW_ERROR_PAGE = `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
+<style>body { display: grid; place-items: center; height: 100vh; margin: 0; font: 14px system-ui; color: gray }</style>
+</head>
+<body>
+Preview unavailable
+<script>parent.postMessage({ type: 'vedovud-attachment-preview-error' }, '*')</script>
+</body>
+</html>`
+
+const log = getLogger('main')
+
+/** Answers the scheme's entry for the table of the window runtime. */
+export const installInlineAttachmentHandler = (needs: SchemeNeeds) => {
+  const handler: ContentHandler = async ({ url }) => {
+    const preview = parsePreviewAttachmentUrl(url)
+    if (preview) return answerPreview(needs, preview)
+    const inline = parseInlineAttachmentUrl(url)
+    if (inline) return answerInline(needs, inline)
+    log.warn(`${TAG} 404 reason:bad_url url:${url.slice(0, 200)}`)
+    return NOT_FOUND
+  }
+  log.info(`${TAG} handler installed scheme:${ATTACHMENT_SCHEME}`)
+  return { [ATTACHMENT_SCHEME]: handler }
+}
+
+/** RFC 6266: the name in ASCII for old readers, then whole. */
+export const buildPreviewContentDisposition = (filename: string): string => {
+  const harmless = (filename || UNNAMED_ATTACHMENT).replace(/[\p{Surrogate}\r\n"\\]/gu, '_')
+  const name = [...harmless].slice(0, LONGEST_FILE_NAME).join('')
+  const encoded = encodeURIComponent(name).replace(
+    /['()*]/g,
+    sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`,
+  )
+  return `inline; filename="${name.replace(/[^ -~]/g, '_')}"; filename*=UTF-8''${encoded}`
+}
+
+/** A frame cannot read the status of its document, so this page tells its parent of the failure. */
+export const previewErrorResponse = (): ContentAnswer => ({
+  status: 200,
+  headers: { 'Content-Type': 'text/html; charset=utf-8' },
+  body: Buffer.from(PREVIEW_ERROR_PAGE),
+})
+
+const answerPreview = async (
+  needs: SchemeNeeds,
+  address: PreviewAttachmentAddress,
+): Promise<ContentAnswer> => {
+  const platform = needs.getAccountPlatform(address.accountId)
+  if (!platform) {
+    log.warn(`${TAG} 404 reason:unknown_account_preview account_id:${address.accountId}`)
+    return previewErrorResponse()
+  }
+  const part = { ...address, platform }
+  const content =
+    (await streamCached(needs, part, 'preview stream open failed')) ??
+    (await download(needs, part, 'preview_fetch_failed'))
+  if (!content) return previewErrorResponse()
+  return toAnswer(content, {
+    'Content-Type': 'application/pdf',
+    'Content-Disposition': buildPreviewContentDisposition(address.filename),
+  })
+}
+
+/** Without a type: the browser knows a picture by its bytes. */
+const answerInline = async (
+  needs: SchemeNeeds,
+  { group, ...ids }: InlineAttachmentAddress,
+): Promise<ContentAnswer> => {
+  const platform = needs.getAccountPlatform(ids.accountId)
+  if (!platform) {
+    log.warn(`${TAG} 404 reason:unknown_account account_id:${ids.accountId}`)
+    return NOT_FOUND
+  }
+  const part = { ...ids, ...group, platform, filename: 'inline' }
+  const content =
+    (await streamCached(needs, part, 'stream open failed')) ?? (await download(needs, part, 'fetch_failed'))
+  return content ? toAnswer(content) : NOT_FOUND
+}
+
+const toAnswer = ({ body, size }: Content, headers: ContentAnswer['headers'] = {}): ContentAnswer => ({
+  status: 200,
+  headers: { ...headers, 'Content-Length': String(size) },
+  body,
+})
+
+const streamCached = async (
+  { attachmentCache }: SchemeNeeds,
+  { accountId, messageId, attachmentId }: Part,
+  failureWords: string,
+): Promise<Content | null> => {
+  const path = await attachmentCache.entryPathIfExists(accountId, messageId, attachmentId)
+  if (!path) return null
+  return openAsStream(path).catch((error: unknown) => {
+    log.warn(`${TAG} ${failureWords} path:${path}`, error)
+    return null
+  })
+}
+
+/** The size is that of the open file: another write may replace the entry at any time. */
+const openAsStream = async (path: string): Promise<Content> => {
+  const file = await open(path)
+  try {
+    const { size } = await file.stat()
+    return { body: file.readableWebStream({ autoClose: true }) as ReadableStream<Uint8Array>, size }
+  } catch (error) {
+    await file.close()
+    throw error
+  }
+}
+
+const download = async (needs: SchemeNeeds, part: Part, failureReason: string): Promise<Content | null> => {
+  const { accountId, messageId, attachmentId } = part
+  try {
+    const bytes = await needs.emailApi.downloadAttachment(part)
+    // After a sign-out during the download the cache may be bound to the next user.
+    if (needs.getAccountPlatform(accountId))
+      void needs.attachmentCache.put(accountId, messageId, attachmentId, bytes)
+    return { body: bytes, size: bytes.byteLength }
+  } catch (error) {
+    log.warn(
+      `${TAG} 404 reason:${failureReason} account_id:${accountId} att_id:${attachmentId.slice(0, 24)}`,
+      error,
+    )
+    return null
+  }
+}
