@@ -103,6 +103,14 @@ export type ReconciledAttachment = Readonly<{
   size: number | null
 }>
 
+/** An attachment as the composer handed it to a save. By these the composer tells which list an answer belongs to. */
+export type SavedAttachment = Readonly<{
+  clientId: string | null
+  filename: string
+  size: number
+  contentId: string | null
+}>
+
 /** A recipient that the server could not turn into an address. */
 export type UnresolvedRecipient = Readonly<{
   /** As the user typed it. */

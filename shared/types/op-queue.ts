@@ -227,6 +227,25 @@ export type UndoOutcome = Readonly<{
       }>
   )
 
+/** Names removals by the ids that their action has answered. A restore folder is the one that the user was looking at. */
+export type UndoRemovalRequest = Readonly<{
+  kind: 'archive' | 'delete'
+  opIds: readonly string[]
+  source?: string
+  items?: readonly Readonly<{ emailId: string; restoreFolderId?: string | null }>[]
+  thread?: Readonly<{ threadId: string; restoreFolderId?: string | null }>
+}>
+
+export type UndoRemovalResult = Readonly<{
+  /** None has failed. */
+  ok: boolean
+  /** Null when there was nothing to undo. */
+  path: 'discard' | 'reverse' | 'mixed' | 'failed' | null
+  /** Cancelled on the device, or refused by the server. */
+  discarded: number
+  reversed: number
+}>
+
 /** Whether an earlier attempt may have reached the server. Nobody knows for a payload that cannot be read. */
 export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): boolean => {
   try {
@@ -260,6 +279,25 @@ export type SendRecovery = Omit<RefusalDetails, 'code'> &
     canResendFromOwnAddress: boolean
     canPostToGroupConversation: boolean
     attachmentsUnsupportedForGroupReply: boolean
+  }>
+
+/** The ways out for a send whose sender address was refused. */
+export type SendAsRecoveryAction = 'resend_from_primary' | 'post_to_group_conversation'
+
+/** A row of the queue as the outbox shows it. */
+export type OutboxEntry = Omit<QueuedOp, 'payloadJson'> &
+  Readonly<{
+    /** Empty when the account is not registered. */
+    accountEmail: string
+    errorClass: null
+    /** Rows that share it travel in one request. */
+    coalesceKey: string
+    /** These five only for a row that holds a message. */
+    subject?: string
+    from?: string
+    fromIdentitySource?: ComposeEmailData['fromIdentitySource']
+    groupKind?: ComposeEmailData['groupKind']
+    attemptedFromAddress?: string | null
   }>
 
 export type SendSuccess = Readonly<{ opId: string; emailId: string | null; subject: string }>

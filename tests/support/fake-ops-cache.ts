@@ -12,6 +12,12 @@ export const fakeOpsCache = (members: Partial<OpsCacheBridge> = {}) => {
     releaseCommit: opId => void held.delete(opId),
     isCommitHeld: opId => held.has(opId),
   }
-  const cache = { resolveAccountEmail: () => null, unreadCorrections: holds, ...members } as OpsCacheBridge
+  const cache = {
+    captureAccountLease: () => () => true,
+    resolveAccountEmail: () => null,
+    emitFolderRefresh: () => undefined,
+    unreadCorrections: holds,
+    ...members,
+  } as OpsCacheBridge
   return { cache, held, everHeld }
 }

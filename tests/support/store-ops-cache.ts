@@ -6,6 +6,7 @@ import type { EmailCache } from '#main/mail/sync/cache/email-cache.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
+import { storeDraftMembers } from './store-draft-members.ts'
 
 type Stores = Readonly<{ storage: SqliteStorageProxy; cache: EmailCache; accounts: readonly Account[] }>
 
@@ -72,6 +73,10 @@ export const storeOpsCache = ({ storage, cache, accounts }: Stores) => {
     onFolderReadConfirmed: note('onFolderReadConfirmed'),
     emitFolderRefresh,
 
+    ...storeDraftMembers(
+      storage,
+      accountId => findFolderByKey(findAccount(accountId), 'drafts')?.id ?? 'DRAFT',
+    ),
     removeDraft: (emailId, accountId) => write(accountId, () => cache.removeDraft(emailId)),
   }
   return { bridge: members as Writable<OpsCacheBridge>, refreshes, bridgeCalls: calls, heldCommits }

@@ -4,6 +4,7 @@
 import { joinOperations } from '#shared/join-operations.ts'
 import { clearing } from './clearing.ts'
 import { crashRecovery } from './crash-recovery.ts'
+import { draftSaves } from './draft-saves.ts'
 import { enqueueing } from './enqueue.ts'
 import { heldRows } from './held-rows.ts'
 import { overlayReads } from './overlay-reads.ts'
@@ -15,6 +16,7 @@ import { takeBack } from './take-back.ts'
 export const createOpQueueStorage = joinOperations({
   clearing,
   crashRecovery,
+  draftSaves,
   enqueueing,
   heldRows,
   overlayReads,

@@ -1,12 +1,15 @@
 // Each registered account has one worker.
 
 import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
-import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
+import { _openResultBatch } from './commit/result-telemetry.ts'
+import { _onFiberResult, dropFiberResult } from './commit/side-effects.ts'
 import { dispatchBatchAndHold } from './dispatch/dispatch-batch.ts'
 import type { DispatchContext } from './dispatch/dispatch-context.ts'
 import { dispatchAndHold } from './dispatch/dispatch-one.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { callListener } from './queue-log.ts'
+import { captureLease } from './sending/cache-calls.ts'
 import { AccountWorkerFiber } from './worker/account-worker.ts'
 
 export const ensureFiberFor = (context: OpsContext, accountId: string, accountEmail: string): void => {
@@ -53,21 +56,35 @@ export const disconnectAccount = async (context: OpsContext, accountId: string):
 
 const createFiber = (context: OpsContext, run: OpsRun, accountId: string, accountEmail: string) => {
   const { api, cache, rateLimitGate } = run
-  const dispatchContext: DispatchContext = { api, cache, rateLimitGate, accountEmail, log: context.log }
-  const finishOp = (op: QueuedOp): void => {
-    context.summary.noteChange()
-    cache?.unreadCorrections?.releaseCommit(op.id)
+  const dispatchContext: DispatchContext = {
+    run,
+    lease: captureLease(run, accountId),
+    clock: context.clock,
+    api,
+    cache,
+    rateLimitGate,
+    accountEmail,
+    log: context.log,
   }
+  const resultSource = { context, run, lease: dispatchContext.lease }
   return new AccountWorkerFiber({
     accountId,
     storage: run.opQueueStorage,
     monitor: run.monitor,
     semaphore: run.semaphore,
     perAccountLock: run.lock,
-    dispatch: op => dispatchAndHold(dispatchContext, op),
-    dispatchBatch: ops => dispatchBatchAndHold(dispatchContext, ops),
-    onResult: async op => finishOp(op),
-    onResultDropped: finishOp,
+    dispatch: op => dispatchAndHold(dispatchContext, context.movedIds.follow(op)),
+    dispatchBatch(ops) {
+      _openResultBatch(context, ops)
+      return dispatchBatchAndHold(
+        dispatchContext,
+        ops.map(op => context.movedIds.follow(op)),
+      )
+    },
+    onResult: (op, result) => _onFiberResult(resultSource, op, result),
+    onResultDropped: op => dropFiberResult(resultSource, op),
+    isOpRetired: opId => context.undo.retireMarkers.has(opId),
+    sweepExpiredConfirmed: () => sweepExpiredConfirmed(context, accountId),
     onAuthFailure: (_accountId, reason) =>
       emitReauth(context, run, { accountId, email: accountEmail, reason }),
     onDrainSummary: run.onDrainSummary,

@@ -4,7 +4,7 @@
 import type { WriteTiming } from '#main/mail-api/actions/write-timing.ts'
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
-import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { ComposeEmailData, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { UnreadChange } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../sync/cache/account-leases.ts'
 import type { MovedEmail } from './dispatch/dispatch-result.ts'
@@ -111,6 +111,7 @@ type DraftWrites = Readonly<{
     attachments: readonly ReconciledAttachment[] | undefined,
     isForward: boolean,
     clientSentAttachments: boolean,
+    savedAttachments: readonly SavedAttachment[],
   ): Promise<void>
   markDraftSyncFailed(emailId: string, accountId: string): Promise<void>
   removeDraft(emailId: string, accountId: string): Promise<void>

@@ -5,6 +5,8 @@ import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
 import { callListener } from './queue-log.ts'
 import { recoverAtStart } from './recovery.ts'
+import { DraftTurns } from './sending/draft-turns.ts'
+import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
 import { Semaphore } from './worker/semaphore.ts'
@@ -17,7 +19,7 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
   const run = createRun(context, options)
   context.run = run
   try {
-    await recoverAtStart(run)
+    await recoverAtStart(context, run)
   } catch (error) {
     endRun(context, run)
     throw error
@@ -40,6 +42,7 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
   endRun(context, run)
   forgetCommits(context.undo)
   context.resultGroups.clear()
+  context.committedThreadMembers.clear()
   log.info('Stopped')
 }
 
@@ -67,7 +70,17 @@ const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions)
     callListener(log, 'onNetworkStateChanged', () => onNetworkStateChanged(monitor.state()))
   }
   const semaphore = new Semaphore(GLOBAL_DISPATCH_CONCURRENCY)
-  return { ...options, monitor, semaphore, lock: new KeyedMutex(), uninstallers: [] }
+  const emailIdAliases = new EmailIdAliases(clock)
+  return {
+    ...options,
+    monitor,
+    semaphore,
+    lock: new KeyedMutex(),
+    emailIdAliases,
+    draftTurns: new DraftTurns(emailIdAliases, log),
+    recoveringSendIds: new Set(),
+    uninstallers: [],
+  }
 }
 
 const endRun = (context: OpsContext, run: OpsRun): void => {

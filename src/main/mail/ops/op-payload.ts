@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpPayload, QueuedOp } from '#shared/types/op-queue.ts'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -18,3 +19,10 @@ export const parsePayload = ({ payloadJson }: QueuedOp): StoredPayload | null =>
 
 /** Empty when the row holds no message. */
 export const composeFieldsOf = (op: QueuedOp): Fields => recordOf(parsePayload(op)?.apply.composeData)
+
+/** Under the id that its draft has now: a renaming changes the row, not its payload. Null when the row holds no message. */
+export const composeDataOf = (op: QueuedOp): ComposeEmailData | null => {
+  const stored = parsePayload(op)?.apply.composeData
+  if (!isRecord(stored)) return null
+  return { ...(stored as ComposeEmailData), ...(op.emailId && { emailId: op.emailId }) }
+}

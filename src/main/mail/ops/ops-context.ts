@@ -18,6 +18,8 @@ import type { MovedIds } from './commit/moved-ids.ts'
 import type { DispatchResult } from './dispatch/dispatch-result.ts'
 import type { NetworkProbe, NetworkStateMonitor } from './network/network-gate.ts'
 import type { QueueSummary } from './queue-summary.ts'
+import type { DraftTurns } from './sending/draft-turns.ts'
+import type { EmailIdAliases } from './sending/email-id-aliases.ts'
 import type { UndoState } from './undo/removal-ledger.ts'
 import type { AccountWorkerFiber } from './worker/account-worker.ts'
 import type { DrainListeners } from './worker/drain-summary.ts'
@@ -68,6 +70,10 @@ export type OpsRun = OpsStartOptions &
     monitor: NetworkStateMonitor
     semaphore: Semaphore
     lock: KeyedMutex
+    emailIdAliases: EmailIdAliases
+    draftTurns: DraftTurns
+    /** The refused sends whose replacement is being queued. */
+    recoveringSendIds: Set<string>
     /** In the order of installing. */
     uninstallers: Uninstall[]
   }>
@@ -97,6 +103,8 @@ export type OpsContext = Readonly<{
   deferredFiberStarts: Map<string, string>
   undo: UndoState
   movedIds: MovedIds
+  /** By operation, the members of a conversation that its first commit has found in the source folder. */
+  committedThreadMembers: Map<string, ReadonlySet<string>>
   /** By operation, until its result is in. */
   resultGroups: Map<string, ResultGroup>
 }> & {

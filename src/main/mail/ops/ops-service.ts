@@ -4,7 +4,15 @@
 import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
-import type { ActiveFolderRead, NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type {
+  ActiveFolderRead,
+  NetworkState,
+  OpsQueueSummary,
+  SendAsRecoveryAction,
+  UndoRemovalRequest,
+  UndoRemovalResult,
+} from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
 import type { RemovalReceipt } from './actions/action-steps.ts'
@@ -12,6 +20,7 @@ import * as batches from './actions/batch-actions.ts'
 import * as folderReads from './actions/folder-read.ts'
 import * as messages from './actions/message-actions.ts'
 import * as threads from './actions/thread-actions.ts'
+import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { MovedIds } from './commit/moved-ids.ts'
 import { flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
@@ -20,7 +29,17 @@ import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { withLogTag } from './queue-log.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
+import {
+  cancelQueuedDraftUpserts,
+  deleteDraft,
+  type QueuedDraft,
+  queueDraftUpsert,
+  resolveEmailId,
+} from './sending/draft-saves.ts'
+import { recoverSendAsFailure } from './sending/failed-send.ts'
+import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
+import { undoRemoval } from './undo/undo-removal.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
 type Surroundings = Partial<Pick<OpsContext, 'logger' | 'clock' | 'delays' | 'telemetry'>>
@@ -48,6 +67,7 @@ export class OpsService {
       deferredFiberStarts: new Map(),
       undo: createUndoState(),
       movedIds: new MovedIds(clock),
+      committedThreadMembers: new Map(),
       resultGroups: new Map(),
       run: undefined,
       isStarted: false,
@@ -80,6 +100,14 @@ export class OpsService {
 
   disconnectAccount(accountId: string): Promise<void> {
     return disconnectAccount(this.#context, accountId)
+  }
+
+  undoRemoval(request: UndoRemovalRequest): Promise<UndoRemovalResult> {
+    return undoRemoval(this.#context, request)
+  }
+
+  sweepExpiredConfirmed(accountId?: string): Promise<number> {
+    return sweepExpiredConfirmed(this.#context, accountId)
   }
 
   resumeAfterReauth(accountId: string): void {
@@ -186,6 +214,39 @@ export class OpsService {
   /** Answers the function that removes the listener. */
   onOpSettled(listener: OpSettledListener): () => void {
     return onOpSettled(this.#context, listener)
+  }
+
+  queueDraftUpsert(data: ComposeEmailData): Promise<QueuedDraft> {
+    return queueDraftUpsert(this.#context, data)
+  }
+
+  deleteDraft(
+    accountId: string,
+    emailId: string | null,
+    draftId: string | null,
+    sourceFolder: string,
+  ): Promise<void> {
+    return deleteDraft(this.#context, accountId, emailId, draftId, sourceFolder)
+  }
+
+  cancelQueuedDraftUpserts(emailId: string | null, accountId: string): Promise<number> {
+    return cancelQueuedDraftUpserts(this.#context, emailId, accountId)
+  }
+
+  resolveEmailId(emailId: string): string {
+    return resolveEmailId(this.#context, emailId)
+  }
+
+  queueSend(data: ComposeEmailData, options?: SendOptions): Promise<string> {
+    return queueSend(this.#context, data, options)
+  }
+
+  prepareDirectDispatch(emailId: string | null | undefined, accountId: string): Promise<DirectDispatch> {
+    return prepareDirectDispatch(this.#context, emailId, accountId)
+  }
+
+  recoverSendAsFailure(opId: string, action: SendAsRecoveryAction): Promise<string | null> {
+    return recoverSendAsFailure(this.#context, opId, action)
   }
 
   _assertStarted(): void {

@@ -2,11 +2,13 @@
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
+import { _restoreFailedSendDraft } from './sending/failed-send.ts'
 
 const RECOVERY_ATTEMPTS = 3
 
-export const recoverAtStart = async ({ opQueueStorage }: OpsRun): Promise<void> => {
-  await opQueueStorage.recoverRunning()
+export const recoverAtStart = async (context: OpsContext, { opQueueStorage }: OpsRun): Promise<void> => {
+  const { interruptedSends } = await opQueueStorage.recoverRunning()
+  for (const send of interruptedSends) await _restoreFailedSendDraft(context, send)
   await opQueueStorage.expireStaleQueued()
   await opQueueStorage.evictExcessDead()
 }
@@ -40,6 +42,7 @@ const rollBackRunning = async (context: OpsContext, { opQueueStorage }: OpsRun):
     if (areIdle.includes(false)) throw new Error('timed out waiting for active send dispatches')
     const changes = await opQueueStorage.recoverRunning('skip')
     const sends = await opQueueStorage.recoverRunning('quarantine')
+    for (const send of sends.interruptedSends) await _restoreFailedSendDraft(context, send)
     return changes.total + sends.total
   } finally {
     for (const fiber of fibers) fiber.resumeAfterRecovery()

@@ -29,6 +29,11 @@ const ERROR_CLASS_WORDS: readonly (readonly [OpErrorClass, RegExp])[] = [
   ['rate', /rate|throttle/],
 ]
 
+export const GROUP_REPLY_OUTCOME_UNKNOWN: RejectResult = {
+  ...rejection('Group reply outcome is unknown; check the conversation before retrying.'),
+  code: 'group_reply_outcome_unknown',
+}
+
 export const classifyError = (error: unknown): FailedResult => {
   if (error instanceof VURaziError) return classifyTransportError(error)
   if (error instanceof MailApiError) return classifyMailApiError(error)
@@ -48,6 +53,16 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   if (result.kind === 'auth' && isImap) return refusalOf(error)
   const isKnownUnsent = error.retryWithSameKey || error.edgeNotDelivered
   return isBackendFailure(error, isImap) && !isKnownUnsent ? refusalOf(error) : result
+}
+
+/** A group reply carries no id by which the server could tell a repetition, so only one that never arrived is repeated. */
+export const classifyGroupReplyError = (error: unknown): FailedResult => {
+  const result = classifyError(error)
+  const mayHaveArrived =
+    error instanceof MailApiError
+      ? isBackendFailure(error, false) && !error.edgeNotDelivered
+      : result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
+  return mayHaveArrived ? GROUP_REPLY_OUTCOME_UNKNOWN : result
 }
 
 export const isRetryableProviderError = (

@@ -1,15 +1,22 @@
+import type { Clock } from '#main/foundation/clock.ts'
 import type { MessageTarget } from '#main/mail-api/actions/single-actions.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { Log } from '#shared/types/log.ts'
 import { type QueuedOp, UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
+import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import type { RateLimitGate } from '../../sync/rate-limit-gate.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import type { StoredPayload } from '../op-payload.ts'
+import type { OpsRun } from '../ops-context.ts'
 import { callListener } from '../queue-log.ts'
 import { type DispatchResult, networkRetry, rejection } from './dispatch-result.ts'
 
 /** What the dispatches of one account work with. */
 export type DispatchContext = Readonly<{
+  run: OpsRun
+  /** Taken when the worker started. */
+  lease: AccountLease
+  clock: Clock
   api?: EmailApiService
   cache?: OpsCacheBridge
   rateLimitGate?: RateLimitGate
@@ -17,6 +24,10 @@ export type DispatchContext = Readonly<{
   accountEmail: string
   log: Log
 }>
+
+/** One change on its way to the mail API. */
+export type Dispatch = DispatchContext &
+  Readonly<{ api: EmailApiService; op: QueuedOp; payload: StoredPayload; target: MessageTarget }>
 
 export const NOT_STARTED = networkRetry('ops-service not started or empty group')
 

@@ -1,22 +1,21 @@
 // The call of the mail API for each kind of change.
 
 import type {
-  MessageTarget,
   MoveMapping,
   SingleActionResult,
   ThreadActionParams,
 } from '#main/mail-api/actions/single-actions.ts'
 import { writeTimingOf } from '#main/mail-api/actions/write-timing.ts'
-import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { isRecord } from '#shared/outside-values.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
-import { parsePayload, type StoredPayload } from '../op-payload.ts'
+import { composeDataOf, parsePayload } from '../op-payload.ts'
+import { dispatchDraftDeletion, dispatchDraftSave, dispatchSend } from '../sending/dispatch-messages.ts'
 import { classifyError, classifySendError } from './classify-error.ts'
 import { dispatchBatch } from './dispatch-batch.ts'
 import {
+  type Dispatch,
   type DispatchContext,
   holdCommit,
   messageTargetOf,
@@ -31,9 +30,6 @@ import {
   rejection,
   resultOfRow,
 } from './dispatch-result.ts'
-
-type Dispatch = DispatchContext &
-  Readonly<{ api: EmailApiService; op: QueuedOp; payload: StoredPayload; target: MessageTarget }>
 
 export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
   const result = await dispatchOne(context, op)
@@ -87,13 +83,11 @@ const callApi = async (dispatch: Dispatch): Promise<DispatchResult> => {
     case 'thread-trash':
       return changeThread(dispatch, api.threadTrash)
     case 'draft-upsert':
-      return submitMessage(dispatch, api.upsertDraft)
+      return submitMessage(dispatch, dispatchDraftSave)
     case 'send':
-      return submitMessage(dispatch, data =>
-        data.deliveryMode === 'outlook_group_reply' ? api.outlookGroupReply(data) : api.sendEmail(data),
-      )
+      return submitMessage(dispatch, dispatchSend)
     case 'delete-server-draft':
-      return deleteServerDraft(dispatch)
+      return dispatchDraftDeletion(dispatch)
   }
 }
 
@@ -137,19 +131,11 @@ const changeThread = async (
 }
 
 const submitMessage = async (
-  { op, payload: { apply } }: Dispatch,
-  submit: (data: ComposeEmailData) => Promise<unknown>,
+  dispatch: Dispatch,
+  submit: (dispatch: Dispatch, data: ComposeEmailData) => Promise<DispatchResult>,
 ): Promise<DispatchResult> => {
-  if (!isRecord(apply.composeData)) return missingField(op, 'composeData')
-  await submit(apply.composeData as ComposeEmailData)
-  return { kind: 'ok' }
-}
-
-const deleteServerDraft = async ({ api, payload, target }: Dispatch): Promise<OkResult> => {
-  const { accountId, accountEmail, emailId } = target
-  const draftId = filledText(payload.apply.draftId)
-  await api.deleteDraft({ accountId, accountEmail, ...(draftId ? { draftId } : { messageId: emailId }) })
-  return { kind: 'ok' }
+  const data = composeDataOf(dispatch.op)
+  return data ? submit(dispatch, data) : missingField(dispatch.op, 'composeData')
 }
 
 const messageChanged = (moves: SingleActionResult): OkResult => ({

@@ -1,0 +1,122 @@
+// Brings a draft or a message to its server. Once the server has taken it the result is "ok", whatever becomes of the
+// cache: another attempt would make a second draft, or deliver the message twice.
+
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts'
+import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import type { OpsCacheBridge } from '../cache-bridge.ts'
+import { classifyGroupReplyError, GROUP_REPLY_OUTCOME_UNKNOWN } from '../dispatch/classify-error.ts'
+import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-context.ts'
+import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
+import { readServerDraftId, tryOrWarn } from './cache-calls.ts'
+import { _runSendUpsertStep } from './draft-before-send.ts'
+
+const OK: DispatchResult = { kind: 'ok' }
+
+export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): Promise<DispatchResult> => {
+  const { run, op } = dispatch
+  return run.draftTurns.take(op.emailId ?? op.id, async () => {
+    // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
+    if (await run.opQueueStorage.getById(op.id))
+      await uploadDraft(dispatch, await withDraftId(dispatch, data))
+    return OK
+  })
+}
+
+export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {
+  if (await hasArrivedAlready(dispatch)) return OK
+  const step = await _runSendUpsertStep(dispatch, await withDraftId(dispatch, stored))
+  if (step.kind === 'abort') return step.result
+  const { data } = step
+  if (data.deliveryMode === 'outlook_group_reply') return postGroupReply(dispatch, data)
+  const result = await dispatch.api.sendEmail(data)
+  await writeOutcome(dispatch, 'completeSendSuccess', cache => cache.completeSendSuccess(data, result))
+  return OK
+}
+
+export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<DispatchResult> => {
+  const { api, run, log, payload, target } = dispatch
+  const { accountId, accountEmail, emailId } = target
+  const draftId = filledText(payload.apply.draftId) ?? (await readServerDraftId(run, log, emailId, accountId))
+  if (draftId) await api.deleteDraft({ accountId, accountEmail, draftId })
+  else if (!isClientTempEmailId(emailId))
+    await api.deleteDraft({ accountId, accountEmail, messageId: emailId })
+  return OK
+}
+
+const withDraftId = async ({ run, log }: Dispatch, data: ComposeEmailData): Promise<ComposeEmailData> => ({
+  ...data,
+  draftId: data.draftId || (await readServerDraftId(run, log, data.emailId, data.accountId)),
+})
+
+const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
+  const saved = await dispatch.api.upsertDraft(data)
+  const { emailId: oldId, accountId } = data
+  if (!oldId) return
+  const newId = saved.emailId || oldId
+  dispatch.run.emailIdAliases.record(oldId, newId)
+  await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>
+    cache.applyDraftUpsertResult(
+      oldId,
+      newId,
+      accountId,
+      saved.draftId,
+      saved.attachments,
+      Boolean(data.forwardFromMessageId),
+      Array.isArray(data.attachments),
+      savedAttachmentsOf(data),
+    ),
+  )
+}
+
+/** A file whose upload has not succeeded is not part of the save. */
+const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly SavedAttachment[] =>
+  (attachments ?? [])
+    .filter(({ status }) => status !== 'uploading' && status !== 'failed')
+    .map(({ clientId, filename, size, contentId }) => ({
+      clientId: clientId ?? null,
+      filename,
+      size,
+      contentId: contentId ?? null,
+    }))
+
+/** The sent copy may have come in since an attempt whose answer was lost. */
+const hasArrivedAlready = async ({ cache, op, log }: Dispatch): Promise<boolean> => {
+  const { emailId } = op
+  if (!emailId || !isRepetition(op)) return false
+  const isConfirmed = await tryOrWarn(log, `isSendConfirmed failed op_id:${op.id} reason:`, () =>
+    cache?.isSendConfirmed(emailId),
+  )
+  if (isConfirmed) log.info(`Send dispatch skipped reason:already_confirmed op_id:${op.id}`)
+  return isConfirmed === true
+}
+
+const isRepetition = (op: QueuedOp): boolean =>
+  op.attemptCount > 0 || op.lastError !== null || isMaybeApplied(op)
+
+const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promise<DispatchResult> => {
+  if (!data.groupId || !data.threadId) return rejection('group reply missing groupId or threadId', 'invalid')
+  try {
+    if (!(await dispatch.api.outlookGroupReply(data)).sent) return GROUP_REPLY_OUTCOME_UNKNOWN
+  } catch (error) {
+    const result = classifyGroupReplyError(error)
+    noteAccountRetryPressure(dispatch, data.accountId, result)
+    return result
+  }
+  await writeOutcome(dispatch, 'completeGroupReplySuccess', cache => cache.completeGroupReplySuccess(data))
+  return OK
+}
+
+/** Never fails. */
+const writeOutcome = async (
+  { cache, lease, op, log }: Dispatch,
+  name: keyof OpsCacheBridge,
+  write: (cache: OpsCacheBridge) => Promise<void>,
+): Promise<void> => {
+  await tryOrWarn(log, `${name} failed op_id:${op.id} reason:`, () => {
+    assertLease(lease)
+    return cache && write(cache)
+  })
+}

@@ -1,0 +1,102 @@
+// The first half of a send: the server's draft gets exactly what is to be sent. The server then sends that draft, and
+// neither the send nor a repetition of it uploads the files again.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import type { DraftSaveResult } from '#main/mail-api/sending/drafts.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { classifyError } from '../dispatch/classify-error.ts'
+import type { Dispatch } from '../dispatch/dispatch-context.ts'
+import type { DispatchResult } from '../dispatch/dispatch-result.ts'
+import { tryOrWarn } from './cache-calls.ts'
+
+type UpsertStep =
+  Readonly<{ kind: 'ready'; data: ComposeEmailData }> | Readonly<{ kind: 'abort'; result: DispatchResult }>
+
+const SEND_REVISION_REUSE_ATTEMPTS = 3
+
+/** A failed save costs the user no send: the message then leaves in full. */
+export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailData): Promise<UpsertStep> => {
+  const { api, op, log, clock } = dispatch
+  // Without a draft the save would make one, which stays behind when the send fails.
+  if (!data.draftId || !(await needsUpsert(dispatch, data))) return { kind: 'ready', data }
+  const startedAt = clock.now()
+  const timing = () => `duration_ms:${clock.now() - startedAt} op_id:${op.id}`
+  let saved: DraftSaveResult
+  try {
+    saved = await api.upsertDraft({ ...data, autoSave: false })
+  } catch (error) {
+    const result = classifyError(error)
+    const isOffline = error instanceof VURaziError && error.errorCode === 'NetworkOffline'
+    if (isOffline || result.kind === 'auth') return { kind: 'abort', result }
+    log.warn(
+      `Send dispatch step:upsert failed draft_id:${data.draftId} ${timing()} reason:${messageOf(error)}`,
+    )
+    return { kind: 'ready', data }
+  }
+  const { draftRevision } = saved
+  const draftId = saved.draftId || data.draftId
+  const revision = draftRevision?.slice(0, 8) ?? 'none'
+  log.info(`Send dispatch step:upsert draft_id:${draftId} revision:${revision} ${timing()}`)
+  const rekeyed = await followNewEmailId(dispatch, data, saved.emailId, draftId)
+  const next = { ...rekeyed, draftId, draftRevision }
+  await stampOnOp(dispatch, next)
+  return { kind: 'ready', data: next }
+}
+
+const needsUpsert = async ({ run, op, log }: Dispatch, data: ComposeEmailData): Promise<boolean> => {
+  if (data.draftRevision) {
+    const isReused = op.attemptCount < SEND_REVISION_REUSE_ATTEMPTS
+    const verdict = isReused
+      ? 'skipped reason:revision_cached'
+      : 'refreshing reason:revision_attempts_exhausted'
+    log.info(
+      `Send dispatch step:upsert ${verdict} draft_id:${data.draftId} attempt:${op.attemptCount} op_id:${op.id}`,
+    )
+    if (isReused) return false
+  }
+  if (isImapAccountId(op.accountId)) return false
+  const askGate = async () => run.isSendByDraftRevisionEnabled?.()
+  return (await tryOrWarn(log, 'isSendByDraftRevisionEnabled threw msg:', askGate)) === true
+}
+
+/** Gmail gives a draft another message id at each save. */
+const followNewEmailId = async (
+  { run, cache, op, lease, log }: Dispatch,
+  data: ComposeEmailData,
+  newId: string,
+  draftId: string,
+): Promise<ComposeEmailData> => {
+  const oldId = op.emailId
+  if (!cache || !oldId || !newId || newId === oldId) return data
+  const ids = `old:${oldId} new:${newId}`
+  if (!lease()) {
+    log.info(`Send dispatch step:upsert rekey skipped reason:account_lease_expired ${ids} op_id:${op.id}`)
+    return data
+  }
+  run.emailIdAliases.record(oldId, newId)
+  try {
+    await cache.rekeyDraftRowForSend(oldId, newId, op.accountId, draftId)
+  } catch (error) {
+    log.warn(`Send dispatch step:upsert rekey failed ${ids} reason:${messageOf(error)}`)
+    return data
+  }
+  // The worker hands this very record on with the result, and a failure must find the draft under its new id.
+  Object.assign(op, { emailId: newId })
+  log.info(`Send dispatch step:upsert row rekeyed new_email_id:${newId} op_id:${op.id}`)
+  return { ...data, emailId: newId, ...(data.originalMessageId === oldId && { originalMessageId: newId }) }
+}
+
+/** For the next attempt, which may come after a restart. A missing revision takes the stored one away. */
+const stampOnOp = async ({ run, op, log }: Dispatch, data: ComposeEmailData): Promise<void> => {
+  const { emailId, originalMessageId, draftId, draftRevision } = data
+  await tryOrWarn(log, `stampSendRevision failed op_id:${op.id} reason:`, () =>
+    run.opQueueStorage.stampSendRevision(op.id, {
+      ...(emailId && { emailId }),
+      ...(originalMessageId && { originalMessageId }),
+      draftId,
+      draftRevision: draftRevision ?? null,
+    }),
+  )
+}

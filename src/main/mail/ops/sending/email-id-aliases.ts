@@ -1,0 +1,38 @@
+// A draft changes its id: at its first upload, and at Gmail with every one. A composer may still use an earlier id.
+
+import type { Clock } from '#main/foundation/clock.ts'
+
+type Alias = Readonly<{ realId: string; recordedAt: number }>
+
+const EMAIL_ID_ALIAS_TTL_MS = 24 * 60 * 60_000
+const EMAIL_ID_ALIAS_MAX = 500
+
+export class EmailIdAliases {
+  readonly #clock: Pick<Clock, 'now'>
+  /** Oldest first. */
+  readonly #aliases = new Map<string, Alias>()
+
+  constructor(clock: Pick<Clock, 'now'>) {
+    this.#clock = clock
+  }
+
+  /** The id that the draft has now, however often it has changed. */
+  resolve(emailId: string): string {
+    const alias = this.#aliases.get(emailId)
+    return alias ? this.resolve(alias.realId) : emailId
+  }
+
+  record(oldId: string, realId: string): void {
+    if (oldId === realId) return
+    // An id that is in use again leads nowhere else, so no way runs in a circle.
+    for (const id of [oldId, realId]) this.#aliases.delete(id)
+    this.#aliases.set(oldId, { realId, recordedAt: this.#clock.now() })
+    this._pruneEmailIdAliases()
+  }
+
+  _pruneEmailIdAliases(): void {
+    const keptSince = this.#clock.now() - EMAIL_ID_ALIAS_TTL_MS
+    for (const [id, { recordedAt }] of this.#aliases)
+      if (recordedAt < keptSince || this.#aliases.size > EMAIL_ID_ALIAS_MAX) this.#aliases.delete(id)
+  }
+}

@@ -1,0 +1,129 @@
+// A send that has failed for good gives its text back. One that was refused for its sender can leave in another way.
+
+import { randomUUID } from 'node:crypto'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { QueuedOp, SendAsRecoveryAction } from '#shared/types/op-queue.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { _logEnqueueResult } from '../actions/action-log.ts'
+import { composeDataOf } from '../op-payload.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
+import { callListener } from '../queue-log.ts'
+import { captureLease, tryOrWarn } from './cache-calls.ts'
+import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import { queueSend } from './send.ts'
+
+/** A message that never was a draft becomes one. Never fails. */
+export const _restoreFailedSendDraft = async (
+  { run, log, summary }: OpsContext,
+  op: QueuedOp,
+): Promise<void> => {
+  const { id: opId, accountId } = op
+  const cache = run?.cache
+  if (!run || !cache?.resolveAccountEmail(accountId)) return
+  const data = composeDataOf(op)
+  const emailId = op.emailId ?? (data && randomUUID())
+  if (!emailId) return
+  const lease = captureLease(run, accountId)
+  const write = <Result>(step: string, call: () => Promise<Result>) =>
+    tryOrWarn(log, `send failure ${step} failed op_id:${opId} msg:`, () => {
+      assertLease(lease)
+      return call()
+    })
+  if (data)
+    await write('draft restore', () =>
+      cache.restoreDraftContentFromSend({ ...data, emailId }, emailId, op.createdAt),
+    )
+  await write('state update', () => cache.setDraftState(emailId, accountId, 'send_failed'))
+  if (op.emailId) return
+  if (await write('email id attach', () => run.opQueueStorage.attachOpEmailId(opId, emailId)))
+    summary.noteChange()
+}
+
+/** Answers the id of the send that takes its place, or null when this way is not open to it. */
+export const recoverSendAsFailure = async (
+  context: OpsContext,
+  opId: string,
+  action: SendAsRecoveryAction,
+): Promise<string | null> => {
+  const { run } = context
+  // The failed send stays until its replacement is stored, and a second click would find it there.
+  if (!run || run.recoveringSendIds.has(opId)) return null
+  run.recoveringSendIds.add(opId)
+  try {
+    return await replaceRefusedSend(context, run, opId, action)
+  } finally {
+    run.recoveringSendIds.delete(opId)
+  }
+}
+
+const replaceRefusedSend = async (
+  context: OpsContext,
+  run: OpsRun,
+  opId: string,
+  action: SendAsRecoveryAction,
+): Promise<string | null> => {
+  const op = await run.opQueueStorage.getById(opId)
+  const isRefusedSender =
+    op?.opType === 'send' && op.status === 'dead' && op.lastErrorCode === 'unauthorized_from_identity'
+  const data = isRefusedSender && composeDataOf(op)
+  if (!data) return null
+  const replacementId =
+    action === 'resend_from_primary'
+      ? await resendFromPrimary(context, run, data)
+      : await postToGroupConversation(context, data)
+  if (!replacementId) return null
+  await run.opQueueStorage.remove(opId)
+  context.summary.noteChange()
+  callListener(context.log, 'track mail_send_as_recovery_queued', () =>
+    trackingService.track('mail_send_as_recovery_queued', { action, provider: 'outlook' }),
+  )
+  return replacementId
+}
+
+/** The server's draft still has the refused sender: it is deleted, and the new message names none of its ids. */
+const resendFromPrimary = async (
+  context: OpsContext,
+  run: OpsRun,
+  data: ComposeEmailData,
+): Promise<string> => {
+  const { fromAddress, clientSendId, emailId, draftId, draftRevision, originalMessageId, ...message } = data
+  const cleanupId = await queueDraftCleanup(context, run, data)
+  try {
+    return await queueSend(context, {
+      ...message,
+      fromIdentitySource: 'primary',
+      groupKind: null,
+      learnedOutcome: null,
+      deliveryMode: 'mailbox',
+    })
+  } catch (error) {
+    if (cleanupId) await run.opQueueStorage.remove(cleanupId)
+    throw error
+  }
+}
+
+const queueDraftCleanup = async (
+  context: OpsContext,
+  { opQueueStorage }: OpsRun,
+  { accountId, accountEmail, emailId, draftId }: ComposeEmailData,
+): Promise<string | null> => {
+  if (!emailId) return null
+  await cancelQueuedDraftUpserts(context, emailId, accountId)
+  const opType = 'delete-server-draft'
+  const apply = { draftId: draftId ?? null }
+  const result = await opQueueStorage.enqueue({ accountId, emailId, opType, apply, accountEmail })
+  _logEnqueueResult(context, opType, accountId, emailId, result)
+  return result.opId
+}
+
+const postToGroupConversation = async (
+  context: OpsContext,
+  data: ComposeEmailData,
+): Promise<string | null> => {
+  const { fromAddress, clientSendId, ...message } = data
+  const isOutlook = providerKindFromAccountId(data.accountId) === 'outlook'
+  if (!isOutlook || !data.groupId || !data.threadId || data.attachments?.length) return null
+  return queueSend(context, { ...message, deliveryMode: 'outlook_group_reply', attachments: [] })
+}

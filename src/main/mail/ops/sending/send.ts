@@ -1,0 +1,99 @@
+// A message on its way into the queue, or past it.
+
+import { randomUUID } from 'node:crypto'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { _logEnqueueResult } from '../actions/action-log.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
+import { _assertStarted, _wakeAccount } from '../queue-access.ts'
+import { captureLease, readServerDraftId, tryOrWarn } from './cache-calls.ts'
+import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+
+export type SendOptions = Readonly<{
+  /** Until then the send can be taken back. */
+  initialNextRetryAt?: number
+  initialAttemptCount?: number
+}>
+
+/** What a request that bypasses the queue names, so that the server removes the draft. */
+export type DirectDispatch = Readonly<{ emailId: string | null; draftId: string | null }>
+
+/** Answers the id of the operation. */
+export const queueSend = async (
+  context: OpsContext,
+  given: ComposeEmailData,
+  options: SendOptions = {},
+): Promise<string> => {
+  const run = _assertStarted(context)
+  const data = { ...given, clientSendId: given.clientSendId || randomUUID() }
+  if (!data.emailId) return enqueueSend(context, run, data, options)
+  const lease = captureLease(run, data.accountId)
+  return run.draftTurns.take(data.emailId, emailId => {
+    assertLease(lease)
+    return queueSendOfDraft(context, run, { ...data, emailId }, options)
+  })
+}
+
+export const prepareDirectDispatch = async (
+  context: OpsContext,
+  givenId: string | null | undefined,
+  accountId: string,
+): Promise<DirectDispatch> => {
+  const run = _assertStarted(context)
+  if (!givenId) return { emailId: null, draftId: null }
+  return run.draftTurns.take(givenId, async emailId => {
+    await cancelQueuedDraftUpserts(context, emailId, accountId)
+    return { emailId, draftId: await readServerDraftId(run, context.log, emailId, accountId) }
+  })
+}
+
+const queueSendOfDraft = async (
+  context: OpsContext,
+  run: OpsRun,
+  data: ComposeEmailData & Readonly<{ emailId: string }>,
+  options: SendOptions,
+): Promise<string> => {
+  const { log } = context
+  const { cache } = run
+  const { emailId, accountId } = data
+  await cancelQueuedDraftUpserts(context, emailId, accountId)
+  const held = options.initialNextRetryAt !== undefined
+  const isMarked =
+    data.deliveryMode !== 'outlook_group_reply' &&
+    (await tryOrWarn(log, `markSendingIfEligible failed email_id:${emailId} reason:`, () =>
+      cache?.markSendingIfEligible(emailId, accountId, { held }),
+    ))
+  try {
+    const opId = await enqueueSend(context, run, data, options)
+    if (isMarked) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
+    return opId
+  } catch (error) {
+    if (isMarked)
+      await tryOrWarn(log, `clearSendingMark failed email_id:${emailId} reason:`, () =>
+        cache?.clearSendingMark(emailId, accountId),
+      )
+    throw error
+  }
+}
+
+const enqueueSend = async (
+  context: OpsContext,
+  { opQueueStorage }: OpsRun,
+  composeData: ComposeEmailData,
+  { initialNextRetryAt, initialAttemptCount }: SendOptions,
+): Promise<string> => {
+  const { accountId, accountEmail } = composeData
+  const emailId = composeData.emailId || null
+  const result = await opQueueStorage.enqueue({
+    accountId,
+    emailId,
+    opType: 'send',
+    apply: { composeData },
+    accountEmail,
+    initialNextRetryAt,
+    initialAttemptCount,
+  })
+  _logEnqueueResult(context, 'send', accountId, emailId, result)
+  _wakeAccount(context, accountId)
+  return result.opId
+}
