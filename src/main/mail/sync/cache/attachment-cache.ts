@@ -42,14 +42,18 @@ export class AttachmentDiskCache {
   }
 
   openForUser(userId: string): void {
-    if (!userId) return log.warn(`${TAG} openForUser skipped reason:empty_user_id`)
+    if (!userId) {
+      log.warn(`${TAG} openForUser skipped reason:empty_user_id`)
+      return
+    }
     const folder = join(userCacheDir(this.#baseDir, userId), 'attachments')
     if (folder === this.#folder) return
     this.#folder = folder
     try {
       mkdirSync(folder, { recursive: true })
     } catch (error) {
-      return log.warn(`${TAG} mkdir failed user_id:${userId}`, error)
+      log.warn(`${TAG} mkdir failed user_id:${userId}`, error)
+      return
     }
     log.info(`${TAG} Opened user_id:${userId} dir:${folder} cap_bytes:${this.#maxTotalBytes}`)
     void this.#sweepInTurn()

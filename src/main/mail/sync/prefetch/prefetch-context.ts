@@ -1,0 +1,92 @@
+// The settings and the memory of one prefetch worker. Nothing of it is stored: the next opening of the mailbox tries
+// again what this one has given up.
+
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { Tracker } from '#main/foundation/tracking/facade.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { Log } from '#shared/types/log.ts'
+import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
+import type { RateLimitGate } from '../rate-limit-gate.ts'
+import { AccountBudget } from './account-budget.ts'
+import { MessageStrikes, NetworkStrikes } from './strikes.ts'
+
+const DEFAULT_THROTTLE_MS = 500
+const DEFAULT_WAKE_DEBOUNCE_MS = 2000
+const DEFAULT_ACCOUNT_BUDGET_PER_WINDOW = 30
+const DEFAULT_ACCOUNT_BUDGET_WINDOW_MS = 60_000
+
+export type PrefetchPace = Readonly<{
+  /** The pause after each conversation; 0 for none. */
+  throttleMs?: number
+  wakeDebounceMs?: number
+  accountBudgetPerWindow?: number
+  accountBudgetWindowMs?: number
+  clock?: Clock
+}>
+
+export type BodyPrefetchOptions = PrefetchPace &
+  Readonly<{
+    storage: Pick<
+      SqliteStorageProxy,
+      'pickNextPrefetchCandidate' | 'listThreadMemberIds' | 'upsertBodyForPrefetch'
+    >
+    emailApi: Pick<EmailApiService, 'getThreadMessages'>
+    track?: Tracker['track']
+    logger?: Log
+    /** The calls that the database has not answered yet. */
+    getDbQueueDepth?: () => number
+    rateLimitGate?: RateLimitGate
+    onCalendarInviteDetected?: (accountId: string) => void
+  }>
+
+export type PrefetchCandidate = NonNullable<
+  Awaited<ReturnType<SqliteStorageProxy['pickNextPrefetchCandidate']>>
+>
+
+export type PrefetchOutcome =
+  /** The server has answered, with or without the message. */
+  | 'ok'
+  /** A failure that counts against the message. */
+  | 'reject'
+  | 'auth-blocked'
+  | 'session-unauthorized'
+  /** The account or its provider is rate limited. */
+  | 'network-error'
+  /** A failure that counts against the conversation. */
+  | 'network-failed'
+  | 'network-offline'
+  | 'stopped'
+
+type LogFields = Readonly<Record<string, string | number>>
+
+export type PrefetchContext = Readonly<ReturnType<typeof createPrefetchContext>>
+
+export const createPrefetchContext = ({
+  throttleMs = DEFAULT_THROTTLE_MS,
+  wakeDebounceMs = DEFAULT_WAKE_DEBOUNCE_MS,
+  accountBudgetPerWindow = DEFAULT_ACCOUNT_BUDGET_PER_WINDOW,
+  accountBudgetWindowMs = DEFAULT_ACCOUNT_BUDGET_WINDOW_MS,
+  clock = systemClock,
+  track = () => undefined,
+  logger = getLogger('main'),
+  getDbQueueDepth = () => 0,
+  ...collaborators
+}: BodyPrefetchOptions) => ({
+  ...collaborators,
+  throttleMs,
+  wakeDebounceMs,
+  clock,
+  track,
+  getDbQueueDepth,
+  log(level: keyof Log, event: string, fields: LogFields = {}): void {
+    const pairs = Object.entries(fields).map(([key, value]) => `${key}:${value}`)
+    logger[level](['[BodyPrefetch]', event, ...pairs].join(' '))
+  },
+  stopping: new AbortController(),
+  budget: new AccountBudget(accountBudgetPerWindow, accountBudgetWindowMs),
+  messageStrikes: new MessageStrikes(),
+  networkStrikes: new NetworkStrikes(),
+  /** The accounts that the server has refused, each with the time at which it is asked again. */
+  authParkedUntil: new Map<string, number>(),
+})
