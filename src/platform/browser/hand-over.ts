@@ -11,7 +11,8 @@ export const handOver = async (profile: string, args: readonly string[]): Promis
   try {
     // The link leads to a short path. That of the profile may be longer than sockets allow.
     const socket = connect(await readlink(join(profile, 'SingletonSocket')))
-    socket.write(['START', process.cwd(), 'browser', ...args].join('\0'))
+    // Chromium 150 reads until our side ends; later ones answer before that.
+    socket.end(['START', process.cwd(), 'browser', ...args].join('\0'))
     // No time limit: a busy browser still opens the window, and would open it twice if it were asked again.
     return (await text(socket)) === 'ACK'
   } catch {
