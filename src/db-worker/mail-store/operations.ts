@@ -3,6 +3,7 @@
 
 import { joinOperations } from '#shared/join-operations.ts'
 import { overlayRows } from './core/overlay-rows.ts'
+import { checkpoint } from './file/checkpoint.ts'
 import { deviceOnlyMail } from './file/device-only-mail.ts'
 import { retention } from './file/retention.ts'
 import { storageStats } from './file/storage-stats.ts'
@@ -13,6 +14,7 @@ import { folderRead } from './folders/folder-read.ts'
 import { syncState } from './folders/sync-state.ts'
 import { folderPages } from './lists/folder-pages.ts'
 import { mergedLists } from './lists/merged-lists.ts'
+import { recentUnread } from './lists/recent-unread.ts'
 import { bodies } from './messages/bodies.ts'
 import { draftStates } from './messages/draft-states.ts'
 import { emailPatches } from './messages/email-patches.ts'
@@ -32,6 +34,7 @@ export const createOperations = joinOperations({
   accounts,
   agentRecents,
   bodies,
+  checkpoint,
   contacts,
   deviceOnlyMail,
   draftStates,
@@ -46,6 +49,7 @@ export const createOperations = joinOperations({
   mergedLists,
   overlayRows,
   pendingDrafts,
+  recentUnread,
   retention,
   search,
   storageStats,

@@ -9,6 +9,7 @@ import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { reindexEmail } from '../search/full-text-index.ts'
+import { _isDraftAtWork, type DraftGuard, isSparedDraft } from './draft-states.ts'
 import { putBody, storedEmailRow } from './row-write.ts'
 
 /** Older mail gets its text when it is opened. */
@@ -36,9 +37,9 @@ const NEXT_CANDIDATE_SQL = `
 
 export const bodies = (store: StoreContext) => ({
   /** As the server has just given it, an empty one included. */
-  updateEmailBody(emailId: string, body: IncomingEmail): void {
+  updateEmailBody(emailId: string, body: IncomingEmail, guard?: DraftGuard): void {
     const row = emailId && body ? storedEmailRow(store, emailId) : undefined
-    if (!row) return
+    if (!row || isSparedDraft(store, emailId, guard)) return
     const html = columnText(body.htmlBody || body.html_body)
     const text = columnText(body.textBody || body.text_body)
     inTransaction(store.connection, () => writeBody(store, row, html, text, Boolean(html || text)))
@@ -54,9 +55,14 @@ export const bodies = (store: StoreContext) => ({
     ) > 0,
 
   /** The server gives the attachments of a draft new ids with every save. */
-  updateEmailAttachments(emailId: string, attachments: readonly EmailAttachment[] | undefined): void {
+  updateEmailAttachments(
+    emailId: string,
+    attachments: readonly EmailAttachment[] | undefined,
+    guard?: DraftGuard,
+  ): void {
     const row = emailId ? storedEmailRow(store, emailId) : undefined
-    if (row) writeExtras(store, emailId, { ...storedRecord(row.extras_json), attachments })
+    if (!row || isSparedDraft(store, emailId, guard)) return
+    writeExtras(store, emailId, { ...storedRecord(row.extras_json), attachments })
   },
 
   /** The newest message without a text, except for those that are named. */
@@ -83,9 +89,7 @@ export const bodies = (store: StoreContext) => ({
   ): 'written' | 'protected' | 'no-row' {
     const row = emailId ? storedEmailRow(store, emailId) : undefined
     if (!row) return 'no-row'
-    if (store.get(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`, emailId)) {
-      return 'protected'
-    }
+    if (_isDraftAtWork(store, emailId)) return 'protected'
     inTransaction(store.connection, () => {
       const known = storedRecord(row.extras_json)
       // The known invitation may carry the user's answer.

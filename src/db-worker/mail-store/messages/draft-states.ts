@@ -2,9 +2,21 @@
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import { IS_DRAFT_AT_WORK } from '../core/query-conditions.ts'
 import type { StoreContext } from '../core/store-context.ts'
 
 type DraftState = NonNullable<EmailRow['draftState']>
+
+export type DraftGuard = Readonly<{
+  /** For a write of what the server has answered: it leaves a draft alone that the user may be writing. */
+  sparesDraftAtWork?: boolean
+}>
+
+export const _isDraftAtWork = (store: StoreContext, emailId: string): boolean =>
+  store.get(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`, emailId || null) !== undefined
+
+export const isSparedDraft = (store: StoreContext, emailId: string, guard: DraftGuard | undefined): boolean =>
+  guard?.sparesDraftAtWork === true && _isDraftAtWork(store, emailId)
 
 export const draftStates = (store: StoreContext) => {
   const clear = (emailId: string, state: DraftState): boolean =>
@@ -15,6 +27,8 @@ export const draftStates = (store: StoreContext) => {
     ) > 0
 
   return {
+    isDraftAtWork: (emailId: string): boolean => _isDraftAtWork(store, emailId),
+
     setEmailDraftState(emailId: string, state: DraftState | null): void {
       store.run('UPDATE emails SET draft_state = ? WHERE id = ?', state, emailId || null)
     },

@@ -20,6 +20,7 @@ import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite, inCountedTransaction } from '../folders/folder-counters.ts'
 import { addContactsFromRecord, type ContactMention } from '../records/contact-extraction.ts'
 import { _evictContactsIfOverCap, _upsertContactsInTx } from '../records/contacts.ts'
+import { type DraftGuard, isSparedDraft } from './draft-states.ts'
 import {
   _adoptImapSentCopy,
   _commitOrphanPulls,
@@ -33,6 +34,7 @@ import { _canSkipEmailWrite, _putEmail, storedEmailRow, type WriteOptions } from
 type ExtrasMode = Pick<WriteOptions, 'extrasMode'>
 
 export type SetEmailOptions = ExtrasMode &
+  DraftGuard &
   Readonly<{
     /** For whoever writes the very text that still waits to be saved. */
     bypassPendingGuard?: boolean
@@ -49,7 +51,7 @@ export const emailWrites = (store: StoreContext) => {
   ): void => {
     const id = columnText(email?.id)
     if (!id) return
-    if (!options.bypassPendingGuard && _hasPendingDraft(store, id)) {
+    if (isSparedDraft(store, id, options) || (!options.bypassPendingGuard && _hasPendingDraft(store, id))) {
       store.log.info(`[OfflineCache] setEmail skip dirty_draft email_id:${id}`)
       return
     }
@@ -70,7 +72,10 @@ export const emailWrites = (store: StoreContext) => {
     setEmail,
 
     /** All of them, or none. Answers which are new to this device. */
-    setEmails(items: readonly (IncomingEmail | WithFolders)[], options: ExtrasMode = {}): readonly string[] {
+    setEmails(
+      items: readonly (IncomingEmail | WithFolders)[],
+      options: ExtrasMode & DraftGuard = {},
+    ): readonly string[] {
       if (listOf(items).length === 0) return []
       const start = performance.now()
       const counts = { attempted: 0, written: 0, adopted: 0, dirty: 0, unchanged: 0 }
@@ -83,7 +88,7 @@ export const emailWrites = (store: StoreContext) => {
           if (!id) continue
           counts.attempted++
           if (email.accountId) accounts.add(String(email.accountId))
-          if (_hasPendingDraft(store, id)) {
+          if (_hasPendingDraft(store, id) || isSparedDraft(store, id, options)) {
             counts.dirty++
             store.log.debug(`[OfflineCache] setEmails skip dirty_draft email_id:${id}`)
             continue
@@ -110,8 +115,8 @@ export const emailWrites = (store: StoreContext) => {
     },
 
     /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
-    deleteEmail(emailId: string): number {
-      if (!emailId) return 0
+    deleteEmail(emailId: string, guard?: DraftGuard): number {
+      if (!emailId || isSparedDraft(store, emailId, guard)) return 0
       return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
     },
 

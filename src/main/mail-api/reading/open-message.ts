@@ -5,7 +5,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { wireNumber } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { EmailOpenResponse, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 import { currentImapThreadMember } from '../actions/imap-members.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import type { MailApi } from '../mail-api.ts'
@@ -35,6 +35,10 @@ export type OpenEmailParams = Readonly<{
   rfcMessageId?: string | null | undefined
 }>
 
+/** The server's counts do not name their conversation. */
+type OpenedMessage = Omit<EmailOpenResponse, 'threadMetadata'> &
+  Readonly<{ threadMetadata: Pick<ThreadMetadata, 'messageCount' | 'unreadCount' | 'hasDraft'> | null }>
+
 type ImapOpenParams = OpenEmailParams & Readonly<{ accountId: string }>
 
 type Reads = ReturnType<typeof messageReads> & ReturnType<typeof threadReads>
@@ -46,7 +50,7 @@ const IMAP_GONE_CODES: readonly unknown[] = ['not_found', 'email_not_found', 'hi
 const log = getLogger('main')
 
 export const messageOpening = (api: MailApi, reads: Reads) => ({
-  openEmail({ accountId = '', ...params }: OpenEmailParams): Promise<EmailOpenResponse> {
+  openEmail({ accountId = '', ...params }: OpenEmailParams): Promise<OpenedMessage> {
     return isImapAccountId(accountId)
       ? openImapMessage(reads, { ...params, accountId })
       : openOnBackend(api, { ...params, accountId: accountId || undefined })
@@ -56,7 +60,7 @@ export const messageOpening = (api: MailApi, reads: Reads) => ({
 const openOnBackend = async (
   { transport, gates }: MailApi,
   params: OpenEmailParams,
-): Promise<EmailOpenResponse> => {
+): Promise<OpenedMessage> => {
   const { emailId, accountId, folderId, threadId, conversationView = true } = params
   gates._assertMessageNotGone(params, 'open')
   log.debug(
@@ -99,7 +103,7 @@ const openOnBackend = async (
 }
 
 /** This one record of the backend is in camel case. */
-const parseThreadCounts = (value: unknown): EmailOpenResponse['threadMetadata'] =>
+const parseThreadCounts = (value: unknown): OpenedMessage['threadMetadata'] =>
   isRecord(value)
     ? {
         messageCount: wireNumber(value.messageCount),
@@ -108,7 +112,7 @@ const parseThreadCounts = (value: unknown): EmailOpenResponse['threadMetadata'] 
       }
     : null
 
-const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<EmailOpenResponse> => {
+const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<OpenedMessage> => {
   const { emailId, accountId, accountEmail, folderId, folderWellKnownName, rfcMessageId } = params
   const { conversationView = true } = params
   const shownThread = conversationView ? await readThreadContext(reads, params) : null
@@ -154,7 +158,7 @@ const _isImapMessageGone = (error: unknown): boolean =>
 const _imapThreadOpenResult = (
   email: EmailRow,
   { messages, authoritativeRawMembership }: ThreadMembers,
-): EmailOpenResponse => ({
+): OpenedMessage => ({
   email,
   isThread: messages.length > 1,
   threadMessages: messages,
@@ -166,7 +170,7 @@ const _imapThreadOpenResult = (
   authoritativeRawMembership,
 })
 
-const _imapSingleOpenResult = (email: EmailRow): EmailOpenResponse => ({
+const _imapSingleOpenResult = (email: EmailRow): OpenedMessage => ({
   email,
   isThread: false,
   threadMessages: null,

@@ -106,6 +106,10 @@ const _kickDbSizeRefresh = async (mailbox: MailboxContext): Promise<void> => {
     mailbox.dbSizeBytesCached = found.reduce((sum, size) => sum + size)
 }
 
+/** The folder that holds the open user's database. */
+export const getCacheDir = (mailbox: MailboxContext): string | null =>
+  mailbox.userId === null ? null : getCacheFolder(mailbox, mailbox.userId)
+
 const getCacheFolder = (mailbox: MailboxContext, userId: string): string =>
   userCacheDir(mailbox.getDatabaseOptions().baseDir, userId)
 

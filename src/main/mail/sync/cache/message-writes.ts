@@ -13,6 +13,8 @@ type SetEmailOptions = Parameters<SqliteStorageProxy['setEmail']>[2] &
 
 type BodyRecord = Bodies & Readonly<{ html_body?: string | null; text_body?: string | null; body?: unknown }>
 
+type DraftGuard = Parameters<SqliteStorageProxy['updateEmailBody']>[2]
+
 type FlagUpdates = Readonly<{ isRead?: boolean | null; isStarred?: boolean | null }>
 
 export const messageWrites = ({ storage, leases, bodies, recentDeletions }: CacheContext) => ({
@@ -22,7 +24,9 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
     if (options.bypassPendingGuard) recentDeletions.forget(email.id)
     if (recentDeletions.has(email.id)) return
     await storage.setEmail(email, folders, options)
-    bodies.set(email.id, email)
+    // Only the database knows whether it has spared a draft.
+    if (options.sparesDraftAtWork) bodies.delete(email.id)
+    else bodies.set(email.id, email)
   },
 
   async setEmails(
@@ -46,13 +50,18 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
     return emailId && Object.keys(patch).length > 0 ? storage.patchEmailMeta(emailId, patch) : []
   },
 
-  async setEmailBodyWithPersist(emailId: string, record: BodyRecord | null | undefined): Promise<void> {
+  async setEmailBodyWithPersist(
+    emailId: string,
+    record: BodyRecord | null | undefined,
+    guard?: DraftGuard,
+  ): Promise<void> {
     if (!emailId || !record) return
     const htmlBody = record.htmlBody || record.html_body || null
     const textBody =
       record.textBody || record.text_body || (typeof record.body === 'string' ? record.body : null)
-    await storage.updateEmailBody(emailId, { htmlBody, textBody })
-    bodies.set(emailId, { htmlBody, textBody })
+    await storage.updateEmailBody(emailId, { htmlBody, textBody }, guard)
+    if (guard?.sparesDraftAtWork) bodies.delete(emailId)
+    else bodies.set(emailId, { htmlBody, textBody })
   },
 
   setEmailAttachmentsWithPersist: storage.updateEmailAttachments,

@@ -1,0 +1,84 @@
+// Opening messages, reading conversations, and the numbers beside the folders.
+
+import { locateEmailAccount } from '#main/mail/mailbox/accounts/identity.ts'
+import { getFolderStats } from '#main/mail/mailbox/accounts/small-reads.ts'
+import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { readEmail } from '#main/mail/mailbox/reading/read-email.ts'
+import { getLocalThreadMembers, listThreadMessages } from '#main/mail/mailbox/reading/thread-members.ts'
+import { countDraftsInFolder, countInboxUnread } from '#main/mail/mailbox/unread/coalesced-count.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { FolderContext } from '#shared/types/reading.ts'
+import type { HandlersOf } from '../registrar.ts'
+import { answerMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+
+export const readingHandlers = ({ mailService }: MailServices) => {
+  const mailbox = mailService.context
+  return {
+    openEmail: (_window, query) =>
+      answerMail(mailService, 'openEmail', () =>
+        openEmail(mailbox, {
+          emailId: requireText(query?.emailId),
+          ...requireAccount(mailService, query.accountId),
+          ...readFolderContext(query),
+          threadId: filledText(query.threadId),
+          conversationView: query.conversationView !== false,
+        }),
+      ),
+    readEmail: (_window, query) =>
+      answerMail(mailService, 'readEmail', () =>
+        readEmail(mailbox, {
+          emailId: requireText(query?.emailId),
+          ...requireAccount(mailService, query.accountId),
+          ...readFolderContext(query),
+          groupId: filledText(query.groupId),
+          conversationId: filledText(query.conversationId),
+          groupDisplayName: filledText(query.groupDisplayName),
+          cacheOnly: query.cacheOnly === true,
+          forceRemote: query.forceRemote === true,
+          skipSilentRefresh: query.skipSilentRefresh === true,
+        }),
+      ),
+    listThreadMessages: (_window, query) =>
+      answerMail(mailService, 'listThreadMessages', () =>
+        listThreadMessages(mailbox, {
+          threadId: requireText(query?.threadId),
+          ...requireAccount(mailService, query.accountId),
+          folderId: filledText(query.folderId),
+        }),
+      ),
+    getLocalThreadMembers: (_window, query) =>
+      answerMail(mailService, 'getLocalThreadMembers', () =>
+        getLocalThreadMembers(mailbox, {
+          threadId: requireText(query?.threadId),
+          accountId: requireText(query.accountId),
+          ...readFolderContext(query),
+          headersOnly: query.headersOnly === true,
+        }),
+      ),
+    locateEmail: (_window, query) =>
+      answerMail(mailService, 'locateEmail', () =>
+        locateEmailAccount(mailbox, filledText(query?.emailId) ?? ''),
+      ),
+
+    folderStats: (_window, query) =>
+      answerMail(mailService, 'folderStats', () =>
+        getFolderStats(mailbox, {
+          folderId: requireText(query?.folderId),
+          accountId: filledText(query.accountId),
+        }),
+      ),
+    countInboxUnread: (_window, query) =>
+      answerMail(mailService, 'countInboxUnread', async () => ({
+        count: await countInboxUnread(mailbox, requireText(query?.accountId)),
+      })),
+    countDrafts: (_window, query) =>
+      answerMail(mailService, 'countDrafts', async () => ({
+        count: await countDraftsInFolder(mailbox, requireText(query?.accountId)),
+      })),
+  } satisfies Partial<HandlersOf<'mail'>>
+}
+
+const readFolderContext = ({ folderId, folderWellKnownName }: FolderContext): FolderContext => ({
+  folderId: filledText(folderId),
+  folderWellKnownName: filledText(folderWellKnownName),
+})

@@ -1,0 +1,32 @@
+// What opening and reading a message both ask of the cache.
+
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+const LOGGED_ID_LENGTH = 20
+const LOGGED_REASON_LENGTH = 120
+
+/** For every write of what the server has answered: its copy of a draft may be older than the user's text. */
+export const FROM_SERVER = { sparesDraftAtWork: true } as const
+
+export const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)
+
+/** A row that is read by its id names no folder, but an IMAP server has to be told one. */
+export const findCachedFolderId = async (
+  { cache }: MailboxContext,
+  emailId: string,
+): Promise<string | undefined> => (await cache?.describeEmail(emailId))?.folderIds[0]
+
+/** The temporary id of a draft means nothing to the server. */
+export const refuseUnsyncedDraft = ({ log }: MailboxContext, action: string, emailId: string): never => {
+  log.warn(`${action} skipped server read for unsynced draft email_id:${emailId}`)
+  throw new MailApiError({ message: `${action}: draft not yet synced to server`, code: 'draft-not-synced' })
+}
+
+/** The ids of one mailbox differ at their end. */
+export const shortenEmailId = (emailId: string): string => emailId.slice(-LOGGED_ID_LENGTH)
+
+export const formatRefreshFailure = (emailId: string, error: unknown): string =>
+  `email_id:${shortenEmailId(emailId)} reason:${messageOf(error).slice(0, LOGGED_REASON_LENGTH)}`

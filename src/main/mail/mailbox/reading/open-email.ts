@@ -1,0 +1,189 @@
+// The click on a message. One that is cached with its body opens at once, and the server is asked behind it.
+
+import type { OpenEmailParams } from '#main/mail-api/reading/open-message.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { canonicalImapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { OpenEmailQuery } from '#shared/types/reading.ts'
+import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import {
+  FROM_SERVER,
+  findCachedFolderId,
+  formatRefreshFailure,
+  hasBody,
+  refuseUnsyncedDraft,
+} from './cached-messages.ts'
+import { settleFailedRead } from './gone-messages.ts'
+import { _scheduleSilentRefresh } from './silent-refresh.ts'
+import { _reassertResurfaceFloors, _routeSingleRowInboxHint } from './snooze-guards.ts'
+import { _imapThreadMemberIds, getLocalThreadMembers } from './thread-members.ts'
+import {
+  _reconcileThreadMembership,
+  announceMemberFolders,
+  type ServerRead,
+  writeThreadMembers,
+} from './thread-writes.ts'
+
+export type OpenParams = OpenEmailQuery & Readonly<{ accountEmail: string }>
+
+/** Fails with the codes "draft-not-synced", "email-gone" and "group-open-failed", or as the mail API has. */
+export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Promise<EmailOpenResponse> => {
+  const { emailId, accountId } = params
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  const cached = await mailbox.cache?.getEmail(emailId)
+  if (isClientTempEmailId(emailId))
+    return cached
+      ? _buildLocalOpenResponse(mailbox, cached, params)
+      : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
+  if (!cached || !hasBody(cached)) return _performOpenEmailNetwork(mailbox, params, isCurrent)
+
+  if (isCurrent())
+    _scheduleSilentRefresh(mailbox.silentRefreshes, accountId, () =>
+      _refreshOpenSilently(mailbox, params, isCurrent),
+    )
+  return _buildLocalOpenResponse(mailbox, cached, params)
+}
+
+const _buildLocalOpenResponse = async (
+  mailbox: MailboxContext,
+  email: EmailRow,
+  params: OpenParams,
+): Promise<EmailOpenResponse> => {
+  const { accountId } = params
+  const namedId = params.threadId || email.threadId
+  const threadId =
+    namedId && isImapAccountId(accountId) ? canonicalImapRfcThreadId(namedId, accountId) : namedId
+  const members = threadId
+    ? await getLocalThreadMembers(mailbox, { ...params, threadId, headersOnly: true })
+    : []
+  if (!threadId || members.length <= 1)
+    return {
+      email,
+      isThread: false,
+      threadMessages: null,
+      threadMetadata: null,
+      authoritativeRawMembership: false,
+    }
+  return {
+    email,
+    isThread: true,
+    threadMessages: members,
+    threadMetadata: {
+      threadId,
+      accountId,
+      messageCount: members.length,
+      unreadCount: members.filter(({ unread }) => unread).length,
+      hasDraft: members.some(({ isDraft }) => isDraft),
+    },
+    authoritativeRawMembership: false,
+  }
+}
+
+const _refreshOpenSilently = async (
+  mailbox: MailboxContext,
+  params: OpenParams,
+  isCurrent: MailboxLease,
+): Promise<void> => {
+  if (!isCurrent()) return
+  const announce = (emailId: string) =>
+    mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { emailId, accountId: params.accountId })
+  try {
+    await _performOpenEmailNetwork(mailbox, params, isCurrent, announce)
+  } catch (error) {
+    mailbox.log.warn(`open_refresh_failed ${formatRefreshFailure(params.emailId, error)}`)
+  }
+}
+
+/** A write that fails does not keep the server's answer from the user. */
+const _performOpenEmailNetwork = async (
+  mailbox: MailboxContext,
+  params: OpenParams,
+  isCurrent: MailboxLease,
+  onEmailWritten?: (emailId: string) => void,
+): Promise<EmailOpenResponse> => {
+  const { accountId } = params
+  const read = { accountId, isCurrent, askedAt: Date.now() }
+  const request = isImapAccountId(accountId) ? await addImapHints(mailbox, params) : params
+  const answer = await mailbox.api.openEmail(request).catch(async error => {
+    throw await settleFailedRead(mailbox, { action: 'openEmail', target: params, isCurrent }, error)
+  })
+  const threadId = request.threadId || answer.email.threadId
+  const threadMetadata =
+    answer.threadMetadata && threadId ? { threadId, accountId, ...answer.threadMetadata } : null
+  let { email } = answer
+  if (!isCurrent()) return { ...answer, threadMetadata }
+
+  try {
+    email = keepReplyLink(email, await mailbox.cache?.getEmail(email.id))
+    await writeClickedEmail(mailbox, email, isCurrent)
+    if (isCurrent()) onEmailWritten?.(email.id)
+  } catch (error) {
+    mailbox.log.warn(`openEmail cache write (clicked email) failed id:${email.id} reason:${messageOf(error)}`)
+  }
+  const response = { ...answer, email, threadMetadata }
+  await writeConversation(mailbox, read, response, email.threadId || request.threadId)
+  return response
+}
+
+/** An IMAP server knows no conversations, and finds a message that has moved only by its Message-ID. */
+const addImapHints = async (mailbox: MailboxContext, params: OpenParams): Promise<OpenEmailParams> => {
+  const { emailId, accountId } = params
+  const cached = await mailbox.cache?.getEmail(emailId)
+  const threadId = params.threadId || cached?.threadId || undefined
+  return {
+    ...params,
+    threadId,
+    folderId: params.folderId || (await findCachedFolderId(mailbox, emailId)),
+    memberIds: threadId ? await _imapThreadMemberIds(mailbox, accountId, threadId, emailId) : undefined,
+    rfcMessageId: cached?.messageId,
+  }
+}
+
+/** Often only this device knows which message a draft answers. */
+const keepReplyLink = (email: EmailRow, known: EmailRow | null | undefined): EmailRow =>
+  known?.id === email.id && known.replyToMessageId && !email.replyToMessageId
+    ? { ...email, replyToMessageId: known.replyToMessageId }
+    : email
+
+const writeClickedEmail = async (
+  mailbox: MailboxContext,
+  email: EmailRow,
+  isCurrent: MailboxLease,
+): Promise<void> => {
+  // Filed under its `folderId` alone, a message would lose its other labels.
+  const ownFolders = email.folderId ? computeEmailFolders(email) : []
+  const folders = (await _routeSingleRowInboxHint(mailbox, email)) ?? ownFolders
+  if (isCurrent()) await mailbox.cache?.setEmail(email, { ...FROM_SERVER, folders, extrasMode: 'overwrite' })
+}
+
+const writeConversation = async (
+  mailbox: MailboxContext,
+  read: ServerRead,
+  { email, threadMessages, authoritativeRawMembership }: EmailOpenResponse,
+  threadId: string | undefined,
+): Promise<void> => {
+  const { accountId, isCurrent } = read
+  const members = (threadMessages ?? []).map(member => keepReplyLink(member, email))
+  if (members.length > 0 && isCurrent())
+    await writeThreadMembers(mailbox, read, members).catch(error =>
+      mailbox.log.warn(
+        `openEmail thread cache write failed thread:${threadId ?? '?'} reason:${messageOf(error)}`,
+      ),
+    )
+  if (!isCurrent()) return
+  // Before the push: the lists that it makes read again must already have their order.
+  await _reassertResurfaceFloors(mailbox, accountId, 'open_email')
+  if (!isCurrent()) return
+  announceMemberFolders(mailbox, accountId, members)
+  if (threadId && threadMessages && authoritativeRawMembership)
+    await _reconcileThreadMembership(
+      mailbox,
+      read,
+      threadId,
+      new Set([email, ...members].map(({ id }) => id)),
+    )
+}

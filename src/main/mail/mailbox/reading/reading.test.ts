@@ -1,0 +1,347 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { ok } from '#local-backend/answers.ts'
+import { emailRecord } from '#local-backend/mail/email-record.ts'
+import { configureSnoozeGate } from '#shared/mail/snooze.ts'
+import { createImapMailbox } from '#tests/support/open-mailbox.ts'
+import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/open-reading.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { listFromRemote } from '../lists/remote-page.ts'
+import { openEmail } from './open-email.ts'
+import { readEmail, readStaleDetail } from './read-email.ts'
+import { SILENT_REFRESH_SETTLE_MS } from './silent-refresh.ts'
+import { _stampResurfaceListSortTs } from './snooze-guards.ts'
+import { getLocalEmailById, getLocalThreadMembers, listThreadMessages } from './thread-members.ts'
+
+const OLD_BODY = { htmlBody: '<p>cached</p>' }
+const idsOf = (rows: readonly { id: string }[] | null) => rows?.map(({ id }) => id).sort()
+
+const snooze = ({ storage, accountId }: Reading, threadId: string, effectiveSortAt: string | null = null) =>
+  storage.upsertThreadSnooze({
+    accountId,
+    threadId,
+    state: effectiveSortAt ? 'resurfaced' : 'snoozed',
+    effectiveSortAt,
+    snoozedAt: '2026-03-01T08:00:00.000Z',
+    snoozedUntil: '2099-01-01T08:00:00.000Z',
+    resurfacedAt: null,
+    version: 1,
+  })
+
+test('a message opens from the server first, then from the cache with a refresh behind it', async () => {
+  const { server, accountId, backend, openEmail, refresh, pushed } = await openReading()
+  const first = server.deliver()
+  const reply = server.deliver({ previous: first, unread: false })
+  const threadMetadata = {
+    threadId: first.threadId,
+    accountId,
+    messageCount: 2,
+    unreadCount: 1,
+    hasDraft: false,
+  }
+
+  const fromServer = await openEmail(first)
+  expect(fromServer).toMatchObject({ isThread: true, threadMetadata, authoritativeRawMembership: true })
+  expect(pushed('onEmailsUpdated')).toContainEqual({ accountId, folderId: 'INBOX' })
+
+  const cached = await openEmail(first)
+  expect(cached).toMatchObject({ isThread: true, threadMetadata, authoritativeRawMembership: false })
+  expect(cached.email.htmlBody).toBe(fromServer.email.htmlBody)
+  expect(idsOf(cached.threadMessages)).toEqual(idsOf([first, reply]))
+  expect(cached.threadMessages?.some(({ htmlBody, textBody }) => htmlBody || textBody)).toBe(false)
+  expect(backend.requests.to(OPEN)).toHaveLength(1)
+  expect(pushed('onEmailDetailUpdated')).toEqual([])
+
+  await refresh()
+  expect(pushed('onEmailDetailUpdated')).toEqual([{ accountId, emailId: first.id }])
+})
+
+test.each([true, false])(
+  'opening keeps labels and the reply link (conversation: %s)',
+  async conversationView => {
+    const { server, backend, storage, cache, openEmail } = await openReading()
+    const message = server.deliver({ folderIds: ['INBOX', 'IMPORTANT'] })
+    await cache(message, { replyToMessageId: 'origin' }, ['INBOX', 'IMPORTANT'])
+    const record = { ...emailRecord(message, server, true), folder_id: 'INBOX' }
+    backend.faults.plan(OPEN, {
+      answer: ok({ email: record, thread_messages: conversationView ? [record] : null }),
+    })
+    const { email } = await openEmail(message, { conversationView })
+    expect(email.replyToMessageId).toBe('origin')
+    expect((await storage.getEmail(message.id))?.replyToMessageId).toBe('origin')
+    expect(await storage.getFoldersForEmail(message.id)).toEqual(
+      expect.arrayContaining(['INBOX', 'IMPORTANT']),
+    )
+  },
+)
+
+test('a read refreshes the body, and tells the windows only of a change', async () => {
+  const { server, mailbox, backend, cache, readEmail, refresh, pushed } = await openReading()
+  const message = server.deliver()
+  await cache(message, OLD_BODY)
+  await readEmail(message, { skipSilentRefresh: true })
+  expect(await readEmail(message, { cacheOnly: true })).toMatchObject(OLD_BODY)
+  await refresh()
+  expect(backend.requests.to(READ)).toEqual([])
+
+  expect(await readEmail(message)).toMatchObject(OLD_BODY)
+  await refresh()
+  expect(await readEmail(message)).not.toMatchObject(OLD_BODY)
+  await refresh()
+  expect(pushed('onEmailDetailUpdated')).toHaveLength(1)
+  await readEmail(message, { forceRemote: true })
+  expect(backend.requests.to(READ)).toHaveLength(3)
+
+  expect(await readStaleDetail(mailbox, message.id, 'gmail-other@post.example')).toBeNull()
+  await expect(readEmail(server.deliver(), { cacheOnly: true })).rejects.toMatchObject({ code: 'cache-miss' })
+})
+
+test('the temporary id of a draft never reaches the server', async () => {
+  const { backend, cache, openEmail, readEmail, refresh } = await openReading()
+  const draft = { id: randomUUID(), threadId: 'thread' }
+  for (const read of [openEmail, readEmail])
+    await expect(read(draft)).rejects.toMatchObject({ code: 'draft-not-synced', status: -1 })
+  await cache(draft, { isDraft: true }, ['DRAFT'])
+  expect(await openEmail(draft)).toMatchObject({
+    email: { id: draft.id },
+    isThread: false,
+    threadMessages: null,
+  })
+  expect(await readEmail(draft, { forceRemote: true })).toMatchObject({ id: draft.id })
+  await refresh()
+  expect([...backend.requests.to(OPEN), ...backend.requests.to(READ)]).toEqual([])
+})
+
+test('fifty opens in ten seconds keep one refresh under way, and the last one is refreshed', async () => {
+  const { server, accountId, backend, cache, openEmail, refresh, silentRefreshClock, pushed } =
+    await openReading()
+  const messages = Array.from({ length: 50 }, () => server.deliver())
+  for (const message of messages) await cache(message, OLD_BODY)
+  const slowAnswer = Promise.withResolvers<void>()
+  backend.faults.plan(OPEN, { heldUntil: slowAnswer.promise })
+  for (const message of messages) {
+    expect((await openEmail(message)).email).toMatchObject(OLD_BODY)
+    await silentRefreshClock.advance(200)
+  }
+  await backend.requests.waitFor(OPEN)
+  expect(silentRefreshClock.armedDelays()).toEqual([])
+
+  slowAnswer.resolve()
+  await waitFor('the next refresh to be due', () => silentRefreshClock.armedDelays().length > 0)
+  await refresh()
+  expect(backend.requests.to(OPEN)).toHaveLength(2)
+  expect(pushed('onEmailDetailUpdated')).toEqual(
+    [4, 49].map(at => ({ accountId, emailId: messages[at]?.id })),
+  )
+})
+
+test('closing drops the refresh that waits', async () => {
+  const { server, service, cache, openEmail, silentRefreshClock } = await openReading()
+  const message = server.deliver()
+  await cache(message, OLD_BODY)
+  await openEmail(message)
+  expect(silentRefreshClock.armedDelays()).toEqual([SILENT_REFRESH_SETTLE_MS])
+  await service.close()
+  expect(silentRefreshClock.armedDelays()).toEqual([])
+})
+
+test.each<[string, (reading: Reading) => unknown]>([
+  ['a sign-out and a new sign-in', reading => reading.service.close().then(() => reading.open())],
+  ['the removal of the account', ({ mailbox, accountId }) => mailbox.cache?.invalidateAccount(accountId)],
+])('answers that arrive after %s change nothing', async (_, end) => {
+  const reading = await openReading()
+  const { server, backend, cache, query, pushes } = reading
+  const [message, gone] = [server.deliver(), server.deliver()]
+  server.deliver({ previous: message })
+  server.remove(gone.id)
+  for (const cached of [message, gone]) await cache(cached)
+  const held = Promise.withResolvers<void>()
+  for (const endpoint of [OPEN, READ, THREAD] as const)
+    backend.faults.plan(endpoint, { heldUntil: held.promise }, 2)
+
+  const answers = Promise.allSettled([
+    reading.listThread(message),
+    reading.openEmail(message),
+    reading.readEmail(message),
+    reading.openEmail(gone),
+  ])
+  const { requests } = backend
+  await Promise.all([requests.waitFor(OPEN, 2), requests.waitFor(READ), requests.waitFor(THREAD)])
+  await end(reading)
+  pushes.length = 0
+  held.resolve()
+
+  expect(await answers).toMatchObject([
+    { value: [] },
+    { value: { email: { id: message.id } } },
+    { value: { id: message.id } },
+    { reason: { code: 'email-gone' } },
+  ])
+  expect(query('SELECT id FROM emails ORDER BY id')).toEqual(idsOf([message, gone]))
+  expect(query('SELECT email_id FROM email_bodies')).toEqual([])
+  expect(pushes.filter(({ name }) => name.startsWith('onEmail'))).toEqual([])
+})
+
+test.each<[string, (reading: Reading, emailId: string) => Promise<unknown>]>([
+  ['a pending snapshot', ({ storage, accountId }, id) => storage.setPendingDraft(id, accountId, {})],
+  ['a failed send', ({ storage }, id) => storage.setEmailDraftState(id, 'send_failed')],
+  [
+    'a queued save',
+    async ({ stores, accountId }, emailId) => {
+      await stores().opsService.stop()
+      await stores().opQueueStorage.enqueue({ accountId, emailId, opType: 'draft-upsert', apply: {} })
+    },
+  ],
+])('a draft with %s keeps its text, also when the server has lost it', async (_, protect) => {
+  const reading = await openReading()
+  const { server, storage, cache, openEmail, readEmail, listThread, refresh } = reading
+  const origin = server.deliver()
+  const draft = server.deliver({ previous: origin, folderIds: ['DRAFT'] })
+  const unsaved = {
+    subject: 'Unsaved',
+    htmlBody: '<p>unsaved</p>',
+    attachments: [{ id: 'new', filename: 'a.txt' }],
+  }
+  await cache(draft, { ...unsaved, isDraft: true }, ['DRAFT'])
+  await protect(reading, draft.id)
+
+  const readInEveryWay = async () => {
+    for (const read of [openEmail, readEmail]) await read(draft).then(refresh)
+    await Promise.allSettled([readEmail(draft, { forceRemote: true }), listThread(draft), openEmail(origin)])
+    await refresh()
+    expect(await storage.getEmail(draft.id)).toMatchObject(unsaved)
+    expect(await reading.mailbox.cache?.getEmailBodyWithFallback(draft.id)).toMatchObject({
+      htmlBody: unsaved.htmlBody,
+    })
+  }
+  await readInEveryWay()
+  server.remove(draft.id)
+  await readInEveryWay()
+})
+
+test('a complete conversation drops the members that it lacks, but no reply that came meanwhile', async () => {
+  const { server, accountId, mailbox, backend, cache, listThread, query, pushed } = await openReading()
+  const kept = server.deliver()
+  const deleted = server.deliver({ previous: kept })
+  await mailbox.cache?.removeDraft(deleted.id)
+  await cache({ ...kept, id: 'spurious' }, {}, ['SENT'])
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(THREAD, { heldUntil: held.promise })
+  const listing = listThread(kept)
+  await backend.requests.waitFor(THREAD)
+  await cache({ ...kept, id: 'reply' }, { cachedAt: new Date(Date.now() + 1).toISOString() })
+  held.resolve()
+
+  expect(idsOf(await listing)).toEqual(idsOf([kept, deleted]))
+  expect(query('SELECT id FROM emails ORDER BY id')).toEqual([kept.id, 'reply'])
+  expect(pushed('onEmailRemoved')).toEqual([{ accountId, emailId: 'spurious' }])
+  expect(pushed('onEmailsUpdated')).toContainEqual({ accountId, folderId: 'SENT' })
+})
+
+test('a snoozed conversation stays out of the Inbox through every read', async () => {
+  const reading = await openReading()
+  const { server, cache, openEmail, readEmail, listThread, refresh, query } = reading
+  const first = server.deliver()
+  const reply = server.deliver({ previous: first, folderIds: ['INBOX', 'IMPORTANT'] })
+  await cache(first, {}, [])
+  await snooze(reading, first.threadId)
+  for (const read of [readEmail, openEmail, listThread]) {
+    for (const message of [first, reply]) await read(message).then(refresh)
+    expect(query(`SELECT email_id FROM email_folders WHERE folder_id = 'INBOX'`)).toEqual([])
+  }
+  expect(query(`SELECT email_id FROM email_folders WHERE folder_id = 'IMPORTANT'`)).toEqual([reply.id])
+})
+
+test.each(['gmail', 'outlook'] as const)(
+  'a snoozed conversation of %s stays out through lists and new mail',
+  async provider => {
+    const reading = await openReading()
+    const { mailbox, query, stores } = reading
+    configureSnoozeGate(async () => true, mailbox.log)
+    const server = reading.mail.of(provider)
+    const { accountId } = server
+    const account = { accountId, accountEmail: server.owner.address }
+    const folderId = server.folderId('inbox')
+    const first = server.deliver()
+    await snooze({ ...reading, accountId }, first.threadId)
+    const expectHidden = async () => {
+      expect(
+        (await stores().storage.getEmailsForFolder(accountId, folderId)).emails.map(
+          ({ threadId }) => threadId,
+        ),
+      ).not.toContain(first.threadId)
+    }
+
+    await stores().syncManager.updateFolder(accountId, folderId)
+    await expectHidden()
+    await listFromRemote(mailbox, { ...account, folderId })
+    await expectHidden()
+    await reading.openEmail(first, { ...account, conversationView: false })
+    await expectHidden()
+    const reply = server.deliver({ previous: first })
+    await stores().syncManager.updateFolder(accountId, folderId, { force: true })
+    await expectHidden()
+    expect(query('SELECT id FROM emails')).toContain(reply.id)
+  },
+)
+
+test('a conversation that has come back keeps its place, and a later reply its own time', async () => {
+  const reading = await openReading()
+  const { server, mailbox, accountId, openEmail, listThread, query } = reading
+  const pin = Date.now() - 60_000
+  const first = server.deliver({ date: pin - 86_400_000 })
+  server.deliver({ previous: first, date: pin + 1000 })
+  await snooze(reading, first.threadId, new Date(pin).toISOString())
+  for (const read of [openEmail, listThread]) {
+    await read(first)
+    expect(query(`SELECT date_ts FROM email_folders WHERE folder_id = 'INBOX' ORDER BY 1`)).toEqual([
+      pin,
+      pin + 1000,
+    ])
+  }
+  const stamped = await _stampResurfaceListSortTs(mailbox, accountId, await listThread(first))
+  expect(stamped.map(({ listSortTs }) => listSortTs).sort()).toEqual([pin, pin + 1000])
+})
+
+test('members in the trash show only from the trash or spam, however the view is named', async () => {
+  const { mailbox, mail, cache } = await openReading()
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const [inbox, trash] = [outlook.folderId('inbox'), outlook.folderId('trash')]
+  await cache({ id: 'kept', threadId: 'thread' }, { accountId, unread: true, ...OLD_BODY }, [inbox])
+  await cache({ id: 'trashed', threadId: 'thread' }, { accountId }, [trash])
+  const read = (view: object) => getLocalThreadMembers(mailbox, { accountId, threadId: 'thread', ...view })
+
+  for (const view of [{ folderId: trash }, { folderId: 'Trash' }, { folderWellKnownName: 'junkemail' }])
+    expect(idsOf(await read(view))).toEqual(['kept', 'trashed'])
+  for (const view of [{}, { folderId: inbox }, { folderId: 'unknown' }])
+    expect(await read(view)).toMatchObject([{ id: 'kept', ...OLD_BODY }])
+
+  expect((await getLocalEmailById(mailbox, 'kept'))?.folders).toEqual([inbox])
+  expect(await getLocalEmailById(mailbox, 'trashed')).not.toHaveProperty('folders')
+})
+
+test('an IMAP message opens without its folder being named, also after another program has moved it', async () => {
+  const { mailbox, accountId, account, open, stores, connectOtherClient, query } = await createImapMailbox({
+    messagesPerMailbox: 0,
+    longPollOptions: { enabled: false },
+  })
+  const other = await connectOtherClient()
+  await other.append('INBOX', 'Message-ID: <one@post.example>\r\nSubject: Plans\r\n\r\nSee you at noon\r\n')
+  await open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  const params = { emailId, accountId, accountEmail: account.address }
+  const text = { textBody: expect.stringContaining('See you at noon') }
+
+  const { threadId } = await readEmail(mailbox, { ...params, forceRemote: true })
+  expect(await stores().storage.getEmail(emailId)).toMatchObject(text)
+  expect(await listThreadMessages(mailbox, { ...params, threadId: `${threadId}` })).toMatchObject([text])
+
+  await other.mailboxOpen('INBOX')
+  await other.messageMove('1', 'Archive')
+  await stores().storage.updateEmailBody(emailId, {})
+  const { email } = await openEmail(mailbox, params)
+  expect(email).toMatchObject(text)
+  expect(email.id).not.toBe(emailId)
+})

@@ -1,0 +1,102 @@
+// The server knows nothing of snooze and keeps naming the Inbox. These guards keep its mail from bringing a snoozed
+// conversation back, and from putting a returned one at its old date. None of them fails.
+
+import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+type FiledEmail = Readonly<{ email: EmailRow; folders: readonly string[] }>
+
+/** An empty list for a member of a snoozed conversation: written with it, a message stays where it is. */
+export const _routeSingleRowInboxHint = async (
+  mailbox: MailboxContext,
+  { accountId, threadId }: Pick<EmailRow, 'accountId' | 'threadId'>,
+): Promise<readonly [] | undefined> =>
+  (await selectSnoozedThreads(mailbox, accountId, [threadId])).size > 0 ? [] : undefined
+
+export const _stripInboxHintForSnoozed = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  pairs: readonly FiledEmail[],
+): Promise<readonly FiledEmail[]> => {
+  const threadIds = pairs.map(({ email }) => email.threadId)
+  const snoozed = await selectSnoozedThreads(mailbox, accountId, threadIds)
+  const inboxId = _resolveInboxFolderId(mailbox, accountId)
+  const isAffected = ({ email, folders }: FiledEmail) =>
+    snoozed.has(email.threadId) && folders.includes(inboxId)
+  const rows = pairs.filter(isAffected).length
+  if (rows === 0) return pairs
+  mailbox.log.info(`snooze inbox hint stripped account_id:${accountId} threads:${snoozed.size} rows:${rows}`)
+  return pairs.map(pair =>
+    isAffected(pair) ? { ...pair, folders: pair.folders.filter(id => id !== inboxId) } : pair,
+  )
+}
+
+/** After a write that has filed mail as the server says, without asking for snoozes first. */
+export const reassertSnoozeHides = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  try {
+    await mailbox.storage?.reapplySnoozeHides(accountId, _resolveInboxFolderId(mailbox, accountId))
+  } catch (error) {
+    mailbox.log.warn(`snooze hide reassert failed account_id:${accountId} reason:${messageOf(error)}`)
+  }
+}
+
+/** After every write that may have filed mail in the Inbox. `context` names that write in the log. */
+export const _reassertResurfaceFloors = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  context: string,
+): Promise<void> => {
+  const { storage, log } = mailbox
+  if (!storage) return
+  const where = `context:${context} account_id:${accountId}`
+  try {
+    const moved = await storage.reapplyResurfaceSortFloors(
+      accountId,
+      _resolveInboxFolderId(mailbox, accountId),
+    )
+    if (moved.length > 0) log.info(`resurface sort floor reasserted ${where} threads:${moved.length}`)
+  } catch (error) {
+    log.warn(`resurface sort floor reassert failed ${where} reason:${messageOf(error)}`)
+  }
+}
+
+/** A page of the server, with the sort times that the cache would give it. A later reply keeps its own time. */
+export const _stampResurfaceListSortTs = async (
+  { storage, log }: MailboxContext,
+  accountId: string,
+  emails: readonly EmailRow[],
+): Promise<readonly EmailRow[]> => {
+  if (!storage || emails.length === 0) return emails
+  try {
+    const pins = await storage.listResurfaceSortPins(accountId)
+    const pinByThread = new Map(pins.map(pin => [pin.threadId, Date.parse(pin.effectiveSortAt)]))
+    return emails.map(email => {
+      const pin = pinByThread.get(email.threadId ?? '')
+      return pin ? { ...email, listSortTs: Math.max(Date.parse(email.date) || pin, pin) } : email
+    })
+  } catch (error) {
+    log.warn(`resurface listSortTs stamp failed account_id:${accountId} reason:${messageOf(error)}`)
+    return emails
+  }
+}
+
+/** None when the database cannot tell. */
+const selectSnoozedThreads = async (
+  { storage, log }: MailboxContext,
+  accountId: string,
+  threadIds: readonly (string | null)[],
+): Promise<ReadonlySet<string | null>> => {
+  const snoozed = new Set<string>()
+  if (!storage || !accountId || !isSnoozeEnabledSync()) return snoozed
+  try {
+    for (const threadId of new Set(threadIds))
+      if (threadId && (await storage.isThreadSnoozed(accountId, threadId))) snoozed.add(threadId)
+    return snoozed
+  } catch (error) {
+    log.warn(`snooze lookup failed account_id:${accountId} reason:${messageOf(error)}`)
+    return new Set()
+  }
+}
