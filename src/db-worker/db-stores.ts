@@ -1,5 +1,6 @@
 import type { MailStore } from './mail-store/mail-store.ts'
 import type { OpQueueStorage } from './op-queue/op-queue-storage.ts'
+import type { SegmentStore } from './segments/segment-store.ts'
 
 /** The stores by their names, for the types of the callers in the main process. */
-export type DbStores = Readonly<{ sqlite: MailStore; opqueue: OpQueueStorage }>
+export type DbStores = Readonly<{ sqlite: MailStore; opqueue: OpQueueStorage; segment: SegmentStore }>

@@ -2,6 +2,7 @@ import { serveThread } from './dispatch.ts'
 import { createMailStore, type MailStore } from './mail-store/mail-store.ts'
 import { createOpQueueStorage, type OpQueueStorage } from './op-queue/op-queue-storage.ts'
 import { attachUndoRestorer } from './op-queue/take-back.ts'
+import { createSegmentStore } from './segments/segment-store.ts'
 
 const openOpQueue = (mail: MailStore): OpQueueStorage => {
   const queue = createOpQueueStorage(mail.context)
@@ -12,5 +13,8 @@ const openOpQueue = (mail: MailStore): OpQueueStorage => {
 
 serveThread({
   file: { name: 'sqlite', build: surroundings => createMailStore(surroundings) },
-  onConnection: [{ name: 'opqueue', build: openOpQueue }],
+  onConnection: [
+    { name: 'opqueue', build: openOpQueue },
+    { name: 'segment', build: mail => createSegmentStore(mail.context) },
+  ],
 })
