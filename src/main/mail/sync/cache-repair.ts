@@ -63,14 +63,22 @@ export const unmapAndMaybeDelete = async (
   { storage, syncManager, log, logTag, isCurrent = () => true }: UnmapDeps,
 ): Promise<boolean> => {
   if (!isCurrent()) return false
-  if (!(await storage.removeEmailFromFolderReturning(emailId, accountId, folderId))) return false
-  const remainingFolders = await storage.getFoldersForEmail(emailId)
+  const isLastFolder = await storage.isLastFolderOfEmail(emailId, accountId, folderId)
   if (!isCurrent()) return false
-  if (remainingFolders.length > 0) {
-    syncManager.notifyUnmappedFromFolder(emailId, accountId, folderId)
-    return true
+  if (!isLastFolder) {
+    if (!(await storage.removeEmailFromFolderReturning(emailId, accountId, folderId))) return false
+    // Another run may have taken it out of the others meanwhile.
+    const remainingFolders = await storage.getFoldersForEmail(emailId)
+    if (!isCurrent()) return false
+    if (remainingFolders.length > 0) {
+      syncManager.notifyUnmappedFromFolder(emailId, accountId, folderId)
+      return true
+    }
   }
+  // Together with its last folder: no comparison finds a row that a dying thread has left without one.
   await syncManager.hardDeleteEmail(emailId, accountId)
+  // A draft whose save is queued has been spared, and still leaves the folder.
+  if (isLastFolder && isCurrent()) await storage.removeEmailFromFolderReturning(emailId, accountId, folderId)
   log.info(
     `${logTag} hard delete email_id:${emailId} account_id:${accountId} folder_id:${folderId} reason:no_remaining_folder`,
   )

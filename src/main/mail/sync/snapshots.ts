@@ -52,10 +52,7 @@ export const _unmapStaleFolderRows = async (
   for (const { emailId } of missingRows) {
     if (await isUnknownToServer(sync, accountId, emailId)) continue
     if (await isBelowSnapshot(sync, emailId, oldestSnapshotMs)) continue
-    assertLease(lease)
-    if (!(await sync.storage.removeEmailFromFolder(emailId, accountId, folderId))) continue
-    droppedCount++
-    await deleteOrAnnounce(sync, { accountId, folderId }, emailId, lease)
+    if (await removeFromFolder(sync, { accountId, folderId }, emailId, lease)) droppedCount++
   }
   if (droppedCount > 0) {
     _log(
@@ -101,6 +98,26 @@ const isBelowSnapshot = async (
   emailId: string,
   oldestSnapshotMs: number,
 ): Promise<boolean> => Date.parse((await sync.storage.getEmail(emailId))?.date ?? '') <= oldestSnapshotMs
+
+const removeFromFolder = async (
+  sync: SyncContext,
+  folder: FolderRef,
+  emailId: string,
+  lease: AccountLease,
+): Promise<boolean> => {
+  const { accountId, folderId } = folder
+  const isLastFolder = await sync.storage.isLastFolderOfEmail(emailId, accountId, folderId)
+  assertLease(lease)
+  // Together with its last folder, as in `unmapAndMaybeDelete`. What that spares leaves the folder below.
+  if (isLastFolder)
+    await _hardDeleteEmail(sync, emailId, accountId).catch(error =>
+      warnOfFailure(sync, `unmap-to-zero hard delete threw email_id:${emailId}`, error),
+    )
+  assertLease(lease)
+  const isUnmapped = await sync.storage.removeEmailFromFolder(emailId, accountId, folderId)
+  if (isUnmapped && !isLastFolder) await deleteOrAnnounce(sync, folder, emailId, lease)
+  return isUnmapped || isLastFolder
+}
 
 const deleteOrAnnounce = async (
   sync: SyncContext,
