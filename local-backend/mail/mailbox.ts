@@ -37,9 +37,11 @@ export class Mailbox {
   readonly owner: SampleMailbox['owner']
   /** Addresses of the newsletters that the owner no longer wants. */
   readonly unsubscribedSenders = new Set<string>()
+  /** By message, the Gmail labels that it does not show while it lies in spam or trash. */
+  readonly hiddenLabels = new Map<string, readonly string[]>()
   readonly #folders: SampleFolder[]
   readonly #messages: Map<string, SampleMessage>
-  readonly #record: (change: MailChange) => void
+  #record: (change: MailChange) => void
   readonly #random = new Random(Date.now())
   readonly #ids: IdMaker
   #newestFirst: readonly SampleMessage[] | undefined
@@ -147,6 +149,17 @@ export class Mailbox {
     this.#messages.delete(emailId)
     this.#newestFirst = undefined
     this.#record({ type: 'deleted', message })
+  }
+
+  /** Whatever `change` does to this mailbox reaches no change feed and wakes no stream, as when a provider loses events. */
+  withoutEvents<Result>(change: () => Result): Result {
+    const record = this.#record
+    this.#record = () => undefined
+    try {
+      return change()
+    } finally {
+      this.#record = record
+    }
   }
 
   /** Snoozing changes no message, but the feed tells of it. */

@@ -78,6 +78,10 @@ export const folderPages = (store: StoreContext) => ({
       storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
     ),
 
+  /** The same without the changes that still wait: what the server was last known to have. */
+  getStoredEmails: (emailIds: readonly string[]): readonly EmailRow[] =>
+    storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
+
   /** Without their bodies. Copies the whole table: no read for a list. */
   getAllEmails: (): readonly EmailRow[] =>
     _applyOverlayBatch(

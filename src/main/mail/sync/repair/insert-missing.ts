@@ -1,0 +1,72 @@
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
+import { computeEmailFolders } from '../cache/email-folders.ts'
+import { _sweepSendConfirms } from '../hard-delete.ts'
+import { resolveInboxId } from '../outlook/folder-keys.ts'
+import { _buildSnapshotItems } from '../snapshots.ts'
+import { reassertSnoozesAfterPull } from '../snooze-events.ts'
+import { _clearMessageGoneFor, _requireAccountEmail, findAccount } from '../sync-accounts.ts'
+import type { RepairRun } from './repair-run.ts'
+
+/** Files the listed messages that the folder lacks. Those that are cached elsewhere keep their other folders. */
+export const insertMissing = async (run: RepairRun, listed: readonly ParsedEmail[]): Promise<void> => {
+  const { storage, accountId, isCurrent } = run
+  const sync = run.syncManager.context
+  const missing = await selectMissing(run, sync.cache.filterRecentlyDeleted(listed))
+  if (missing.length === 0 || !isCurrent()) return
+
+  const emails = missing.map(email => completeEmail(run, email))
+  const items = await _buildSnapshotItems(sync, accountId, emails)
+  if (!isCurrent()) return
+  _clearMessageGoneFor(accountId, items)
+  await storage.setEmails(items)
+  run.counts.added += items.length
+
+  // Also a message of a Gmail label can bring the inbox along.
+  const inboxId = resolveInboxId(sync, accountId)
+  if (items.some(({ folders }) => folders.includes(inboxId)))
+    await reassertSnoozesAfterPull(sync, { accountId, folderId: inboxId, lease: isCurrent })
+  await _sweepSendConfirms(sync)
+}
+
+const selectMissing = async (
+  run: RepairRun,
+  listed: readonly ParsedEmail[],
+): Promise<readonly ParsedEmail[]> => {
+  const { storage, accountId, folderId } = run
+  const idsOf = (emails: readonly Readonly<{ id: string }>[]) => emails.map(({ id }) => id)
+  const cachedFolders = await storage.getFoldersForEmails(accountId, idsOf(listed))
+  const unfiled = listed.filter(({ id }) => !cachedFolders.get(id)?.includes(folderId))
+  if (unfiled.length === 0) return []
+
+  const cachedIds = new Set(idsOf(await storage.getStoredEmails(idsOf(unfiled))))
+  const missing: ParsedEmail[] = []
+  for (const email of unfiled) {
+    if (!cachedIds.has(email.id) || (await belongsInFolder(run, email))) missing.push(email)
+  }
+  return missing
+}
+
+/** The server lists some mail that the cache keeps out of the folder on purpose. Each pass would write it again. */
+const belongsInFolder = async (
+  { storage, syncManager, accountId, folderId }: RepairRun,
+  email: ParsedEmail,
+): Promise<boolean> => {
+  if (!computeEmailFolders({ ...email, folderId: email.folderId || folderId }).includes(folderId))
+    return false
+  const isInbox = folderId === resolveInboxId(syncManager.context, accountId)
+  if (!isInbox || !email.threadId || !isSnoozeEnabledSync()) return true
+  return (await storage.getThreadSnooze(accountId, email.threadId))?.state !== 'snoozed'
+}
+
+const completeEmail = (
+  { syncManager: { context: sync }, accountId, folderId }: RepairRun,
+  email: ParsedEmail,
+) => ({
+  ...email,
+  accountId,
+  accountEmail: _requireAccountEmail(sync, accountId),
+  provider: email.platform || findAccount(sync, accountId)?.platform,
+  folderId: email.folderId || folderId,
+  cachedAt: new Date(sync.now()).toISOString(),
+})

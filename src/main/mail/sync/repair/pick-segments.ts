@@ -1,0 +1,48 @@
+// Which segments are due, and which of them a tick runs.
+
+import { folderKeyOf } from '#shared/mail/folders.ts'
+import { type ReconcileSegment, reconcileIntervalMs } from '#shared/mail/segment-bands.ts'
+import type { AccountSnapshot } from '../sync-types.ts'
+
+export type SegmentRef = Omit<ReconcileSegment, 'lastReconciledAt'>
+export type DueSegment = ReconcileSegment & Readonly<{ overdueMs: number }>
+
+/** Archive and trash seldom change. Only its account can tell what an Outlook folder id stands for. */
+const folderWeight = (folderId: string, account: AccountSnapshot | undefined): number => {
+  const { primary = [], more = [] } = account?.folders ?? {}
+  const wellKnownName = [...primary, ...more].find(({ id }) => id === folderId)?.well_known_name ?? null
+  const key = folderKeyOf({ id: folderId, wellKnownName })
+  return key === 'archive' || key === 'trash' ? 2 : 1
+}
+
+export const weightedIntervalMs = (
+  { accountId, folderId, segmentIdx }: SegmentRef,
+  accounts: readonly AccountSnapshot[],
+): number =>
+  reconcileIntervalMs(segmentIdx) *
+  folderWeight(
+    folderId,
+    accounts.find(({ id }) => id === accountId),
+  )
+
+/** In the given order. One that was never reconciled is overdue since the epoch. */
+export const selectDue = (
+  segments: readonly ReconcileSegment[],
+  accounts: readonly AccountSnapshot[],
+  nowMs: number,
+): readonly DueSegment[] =>
+  segments.flatMap(segment => {
+    const lastMs = Date.parse(segment.lastReconciledAt ?? '') || 0
+    const overdueMs = nowMs - lastMs - weightedIntervalMs(segment, accounts)
+    return overdueMs > 0 ? { ...segment, overdueMs } : []
+  })
+
+export const isNewestBand = ({ segmentIdx }: SegmentRef): boolean => segmentIdx === 0
+
+/** One place always goes to the newest band, and a crowd of those never starves the older ones. */
+export const pickSegments = (due: readonly DueSegment[], limit: number): readonly DueSegment[] => {
+  const ranked = due.toSorted((one, other) => other.overdueMs - one.overdueMs)
+  const newest = ranked.filter(isNewestBand)
+  const older = ranked.filter(segment => !isNewestBand(segment))
+  return [...newest.slice(0, 1), ...older, ...newest.slice(1)].slice(0, limit)
+}

@@ -1,0 +1,281 @@
+// Puts right what the change feeds have missed, one segment at a time: on the scheduler's tick, when the mailbox opens,
+// after a cursor has expired, and on demand. One instance serves one open mailbox.
+
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { FolderRef, SyncEvents } from '../sync-types.ts'
+import {
+  isNewestBand,
+  pickSegments,
+  type SegmentRef,
+  selectDue,
+  weightedIntervalMs,
+} from './pick-segments.ts'
+import { captureRepairLease, describeFolder } from './repair-run.ts'
+import { seedLadders } from './seed-ladders.ts'
+import {
+  LOG_TAG,
+  type SegmentCollaborators,
+  SegmentReconciler,
+  type SegmentRunResult,
+} from './segment-pass.ts'
+
+const DEFAULT_MAX_CONCURRENT_SEGMENTS = 3
+const GHOST_RETRY_BACKOFF_MS = 60 * 60_000
+
+export type SegmentReconcileSummary = FolderRef & Pick<SegmentRunResult, 'added' | 'patched' | 'deleted'>
+
+export type ReconcileCollaborators = SegmentCollaborators &
+  Readonly<{
+    nowProvider?: () => number
+    maxConcurrentSegments?: number
+    /** After a run that has changed what the folder's lists show. */
+    onSegmentReconciled?: (summary: SegmentReconcileSummary) => void
+    track?: (name: string, properties: Readonly<Record<string, unknown>>) => void
+  }>
+
+export class ReconcileService {
+  /** Settles when the ladders are seeded and the overdue newest bands have run. Never fails. */
+  readonly started: Promise<void>
+  readonly #collaborators: ReconcileCollaborators
+  readonly #reconciler: SegmentReconciler
+  readonly #now: () => number
+  readonly #concurrency: number
+  readonly #disposal = new AbortController()
+  /** The folders that could not be resolved and have been reported. */
+  readonly #ghosts = new Set<string>()
+  /** By account. */
+  readonly #bursts = new Map<string, Promise<void>>()
+  readonly #scheduledRuns = new Map<string, Promise<boolean>>()
+
+  constructor(collaborators: ReconcileCollaborators) {
+    this.#collaborators = collaborators
+    this.#reconciler = new SegmentReconciler(collaborators)
+    this.#now = collaborators.nowProvider ?? Date.now
+    this.#concurrency = collaborators.maxConcurrentSegments ?? DEFAULT_MAX_CONCURRENT_SEGMENTS
+    collaborators.syncManager.on('reconcileRequested', this.#onReconcileRequested)
+    this.started = seedLadders(collaborators, this.#now, this.#disposal.signal)
+      .then(() => this.#runBootBurst())
+      .catch(error => this.#warn('seed from cache failed', error))
+  }
+
+  /** Runs the most overdue segments. It yields to any other phase of the sync engine. */
+  async tick(): Promise<void> {
+    const { syncManager, segmentStore } = this.#collaborators
+    const { phase } = syncManager.state
+    if (phase !== 'idle') return this.#info(`tick skipped — sync phase:${phase}`)
+    const nowMs = this.#now()
+    const segments = (await segmentStore.listAll()).filter(({ accountId }) => !this.#bursts.has(accountId))
+    const due = selectDue(segments, syncManager.mailboxAccounts, nowMs)
+    if (due.length === 0) return
+
+    const picked = pickSegments(due, this.#concurrency)
+    this.#info(
+      `tick eligible:${due.length} picked:${picked.length} seg0_eligible:${due.filter(isNewestBand).length}`,
+    )
+    await Promise.all(picked.map(segment => this.#runAndNotify(segment, nowMs)))
+  }
+
+  /** Every segment of the account, one after the other. Whoever asks meanwhile shares the burst. */
+  runImmediate(accountId: string, reason: string): Promise<void> {
+    if (this.#bursts.has(accountId)) this.#info(`immediate dedup account_id:${accountId} reason:${reason}`)
+    return this.#bursts.getOrInsertComputed(accountId, () =>
+      this.#runBurst(accountId, reason).finally(() => this.#bursts.delete(accountId)),
+    )
+  }
+
+  /** One segment at once, due or not. Answers whether the pass completed, and never fails. */
+  async scheduleSegmentReconcile(accountId: string, folderId: string, segmentIdx: number): Promise<boolean> {
+    if (this.#isDisposed) return false
+    const segment = { accountId, folderId, segmentIdx }
+    const key = [accountId, folderId, segmentIdx].join('\0')
+    if (this.#scheduledRuns.has(key)) this.#info(`scheduled reconcile dedup ${describeSegment(segment)}`)
+    return this.#scheduledRuns.getOrInsertComputed(key, () =>
+      this.#runAndNotify(segment, this.#now()).finally(() => this.#scheduledRuns.delete(key)),
+    )
+  }
+
+  onBootstrapComplete(accountId: string, folderId: string, oldestDateMs: number | null): Promise<void> {
+    this.#reconciler.forgetFolder(accountId, folderId)
+    return this.#extendLadder(accountId, folderId, oldestDateMs)
+  }
+
+  onLoadmoreComplete(accountId: string, folderId: string, oldestDateMs: number | null): Promise<void> {
+    return this.#extendLadder(accountId, folderId, oldestDateMs)
+  }
+
+  /** End the account's leases first, or a pass that is on its way stamps its segment again. */
+  dropForAccount(accountId: string): Promise<void> {
+    this.#reconciler.forgetAccount(accountId)
+    return this.#collaborators.segmentStore.deleteForAccount(accountId)
+  }
+
+  dispose(): void {
+    this.#disposal.abort()
+    this.#collaborators.syncManager.off('reconcileRequested', this.#onReconcileRequested)
+  }
+
+  get #isDisposed(): boolean {
+    return this.#disposal.signal.aborted
+  }
+
+  readonly #onReconcileRequested = ({ accountId, reason }: SyncEvents['reconcileRequested']): void => {
+    if (this.#isDisposed || !accountId) return
+    this.runImmediate(accountId, reason).catch(error =>
+      this.#warn(`immediate from event failed account_id:${accountId}`, error),
+    )
+  }
+
+  /** New bands are due at once: a page of a list has compared no whole band. */
+  async #extendLadder(accountId: string, folderId: string, oldestDateMs: number | null): Promise<void> {
+    const { syncManager, segmentStore } = this.#collaborators
+    const isCurrent = captureRepairLease(syncManager, accountId)
+    if (isGroupFolderId(folderId) || !isCurrent()) return
+    await segmentStore.ensureSegmentsCovering(accountId, folderId, oldestDateMs, this.#now(), null)
+  }
+
+  async #runBootBurst(): Promise<void> {
+    if (this.#isDisposed) return
+    const { syncManager, segmentStore } = this.#collaborators
+    const nowMs = this.#now()
+    const newest = (await segmentStore.listAll()).filter(isNewestBand)
+    if (newest.length === 0) return
+    const due = selectDue(newest, syncManager.mailboxAccounts, nowMs)
+    if (due.length === 0) return this.#info(`boot seg0 burst skipped — none overdue total:${newest.length}`)
+
+    this.#info(
+      `boot seg0 burst start eligible:${due.length} total:${newest.length} concurrency:${this.#concurrency}`,
+    )
+    const outcomes: boolean[] = []
+    while (outcomes.length < due.length && !this.#isDisposed) {
+      const chunk = due.slice(outcomes.length, outcomes.length + this.#concurrency)
+      outcomes.push(...(await Promise.all(chunk.map(segment => this.#runAndNotify(segment, this.#now())))))
+    }
+    const succeeded = outcomes.filter(Boolean).length
+    this.#info(`boot seg0 burst done succeeded:${succeeded} failed:${outcomes.length - succeeded}`)
+  }
+
+  async #runBurst(accountId: string, reason: string): Promise<void> {
+    const { syncManager, segmentStore } = this.#collaborators
+    const isCurrent = captureRepairLease(syncManager, accountId)
+    // Whatever the burst does not finish is then due at the next tick.
+    await segmentStore.resetForAccount(accountId)
+    const segments = (await segmentStore.listAll())
+      .filter(segment => segment.accountId === accountId)
+      .sort((one, other) => one.folderId.localeCompare(other.folderId) || one.segmentIdx - other.segmentIdx)
+    if (segments.length === 0) return this.#info(`immediate no segments account_id:${accountId}`)
+
+    this.#info(`immediate start account_id:${accountId} reason:${reason} count:${segments.length}`)
+    const summaries = new Map<string, SegmentReconcileSummary>()
+    let failed = 0
+    for (const [done, segment] of segments.entries()) {
+      if (this.#isDisposed || !isCurrent()) {
+        const cause = this.#isDisposed ? 'disposed' : 'account removed'
+        return this.#info(
+          `immediate aborted (${cause}) succeeded:${done - failed} failed:${failed} remaining:${segments.length - done}`,
+        )
+      }
+      try {
+        const result = await this.#runPass(segment, this.#now())
+        if (hasChanged(result))
+          summaries.set(segment.folderId, summarise(segment, result, summaries.get(segment.folderId)))
+      } catch (error) {
+        failed++
+        this.#warn(`immediate segment failed ${describeSegment(segment)}`, error)
+      }
+    }
+    if (isCurrent()) for (const summary of summaries.values()) this.#notify(summary)
+    this.#info(
+      `immediate done succeeded:${segments.length - failed} failed:${failed} folders_affected:${summaries.size}`,
+    )
+  }
+
+  /** A segment that fails waits a whole interval, like one that has run. */
+  async #runAndNotify(segment: SegmentRef, nowMs: number): Promise<boolean> {
+    const { syncManager, segmentStore } = this.#collaborators
+    const { accountId, folderId, segmentIdx } = segment
+    const isCurrent = captureRepairLease(syncManager, accountId)
+    try {
+      const result = await this.#runPass(segment, nowMs)
+      if (hasChanged(result) && isCurrent()) this.#notify(summarise(segment, result))
+      return result.completed
+    } catch (error) {
+      if (!isCurrent()) return false
+      this.#warn(`tick segment failed ${describeSegment(segment)}`, error)
+      await segmentStore
+        .upsert(accountId, folderId, segmentIdx, new Date(nowMs).toISOString())
+        .catch(failure => this.#warn(`failed-advance write failed ${describeSegment(segment)}`, failure))
+      return false
+    }
+  }
+
+  async #runPass(segment: SegmentRef, nowMs: number): Promise<SegmentRunResult> {
+    const { accountId, folderId, segmentIdx } = segment
+    const result = await this.#reconciler.runSegment(accountId, folderId, segmentIdx, nowMs)
+    if (result.unresolvedFolder) {
+      this.#reportGhost(segment)
+      await this.#backOffGhost(segment, nowMs)
+    }
+    return result
+  }
+
+  #reportGhost({ accountId, folderId, segmentIdx }: SegmentRef): void {
+    const key = `${accountId}\0${folderId}`
+    if (this.#ghosts.has(key)) return
+    this.#ghosts.add(key)
+    const family = isGroupFolderId(folderId) ? 'group' : 'unknown'
+    try {
+      this.#collaborators.track?.('mail_ghost_folder_detected', { family, segment_idx: segmentIdx })
+    } catch (error) {
+      this.#warn('ghost tracking emit failed', error)
+    }
+  }
+
+  /** It falls due again just barely, so that it cannot take the places of healthy segments. */
+  async #backOffGhost(segment: SegmentRef, nowMs: number): Promise<void> {
+    const { syncManager, segmentStore } = this.#collaborators
+    const stampMs = nowMs - weightedIntervalMs(segment, syncManager.mailboxAccounts) + GHOST_RETRY_BACKOFF_MS
+    await segmentStore
+      .advanceIfExists(
+        segment.accountId,
+        segment.folderId,
+        segment.segmentIdx,
+        new Date(stampMs).toISOString(),
+      )
+      .catch(error => this.#warn(`ghost backoff write failed ${describeSegment(segment)}`, error))
+  }
+
+  #notify(summary: SegmentReconcileSummary): void {
+    try {
+      this.#collaborators.onSegmentReconciled?.(summary)
+    } catch (error) {
+      this.#warn(`onSegmentReconciled threw ${describeFolder(summary)}`, error)
+    }
+  }
+
+  #info(line: string): void {
+    this.#collaborators.logger.info(`${LOG_TAG} ${line}`)
+  }
+
+  #warn(line: string, error: unknown): void {
+    this.#collaborators.logger.warn(`${LOG_TAG} ${line} reason:${messageOf(error)}`)
+  }
+}
+
+const describeSegment = (segment: SegmentRef): string =>
+  `${describeFolder(segment)} idx:${segment.segmentIdx}`
+
+const hasChanged = ({ added, patched, deleted, floorLowered }: SegmentRunResult): boolean =>
+  added + patched + deleted > 0 || floorLowered
+
+const summarise = (
+  { accountId, folderId }: FolderRef,
+  { added, patched, deleted }: SegmentRunResult,
+  earlier = { added: 0, patched: 0, deleted: 0 },
+): SegmentReconcileSummary => ({
+  accountId,
+  folderId,
+  added: earlier.added + added,
+  patched: earlier.patched + patched,
+  deleted: earlier.deleted + deleted,
+})

@@ -1,0 +1,24 @@
+import { isLocalImapDraft, isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../../tuning.ts'
+import type { RepairRun } from './repair-run.ts'
+
+/** Whether a cached message stays in its folder although the server's complete list lacks it. */
+export const isExemptFromRemoval = async (
+  { storage, syncManager, accountId }: RepairRun,
+  emailId: string,
+): Promise<boolean> => {
+  if (isClientTempEmailId(emailId)) return true
+  if (await storage.hasPendingDraft(emailId)) return true
+  const email = await storage.getEmail(emailId)
+  if (!email) return false
+  if (isLocalImapSentCopy(email) || isLocalImapDraft(email)) return true
+
+  // A server's lists can lag behind its change feed. A time in the future means that the clock was set back.
+  const cachedForMs = syncManager.context.now() - Date.parse(email.cachedAt ?? '')
+  if (Math.abs(cachedForMs) < RECONCILE_FRESH_CACHE_GRACE_MS) return true
+
+  // It sorts at the time of its return, but the server lists it by its own date.
+  const snooze = email.threadId ? await storage.getThreadSnooze(accountId, email.threadId) : null
+  return snooze?.state === 'resurfaced'
+}

@@ -1,0 +1,142 @@
+// Compares one age band of one folder with the server. Two passes of the same segment may run at once.
+
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { segmentIdxForDate, segmentTimeRange } from '#shared/mail/segment-bands.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { SegmentStoreProxy } from '../../database/store-proxies.ts'
+import type { FolderRef } from '../sync-types.ts'
+import { listRange, patchDrifted, removeUnlisted } from './compare-range.ts'
+import { insertMissing } from './insert-missing.ts'
+import { describeFolder, type RepairCollaborators, type RepairRun, startRepairRun } from './repair-run.ts'
+
+export const LOG_TAG = '[Reconcile]'
+const PAGES = { limit: 100, maxPages: 50, timeoutMs: 30_000, priority: 'background' } as const
+
+export type SegmentCollaborators = RepairCollaborators &
+  Readonly<{
+    segmentStore: SegmentStoreProxy
+    /** The id by which the server knows the folder. Null when nobody can tell. */
+    resolveCanonicalFolderId: (accountId: string, folderId: string) => string | null
+  }>
+
+export type SegmentRunResult = Readonly<{
+  added: number
+  patched: number
+  deleted: number
+  /** The folder's lists reach further down now. */
+  floorLowered: boolean
+  /** The server's list was complete, and all of it is in the cache. */
+  completed: boolean
+  /** The pass has done nothing, and left the stamp alone. */
+  unresolvedFolder: boolean
+}>
+
+/** What a pass has brought into the cache. */
+type Fetched = Readonly<{ oldestMs: number; isWholeBand: boolean }>
+
+const NOT_RUN: SegmentRunResult = {
+  added: 0,
+  patched: 0,
+  deleted: 0,
+  floorLowered: false,
+  completed: false,
+  unresolvedFolder: false,
+}
+
+export class SegmentReconciler {
+  readonly #collaborators: SegmentCollaborators
+  /** By account, then by folder: the bands that have been listed completely since the mailbox opened. */
+  readonly #listedBands = new Map<string, Map<string, Set<number>>>()
+
+  constructor(collaborators: SegmentCollaborators) {
+    this.#collaborators = collaborators
+  }
+
+  async runSegment(
+    accountId: string,
+    folderId: string,
+    segmentIdx: number,
+    nowMs: number,
+  ): Promise<SegmentRunResult> {
+    const { segmentStore, resolveCanonicalFolderId } = this.#collaborators
+    const canonicalId = resolveCanonicalFolderId(accountId, folderId)
+    if (canonicalId === null) return { ...NOT_RUN, unresolvedFolder: true }
+    const run = startRepairRun(this.#collaborators, { accountId, folderId: canonicalId }, LOG_TAG)
+    if (!run.isCurrent()) return NOT_RUN
+
+    const listedBands = this.#listedBandsOf(run)
+    const fetched = await compareBand(run, segmentIdx, nowMs)
+    if (fetched.isWholeBand) listedBands.add(segmentIdx)
+    const floorLowered = await lowerFloor(run, { segmentIdx, nowMs, listedBands }, fetched)
+    if (!run.isCurrent()) return NOT_RUN
+    await segmentStore.upsert(accountId, folderId, segmentIdx, new Date(nowMs).toISOString())
+
+    const { added, patched, deleted, errors } = run.counts
+    const completed = fetched.isWholeBand && errors === 0
+    run.log.info(
+      `${LOG_TAG} segment done ${describeFolder(run)} idx:${segmentIdx} added:${added} patched:${patched} deleted:${deleted} errors:${errors} completed:${completed}`,
+    )
+    return { added, patched, deleted, floorLowered, completed, unresolvedFolder: false }
+  }
+
+  /** After a folder was filled anew, what earlier passes have listed says nothing about its cache. */
+  forgetFolder(accountId: string, folderId: string): void {
+    this.#listedBands.get(accountId)?.delete(folderId)
+  }
+
+  forgetAccount(accountId: string): void {
+    this.#listedBands.delete(accountId)
+  }
+
+  #listedBandsOf({ accountId, folderId }: FolderRef): Set<number> {
+    return this.#listedBands.getOrInsert(accountId, new Map()).getOrInsert(folderId, new Set())
+  }
+}
+
+const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): Promise<Fetched> => {
+  const { startMs, endMs } = segmentTimeRange(segmentIdx, nowMs)
+  const cachedIds = await run.storage.getFolderEmailIdsBetween(run.accountId, run.folderId, startMs, endMs)
+  const heldBefore = new Set(cachedIds)
+  let oldestMs = Number.POSITIVE_INFINITY
+  let hasHole = false
+
+  const applyPage = async (emails: readonly ParsedEmail[]): Promise<void> => {
+    await patchDrifted(run, emails)
+    // What has left the folder since the pass began is newer knowledge than this page.
+    const unknown = emails.filter(({ id }) => !heldBefore.has(id))
+    try {
+      await insertMissing(run, unknown)
+    } catch (error) {
+      hasHole = true
+      run.counts.errors++
+      run.log.warn(`${LOG_TAG} insert failed ${describeFolder(run)} reason:${messageOf(error)}`)
+    }
+    const dates = emails.map(({ date }) => Date.parse(date)).filter(Number.isFinite)
+    if (!hasHole) oldestMs = Math.min(oldestMs, ...dates)
+  }
+  const window = { afterDate: new Date(startMs).toISOString(), beforeDate: new Date(endMs).toISOString() }
+  const listing = await listRange(run, { ...PAGES, ...window }, applyPage)
+  await removeUnlisted(run, cachedIds, listing)
+
+  // A listing may bring mail that is dated before its window, without the mail in between.
+  return { oldestMs: Math.max(oldestMs, startMs), isWholeBand: listing.outcome === 'complete' && !hasHole }
+}
+
+/** Lists count on a cache without holes down to the floor, so it never passes mail that nobody has listed. */
+const lowerFloor = async (
+  { storage, accountId, folderId, isCurrent }: RepairRun,
+  band: Readonly<{ segmentIdx: number; nowMs: number; listedBands: ReadonlySet<number> }>,
+  { oldestMs, isWholeBand }: Fetched,
+): Promise<boolean> => {
+  // An IMAP server lists in the order of filing: the first pages may hold any of the band's days.
+  if (!isCurrent() || (!isWholeBand && isImapAccountId(accountId))) return false
+  const { segmentIdx, nowMs, listedBands } = band
+  const floorMs = (await storage.getFolderCursor(accountId, folderId))?.syncedOldestDateTs ?? null
+  if (floorMs !== null && floorMs > segmentTimeRange(segmentIdx, nowMs).endMs) {
+    if (!isWholeBand) return false
+    for (let idx = segmentIdxForDate(Math.min(floorMs, nowMs), nowMs); idx < segmentIdx; idx++)
+      if (!listedBands.has(idx)) return false
+  }
+  return isCurrent() && storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
+}
