@@ -35,3 +35,6 @@ export const IMAP_REMOVAL_UNDO_HOLD_MS = REMOVAL_UNDO_TOAST_MS + 2000
 
 /** Of all files of one outgoing message. */
 export const MAX_TOTAL_ATTACHMENT_BYTES = 20 * 1024 * 1024
+
+/** Of one read of a list. */
+export const LIST_WINDOW_MAX_ROWS = 1000

@@ -173,6 +173,19 @@ export type FolderPair = Readonly<{
 /** A place in a list: its time in epoch milliseconds, newest first, and within one of them by id. */
 export type WindowCursor = Readonly<{ ts: number; id: string }>
 
+/** The rows of a window over a list, newest first. */
+export type ListWindowResult = Readonly<{
+  emails: readonly EmailRow[]
+  /** By thread id. */
+  threads: Readonly<Record<string, ThreadMetadata>>
+  /** The span holds more rows than the limit. */
+  truncated: boolean
+  /** In the cache or on a server. Null after "up", and when nothing could be read. */
+  hasMoreBelow: boolean | null
+  /** For the scrollbar only: it can be off by the rows that waiting changes hide. */
+  geometry: Readonly<{ total: number; aboveTop: number }>
+}>
+
 /** What a row of a list tells of its whole conversation. */
 export type ThreadMetadata = Readonly<{
   threadId: string
@@ -196,7 +209,10 @@ export type EmailOpenResponse = Readonly<{
   /** Its conversation has more than one member. */
   isThread: boolean
   threadMessages: readonly EmailRow[] | null
-  threadMetadata: Pick<ThreadMetadata, 'messageCount' | 'unreadCount' | 'hasDraft'> | null
+  threadMetadata: Pick<
+    ThreadMetadata,
+    'threadId' | 'accountId' | 'messageCount' | 'unreadCount' | 'hasDraft'
+  > | null
   /** These are all members, so cached ones that are missing here may be dropped. */
   authoritativeRawMembership: boolean
 }>

@@ -2,6 +2,7 @@
 
 import { clearFolderIdRejection } from '#main/mail-api/gates/folder-id-gate.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { ViewportCounts } from '#shared/types/mail-lists.ts'
 import {
   _foreignFolderOwner,
   _reportForeignFolderId,
@@ -10,7 +11,7 @@ import {
 } from './folder-ids.ts'
 import { findFolderIdByKey } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
-import type { MailboxContext, ViewportCounts } from './mailbox-context.ts'
+import type { MailboxContext } from './mailbox-context.ts'
 import { _emitAccountEmails } from './window-events.ts'
 
 /** A folder keeps one cursor for each of its three lists. */

@@ -3,6 +3,7 @@
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { Folder } from '#shared/types/account.ts'
+import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 
 /** Null while the account's folders are unknown. */
@@ -11,6 +12,13 @@ export const findFolderIdByKey = (
   accountId: string,
   key: FolderKey,
 ): string | null => findFolderByKey(mailbox.accounts.get(accountId), key)?.id ?? null
+
+/** The folders behind an all-accounts list. Accounts that need attention take part, so their cached mail stays visible. */
+export const _aggregatePairs = (mailbox: MailboxContext, key: FolderKey): readonly AccountFolder[] =>
+  [...mailbox.accounts.keys()].flatMap(accountId => {
+    const folderId = findFolderIdByKey(mailbox, accountId, key)
+    return folderId ? { accountId, folderId } : []
+  })
 
 export const _resolveWellKnownFolderId = (
   mailbox: MailboxContext,

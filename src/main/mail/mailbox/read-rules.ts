@@ -4,8 +4,7 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
-
-type ThreadMetadataById = Readonly<Record<string, ThreadMetadata>>
+import type { ThreadMetadataById } from '#shared/types/mail-lists.ts'
 
 type FolderHints = Readonly<
   Partial<Record<'labelIds' | 'labels' | 'folderId' | 'folder_id' | 'parentFolderId', unknown>>

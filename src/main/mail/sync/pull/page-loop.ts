@@ -233,7 +233,7 @@ const announcePage = (
   })
 }
 
-const findOldestDateMs = (emails: readonly ParsedEmail[]): number | null => {
+export const findOldestDateMs = (emails: readonly ParsedEmail[]): number | null => {
   const dates = emails.map(({ date }) => Date.parse(date)).filter(Number.isFinite)
   return dates.length > 0 ? Math.min(...dates) : null
 }

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { json, refusal } from '#local-backend/answers.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { createMailbox, USER } from '#tests/support/open-mailbox.ts'
+import { accountHandlers } from './account-handlers.ts'
+
+const WINDOW = {} as PlatformWindow
+const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
+
+const createHandlers = async () => {
+  const world = await createMailbox({ messagesPerMailbox: 5 })
+  world.service.markSessionRestoreComplete()
+  return { ...world, handlers: accountHandlers({ emailApi: world.api, mailService: world.service }) }
+}
+
+test('asked before the mailbox has begun to open, the list waits for the accounts; stored ones wait for no server', async () => {
+  const { service, handlers, backend, config } = await createHandlers()
+  config.markLastMailboxRemovedInApp(USER)
+  const begun = Promise.withResolvers<void>()
+  service.expectOpening(begun.promise)
+  const early = handlers.listAccounts(WINDOW, { includeFolders: true })
+  await new Promise(setImmediate)
+  void service.openForUser(USER)
+  begun.resolve()
+  const listed = await early
+  const accounts = service.listKnownAccounts()
+  expect(accounts[0]?.folders?.primary).not.toHaveLength(0)
+  expect(listed).toEqual({ success: true, data: accounts })
+  expect(config.didRemoveLastMailboxInApp(USER)).toBe(false)
+
+  await service.close()
+  backend.faults.plan(ACCOUNTS_ROUTE, { heldUntil: new Promise(() => undefined) }, 9)
+  void service.openForUser(USER)
+  const stored = await handlers.listAccounts(WINDOW, {})
+  expect(stored.success && stored.data.map(account => 'folders' in account)).toEqual(
+    accounts.map(() => false),
+  )
+})
+
+test('"no accounts" is answered only when the server has said so', async () => {
+  const { handlers, backend, open } = await createHandlers()
+  expect(await handlers.listAccounts(WINDOW, {})).toMatchObject({ error: { message: 'mailbox_not_open' } })
+  const endFault = backend.faults.plan(ACCOUNTS_ROUTE, { answer: refusal(400, 'Out of order') }, 9)
+  await open()
+  expect(await handlers.listAccounts(WINDOW, {})).toMatchObject({
+    error: { message: 'accounts_unavailable' },
+  })
+  expect(await handlers.refreshAccounts()).toMatchObject({ data: { refreshed: false } })
+
+  endFault()
+  backend.faults.plan(ACCOUNTS_ROUTE, { answer: json({ status: 0, accounts: [] }) })
+  expect(await handlers.refreshAccounts()).toMatchObject({ data: { refreshed: true } })
+  expect(await handlers.listAccounts(WINDOW, {})).toEqual({ success: true, data: [] })
+})
+
+test("the lists follow the server's category setting until the mailbox closes, and the queue the browser's network", async () => {
+  const { service, mailbox, handlers, open } = await createHandlers()
+  await open()
+  await handlers.updateUnifiedCategorySettings(WINDOW, { enabled: true })
+  expect(mailbox.unifiedCategoriesEnabled).toBe(true)
+  await service.close()
+  await open()
+  expect(mailbox.unifiedCategoriesEnabled).toBe(false)
+  await handlers.getUnifiedCategorySettings()
+  expect(mailbox.unifiedCategoriesEnabled).toBe(true)
+
+  await mailbox.longPollService?.stop()
+  await handlers.sendOpsNavigatorStatus(WINDOW, false)
+  expect(await handlers.opsGetNetworkState()).toMatchObject({ data: { state: 'offline' } })
+})

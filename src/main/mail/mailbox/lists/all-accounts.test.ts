@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import {
+  filedEmail,
+  folderOf,
+  idsOf,
+  openQuietMailbox,
+  openWithoutStream,
+} from '#tests/support/listed-mail.ts'
+import { createImapMailbox } from '#tests/support/open-mailbox.ts'
+import { LIST_ROUTE } from '#tests/support/open-sync.ts'
+import { rawMail } from '#tests/support/raw-mail.ts'
+import { kickoffAggregateSync, listFromCacheAggregate, loadMoreAggregate } from './all-accounts.ts'
+import { listFromRemote } from './remote-page.ts'
+import { listWindowRead } from './window-read.ts'
+
+const SMALL = { messagesPerMailbox: 5 }
+const START = Date.UTC(2025, 5, 1, 23)
+const HOUR = 3_600_000
+
+test.each([
+  ['all mail', {}],
+  ['unread mail', { filterUnread: true }],
+])('the merged list of %s has no gap, and loading older pages reaches every message', async (_, filters) => {
+  const world = await createImapMailbox(SMALL)
+  const { mailbox, mail } = world
+  const deliver = (provider: 'gmail' | 'outlook', count: number, timeOf: (n: number) => number) => {
+    const server = mail.of(provider)
+    const folderIds = [server.folderId('trash')]
+    for (const { id } of server.messages) server.remove(id)
+    return Array.from({ length: count }, (_, n) => server.deliver({ folderIds, date: timeOf(n) }))
+  }
+  // More of one day than two pages hold, and a page that ends among messages of one time.
+  const gmail = deliver('gmail', 160, n => START - (n < 130 ? n * 60_000 : n * HOUR))
+  const outlook = deliver('outlook', 120, n => START - (n >= 45 && n < 60 ? 45 : n) * 3 * HOUR)
+  const imapTimes = Array.from({ length: 60 }, (_, n) => START - n * 2 * HOUR)
+  const imap = await world.connectOtherClient()
+  for (const time of imapTimes.toReversed()) {
+    const date = new Date(time)
+    await imap.append('Trash', rawMail(`Date: ${date.toUTCString()}`, 'Subject: Old', '', 'Hi'), [], date)
+  }
+  const times = [...[...gmail, ...outlook].map(({ date }) => date), ...imapTimes].toSorted((a, b) => b - a)
+  await openWithoutStream(world)
+  const accountIds = [mail.of('gmail').accountId, mail.of('outlook').accountId, world.accountId]
+  world.service.registerAccounts(accountIds.flatMap(id => mailbox.accounts.get(id) ?? []))
+
+  for (const accountId of accountIds)
+    await listFromRemote(mailbox, { ...folderOf(mailbox, accountId, 'trash'), ...filters })
+  const strayFolder = folderOf(mailbox, mail.of('gmail').accountId, 'trash')
+  const strays = gmail.slice(-1).map(({ id, date }) => filedEmail(strayFolder, id, date, { unread: true }))
+  await world.stores().storage.setEmails(strays)
+
+  const list = { folderKey: 'trash', limit: 1000, ...filters } as const
+  for (let loads = 0; ; loads++) {
+    const window = await listWindowRead(mailbox, { ...list, op: 'reload' })
+    const listed = window.emails.map(({ date }) => Date.parse(date))
+    expect(listed).toEqual(window.hasMoreBelow ? times.slice(0, listed.length) : times)
+    const page = await listFromCacheAggregate(mailbox, { ...list, applyFloor: true })
+    expect([idsOf(page), page.hasMore]).toEqual([idsOf(window), window.hasMoreBelow])
+    expect(await loadMoreAggregate(mailbox, list)).toEqual({ advanced: window.hasMoreBelow })
+    if (!window.hasMoreBelow) break
+    expect(loads).toBeLessThan(8)
+  }
+})
+
+test('a refresh fails only when every account has, and a failed load of older mail only says so', async () => {
+  const { mailbox, mail, backend, query, service } = await openQuietMailbox()
+  service.registerAccounts(service.listKnownAccounts().filter(({ platform }) => platform !== 'imap'))
+  for (const server of [mail.of('gmail'), mail.of('outlook')])
+    server.deliver({ folderIds: [server.folderId('trash')] })
+  const refuse = (times: number) =>
+    backend.faults.plan(LIST_ROUTE, { answer: refusal(400, 'Out of order') }, times)
+  const unread = { folderKey: 'trash', filterUnread: true } as const
+
+  refuse(4)
+  await expect(kickoffAggregateSync(mailbox, unread)).rejects.toThrow('Out of order')
+  expect(await loadMoreAggregate(mailbox, unread)).toEqual({ advanced: false })
+  refuse(1)
+  await kickoffAggregateSync(mailbox, unread)
+  expect(query('SELECT count(*) FROM unread_folder_cursors')).toEqual([1])
+
+  await kickoffAggregateSync(mailbox, { folderKey: 'trash', force: true })
+  const { emails } = await listFromCacheAggregate(mailbox, { folderKey: 'trash' })
+  expect(new Set(emails.map(({ accountId }) => accountId)).size).toBe(2)
+})

@@ -1,0 +1,69 @@
+// How far down a list may go without a gap. A folder's cache is complete from its newest message down to some time, its
+// bottom; what is cached below that is stray, such as the members of an old conversation that was opened.
+
+import type { AccountFolder } from '#shared/types/mail-lists.ts'
+import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
+import type { CursorView } from './list-filters.ts'
+
+/** A folder whose server has older mail. Its bottom is in epoch milliseconds, null before the view's first page. */
+export type OpenEnd = AccountFolder & Readonly<{ bottom: number | null }>
+
+const CURSOR_READS = {
+  all: 'getFolderCursor',
+  unread: 'getUnreadFolderCursor',
+  flagged: 'getFlaggedFolderCursor',
+} as const
+
+export const hasMoreOnServer = async (
+  storage: SqliteStorageProxy,
+  folders: readonly AccountFolder[],
+  view: CursorView,
+): Promise<boolean> => (await listOpenEnds(storage, folders, view)).length > 0
+
+/** A filtered list of one folder reaches as far as either its own pages or those of all mail. */
+export const readFolderFloor = async (
+  storage: SqliteStorageProxy,
+  folder: AccountFolder,
+  view: CursorView,
+): Promise<number | null> => {
+  const views = new Set<CursorView>(['all', view])
+  const cursors = await Promise.all([...views].map(each => readCursor(storage, folder, each)))
+  const bottoms = cursors.flatMap(cursor => cursor?.syncedOldestDateTs ?? [])
+  return bottoms.length > 0 ? Math.min(...bottoms) : null
+}
+
+/** Below it, one account would be missing between the rows of the others. */
+export const _computeAggregateFloor = async (
+  storage: SqliteStorageProxy,
+  folders: readonly AccountFolder[],
+  view: CursorView,
+): Promise<number | null> => findHighestBottom(await listOpenEnds(storage, folders, view))
+
+export const findHighestBottom = (ends: readonly OpenEnd[]): number | null => {
+  const bottoms = ends.flatMap(({ bottom }) => bottom ?? [])
+  return bottoms.length > 0 ? Math.max(...bottoms) : null
+}
+
+export const listOpenEnds = async (
+  storage: SqliteStorageProxy,
+  folders: readonly AccountFolder[],
+  view: CursorView,
+): Promise<readonly OpenEnd[]> =>
+  (await Promise.all(folders.map(folder => readOpenEnd(storage, folder, view)))).filter(end => end !== null)
+
+export const readOpenEnd = async (
+  storage: SqliteStorageProxy,
+  { accountId, folderId }: AccountFolder,
+  view: CursorView,
+): Promise<OpenEnd | null> => {
+  const cursor = await readCursor(storage, { accountId, folderId }, view)
+  // A filtered list that was never pulled is taken to go on. A folder that was never synced waits for its sync.
+  if (!(cursor?.hasMore ?? view !== 'all')) return null
+  const bottom =
+    cursor?.syncedOldestDateTs ??
+    (view === 'all' ? await storage.getFolderCoverageOldest(accountId, folderId) : null)
+  return { accountId, folderId, bottom }
+}
+
+const readCursor = (storage: SqliteStorageProxy, { accountId, folderId }: AccountFolder, view: CursorView) =>
+  storage[CURSOR_READS[view]](accountId, folderId)

@@ -1,0 +1,195 @@
+// One page of a folder from its server: stored with the cursor of its list, then corrected by what only this device knows.
+
+import type { EmailListPage } from '#main/mail-api/lists/email-list-page.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
+import { findOldestDateMs } from '../../sync/pull/page-loop.ts'
+import { _resolveGroupDisplayName } from '../accounts/identity.ts'
+import { _resolveCanonicalFolderId } from '../folder-ids.ts'
+import { _isOutboxFolder, _resolveInboxFolderId } from '../folder-lookups.ts'
+import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { mergeThreadMetadata } from '../read-rules.ts'
+import { _reassertResurfaceFloors, _stampResurfaceListSortTs } from '../reading/snooze-guards.ts'
+import { _emitAccountEmails } from '../window-events.ts'
+import { listOutboxEmails } from './outbox.ts'
+import { _buildThreadCounts } from './thread-counts.ts'
+
+/** Its rows are as the server gave them, so that a missing preview does not erase the cached one. */
+type FetchedPage = EmailListPage & Readonly<{ oldestMs: number | null }>
+
+const FILTERED_VIEWS = {
+  unread: {
+    first: 'setUnreadEmailListWithPersist',
+    further: 'appendUnreadEmails',
+    pullDown: 'pullDownUnreadSyncedOldestDate',
+  },
+  flagged: {
+    first: 'setFlaggedEmailListWithPersist',
+    further: 'appendFlaggedEmails',
+    pullDown: 'pullDownFlaggedSyncedOldestDate',
+  },
+} as const
+
+export const listFromRemote = async (
+  mailbox: MailboxContext,
+  request: RemoteListRequest,
+): Promise<ListPage> => {
+  const { accountId, folderId, filterAttachments = null } = request
+  if (_isOutboxFolder(mailbox, accountId, folderId)) {
+    const emails = await listOutboxEmails(mailbox, accountId, { filterAttachments })
+    return { emails, total: emails.length, hasMore: false, syncToken: null, pageToken: null }
+  }
+
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  const fetched = await fetchPage(mailbox, request)
+  if (isCurrent()) await storePage(mailbox, request, fetched, isCurrent)
+  const { total, syncToken } = fetched
+  if (!isCurrent()) return { emails: [], total, hasMore: false, syncToken, pageToken: null }
+
+  let page = toListPage(fetched)
+  const inboxId = _resolveInboxFolderId(mailbox, accountId)
+  if ((folderId ?? inboxId) === inboxId) page = await applySnoozes(mailbox, accountId, inboxId, page)
+  const emails =
+    filterAttachments === null
+      ? page.emails
+      : await filterByAttachments(mailbox, page.emails, filterAttachments)
+  const threads = await _buildThreadCounts(mailbox, accountId, emails, folderId)
+  if (isCurrent() && (emails.length > 0 || fetched.oldestMs !== null))
+    _emitAccountEmails(mailbox, accountId, folderId ?? null)
+  return { ...page, emails, threads: mergeThreadMetadata(page.threads, threads) }
+}
+
+const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): Promise<FetchedPage> => {
+  const { accountId, limit, includeBody, pageToken, beforeDate } = request
+  const { filterUnread: unread, filterFlagged: flagged } = request
+  const outlookId = resolveOutlookFolderId(mailbox, request)
+  const folderId = outlookId ?? request.folderId
+  const page = await mailbox.api.listEmails({
+    accountId,
+    folderId,
+    limit,
+    includeBody,
+    pageToken,
+    beforeDate,
+    groupDisplayName: _resolveGroupDisplayName(mailbox, accountId, folderId ?? '') || undefined,
+    filters: unread || flagged ? { ...(unread && { unread }), ...(flagged && { flagged }) } : undefined,
+  })
+  const emails = page.emails.filter(email => !outlookId || !email.folderId || email.folderId === outlookId)
+  if (emails.length < page.emails.length) {
+    mailbox.log.warn(
+      `listFromRemote drop mismatched folder rows account_id:${accountId} request_folder:${outlookId} dropped:${page.emails.length - emails.length} kept:${emails.length} filter_unread:${unread ? 'yes' : 'no'} filter_flagged:${flagged ? 'yes' : 'no'}`,
+    )
+  }
+  return { ...page, emails, oldestMs: findOldestDateMs(page.emails) }
+}
+
+/** Null for what is no folder of an Outlook account's own. */
+const resolveOutlookFolderId = (
+  mailbox: MailboxContext,
+  { accountId, folderId }: RemoteListRequest,
+): string | null => {
+  if (!accountId.startsWith('outlook-') || isGroupFolderId(folderId)) return null
+  const requestedId = folderId ?? 'INBOX'
+  const canonicalId = _resolveCanonicalFolderId(mailbox, accountId, requestedId)
+  if (canonicalId) return canonicalId
+  throw new Error(
+    `listFromRemote: unresolved Outlook folder_id ${requestedId} for ${accountId} — folder snapshot not ready`,
+  )
+}
+
+const storePage = async (
+  mailbox: MailboxContext,
+  { accountId, folderId = 'INBOX', pageToken, filterUnread, filterFlagged }: RemoteListRequest,
+  { emails, hasMore, oldestMs }: FetchedPage,
+  isCurrent: MailboxLease,
+): Promise<void> => {
+  const { cache, storage } = mailbox
+  if (!cache || !storage) return
+  // Such a page has gaps for each of the three lists, so it moves no cursor.
+  if (filterUnread && filterFlagged) return cache.setEmailListWithPersist(accountId, folderId, emails)
+
+  if (filterUnread || filterFlagged) {
+    const { first, further, pullDown } = FILTERED_VIEWS[filterFlagged ? 'flagged' : 'unread']
+    await cache[pageToken ? further : first](accountId, folderId, emails, hasMore)
+    if (isCurrent()) await storage[pullDown](accountId, folderId, oldestMs)
+    return
+  }
+
+  // Appending writes nothing for an empty page, which must end the list all the same.
+  if (pageToken && emails.length > 0) await cache.appendEmails(accountId, folderId, emails, hasMore)
+  else {
+    await cache.setEmailListWithPersist(accountId, folderId, emails)
+    if (isCurrent()) await cache.setHasMore(accountId, folderId, hasMore)
+  }
+  if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
+}
+
+const toListPage = ({
+  emails,
+  total,
+  hasMore,
+  syncToken,
+  pageToken,
+  threads = {},
+}: FetchedPage): ListPage => ({
+  emails: emails.map(email => ({ ...email, snippet: email.snippet ?? '' })),
+  total,
+  hasMore,
+  syncToken,
+  pageToken,
+  threads,
+})
+
+/** The server knows nothing of snooze: its page has just put hidden and resurfaced conversations back at their dates. */
+const applySnoozes = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  inboxId: string,
+  page: ListPage,
+): Promise<ListPage> => {
+  const { log } = mailbox
+  const where = `account_id:${accountId} folder_id:${inboxId}`
+  const hiddenIds = await hideSnoozedThreads(mailbox, accountId, inboxId).catch(error => {
+    log.warn(`listFromRemote snooze hide reassert failed ${where} reason:${messageOf(error)}`)
+    return []
+  })
+  const hidden = new Set<string | null>(hiddenIds)
+  const shown = page.emails.filter(({ threadId }) => !hidden.has(threadId))
+  const dropped = page.emails.length - shown.length
+  if (dropped > 0)
+    log.info(`listFromRemote snooze hide reasserted ${where} threads:${hidden.size} dropped:${dropped}`)
+  await _reassertResurfaceFloors(mailbox, accountId, 'list_from_remote')
+  return {
+    ...page,
+    emails: await _stampResurfaceListSortTs(mailbox, accountId, shown),
+    threads: Object.fromEntries(Object.entries(page.threads ?? {}).filter(([id]) => !hidden.has(id))),
+  }
+}
+
+/** Answers all snoozed conversations, not only those that it has hidden: a sync may have hidden them a moment ago. */
+const hideSnoozedThreads = async (
+  { storage }: MailboxContext,
+  accountId: string,
+  inboxId: string,
+): Promise<readonly string[]> => {
+  if (!storage || !isSnoozeEnabledSync()) return []
+  await storage.reapplySnoozeHides(accountId, inboxId)
+  return storage.listThreadSnoozeIds(accountId, 'snoozed')
+}
+
+/** By the cached flag: a server's list does not always tell of attachments. */
+const filterByAttachments = async (
+  { storage }: MailboxContext,
+  emails: readonly EmailRow[],
+  hasAttachments: boolean,
+): Promise<readonly EmailRow[]> => {
+  const cached = (await storage?.getEmails(emails.map(({ id }) => id))) ?? emails
+  const matchingIds = new Set(
+    cached.filter(email => Boolean(email.hasAttachments) === hasAttachments).map(({ id }) => id),
+  )
+  return emails.filter(({ id }) => matchingIds.has(id)).map(email => ({ ...email, hasAttachments }))
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { LOGIN_SUCCESS } from '#shared/types/session.ts'
+import { startApp } from './support/start-app.ts'
+import { createUserBrowser } from './support/user-desktop.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+declare const window: { firstAccounts: ReturnType<VedovudBridge['mail']['listAccounts']> }
+
+test('a window has its accounts at the first moment after a sign-in, and reads its mail after a start without network', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 30 } })
+  await app.page().evaluate(successKey => {
+    window.firstAccounts = new Promise(resolve =>
+      vedovudBridge.auth.onLoginStatus(({ key }) => {
+        if (key === successKey) resolve(vedovudBridge.mail.listAccounts())
+      }),
+    )
+  }, LOGIN_SUCCESS)
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await browser.signIn(app, 'Mara Ellison')
+  expect(await app.page().evaluate(() => window.firstAccounts)).toMatchObject({
+    data: expect.arrayContaining([expect.objectContaining({ platform: 'gmail' })]),
+  })
+  await app
+    .page()
+    .evaluate(() => vedovudBridge.mail.kickoffAggregateSync({ folderKey: 'inbox', force: true }))
+
+  const readNewestMail = () =>
+    app.page().evaluate(async () => {
+      const { mail } = vedovudBridge
+      const accounts = await mail.listAccounts()
+      const accountId = (accounts.success && accounts.data[0]?.id) || ''
+      const list = await mail.listWindowRead({ op: 'reload', accountId, folderId: 'INBOX' })
+      const ids = list.success ? list.data.emails.map(({ id }) => id) : []
+      const opened = await mail.openEmail({ accountId, emailId: ids[0] ?? '' })
+      return { ids, body: opened.success ? opened.data.email.htmlBody || opened.data.email.textBody : null }
+    })
+  const online = await readNewestMail()
+  expect(online.ids.length).toBeGreaterThan(5)
+  expect(online.body).toBeTruthy()
+
+  await app.process().quit()
+  await app.backend.close()
+  await app.startAgain()
+  expect(await readNewestMail()).toEqual(online)
+})
