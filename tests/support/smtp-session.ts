@@ -19,7 +19,8 @@ export type SmtpHost = Readonly<{
   answer(socket: Socket, stage: SmtpStage, usual?: string): Promise<boolean>
   secure(socket: Socket): Socket
   isRightLogin(address: string | undefined, password: string | undefined): boolean
-  take(mail: ReceivedMail): void
+  hear(command: string): void
+  take(mail: ReceivedMail): Promise<void>
 }>
 
 type Lines = AsyncGenerator<string, undefined>
@@ -76,6 +77,7 @@ export const serveSmtp = async (
 
   if (phase !== 'upgraded') await host.answer(socket, 'greeting', '220 mail.test ready')
   for await (const line of lines) {
+    host.hear(line)
     const verb = line.split(' ')[0]?.toUpperCase()
     if (verb === 'QUIT') socket.end('221 Bye\r\n')
     else if (verb === 'EHLO') {
@@ -101,7 +103,7 @@ export const serveSmtp = async (
       const content = await readContent(lines)
       if (content === undefined) return
       if (!(await host.answer(socket, 'message'))) continue
-      host.take({ sender, recipients, content })
+      await host.take({ sender, recipients, content })
       await host.answer(socket, 'receipt', '250 2.0.0 Taken')
     } else reply('502 5.5.2 Unknown command')
   }
