@@ -254,7 +254,7 @@ export const buildMailImapSyncOutcome = (input: {
   profile: unknown
   source: 'watcher' | 'delta'
   trigger?: string
-  status: TransportStatus
+  status: TransportStatus | 'standby' | 'lease_lost'
   errorCode?: Code
   classification?: string
   durationMs: number

@@ -23,9 +23,14 @@ type InviteAnswer = InviteTarget &
 
 const log = getLogger('main')
 
-export const invitations = ({ transport }: MailApi) => ({
+export const invitations = ({ transport, direct, resolvers }: MailApi) => ({
   async respondCalendarInvite(answer: InviteAnswer): Promise<InviteResponse> {
     const action = 'respondCalendarInvite'
+    const served = await direct._direct(answer.accountId, action, imap =>
+      direct.calendar.respond(imap, answer, resolvers.senderNameOf(answer.accountId)),
+    )
+    if (served) return served.value
+
     const client = await transport.post(action, '/api/vu-zodar/respond-calendar-invite', {
       ...targetFields(answer),
       response: answer.response,
@@ -39,6 +44,11 @@ export const invitations = ({ transport }: MailApi) => ({
   /** Copies a meeting to which the mailbox itself was not invited into its calendar, without guests. */
   async importCalendarInvite(target: InviteTarget): Promise<InviteImport> {
     const action = 'importCalendarInvite'
+    const served = await direct._direct(target.accountId, action, imap =>
+      direct.calendar.import(imap, target.emailId),
+    )
+    if (served) return served.value
+
     const client = await transport.post(action, '/api/vu-zodar/calendar-invite/import', targetFields(target))
     if (client.status === 409) {
       const reason = filledText(recordOf(client.data).reason) ?? 'unknown'

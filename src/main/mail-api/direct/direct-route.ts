@@ -4,8 +4,11 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { RequestGates } from '../gates/request-gates.ts'
 import { _nativeCall } from './direct-failures.ts'
+import { NativeCalendar } from './invitation-replies.ts'
+import { createInvitationRequest } from './invitation-request.ts'
 import type { NativeImap } from './native-imap.ts'
 import { NativeMailRuntime, type NativeMailStart } from './runtime/mail-runtime.ts'
+import { NativeMailWatcher } from './watch/new-mail-watcher.ts'
 
 /** As much of the runtime as the client of the mail API uses. */
 export type DirectRuntime = Omit<NativeMailRuntime, 'account' | 'remove'>
@@ -15,7 +18,8 @@ export type CreateNativeMailRuntime = (start: NativeMailStart) => DirectRuntime
 type Surroundings = Pick<NativeMailStart, 'transport' | 'keychain'> &
   Readonly<{ gates: RequestGates; createRuntime?: CreateNativeMailRuntime | undefined }>
 
-const createRealRuntime: CreateNativeMailRuntime = start => new NativeMailRuntime(start)
+const createRealRuntime: CreateNativeMailRuntime = start =>
+  new NativeMailRuntime(start, { createWatcher: wiring => new NativeMailWatcher(wiring) })
 
 export const createDirectRoute = (surroundings: Surroundings) => {
   const { transport, keychain, gates, createRuntime = createRealRuntime } = surroundings
@@ -35,6 +39,7 @@ export const createDirectRoute = (surroundings: Surroundings) => {
     },
 
     runtime: () => runtime,
+    calendar: new NativeCalendar(createInvitationRequest(transport)),
 
     start(userId: string, userDataFolder: string): void {
       runtime?.close()

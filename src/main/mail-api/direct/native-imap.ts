@@ -2,6 +2,7 @@
 
 import type { DecodedEmail } from './mime/decoded-email.ts'
 import type { MailCredentials } from './runtime/mail-credentials.ts'
+import type { NativeSmtp } from './smtp/native-smtp.ts'
 
 /** The user waits for "foreground"; "background" is sync work, "prefetch" the warming of bodies. */
 export type MailPriority = 'foreground' | 'background' | 'prefetch'
@@ -81,6 +82,8 @@ export type SentCopyProbe = Readonly<{
 /** A `ref` is the id of a message. Where no priority is given, the user waits. */
 export type NativeImap = Readonly<{
   credentials: MailCredentials
+  /** Reads and files through this session, and closes with it. */
+  smtp: NativeSmtp
 
   /** At most a minute old, and fresh after every change that was made here. */
   folders(priority?: MailPriority): Promise<readonly ImapFolder[]>

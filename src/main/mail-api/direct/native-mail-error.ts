@@ -30,6 +30,8 @@ export class NativeMailError extends Error {
   }
 }
 
+export const sessionEnded = (): NativeMailError => new NativeMailError('closed', 'Mail session ended')
+
 /** A connection could not be had from the pool. */
 export class MailPoolError extends Error {
   override readonly name = 'MailPoolError'

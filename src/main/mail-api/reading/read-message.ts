@@ -8,6 +8,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import { _nativeCall } from '../direct/direct-failures.ts'
+import type { DecodedEmail } from '../direct/mime/decoded-email.ts'
 import type { NativeImap } from '../direct/native-imap.ts'
 import { isGroupRead } from '../gates/message-gates.ts'
 import { isMessageGone, observeGate, releaseGateObservation } from '../gates/message-gone-gate.ts'
@@ -78,7 +79,7 @@ const _readEmailUncoalesced = async (api: MailApi, params: ReadEmailParams): Pro
   const action = 'readEmail'
   const { emailId, accountId, folderId, conversationId, groupId } = params
   const served = await api.direct._direct(accountId ?? '', action, imap => imap.read(emailId, folderId))
-  if (served) return served.value
+  if (served) return api.direct.calendar.enrich(served.value)
 
   api.gates._assertMessageNotGone(params, 'read')
   log.debug(
@@ -127,7 +128,7 @@ const readEmailBatch = async (
   if (!wanted) return []
 
   const served = await direct._direct(accountId ?? '', action, imap => readOneByOne(imap, wanted))
-  if (served) return served.value
+  if (served) return Promise.all(served.value.map(email => direct.calendar.enrich(email)))
   if (nativeOnly && isImapAccountId(accountId))
     throw new MailApiError({ message: 'Native IMAP body prefetch unavailable', code: 'provider_unavailable' })
 
@@ -150,8 +151,11 @@ const readEmailBatch = async (
 }
 
 /** What was read before a failure is kept. */
-const readOneByOne = async (imap: NativeImap, emailIds: readonly string[]): Promise<readonly EmailRow[]> => {
-  const emails: EmailRow[] = []
+const readOneByOne = async (
+  imap: NativeImap,
+  emailIds: readonly string[],
+): Promise<readonly DecodedEmail[]> => {
+  const emails: DecodedEmail[] = []
   for (const emailId of emailIds) {
     try {
       emails.push(await _nativeCall(() => imap.read(emailId, undefined, 'prefetch')))

@@ -39,7 +39,10 @@ export const threadReads = ({ transport, gates, direct }: MailApi) => ({
     const served = await direct._direct(accountId, ACTION, imap =>
       imap.thread(threadId, undefined, isPrefetch ? 'prefetch' : 'foreground', memberIds),
     )
-    if (served) return { messages: served.value, threadId, authoritativeRawMembership: false }
+    if (served) {
+      const messages = await Promise.all(served.value.map(email => direct.calendar.enrich(email)))
+      return { messages, threadId, authoritativeRawMembership: false }
+    }
 
     if (isPrefetch) gates._assertNotAuthBlocked(accountId, ACTION)
     log.debug(

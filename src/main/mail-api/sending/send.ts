@@ -2,8 +2,11 @@
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { filledText, firstOf, stringsIn, type WireRecord, wireText } from '#shared/read-fields.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
+import { nativeProfileOf } from '../direct/imap/imap-session.ts'
+import type { NativeImap } from '../direct/native-imap.ts'
+import { downloads } from '../files/downloads.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { _composeWireBody, accountEmailOf, mimeTypeOf } from './compose-body.ts'
@@ -33,9 +36,15 @@ const SEND_TIMEOUT_MS = 60_000
 export const sends = (api: MailApi) => {
   const reportSmtpOutcome = createSmtpOutcomeReporter()
   return {
-    sendEmail(data: ComposeEmailData): Promise<SendResult> {
+    async sendEmail(data: ComposeEmailData): Promise<SendResult> {
       const send = () => sendThroughBackend(api, data)
       if (!isImapAccountId(data.accountId)) return send()
+      const served = await api.direct._direct(data.accountId, 'sendEmail', imap =>
+        reportSmtpOutcome(data, { route: 'native', profile: nativeProfileOf(imap) }, () =>
+          sendFromDevice(api, imap, data),
+        ),
+      )
+      if (served) return served.value
       const profile = api.resolvers.imapProfileOf(data.accountId)
       return reportSmtpOutcome(data, { route: 'server_fallback', profile }, send)
     },
@@ -65,6 +74,29 @@ export const sends = (api: MailApi) => {
       }
     },
   }
+}
+
+const sendFromDevice = async (
+  api: MailApi,
+  imap: NativeImap,
+  data: ComposeEmailData,
+): Promise<SendResult> => {
+  const messageId = _composeWireBody(data).rfc_message_id
+  if (!messageId) throw new MailApiError({ message: 'A stable send intent is required' })
+  const senderName = api.resolvers.senderNameOf(data.accountId)
+  return imap.smtp.send(data, messageId, ref => readAttachmentBytes(api, imap, ref), { senderName })
+}
+
+/** Through the session of the send itself: asking for another one from within can wait for ever. */
+const readAttachmentBytes = async (
+  api: MailApi,
+  imap: NativeImap,
+  { originMessageId, originAttachmentId, storageUrl, filename }: ComposeAttachmentRef,
+): Promise<Uint8Array> => {
+  if (originMessageId && originAttachmentId)
+    return (await imap.attachment(originMessageId, originAttachmentId)).content
+  if (storageUrl) return downloads(api).downloadAttachmentFromStorageUrl(storageUrl, filename)
+  throw new MailApiError({ message: 'Attachment bytes are unavailable; reattach the file', retryable: false })
 }
 
 const sendThroughBackend = async (api: MailApi, data: ComposeEmailData): Promise<SendResult> => {

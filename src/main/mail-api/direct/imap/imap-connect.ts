@@ -80,7 +80,11 @@ export const sanitizedLoginFailureText = (error: unknown, { username, password }
   return cutText(text.trim(), LOGGED_RESPONSE_LENGTH)
 }
 
-const clientOptionsOf = ({ imap, username, password }: MailCredentials): ImapFlowOptions => ({
+export const clientOptionsOf = ({
+  imap,
+  username,
+  password,
+}: Secrets & Pick<MailCredentials, 'imap'>): ImapFlowOptions => ({
   host: imap.host,
   port: imap.port,
   secure: imap.tls === 'implicit',

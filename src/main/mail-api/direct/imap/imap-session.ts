@@ -5,6 +5,7 @@ import type { ImapFlow } from 'imapflow'
 import { joinOperations } from '#shared/join-operations.ts'
 import type { NativeImap } from '../native-imap.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { createNativeSmtp } from '../smtp/smtp-sender.ts'
 import { changeMessages } from './change-messages.ts'
 import { MailConnectionPool } from './connection-pool.ts'
 import { createFolderList } from './folder-list.ts'
@@ -33,11 +34,15 @@ export const createNativeImap = (
   )
   const _run = createTimedRun(pool, credentials.account_id)
   const { _invalidateFolders, ...folderList } = createFolderList(credentials.account_id, _run)
+  const operations = createOperations({ credentials, _run, _invalidateFolders, ...folderList })
+  const smtp = createNativeSmtp({ credentials, ...operations })
   return {
     credentials,
+    smtp,
     ...folderList,
-    ...createOperations({ credentials, _run, _invalidateFolders, ...folderList }),
+    ...operations,
     close() {
+      smtp.close()
       pool.close()
       _invalidateFolders()
     },

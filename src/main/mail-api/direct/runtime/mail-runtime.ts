@@ -7,6 +7,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { errorCode } from '../classify-failure.ts'
 import { createNativeImap } from '../imap/imap-session.ts'
 import type { NativeImap } from '../native-imap.ts'
+import { sessionEnded } from '../native-mail-error.ts'
 import { type CredentialKeychain, MailCredentialStore } from './credential-store.ts'
 import { type ProvisionContext, provisionAccount } from './provision.ts'
 import {
@@ -16,7 +17,6 @@ import {
   type NativeAccountEntry,
   NEVER,
   type RuntimeContext,
-  sessionEnded,
 } from './runtime-state.ts'
 import { createWatchRequest } from './watch-request.ts'
 import { type CreateWatcher, createWatchObserver } from './watcher-wiring.ts'

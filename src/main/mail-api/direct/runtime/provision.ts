@@ -7,7 +7,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { imapAccountPath } from '../../accounts/paths.ts'
 import { isAccountGoneResponse } from '../account-gone.ts'
 import type { NativeImap } from '../native-imap.ts'
-import { NativeMailError } from '../native-mail-error.ts'
+import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import { type MailCredentials, parseMailCredentials } from './mail-credentials.ts'
 import {
   type AccountState,
@@ -15,7 +15,6 @@ import {
   type NativeAccountEntry,
   NEVER,
   type RuntimeContext,
-  sessionEnded,
 } from './runtime-state.ts'
 
 export type ProvisionContext = RuntimeContext &

@@ -2,7 +2,6 @@
 
 import type { Transport } from '../../transport/transport.ts'
 import type { NativeImap } from '../native-imap.ts'
-import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentialStore } from './credential-store.ts'
 import type { MailCredentials } from './mail-credentials.ts'
 
@@ -67,5 +66,3 @@ export const dropSession = (account: AccountState): void => {
   live?.imap.close()
   live?.onIdle?.()
 }
-
-export const sessionEnded = (): NativeMailError => new NativeMailError('closed', 'Mail session ended')

@@ -1,0 +1,137 @@
+// The one connection to an account's SMTP server, kept between sends. The library's pooled transport is of no use
+// here: it reads a message before the server has asked for it, which hides whether a failed send may have left.
+
+import { connect as connectPlain, isIP, type Socket } from 'node:net'
+import { Readable } from 'node:stream'
+import { connect as connectTls } from 'node:tls'
+import type Client from 'nodemailer/lib/smtp-connection'
+import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
+import { rawCode } from '../classify-failure.ts'
+import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
+import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
+import type { ComposedMessage } from './compose-message.ts'
+
+export type SmtpTimeouts = Readonly<{ connectMs: number; silenceMs: number }>
+
+type Login = Pick<MailCredentials, 'smtp' | 'username' | 'password'>
+type Delivery = Readonly<{ isPartial: boolean }>
+
+const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000 }
+const MAX_MESSAGES_PER_CONNECTION = 100
+
+export class SmtpConnection {
+  readonly #login: Login
+  readonly #timeouts: SmtpTimeouts
+  #client: Client | undefined
+  #messageCount = 0
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #isClosed = false
+
+  constructor(login: Login, timeouts = SMTP_TIMEOUTS) {
+    this.#login = login
+    this.#timeouts = timeouts
+  }
+
+  /** One message at a time, and each at most once. */
+  deliver(message: ComposedMessage): Promise<Delivery> {
+    const turn = this.#lastTurn.then(() => this.#deliverNow(message))
+    this.#lastTurn = Promise.allSettled([turn])
+    return turn
+  }
+
+  /** The message whose turn it is goes on; those that wait fail with "closed". */
+  close(): void {
+    this.#isClosed = true
+    void this.#lastTurn.then(() => this.#disconnect())
+  }
+
+  async #deliverNow({ raw, envelope }: ComposedMessage): Promise<Delivery> {
+    if (this.#isClosed) throw sessionEnded()
+    // The client reads it only after the server's 354. Its errors do not tell the stage: every lost connection is "CONN".
+    let mayHaveLeft = false
+    const content = new Readable({
+      read() {
+        mayHaveLeft = true
+        this.push(raw)
+        this.push(null)
+      },
+    })
+    try {
+      const client = (await this.#reuse()) ?? (await this.#connect())
+      const { rejected } = await runCommand<SMTPConnectionSendInfo>(client, done =>
+        client.send({ from: envelope.from, to: [...envelope.to] }, content, done),
+      )
+      if (++this.#messageCount >= MAX_MESSAGES_PER_CONNECTION) this.#disconnect()
+      return { isPartial: rejected.length > 0 }
+    } catch (cause) {
+      this.#disconnect()
+      throw mayHaveLeft ? outcomeUnknown(cause) : rejectedBeforeData(cause)
+    }
+  }
+
+  /** Asks first: after a sleep or a change of network a connection is dead without anybody having been told. */
+  async #reuse(): Promise<Client | undefined> {
+    const client = this.#client
+    if (client) await runCommand(client, done => client.reset(done)).catch(() => this.#disconnect())
+    return this.#client
+  }
+
+  async #connect(): Promise<Client> {
+    const { smtp, username, password } = this.#login
+    const { default: SmtpClient } = await import('nodemailer/lib/smtp-connection')
+    const client = new SmtpClient({
+      host: smtp.host,
+      port: smtp.port,
+      connection: openSocket(smtp),
+      secure: smtp.tls === 'implicit',
+      secured: smtp.tls === 'implicit',
+      requireTLS: smtp.tls === 'starttls',
+      connectionTimeout: this.#timeouts.connectMs,
+      greetingTimeout: this.#timeouts.connectMs,
+      socketTimeout: this.#timeouts.silenceMs,
+      logger: false,
+    })
+    const forget = () => {
+      if (this.#client === client) this.#client = undefined
+    }
+    this.#client = client.on('error', forget).on('end', forget)
+    this.#messageCount = 0
+    await runCommand(client, done => client.connect(done))
+    await runCommand(client, done => client.login({ user: username, pass: password }, done))
+    return client
+  }
+
+  #disconnect(): void {
+    this.#client?.close()
+    this.#client = undefined
+  }
+}
+
+/** Left to itself the client asks name servers directly, past the hosts file and the rules of a VPN. */
+const openSocket = ({ host, port, tls }: MailEndpoint): Socket =>
+  tls === 'implicit'
+    ? connectTls({ host, port, ...(!isIP(host) && { servername: host }) })
+    : connectPlain({ host, port })
+
+/** When the connection is lost, the client tells its listeners and leaves most callbacks waiting. */
+const runCommand = <Answer>(
+  client: Client,
+  start: (done: (error?: Error | null, answer?: Answer) => void) => void,
+): Promise<Answer> => {
+  const { promise, resolve, reject } = Promise.withResolvers<Answer>()
+  // A callback that still comes, right after the end, knows the better reason.
+  const onEnd = () => setImmediate(reject, new Error('Connection closed unexpectedly'))
+  client.on('error', reject).on('end', onEnd)
+  start((error, answer) => (error ? reject(error) : resolve(answer as Answer)))
+  return promise.finally(() => client.off('error', reject).off('end', onEnd))
+}
+
+const outcomeUnknown = (cause: unknown): NativeMailError => {
+  const message = 'Delivery result is uncertain. Check Sent before trying again.'
+  return new NativeMailError('send_outcome_unknown', message, { cause })
+}
+
+const rejectedBeforeData = (cause: unknown): NativeMailError => {
+  const code = rawCode(cause) === 'EAUTH' ? 'needs_reauth' : 'provider_rejected'
+  return new NativeMailError(code, 'SMTP rejected the send before DATA', { cause })
+}

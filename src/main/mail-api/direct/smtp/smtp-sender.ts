@@ -1,0 +1,96 @@
+// Sends the mail of one IMAP account from this device, and sees to one copy of it in Sent.
+
+import { setTimeout as pause } from 'node:timers/promises'
+import { getLogger } from '#main/foundation/logger.ts'
+import { addressSet } from '#shared/mail/addresses.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import { errorCode } from '../classify-failure.ts'
+import { assertNotOffline } from '../imap/imap-connect.ts'
+import type { NativeImap, SentCopyProbe } from '../native-imap.ts'
+import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
+import { imapProviderQuirks } from '../provider-quirks.ts'
+import { composeMessage, loadAttachments } from './compose-message.ts'
+import type { NativeSendResult, NativeSmtp, OutgoingMail } from './native-smtp.ts'
+import { SmtpConnection, type SmtpTimeouts } from './smtp-connection.ts'
+
+type Session = Pick<NativeImap, 'credentials' | 'read' | 'appendSent' | 'findProviderSentCopy'>
+type SentCopy = Pick<NativeSendResult, 'messageId' | 'sentCopyStatus'>
+
+const SENT_COPY_ATTEMPTS = 2
+const SENT_COPY_RETRY_MS = 1500
+
+const log = getLogger('main')
+
+/** Connects with its first send. */
+export const createNativeSmtp = (imap: Session, timeouts?: SmtpTimeouts): NativeSmtp => {
+  const { credentials } = imap
+  const connection = new SmtpConnection(credentials, timeouts)
+  let isClosed = false
+
+  const assertUsable = (): void => {
+    if (isClosed) throw sessionEnded()
+    assertNotOffline()
+  }
+
+  /** The relay files its copy while it answers DATA, and the answer can come first. */
+  const _providerSentCopy = async (probe: SentCopyProbe): Promise<string | null> => {
+    for (let attempt = 1; attempt <= SENT_COPY_ATTEMPTS; attempt++) {
+      if (attempt > 1) await pause(SENT_COPY_RETRY_MS)
+      if (isClosed) return null
+      const messageId = await imap.findProviderSentCopy(probe)
+      if (messageId) return messageId
+    }
+    return null
+  }
+
+  /** Never fails: the message has left. */
+  const secureSentCopy = async (raw: Buffer, messageId: string, probe: SentCopyProbe): Promise<SentCopy> => {
+    try {
+      if (!imapProviderQuirks(credentials).smtpSavesSent)
+        return { messageId, sentCopyStatus: await imap.appendSent(raw, messageId) }
+      const filedId = await _providerSentCopy(probe)
+      if (filedId) return { messageId: filedId, sentCopyStatus: 'provider_saved' }
+    } catch (error) {
+      log.warn(
+        `[NativeMail] Sent copy failed account_id:${shortHash(credentials.account_id)} code:${errorCode(error)}`,
+      )
+    }
+    return { messageId, sentCopyStatus: 'unknown' }
+  }
+
+  return {
+    async send(mail, messageId, download, options) {
+      assertUsable()
+      const senderAddress = credentials.email
+      if (mail.fromAddress && mail.fromAddress.toLowerCase() !== senderAddress.toLowerCase())
+        throw new NativeMailError('invalid_request', 'IMAP send must use the connected mailbox identity')
+      const attachments = await loadAttachments(mail.attachments ?? [], download)
+      const threaded = await addReplyHeaders(imap, mail)
+      const message = await composeMessage(threaded, attachments, { ...options, senderAddress, messageId })
+      const recipients = [...addressSet([...mail.to, ...(mail.cc ?? [])])]
+      const probe = { subject: mail.subject, recipients, sentAtMs: Date.now() }
+
+      assertUsable()
+      const { isPartial } = await connection.deliver(message)
+      const copy = await secureSentCopy(message.raw, messageId, probe)
+      if (isPartial)
+        throw new NativeMailError(
+          'send_outcome_unknown',
+          'SMTP accepted only some recipients. Check Sent before trying again.',
+        )
+      const isProvisional = imapProviderQuirks(credentials).rewritesMessageId && copy.messageId === messageId
+      return { ...copy, platform: 'imap', ...(isProvisional && { messageIdProvisional: true }) }
+    },
+
+    close() {
+      isClosed = true
+      connection.close()
+    },
+  }
+}
+
+const addReplyHeaders = async (imap: Session, mail: OutgoingMail): Promise<OutgoingMail> => {
+  if (mail.inReplyTo || !mail.replyToMessageId) return mail
+  const { messageId, references } = await imap.read(mail.replyToMessageId)
+  return messageId ? { ...mail, inReplyTo: messageId, references: [...references, messageId] } : mail
+}
