@@ -2,6 +2,7 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { imapAccounts } from './imap-accounts.ts'
+import { watchLeases, watchProgress } from './inbox-watch.ts'
 import type { Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
 
@@ -48,5 +49,7 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     order.set(order.get().filter(id => id !== accountId))
     store.of(senderSettings).delete(accountId)
     store.of(accountTroubles).delete(accountId)
+    store.of(watchProgress).delete(accountId)
+    store.of(watchLeases).end(accountId)
     return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
   })

@@ -28,7 +28,9 @@ const invitationRecord = ({ invitation, from, to }: SampleMessage): WireRecord |
         attendees: to.map(({ address, name }) => ({ email: address, name, status: 'NEEDS-ACTION' })),
         sequence: 0,
         status: 'CONFIRMED',
+        recurrence: invitation.isOccurrence ? 'weekly' : 'none',
         user_response_status: invitation.response,
+        occurrence_response_status: invitation.occurrenceResponse,
         calendar_copy_added: invitation.copyEventId !== undefined,
         event_id: invitation.copyEventId,
       }

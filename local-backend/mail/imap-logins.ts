@@ -1,4 +1,4 @@
-// The backend logs in to no mail server. A login is right when the sample or a test has named it here.
+// The backend tries no new login at its mail server. A login is right when the sample or a test has named it here.
 
 import { SAMPLE_IMAP_LOGIN } from '../sample/identities.ts'
 import type { UserStore } from '../store/user-store.ts'

@@ -45,7 +45,7 @@ const calendarText = (text: string): string => text.replace(/[\\;,]/g, '\\$&')
 /** Makes the attachment the calendar file of an invitation. */
 export const asInvitationFile = (
   attachment: SampleAttachment,
-  { uid, summary, startsAt, endsAt, location }: SampleInvitation,
+  { uid, summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
   { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,
 ): SampleAttachment => {
   const text = [
@@ -55,6 +55,7 @@ export const asInvitationFile = (
     'METHOD:REQUEST',
     'BEGIN:VEVENT',
     `UID:${uid}`,
+    ...(isOccurrence ? [`RECURRENCE-ID:${calendarTime(startsAt)}`] : []),
     `DTSTAMP:${calendarTime(date)}`,
     `DTSTART:${calendarTime(startsAt)}`,
     `DTEND:${calendarTime(endsAt)}`,

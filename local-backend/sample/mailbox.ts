@@ -1,10 +1,11 @@
 import { foldersOf, GROUP_FOLDER, type Place } from './folders.ts'
 import { SAMPLE_GROUP } from './identities.ts'
 import { idMaker } from './ids.ts'
+import { inlinePicture } from './inline-pictures.ts'
 import { ODD_SUBJECTS } from './odd-subjects.ts'
 import type { Random } from './random.ts'
-import type { SampleContact, SampleMailbox, SampleMessage } from './records.ts'
-import { anyThread, conversation, type Thread, type ThreadKind } from './threads.ts'
+import type { SampleAttachment, SampleContact, SampleMailbox, SampleMessage } from './records.ts'
+import { anyThread, conversation, openInvitations, type Thread, type ThreadKind } from './threads.ts'
 
 export type MailboxPlan = Readonly<{
   provider: SampleMailbox['provider']
@@ -47,6 +48,12 @@ const placeOf = ({ kind }: Thread, random: Random): Place => {
   return dice < 0.97 ? 'filed' : 'trash'
 }
 
+/** Of the letter that is the `position`th of its mailbox. */
+const picturesAt = (position: number): readonly SampleAttachment[] => [
+  ...(position % 13 === 5 ? [inlinePicture(`chart${position}`, 'chart.png')] : []),
+  ...(position % 31 === 18 ? [inlinePicture(`swatches${position}`, 'swatches.png')] : []),
+]
+
 const addressedToGroup = (thread: Thread): Thread => {
   const to = [{ name: SAMPLE_GROUP.name, address: SAMPLE_GROUP.address }]
   return { ...thread, letters: thread.letters.map(letter => ({ ...letter, to, cc: [] })) }
@@ -71,9 +78,11 @@ export const createMailbox = (
       const isOwn = letter.from.address === owner.address
       const isDraft = isOwn && letter === thread.letters.at(-1) && random.chance(0.05)
       const own = ids.ofMessage(letter.from.address)
+      const pictures = kind === 'conversation' && !isDraft ? picturesAt(messages.length) : []
       previous = {
         ...letter,
         ...own,
+        attachments: [...letter.attachments, ...pictures],
         threadId: previous?.threadId ?? ids.ofThread(own),
         previous,
         folderIds: folderIds ?? placeIn(isDraft ? 'drafts' : isOwn ? 'sent' : place),
@@ -94,6 +103,7 @@ export const createMailbox = (
   if (folders.includes(GROUP_FOLDER))
     for (const length of GROUP_THREAD_LENGTHS)
       takeIn(addressedToGroup(conversation(scene, length)), [GROUP_FOLDER.id])
+  if (provider === 'imap') for (const thread of openInvitations(scene)) takeIn(thread, placeIn('inbox'))
   messages.sort((one, other) => other.date - one.date)
   return { accountId, provider, owner, folders, messages }
 }

@@ -15,14 +15,19 @@ export type SampleAttachment = Readonly<{
   isInline?: boolean | undefined
 }>
 
+type SampleResponse = 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
+
 export type SampleInvitation = Readonly<{
   uid: string
   summary: string
   startsAt: number
   endsAt: number
   location: string
-  /** What the owner of the mailbox has answered. */
-  response?: 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
+  /** One date of a weekly series. */
+  isOccurrence?: boolean
+  /** What the owner of the mailbox has answered: to all of it, and to this date alone. */
+  response?: SampleResponse
+  occurrenceResponse?: SampleResponse | undefined
   /** Of the private copy that the owner has put into the calendar. */
   copyEventId?: string
 }>

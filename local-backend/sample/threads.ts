@@ -2,6 +2,7 @@
 
 import { asInvitationFile, attachmentNamed, someAttachments } from './attachments.ts'
 import { COMPANIES } from './companies.ts'
+import { english } from './languages/english.ts'
 import type { Language, Sent } from './languages/language.ts'
 import { LANGUAGES } from './languages.ts'
 import type { Random } from './random.ts'
@@ -18,6 +19,15 @@ export type ThreadKind = 'conversation' | 'invitation' | 'newsletter' | 'receipt
 export type Thread = Readonly<{ kind: ThreadKind; language: Language; letters: readonly Letter[] }>
 
 type Scene = Readonly<{ random: Random; owner: SampleContact; now: number }>
+
+/** What is left out is up to chance. */
+type MeetingPlan = Readonly<{
+  language?: Language
+  meeting?: Language['meetings'][number] | undefined
+  date?: number
+  daysAhead?: number
+  isOccurrence?: boolean
+}>
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
@@ -85,15 +95,15 @@ export const conversation = (scene: Scene, length: number, givenSubject?: string
   return { kind: 'conversation', language, letters }
 }
 
-const invitation = (scene: Scene): Thread => {
+const invitation = (scene: Scene, plan: MeetingPlan = {}): Thread => {
   const { random, owner } = scene
-  const language = random.pick(LANGUAGES)
+  const language = plan.language ?? random.pick(LANGUAGES)
   const [organizer, ...guests] = peopleOf(language)
   if (!organizer) throw new Error(`Nobody speaks ${language.locale}`)
-  const date = someTime(scene)
+  const date = plan.date ?? someTime(scene)
   const fill = wording(random, language, date)
-  const meeting = random.pick(language.meetings)
-  const daysAhead = random.below(14)
+  const meeting = plan.meeting ?? random.pick(language.meetings)
+  const daysAhead = plan.daysAhead ?? random.below(14)
   const startsAt = Math.ceil(date / DAY_MS + daysAhead) * DAY_MS + (8 + random.below(9)) * HOUR_MS
   const summary = fill(meeting.subject).replace(/^[^:：]+[:：]\s*/, '')
   const domain = organizer.address.split('@')[1]
@@ -113,10 +123,27 @@ const invitation = (scene: Scene): Thread => {
       startsAt,
       endsAt: startsAt + HOUR_MS,
       location: random.pick(['Room 4', 'Studio', '会议室 A', 'قاعة الاجتماعات', '']),
+      isOccurrence: plan.isOccurrence ?? false,
     },
   }
   const attachments = letter.attachments.map(file => asInvitationFile(file, letter.invitation, letter))
   return { kind: 'invitation', language, letters: [{ ...letter, attachments }] }
+}
+
+/** Two that are still to be answered: a single meeting, and one date of a series. */
+export const openInvitations = (scene: Scene): Thread[] => {
+  const [weekly, coffee] = english.meetings
+  const plan = { language: english, date: scene.now - 20 * HOUR_MS }
+  return [
+    invitation(scene, { ...plan, meeting: coffee, daysAhead: 3 }),
+    invitation(scene, {
+      ...plan,
+      meeting: weekly,
+      date: plan.date - HOUR_MS,
+      daysAhead: 5,
+      isOccurrence: true,
+    }),
+  ]
 }
 
 const bulk = (scene: Scene, kind: 'newsletter' | 'receipt' | 'notice'): Thread => {

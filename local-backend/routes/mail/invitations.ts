@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
 import { messageGone } from '../../mail/asked-mailbox.ts'
+import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
@@ -15,14 +16,12 @@ const OfInvitation = z.object({
   from_account: z.string().optional(),
 })
 const InviteAnswer = OfInvitation.extend({
-  response: z.enum(['ACCEPTED', 'TENTATIVE', 'DECLINED']),
+  response: InviteResponse,
   comment: z.string().optional(),
   scope: z.enum(['single', 'all']).optional(),
 })
 
 type Invited = Readonly<{ mailbox: Mailbox; message: SampleMessage; invitation: SampleInvitation }>
-
-const REPLY_WORDS = { ACCEPTED: 'Accepted', TENTATIVE: 'Tentative', DECLINED: 'Declined' } as const
 
 const withInvitation = (
   store: UserStore,
@@ -54,7 +53,7 @@ const importTargetOf = ({ mailbox }: Invited) => ({
 })
 
 const fileReply = ({ mailbox, message, invitation }: Invited, asked: z.infer<typeof InviteAnswer>): void => {
-  const subject = `${REPLY_WORDS[asked.response]}: ${invitation.summary}`
+  const subject = replySubject(asked.response, invitation.summary)
   mailbox.deliver({
     previous: message,
     language: message.language,
@@ -73,8 +72,13 @@ export default [
   userRoute('POST /api/vu-zodar/respond-calendar-invite', (request, store) => {
     const asked = request.readBody(InviteAnswer)
     return withInvitation(store, asked, invited => {
-      const { mailbox, message } = invited
-      mailbox.updateInvitation(message.id, { response: asked.response })
+      const { mailbox, message, invitation } = invited
+      const { response } = asked
+      const scope = invitation.isOccurrence ? (asked.scope ?? 'single') : asked.scope && 'all'
+      mailbox.updateInvitation(
+        message.id,
+        scope === 'single' ? { occurrenceResponse: response } : { response, occurrenceResponse: undefined },
+      )
       fileReply(invited, asked)
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
       return ok({
@@ -82,8 +86,7 @@ export default [
         // There is no calendar to write to: the answer goes out as mail alone.
         provider_updated: false,
         fallback: 'ics_email',
-        // No meeting of the sample repeats, so an answer is always one to all of it.
-        applied_scope: asked.scope && 'all',
+        applied_scope: scope,
         ...(offersImport && { import_available: true, import_target: importTargetOf(invited) }),
       })
     })

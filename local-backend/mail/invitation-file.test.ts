@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { createSampleData } from '../sample/sample-data.ts'
+import { readInvitationFile, writeReply } from './invitation-file.ts'
+
+const OWN_ZONE = [
+  'BEGIN:VTIMEZONE',
+  'TZID:Office Time',
+  'BEGIN:STANDARD',
+  'DTSTART:19700101T000000',
+  'TZOFFSETFROM:+0530',
+  'TZOFFSETTO:+0530',
+  'END:STANDARD',
+  'END:VTIMEZONE',
+]
+
+const read = (...lines: string[]) => {
+  const event = ['BEGIN:VEVENT', 'UID:one', ...lines, 'END:VEVENT']
+  const file = readInvitationFile(['BEGIN:VCALENDAR', ...OWN_ZONE, ...event, 'END:VCALENDAR'].join('\r\n'))
+  if (!file) throw new Error('Unreadable')
+  return file
+}
+
+test.each([
+  [['DTSTART;TZID=Office Time:20270705T100000', 'DURATION:PT1H'], '07-05T04:30', '07-05T05:30', false],
+  [
+    ['DTSTART:20270705T100000Z', 'DTEND;TZID=Asia/Tokyo:20270705T200000'],
+    '07-05T10:00',
+    '07-05T11:00',
+    false,
+  ],
+  [['DTSTART;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
+])('times are instants: %j', (lines, start, end, isAllDay) => {
+  expect(read(...lines).record).toMatchObject({
+    start_time: `2027-${start}:00.000Z`,
+    end_time: `2027-${end}:00.000Z`,
+    is_all_day: isAllDay,
+  })
+})
+
+test('the reply to one occurrence names it, with the definition of its zone', () => {
+  const reply = writeReply(
+    read('RECURRENCE-ID;TZID=Office Time:20270705T100000'),
+    'ada@mail.test',
+    'DECLINED',
+  )
+  expect(readInvitationFile(reply)).toMatchObject({
+    recurrenceId: '2027-07-05T04:30:00.000Z',
+    record: { uid: 'one', method: 'REPLY', responder: { email: 'ada@mail.test', status: 'DECLINED' } },
+  })
+})
+
+test('the inbox of the sample IMAP mailbox holds a coming meeting and one date of a series', () => {
+  const mailbox = createSampleData({ messagesPerMailbox: 1 }).mailboxes()[2]
+  const invitations = mailbox?.messages.filter(({ invitation }) => (invitation?.startsAt ?? 0) > Date.now())
+  expect(invitations).toMatchObject([{ folderIds: ['INBOX'] }, { folderIds: ['INBOX'] }])
+  const files = invitations?.map(({ attachments }) => readInvitationFile(attachments[0]?.text ?? ''))
+  expect(files).toMatchObject([{ recurrenceId: undefined }, { recurrenceId: expect.any(String) }])
+})

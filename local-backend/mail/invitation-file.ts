@@ -1,0 +1,129 @@
+// The iCalendar text of an invitation: what it says, and the reply to it.
+
+import ICAL from 'ical.js'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { textOf } from '#shared/outside-values.ts'
+
+type Component = InstanceType<typeof ICAL.Component>
+type Property = InstanceType<typeof ICAL.Property>
+
+export type InvitationFile = NonNullable<ReturnType<typeof readInvitationFile>>
+
+const PLAIN_FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
+const ECHOED_IN_REPLY = [
+  'uid',
+  'sequence',
+  'recurrence-id',
+  'dtstart',
+  'dtend',
+  'duration',
+  'summary',
+  'organizer',
+]
+
+/** Nothing for a text that is broken or holds no meeting. */
+export const readInvitationFile = (ics: string) => {
+  try {
+    const calendar = new ICAL.Component(ICAL.parse(ics))
+    const events = calendar.getAllSubcomponents('vevent')
+    // A series comes with its changed occurrences, and is what the message is about.
+    const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
+    if (!event) return undefined
+    const occurrence = event.getFirstProperty('recurrence-id')
+    const recurrenceId = occurrence ? instantOf(occurrence) : undefined
+    return { calendar, event, recurrenceId, record: meetingRecord(calendar, event) }
+  } catch {
+    return undefined
+  }
+}
+
+/** It names one attendee, whether the invitation has named them or has reached them through a list. */
+export const writeReply = (
+  { calendar, event }: InvitationFile,
+  address: string,
+  response: string,
+): string => {
+  const answer = new ICAL.Component('vevent')
+  for (const echoed of ECHOED_IN_REPLY.flatMap(name => event.getFirstProperty(name) ?? []))
+    answer.addProperty(new ICAL.Property(structuredClone(echoed.toJSON())))
+  answer.addPropertyWithValue('dtstamp', ICAL.Time.fromJSDate(new Date(), true))
+  answer.addPropertyWithValue('attendee', `mailto:${address}`).setParameter('partstat', response)
+
+  const reply = new ICAL.Component('vcalendar')
+  reply.addPropertyWithValue('version', '2.0')
+  reply.addPropertyWithValue('prodid', '-//Vedovud//Local backend//EN')
+  reply.addPropertyWithValue('method', 'REPLY')
+  for (const zone of calendar.getAllSubcomponents('vtimezone'))
+    reply.addSubcomponent(new ICAL.Component(structuredClone(zone.toJSON())))
+  reply.addSubcomponent(answer)
+  return `${reply.toString()}\r\n`
+}
+
+const meetingRecord = (calendar: Component, event: Component) => {
+  const text = (name: string) => textOf(event.getFirstPropertyValue(name)) || null
+  const method = textOf(calendar.getFirstPropertyValue('method')).toUpperCase() || 'PUBLISH'
+  const organizer = event.getFirstProperty('organizer')
+  const attendees = event.getAllProperties('attendee').map(attendeeRecord)
+  return {
+    uid: text('uid'),
+    method,
+    summary: text('summary'),
+    ...timeFields(event),
+    ...recurrenceFields(event),
+    location: text('location'),
+    conference_url: text('conference'),
+    description: text('description'),
+    organizer: organizer && { ...attendeeRecord(organizer), status: 'ACCEPTED', is_organizer: true },
+    attendees,
+    responder: method === 'REPLY' || method === 'COUNTER' ? attendees[0] : null,
+    sequence: Number(event.getFirstPropertyValue('sequence')),
+    status: text('status'),
+  }
+}
+
+const attendeeRecord = (person: Property) => ({
+  email: bareAddressOf(textOf(person.getFirstValue()).replace(/^mailto:/i, '')),
+  name: textOf(person.getParameter('cn')) || null,
+  status: textOf(person.getParameter('partstat')) || 'NEEDS-ACTION',
+  is_optional: person.getParameter('role') === 'OPT-PARTICIPANT',
+})
+
+const timeFields = (event: Component) => {
+  const start = event.getFirstProperty('dtstart')
+  if (!start) return {}
+  const { startDate, endDate } = new ICAL.Event(event, { exceptions: [] })
+  return {
+    start_time: instantOf(start),
+    end_time: instantOf(event.getFirstProperty('dtend') ?? start, endDate),
+    timezone: knownZoneOf(start) ?? 'UTC',
+    is_all_day: startDate.isDate,
+  }
+}
+
+const recurrenceFields = (event: Component) => {
+  const rule = event.getFirstPropertyValue('rrule')
+  if (!(rule instanceof ICAL.Recur))
+    return { recurrence: event.hasProperty('recurrence-id') ? 'custom' : 'none' }
+  const frequency = rule.freq.toLowerCase()
+  const isPlain = rule.interval === 1 && PLAIN_FREQUENCIES.includes(frequency)
+  return { recurrence: isPlain ? frequency : 'custom', recurrence_rule: rule.toString() }
+}
+
+/** A zone that the file names without defining it is looked up by its name. Days and times without a zone are UTC. */
+const instantOf = (property: Property, time: unknown = property.getFirstValue()): string => {
+  if (!(time instanceof ICAL.Time)) throw new Error(`${property.name} is no time`)
+  const zone = time.zone === ICAL.Timezone.localTimezone && !time.isDate ? knownZoneOf(property) : undefined
+  const epochMs = zone
+    ? Temporal.PlainDateTime.from(time.toString()).toZonedDateTime(zone).epochMilliseconds
+    : time.toUnixTime() * 1000
+  return new Date(epochMs).toISOString()
+}
+
+const knownZoneOf = (property: Property): string | undefined => {
+  const zone = textOf(property.getParameter('tzid'))
+  try {
+    return Temporal.Now.zonedDateTimeISO(zone).timeZoneId
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,91 @@
+// Invitations in mail that a device has read from an IMAP server. The device sends the reply itself.
+
+import { z } from 'zod'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { type Answer, ok } from '../../answers.ts'
+import { findAccount, type MailAccount } from '../../mail/accounts.ts'
+import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
+import type { InvitationFile } from '../../mail/invitation-file.ts'
+import { noSuchImapAccount, setupFailure } from '../../mail/setup-failures.ts'
+import { type RouteRequest, userRoute } from '../../router.ts'
+import { keptRecords } from '../../store/kept.ts'
+import type { UserStore } from '../../store/user-store.ts'
+
+/** To the meeting or the whole series, and to single occurrences by their recurrence id. */
+type Responses = Readonly<{ series?: InviteResponse; occurrences: Readonly<Record<string, InviteResponse>> }>
+
+const OfFile = z.object({ ics: z.string() })
+const Prepare = OfFile.extend({ response: InviteResponse.optional() })
+const Entry = z.object({
+  uid: z.string().min(1),
+  response: InviteResponse,
+  message_id: z.string(),
+  recurrence_id: z.iso.datetime().optional(),
+})
+
+/** The invitation is a stranger's text, and must not make the reply go to several people. */
+const ONE_ADDRESS = /^[^@,;:()"]+@[^@,;:()"]+$/
+
+const ledger = keptRecords<Responses>('invitation-responses')
+const ledgerKey = (accountId: string, uid: string | null): string => JSON.stringify([accountId, uid])
+
+const calendarRoute = (
+  operation: string,
+  answer: (request: RouteRequest, store: UserStore, account: MailAccount) => Answer | Promise<Answer>,
+) =>
+  userRoute(
+    `POST /api/vu-zodar/mailbox/imap-smtp/accounts/{accountId}/calendar/${operation}`,
+    (request: RouteRequest, store) => {
+      const account = findAccount(store, request.parameters.accountId ?? '')
+      return account?.provider === 'imap' ? answer(request, store, account) : noSuchImapAccount()
+    },
+  )
+
+const withResponses = (store: UserStore, account: MailAccount, { record, recurrenceId }: InvitationFile) => {
+  const { series, occurrences } = store.of(ledger).get(ledgerKey(account.accountId, record.uid)) ?? {}
+  const occurrence = recurrenceId && occurrences?.[recurrenceId]
+  // In a reply the attendee's status is the news itself.
+  const ownStatus = record.responder ? undefined : (occurrence ?? series)
+  return {
+    ...record,
+    attendees: record.attendees.map(attendee =>
+      ownStatus && sameEmail(attendee.email, account.address) ? { ...attendee, status: ownStatus } : attendee,
+    ),
+    user_response_status: series,
+    occurrence_response_status: occurrence,
+  }
+}
+
+export default [
+  calendarRoute('prepare', async (request, store, account) => {
+    const { ics, response } = request.readBody(Prepare)
+    const { readInvitationFile, writeReply } = await import('../../mail/invitation-file.ts')
+    const file = readInvitationFile(ics)
+    if (!file) return setupFailure(422, 'invalid_request', 'The invitation cannot be read')
+    const invitation = withResponses(store, account, file)
+    if (!response) return ok({ invitation })
+
+    const to = invitation.organizer?.email ?? ''
+    if (!ONE_ADDRESS.test(to))
+      return setupFailure(422, 'invalid_request', 'The invitation names no organizer')
+    const subject = replySubject(response, invitation.summary ?? '')
+    const reply = { to, subject, ics: writeReply(file, account.address, response) }
+    return ok({ invitation, reply, record_recurrence_id: file.recurrenceId })
+  }),
+
+  calendarRoute('record', (request, store, { accountId }) => {
+    const { uid, response, recurrence_id: recurrenceId } = request.readBody(Entry)
+    const key = ledgerKey(accountId, uid)
+    const known = store.of(ledger).get(key)
+    const responses = recurrenceId
+      ? { ...known, occurrences: { ...known?.occurrences, [recurrenceId]: response } }
+      : { series: response, occurrences: {} }
+    store.of(ledger).set(key, responses)
+    return ok({ import_available: false })
+  }),
+
+  calendarRoute('import', request => {
+    request.readBody(OfFile)
+    return ok({ imported: false, reason: 'no_calendar' })
+  }),
+]
