@@ -106,3 +106,15 @@ test('a sample mailbox stays with the backend, and a removed one is told and lea
   expect(onRefused.mock.calls).toEqual([[accountId, 'account_removed']])
   expect(filesIn(userDataFolder)).toEqual([])
 })
+
+test('the backend finds the unsubscribe link on the server, and leaves it to the user', async () => {
+  const { api, accountId, account, connectOtherClient } = await openDirectMail()
+  const other = await connectOtherClient()
+  const links = 'List-Unsubscribe: <mailto:stop@news.test>,\r\n <https://news.test/stop?id=1>\r\n'
+  for (const message of [MESSAGE, links + MESSAGE]) await other.append('Trash', message)
+  const { emails } = await api.listEmails({ accountId, folderId: 'Trash' })
+  const unsubscribe = (at: number) =>
+    api.unsubscribe({ accountId, accountEmail: account.address, emailId: emails[at]?.id ?? '' })
+  expect(await unsubscribe(0)).toEqual({ methodUsed: 'open_in_browser', url: 'https://news.test/stop?id=1' })
+  await expect(unsubscribe(1)).rejects.toMatchObject({ code: 'no_unsubscribe_link' })
+})

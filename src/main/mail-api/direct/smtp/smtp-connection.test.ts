@@ -1,0 +1,119 @@
+import { expect, inject, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { issueCertificate } from '#tests/support/certificates.ts'
+import { endpointOf, trustTestAuthority } from '#tests/support/mail-credentials.ts'
+import { type SmtpFault, type SmtpServer, smtpServer } from '#tests/support/smtp-server.ts'
+import type { SmtpStage } from '#tests/support/smtp-session.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { classifySmtpFailure } from '../classify-failure.ts'
+import type { NativeMailError } from '../native-mail-error.ts'
+import type { MailEndpoint } from '../runtime/mail-credentials.ts'
+import { SmtpConnection, type SmtpTimeouts } from './smtp-connection.ts'
+
+const ACCOUNT = { address: 'ada@mail.test', password: 'correct horse' }
+const MESSAGE = {
+  raw: Buffer.from('Subject: Hello\r\n\r\n.A line with a dot\r\n'),
+  envelope: { from: ACCOUNT.address, to: ['ben@mail.test'] },
+}
+
+const connect = (server: SmtpServer, tls: MailEndpoint['tls'] = 'starttls', timeouts?: SmtpTimeouts) => {
+  trustTestAuthority()
+  const login = { smtp: endpointOf(server, tls), username: ACCOUNT.address, password: ACCOUNT.password }
+  const connection = new SmtpConnection(login, timeouts)
+  afterUse(() => connection.close())
+  return connection
+}
+
+const outcomeOf = (connection: SmtpConnection): Promise<string> =>
+  connection.deliver(MESSAGE).then(
+    () => 'sent',
+    ({ code }: NativeMailError) => code,
+  )
+
+const loginsAt = (server: SmtpServer): number =>
+  server.commands.filter(line => line.startsWith('AUTH')).length
+
+test('a failure is a refusal before the first byte of the message, and uncertain after it', async () => {
+  const refused = 'provider_rejected'
+  const uncertain = 'send_outcome_unknown'
+  const faults: readonly SmtpFault[] = [{ reply: '554 No' }, { reply: '421 Closing' }, 'drop', 'silence']
+  const expected: Record<SmtpStage, readonly string[]> = {
+    greeting: [refused, refused, refused, refused],
+    hello: [refused, refused, refused, refused],
+    starttls: [refused, refused, refused, refused],
+    login: ['needs_reauth', 'needs_reauth', refused, refused],
+    sender: [refused, refused, refused, refused],
+    recipient: [refused, refused, refused, refused],
+    data: [refused, refused, refused, refused],
+    message: [uncertain, uncertain, uncertain, uncertain],
+    receipt: [uncertain, uncertain, uncertain, uncertain],
+  }
+  const tryFault = async (stage: SmtpStage, fault: SmtpFault) => {
+    const server = await smtpServer(ACCOUNT)
+    server.fail(stage, fault)
+    const timeouts = fault === 'silence' ? { connectMs: 3000, silenceMs: 3000 } : undefined
+    const outcome = await outcomeOf(connect(server, 'starttls', timeouts))
+    expect(server.mails, `${stage} ${JSON.stringify(fault)}`).toHaveLength(stage === 'receipt' ? 1 : 0)
+    return outcome
+  }
+  // All at once, so that the silences are waited for together.
+  const stages = Object.keys(expected) as SmtpStage[]
+  const rows = stages.map(async stage => [
+    stage,
+    await Promise.all(faults.map(fault => tryFault(stage, fault))),
+  ])
+  expect(Object.fromEntries(await Promise.all(rows))).toEqual(expected)
+})
+
+test('a server that cannot be reached is told as a failure of the network', async () => {
+  const server = await smtpServer(ACCOUNT)
+  await server.close()
+  for (const connection of [connect(server), connect(server, 'implicit')]) {
+    const failure = await connection.deliver(MESSAGE).catch((error: unknown) => error)
+    expect(failure).toMatchObject({
+      code: 'provider_rejected',
+      message: 'SMTP rejected the send before DATA',
+    })
+    expect(classifySmtpFailure(failure).status).toBe('network')
+  }
+})
+
+test('no login is sent without STARTTLS, nor to a server with the certificate of another host', async () => {
+  const plain = await smtpServer(ACCOUNT)
+  plain.fail('hello', { reply: '250-mail.test\r\n250 AUTH PLAIN' })
+  plain.fail('starttls', { reply: '502 Unknown command' })
+  const foreign = issueCertificate(inject('certificates'), temporaryFolder(), { host: 'other.test', days: 1 })
+  const impostor = await smtpServer(ACCOUNT, foreign)
+  for (const connection of [connect(plain), connect(impostor), connect(impostor, 'implicit')])
+    expect(await outcomeOf(connection)).toBe('provider_rejected')
+  expect([loginsAt(plain), loginsAt(impostor)]).toEqual([0, 0])
+})
+
+test('sends take turns on one connection, which is replaced when it has ended or has carried 100', async () => {
+  const server = await smtpServer(ACCOUNT)
+  const connection = connect(server, 'implicit')
+  await Promise.all(Array.from({ length: 100 }, () => connection.deliver(MESSAGE)))
+  expect(loginsAt(server)).toBe(1)
+  await connection.deliver(MESSAGE)
+  expect(loginsAt(server)).toBe(2)
+
+  // Once before the client can have noticed, and once after.
+  server.hangUp()
+  await connection.deliver(MESSAGE)
+  server.hangUp()
+  await expect.poll(server.openConnections).toBe(0)
+  await connection.deliver(MESSAGE)
+  server.fail('sender', { reply: '451 Later' }, 1)
+  expect([await outcomeOf(connection), await outcomeOf(connection)]).toEqual(['provider_rejected', 'sent'])
+  expect(server.mails.map(({ content }) => content)).toEqual(Array(104).fill(MESSAGE.raw.toString()))
+})
+
+test('closing lets the message on its way arrive, refuses the one that waits, and leaves no socket', async () => {
+  const server = await smtpServer(ACCOUNT)
+  const connection = connect(server)
+  const outcomes = Promise.all([outcomeOf(connection), outcomeOf(connection)])
+  await Promise.resolve()
+  connection.close()
+  expect(await outcomes).toEqual(['sent', 'closed'])
+  await expect.poll(server.openConnections).toBe(0)
+})

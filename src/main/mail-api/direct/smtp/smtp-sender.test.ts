@@ -1,0 +1,203 @@
+// `sendEmail` of an account that this device serves, against Dovecot, an SMTP server and the local backend.
+
+import { randomBytes } from 'node:crypto'
+import { simpleParser } from 'mailparser'
+import { expect, test, vi } from 'vitest'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { mailAccount } from '#tests/support/mail-account.ts'
+import { endpointOf } from '#tests/support/mail-credentials.ts'
+import { openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { openImap, openSession } from '#tests/support/open-imap.ts'
+import { smtpServer } from '#tests/support/smtp-server.ts'
+import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
+
+const MIB = 1024 * 1024
+const FILE = { filename: 'plan.bin', mimeType: 'application/octet-stream', size: 0 }
+
+const openSender = async () => {
+  const world = await openDirectMail()
+  const { api, accountId, smtp } = world
+  return {
+    ...world,
+    send: (given: Partial<ComposeEmailData> = {}) =>
+      api.sendEmail(composeData({ accountId, clientSendId: 'intent', ...given })),
+    listFolder: async (folderId: string) => (await api.listEmails({ accountId, folderId })).emails,
+    parseLastMail: () => simpleParser(smtp.mails.at(-1)?.content ?? '', { keepCidLinks: true }),
+    upload: async (fileBytes: Buffer) => ({
+      ...FILE,
+      storageUrl: (await api.uploadAttachment({ ...FILE, fileBytes })).storageUrl,
+    }),
+  }
+}
+
+test('To, Cc and Bcc get the message, none sees a Bcc line, and Sent holds one copy also after a repeat', async () => {
+  const { api, send, smtp, account, listFolder, backend } = await openSender()
+  const track = vi.spyOn(trackingService, 'track')
+  afterUse(() => track.mockRestore())
+  const hidden = mailAccount()
+  smtp.deliverTo(account)
+  api.setSenderNameResolver(() => ' Ada Lövelace ')
+  const mail = {
+    to: [account.address],
+    cc: ['Cleo <cleo@mail.test>'],
+    bcc: [hidden.address],
+    fromAddress: account.address.toUpperCase(),
+  }
+  const first = await send(mail)
+  expect(first).toStrictEqual({ messageId: expect.any(String), platform: 'imap', sentCopyStatus: 'appended' })
+  expect(await send(mail)).toEqual({ ...first, sentCopyStatus: 'existing' })
+
+  expect(smtp.mails[0]?.recipients).toEqual([account.address, 'cleo@mail.test', hidden.address])
+  expect(smtp.mails[0]?.content).not.toContain(hidden.address)
+  const copy = { messageId: first.messageId, bcc: [], from: expect.stringContaining('Ada Lövelace') }
+  expect(await listFolder('Sent')).toMatchObject([{ ...copy, unread: false }])
+  expect(await listFolder('INBOX')).toMatchObject([copy, copy])
+  expect(backend.requests.to('POST /api/vu-zodar/emails/send')).toEqual([])
+  const event = { route: 'native', status: 'ok', profile: 'custom', recipient_count: 3 }
+  expect(track).toHaveBeenCalledWith('mail_smtp_send_result', expect.objectContaining(event))
+})
+
+test('with one of three recipients refused the outcome is uncertain, and the copy is filed', async () => {
+  const { send, smtp, listFolder } = await openSender()
+  smtp.fail('recipient', { reply: '550 No such user' }, 1)
+  await expect(send({ to: ['a@mail.test', 'b@mail.test', 'c@mail.test'] })).rejects.toMatchObject({
+    code: 'send_outcome_unknown',
+    message: 'SMTP accepted only some recipients. Check Sent before trying again.',
+    retryable: false,
+  })
+  expect(smtp.mails).toMatchObject([{ recipients: ['b@mail.test', 'c@mail.test'] }])
+  expect(await listFolder('Sent')).toHaveLength(1)
+})
+
+test('a reply with pictures, an uploaded file and a file of another message arrives whole, in its thread', async () => {
+  const { send, smtp, account, listFolder, parseLastMail, upload } = await openSender()
+  const [picture, uploaded, inherited] = [randomBytes(3000), randomBytes(70_000), randomBytes(5000)]
+  smtp.deliverTo(account)
+  const references = ['null', '<root@mail.test>']
+  const attachments = [await upload(inherited)]
+  await send({ to: [account.address], inReplyTo: '<undefined>', references, attachments })
+  expect(await parseLastMail()).toMatchObject({ references: '<root@mail.test>' })
+  expect(smtp.mails[0]?.content).not.toContain('In-Reply-To')
+  const [parent] = await listFolder('INBOX')
+
+  const inline = { ...(await upload(picture)), mimeType: 'image/png', isInline: true }
+  await send({
+    clientSendId: 'reply',
+    replyToMessageId: parent?.id,
+    body: '<img src="/f?a=(&amp;b=1"><img src="/f?a=(&amp;b=12"><img src="/f?a=(&b=1">',
+    attachments: [
+      { ...inline, pageUrl: '/f?a=(&b=1' },
+      { ...inline, pageUrl: '/f?a=(&b=12', contentId: '$&@mail.test' },
+      { ...(await upload(uploaded)), filename: 'Übersicht.bin' },
+      { ...FILE, originMessageId: parent?.id, originAttachmentId: parent?.attachments?.[0]?.id },
+    ],
+  })
+  const reply = await parseLastMail()
+  expect(String(reply.html).trim()).toBe(
+    '<img src="cid:0@vedovud.invalid"><img src="cid:$&@mail.test"><img src="cid:0@vedovud.invalid">',
+  )
+  expect(
+    reply.attachments.map(part => [part.cid, part.contentDisposition, part.filename, part.content]),
+  ).toEqual([
+    ['0@vedovud.invalid', 'inline', 'plan.bin', picture],
+    ['$&@mail.test', 'inline', 'plan.bin', picture],
+    [undefined, 'attachment', 'Übersicht.bin', uploaded],
+    [undefined, 'attachment', 'plan.bin', inherited],
+  ])
+  expect(reply).toMatchObject({
+    inReplyTo: parent?.messageId,
+    references: [references[1], parent?.messageId],
+  })
+  expect((await listFolder('Sent')).map(({ threadId }) => threadId)).toEqual([
+    parent?.threadId,
+    parent?.threadId,
+  ])
+})
+
+test('what cannot be sent as it was written is refused before the server hears of it', async () => {
+  const { send, smtp, upload } = await openSender()
+  const [mebibyte, oneByte] = [await upload(Buffer.alloc(MIB)), await upload(Buffer.alloc(1))]
+  const tenMebibytes = await upload(Buffer.alloc(10 * MIB))
+  const invalidRecipient = 'A recipient is not a valid address'
+  const cases: [Partial<ComposeEmailData>, message: string][] = [
+    [{ attachments: Array(21).fill(FILE) }, 'Too many attachments'],
+    [{ attachments: [tenMebibytes, tenMebibytes, oneByte, FILE] }, 'Attachments exceed the send budget'],
+    [{ attachments: [FILE] }, 'Attachment bytes are unavailable; reattach the file'],
+    [{ fromAddress: 'boss@mail.test' }, 'IMAP send must use the connected mailbox identity'],
+    [{ clientSendId: undefined }, 'A stable send intent is required'],
+    [{ to: ['ben@mail.test\r\nBcc: eve@mail.test'] }, invalidRecipient],
+    [{ bcc: ['ben@mail.test>\nRCPT TO:<eve@mail.test'] }, invalidRecipient],
+    [{ cc: ['Cleo'] }, invalidRecipient],
+  ]
+  for (const [mail, message] of cases) await expect(send(mail)).rejects.toThrow(message)
+  expect(smtp.commands).toEqual([])
+  await send({ attachments: Array(20).fill(mebibyte) })
+  expect(smtp.mails).toHaveLength(1)
+})
+
+test('line breaks in a subject, a name, a file name or a body add no header and no command', async () => {
+  const { api, send, smtp, upload, parseLastMail } = await openSender()
+  const attack = 'x\r\nX-Evil: 1\r\n\r\n.\r\nRCPT TO:<eve@mail.test>'
+  api.setSenderNameResolver(() => attack)
+  const file = { ...(await upload(Buffer.from('a'))), filename: attack, mimeType: attack, contentId: attack }
+  const body = 'One\n.\nQUIT'
+  await send({ subject: attack, inReplyTo: attack, attachments: [file], contentType: 'plain', body })
+  expect(smtp.mails).toMatchObject([{ recipients: ['grace@post.example'] }])
+  expect(smtp.mails[0]?.content).not.toMatch(/^(X-Evil|RCPT)/m)
+  expect(smtp.commands.map(line => line.slice(0, 4))).toEqual(['EHLO', 'AUTH', 'MAIL', 'RCPT', 'DATA'])
+  expect((await parseLastMail()).text?.trim()).toBe(body)
+})
+
+const openRelay = async (profile: string) => {
+  const { credentials, account, deliver, other } = await openImap({ profile })
+  const smtp = await smtpServer(account)
+  const imap = openSession({ ...credentials, smtp: endpointOf(smtp, 'starttls') })
+  const send = (mail = composeData(), download = async () => Buffer.alloc(1)) =>
+    imap.smtp.send(mail, '<own@mail.test>', download)
+  return { imap, smtp, deliver, other, send }
+}
+
+test('the copy that a relay files tells the Message-ID; without it the own one is provisional', async () => {
+  PROVIDER_QUIRKS.set('relay', { smtpSavesSent: true, rewritesMessageId: true })
+  afterUse(() => PROVIDER_QUIRKS.delete('relay'))
+  const { smtp, deliver, other, send } = await openRelay('relay')
+  expect(await send()).toMatchObject({
+    messageId: '<own@mail.test>',
+    sentCopyStatus: 'unknown',
+    messageIdProvisional: true,
+  })
+  await deliver(smtp.mails[0]?.content.replace('<own@', '<relay@') ?? '', { folder: 'Sent' })
+  const found = { messageId: '<relay@mail.test>', platform: 'imap', sentCopyStatus: 'provider_saved' }
+  expect(await send()).toStrictEqual(found)
+  expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
+})
+
+test('a session that ends, or goes offline, stops a send before it leaves and never fails one that has left', async () => {
+  const { imap, smtp, send } = await openRelay('custom')
+  afterUse(() => forceOffline(false))
+  const goOffline = async () => {
+    forceOffline(true)
+    return Buffer.alloc(1)
+  }
+  await expect(send(composeData({ attachments: [FILE] }), goOffline)).rejects.toMatchObject({
+    code: 'ENETDOWN',
+  })
+  forceOffline(false)
+
+  const { promise: isClosed, resolve } = Promise.withResolvers<void>()
+  smtp.fail('receipt', { heldUntil: isClosed })
+  const sending = send()
+  await expect.poll(() => smtp.mails).toHaveLength(1)
+  imap.close()
+  resolve()
+  expect(await sending).toStrictEqual({
+    messageId: '<own@mail.test>',
+    platform: 'imap',
+    sentCopyStatus: 'unknown',
+  })
+  await expect(send()).rejects.toMatchObject({ code: 'closed' })
+})
