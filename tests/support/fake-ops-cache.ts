@@ -19,5 +19,5 @@ export const fakeOpsCache = (members: Partial<OpsCacheBridge> = {}) => {
     unreadCorrections: holds,
     ...members,
   } as OpsCacheBridge
-  return { cache, held, everHeld }
+  return { cache, hooks: holds as UnreadCorrectionHooks, held, everHeld }
 }

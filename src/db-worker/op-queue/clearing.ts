@@ -9,6 +9,16 @@ const ONE_DAY_MS = 24 * 60 * 60_000
 /** The user can still try these again, or drop them. */
 export const DEAD_ROW_HARD_CAP = 200
 
+const selectEarlierMoves = (subject: 'email_id' | 'thread_id') => `
+  SELECT earlier.rowid FROM op_queue later CROSS JOIN op_queue earlier
+    ON earlier.account_id = later.account_id AND earlier.${subject} = later.${subject}
+  WHERE later.id = :id AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
+    AND earlier.source_folder IS NOT NULL`
+
+const SUPERSEDED_MOVES_SQL = `
+  DELETE FROM op_queue WHERE rowid IN (${selectEarlierMoves('email_id')} UNION ${selectEarlierMoves('thread_id')})
+  RETURNING id`
+
 export const clearing = (store: StoreContext) => {
   const quarantineQueuedForAccount = (accountId: string): number =>
     inTransaction(
@@ -36,6 +46,10 @@ export const clearing = (store: StoreContext) => {
 
     /** Whatever its status. Answers whether it was there. */
     remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,
+
+    /** The confirmed moves of the same message, or conversation, that came before this one. Answers their ids. */
+    removeSupersededMoves: (opId: string): readonly string[] =>
+      store.all<{ id: string }>(SUPERSEDED_MOVES_SQL, { id: opId }).map(row => row.id),
 
     removeQueuedByOpType: (emailId: string, accountId: string, opType: OpType): number =>
       store.run(

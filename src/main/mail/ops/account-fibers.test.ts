@@ -17,8 +17,8 @@ test('a cache that throws does not undo a success, and the change leaves once', 
   const fail = () => {
     throw new Error('the mailbox is closed')
   }
-  const { cache } = fakeOpsCache()
-  const unreadCorrections = { ...cache.unreadCorrections, holdCommit: fail, releaseCommit: fail }
+  const { cache, hooks } = fakeOpsCache()
+  const unreadCorrections = { ...hooks, holdCommit: fail, releaseCommit: fail }
   const { run, box, backend, heard, storage } = await openQueue({ cache: { ...cache, unreadCorrections } })
   await run(changeIn(box, 'archive', {}), changeIn(box, 'mark-spam', {}), sendFrom(box))
   await waitFor('the report', () => heard.successes[0])

@@ -73,13 +73,10 @@ const createFiber = (context: OpsContext, run: OpsRun, accountId: string, accoun
     monitor: run.monitor,
     semaphore: run.semaphore,
     perAccountLock: run.lock,
-    dispatch: op => dispatchAndHold(dispatchContext, context.movedIds.follow(op)),
+    dispatch: op => dispatchAndHold(dispatchContext, op),
     dispatchBatch(ops) {
       _openResultBatch(context, ops)
-      return dispatchBatchAndHold(
-        dispatchContext,
-        ops.map(op => context.movedIds.follow(op)),
-      )
+      return dispatchBatchAndHold(dispatchContext, ops)
     },
     onResult: (op, result) => _onFiberResult(resultSource, op, result),
     onResultDropped: op => dropFiberResult(resultSource, op),

@@ -104,7 +104,7 @@ export type OpsContext = Readonly<{
   undo: UndoState
   movedIds: MovedIds
   /** By operation, the members of a conversation that its first commit has found in the source folder. */
-  committedThreadMembers: Map<string, ReadonlySet<string>>
+  committedThreadMembers: Map<string, Set<string>>
   /** By operation, until its result is in. */
   resultGroups: Map<string, ResultGroup>
 }> & {

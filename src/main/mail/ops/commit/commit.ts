@@ -1,0 +1,175 @@
+// Writes into the cache what a server has confirmed. Until then the change has only lain over the cached mail.
+
+import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { filledText } from '#shared/read-fields.ts'
+import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
+import { _anyGroupOwnedIds, _threadHasGroupMember } from '../actions/guards.ts'
+import type { DispatchResult, MovedEmail, OkResult } from '../dispatch/dispatch-result.ts'
+import { FOLDER_OP_TYPES, REMOVAL_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
+import { _settleRetiredRemoval } from '../undo/removal-ledger.ts'
+import { type CacheWriter, leasedCache } from './cache-writer.ts'
+import { _resolveCommitTargetFolder, _resolvePhysicalTargetFolder } from './commit-targets.ts'
+
+/** What the server has answered. A replay knows nothing of it any more. */
+type Commit = CacheWriter & Omit<OkResult, 'kind'> & Readonly<{ isReplay: boolean }>
+
+/** The first commit, which books what it changes in the unread counts. Fails with the error of its write. */
+export const _commitWithUnreadDebt = async (writer: CacheWriter, result: DispatchResult): Promise<void> => {
+  const { context, op } = writer
+  const commit: Commit = { ...writer, ...(result.kind === 'ok' && result), isReplay: false }
+  let hasLanded = false
+  try {
+    await _commitTracked(commit, hasChanged => {
+      hasLanded = hasChanged
+    })
+    hasLanded = true
+  } finally {
+    const at = context.clock.now()
+    if (REMOVAL_OP_TYPES.has(op.opType)) {
+      if (hasLanded) context.undo.commitsDone.set(op.id, { at })
+      else context.undo.commitsFailed.set(op.id, { result, at })
+    }
+  }
+}
+
+/** Before the row goes: an answer that the server gave earlier may have overwritten the first commit under it. */
+export const replayCommit = (writer: CacheWriter): Promise<void> => {
+  const replay = () => _commitOpSuccess({ ...writer, isReplay: true })
+  return writer.cache.unreadCorrections?.fenceRawWrite(replay) ?? replay()
+}
+
+const _commitTracked = (commit: Commit, onCommitted: (hasChanged: boolean) => void): Promise<void> => {
+  const { cache, op, movedEmail, movedThreadEmails = {}, timing } = commit
+  const hooks = cache.unreadCorrections
+  if (!hooks || !UNREAD_DEBT_OP_TYPES.has(op.opType)) return _commitOpSuccess(commit)
+  return hooks.trackCommit({
+    opId: op.id,
+    target: { accountId: op.accountId, emailIds: op.emailId ? [op.emailId] : [], threadId: threadOf(commit) },
+    afterExtraIds: [movedEmail, ...Object.values(movedThreadEmails)].flatMap(moved => moved?.id || []),
+    timing,
+    commit: () => _commitOpSuccess(commit),
+    onCommitted: ({ rawChanged, booked }) => onCommitted(rawChanged || booked > 0),
+  })
+}
+
+const _commitOpSuccess = async (commit: Commit): Promise<void> => {
+  if (_undoneDuringCommit(commit, 'undone')) return
+  const { opType, emailId, accountId } = commit.op
+  const { apply } = commit.payload
+  if (THREAD_OP_TYPES.has(opType)) return commitThreadMove(commit)
+  if (!emailId) return
+  if (opType === 'mark-read')
+    return leasedCache(commit).applyLocalReadUpdate(emailId, accountId, apply.isRead === true)
+  if (opType === 'star')
+    return leasedCache(commit).applyLocalStarUpdate(emailId, accountId, apply.isStarred === true)
+  if (opType === 'delete-permanent') return leasedCache(commit).hardDeleteEmail(emailId, accountId)
+  if (opType === 'delete-server-draft') return leasedCache(commit).removeDraft(emailId, accountId)
+  if (FOLDER_OP_TYPES.has(opType)) return commitMessageMove(commit, emailId)
+}
+
+const commitMessageMove = async (commit: Commit, emailId: string): Promise<void> => {
+  const { context, op, payload, movedEmail } = commit
+  const groupPosts = await _anyGroupOwnedIds(context, op.accountId, [emailId])
+  if (groupPosts.length > 0) return context.log.info(`Group row commit skipped ${subjectOf(commit)}`)
+  await forgetSupersededMoves(commit)
+  if (_undoneDuringCommit(commit) || !payload.sourceFolder) return
+  if (isImapAccountId(op.accountId)) return followImapMove(commit, emailId, movedEmail)
+  await fileMessage(commit, emailId, payload.sourceFolder)
+}
+
+const fileMessage = (commit: Commit, emailId: string, source: string): Promise<void> => {
+  const { cache, op, payload, movedEmail } = commit
+  const answeredTarget = op.opType === 'report-phishing' ? movedEmail?.folderId : undefined
+  const target = answeredTarget ?? _resolveCommitTargetFolder(cache, op, payload)
+  return target
+    ? leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
+    : leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
+}
+
+/** The id of an IMAP message names its folder. Without the new one, the next sync brings the message. */
+const followImapMove = async (commit: Commit, emailId: string, moved?: MovedEmail): Promise<void> => {
+  const { cache, op, payload, isReplay } = commit
+  const hasStayed = moved
+    ? !moved.didMove
+    : _resolvePhysicalTargetFolder(cache, op, payload) === payload.sourceFolder
+  if (isReplay || hasStayed) return
+  if (moved?.id)
+    await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, moved.folderId, moved.id)
+  else await leasedCache(commit).hardDeleteEmail(emailId, op.accountId)
+}
+
+const commitThreadMove = async (commit: Commit): Promise<void> => {
+  const { context, cache, op, payload, isReplay } = commit
+  const { accountId } = op
+  const threadId = threadOf(commit)
+  const source = payload.sourceFolder
+  if (await _threadHasGroupMember(context, accountId, threadId))
+    return context.log.info(`Group thread commit skipped ${subjectOf(commit)}`)
+  if (!threadId || !source) return
+  const members = await cache.listThreadMembersInFolder(accountId, threadId, source)
+  await forgetSupersededMoves(commit)
+  if (_undoneDuringCommit(commit)) return
+
+  if (isImapAccountId(accountId)) return followImapThreadMove(commit, threadId, source)
+  if (isReplay) return replayThreadMove(commit, members, source)
+  context.committedThreadMembers.set(op.id, new Set(members))
+  const target = _resolveCommitTargetFolder(cache, op, payload)
+  if (target) await relocateThread(commit, threadId, target)
+  else await leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
+}
+
+/** An answer that has arrived since the move lies where the server has put it, and stays. */
+const replayThreadMove = async (
+  commit: Commit,
+  members: readonly string[],
+  source: string,
+): Promise<void> => {
+  const movedMembers = commit.context.committedThreadMembers.get(commit.op.id)
+  for (const emailId of members) if (movedMembers?.has(emailId)) await fileMessage(commit, emailId, source)
+}
+
+const followImapThreadMove = async (commit: Commit, threadId: string, source: string): Promise<void> => {
+  const { cache, op, payload, movedThreadEmails } = commit
+  if (!movedThreadEmails) return
+  const target =
+    Object.values(movedThreadEmails)[0]?.folderId || _resolvePhysicalTargetFolder(cache, op, payload)
+  if (target === source) return
+  if (target) await relocateThread(commit, threadId, target)
+  else await leasedCache(commit).removeThreadFromFolder(threadId, op.accountId, source)
+}
+
+const relocateThread = (commit: Commit, threadId: string, target: string): Promise<void> => {
+  const { op, payload, movedThreadEmails } = commit
+  const scope = threadActionSourceFolderId(
+    op.accountId,
+    filledText(payload.apply.platform),
+    payload.sourceFolder,
+  )
+  return leasedCache(commit).relocateThreadToFolder(threadId, op.accountId, target, scope, movedThreadEmails)
+}
+
+/** An earlier move of the same mail would go on hiding it in the folder to which it has returned, and be replayed. */
+const forgetSupersededMoves = async ({ context, op, isReplay, lease }: Commit): Promise<void> => {
+  if (isReplay || !context.run || !lease()) return
+  if (op.emailId) for (const members of context.committedThreadMembers.values()) members.delete(op.emailId)
+  for (const opId of await context.run.opQueueStorage.removeSupersededMoves(op.id))
+    context.committedThreadMembers.delete(opId)
+}
+
+/** Asked again after each wait: an undo that lands meanwhile wins. */
+const _undoneDuringCommit = (commit: Commit, reason = 'undone_during_commit'): boolean => {
+  const { context, cache, op } = commit
+  const { retireMarkers, retiredResults } = context.undo
+  if (!retireMarkers.delete(op.id)) return false
+  context.log.info(`Success commit skipped reason:${reason} ${subjectOf(commit)}`)
+  const result = retiredResults.get(op.id)
+  retiredResults.delete(op.id)
+  if (result) _settleRetiredRemoval(cache.unreadCorrections, op.id, result)
+  return true
+}
+
+const threadOf = ({ op, payload }: Commit): string | null =>
+  (THREAD_OP_TYPES.has(op.opType) && filledText(payload.apply.threadId)) || null
+
+const subjectOf = ({ op }: Commit): string => `op_id:${op.id} op_type:${op.opType} account_id:${op.accountId}`

@@ -1,0 +1,71 @@
+// A confirmed row covers the cached mail for five more minutes. Then its change is written once more and the row goes.
+
+import { filledText } from '#shared/read-fields.ts'
+import { parsePayload } from '../op-payload.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
+import { tryOrWarn } from '../sending/cache-calls.ts'
+import { type CacheWriter, leasedCache } from './cache-writer.ts'
+import { replayCommit } from './commit.ts'
+
+/** Of one account, or of all. Answers how many rows have gone. */
+export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: string): Promise<number> => {
+  const { run, clock, log } = context
+  const cache = run?.cache
+  if (!context.isStarted || !run || !cache) return 0
+  const holdsFor: (accountId: string) => boolean =
+    accountId === undefined ? cache.captureAccountLeaseSnapshot() : cache.captureAccountLease(accountId)
+  const isCurrent = () => context.run === run && (accountId === undefined || holdsFor(accountId))
+
+  let processed = 0
+  for (const op of await run.opQueueStorage.findExpiredConfirmed(clock.now(), accountId)) {
+    if (!isCurrent()) return processed
+    const lease = () => isCurrent() && holdsFor(op.accountId)
+    if (!lease()) continue
+    if (!(await sweepRow(run, { context, cache, op, lease }))) return processed
+    processed += 1
+  }
+  if (processed === 0) return 0
+  log.info(`sweepExpiredConfirmed account_id:${accountId ?? '-'} processed:${processed}`)
+  context.summary.noteChange()
+  return processed
+}
+
+/** False when the lease has ended on the way. */
+const sweepRow = async (run: OpsRun, row: Omit<CacheWriter, 'payload'>): Promise<boolean> => {
+  const { context, cache, op, lease } = row
+  const payload = parsePayload(op)
+  const isFolderRead = op.opType === 'mark-folder-read'
+  const readFolderId = filledText(payload?.apply.folderId)
+  if (isFolderRead) await finishUnconfirmedFolderRead(row, readFolderId)
+  if (!lease()) return false
+  if (payload)
+    await tryOrWarn(
+      context.log,
+      `sweep re-commit failed op_id:${op.id} op_type:${op.opType} msg:`,
+      async () => {
+        await replayCommit({ ...row, payload })
+        context.undo.commitsFailed.delete(op.id)
+      },
+    )
+  if (!lease()) return false
+  await run.opQueueStorage.remove(op.id)
+  context.committedThreadMembers.delete(op.id)
+  if (isFolderRead && lease()) cache.emitFolderRefresh(op.accountId, readFolderId ?? null)
+  return true
+}
+
+/** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. */
+const finishUnconfirmedFolderRead = async (row: Omit<CacheWriter, 'payload'>, folderId?: string) => {
+  const { context, cache, op } = row
+  const { accountId } = op
+  let residualCount = 0
+  if (folderId) {
+    const subject = `account_id:${accountId} folder_id:${folderId}`
+    await tryOrWarn(context.log, `fuse repair failed ${subject} msg:`, () =>
+      leasedCache(row).repairFolderReadOnFuse(accountId, folderId),
+    )
+    const count = () => cache.countFolderReadResidual(accountId, folderId)
+    residualCount = (await tryOrWarn(context.log, `residual count failed ${subject} msg:`, count)) ?? -1
+  }
+  context.telemetry.markAllReadResidual({ folder: folderId, accountId, residualCount, fuseTriggered: true })
+}

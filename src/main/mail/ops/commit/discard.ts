@@ -1,0 +1,73 @@
+// What is owed after the user has dropped a change. That is a choice and no refusal, so nothing is marked as failed.
+
+import { trackingService } from '#main/foundation/tracking/service.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
+import { parsePayload } from '../op-payload.ts'
+import type { OpsContext } from '../ops-context.ts'
+import { callListener } from '../queue-log.ts'
+import { tryOrWarn } from '../sending/cache-calls.ts'
+import { type CacheWriter, leasedCache } from './cache-writer.ts'
+import { trackDiscard } from './result-telemetry.ts'
+import { rollBackNotSpam } from './rollbacks.ts'
+import { refreshAfter } from './side-effects.ts'
+
+/** Takes the row as it was before its deletion. Never fails. */
+export const _afterDiscard = async (context: OpsContext, op: QueuedOp): Promise<void> => {
+  trackDiscard(context, op)
+  context.summary.noteChange()
+  const cache = context.run?.cache
+  if (!cache) return
+  await tryOrWarn(context.log, `discardOp side-effect failed op_id:${op.id} type:${op.opType} msg:`, () => {
+    const payload = parsePayload(op) ?? { apply: {} }
+    return _discardSideEffects({
+      context,
+      cache,
+      op,
+      payload,
+      lease: cache.captureAccountLease(op.accountId),
+    })
+  })
+}
+
+const _discardSideEffects = async (writer: CacheWriter): Promise<void> => {
+  const { cache, op, payload } = writer
+  const { opType, emailId, status } = op
+  if (opType === 'mark-folder-read')
+    return cache.emitFolderRefresh(op.accountId, filledText(payload.apply.folderId) ?? null)
+  if (THREAD_OP_TYPES.has(opType)) return refreshAfter(writer)
+  if (!emailId) return
+  if (opType === 'send') return clearSendMarks(writer, emailId)
+  // Beside a damaged row the local draft is the only readable copy.
+  if (opType === 'draft-upsert' && parsePayload(op)) return removeUnsavedDraft(writer, emailId)
+  // One that is running or confirmed is still made by the server.
+  if (status === 'queued' || status === 'dead') await rollBackNotSpam(writer)
+  if (FOLDER_OP_TYPES.has(opType) || opType === 'mark-read' || opType === 'star') refreshAfter(writer)
+}
+
+const clearSendMarks = async (writer: CacheWriter, emailId: string): Promise<void> => {
+  const { context, op } = writer
+  if (op.status === 'queued')
+    return tryOrWarn(context.log, `discard send-queued clearSendingMark failed op_id:${op.id} msg:`, () =>
+      leasedCache(writer).clearSendingMark(emailId, op.accountId),
+    )
+  if (op.status !== 'dead') return
+  await tryOrWarn(context.log, `abandon send clearSendFailedMark failed op_id:${op.id} msg:`, () =>
+    leasedCache(writer).clearSendFailedMark(emailId, op.accountId),
+  )
+  const provider = providerKindFromAccountId(op.accountId) === 'outlook' ? 'outlook' : 'google'
+  trackingService.track('mail_send_abandoned', { provider })
+}
+
+const removeUnsavedDraft = async (writer: CacheWriter, emailId: string): Promise<void> => {
+  const { context, op } = writer
+  const { accountId } = op
+  await tryOrWarn(context.log, `discard draft-upsert removeDraft failed op_id:${op.id} msg:`, () =>
+    leasedCache(writer).removeDraft(emailId, accountId),
+  )
+  callListener(context.log, 'onDraftSyncState', () =>
+    context.run?.onDraftSyncState?.({ accountId, emailId, state: 'failed' }),
+  )
+}
