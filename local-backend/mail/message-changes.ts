@@ -28,7 +28,8 @@ export const moveTo =
     const folder = mailbox.findFolder(asked)
     if (!folder || folder.wellKnownName === 'starred')
       throw new Refusal(400, 'invalid_folder_id', 'No folder of this mailbox takes mail under that id')
-    const folderIds = mailbox.provider === 'gmail' ? labelsAfterMove(message, folder.id) : [folder.id]
+    const folderIds =
+      mailbox.provider === 'gmail' ? labelsAfterMove(mailbox, message, folder.id) : [folder.id]
     return mailbox.update(message.id, { folderIds })
   }
 
@@ -51,9 +52,21 @@ export const timedChange = (change: () => object | undefined): Answer => {
   return ok({ ...change(), provider_request_started_at: startedAt, accepted_at: new Date() })
 }
 
-/** Spam and trash show under no other label. */
-const labelsAfterMove = ({ folderIds }: SampleMessage, label: string): readonly string[] => {
-  if (label === 'SPAM' || label === 'TRASH') return [label]
-  const kept = folderIds.filter(other => other === label || !GMAIL_PLACES.includes(other))
+/** Spam and trash show under no other label. A message that leaves them has its labels again. */
+const labelsAfterMove = (
+  { hiddenLabels }: Mailbox,
+  { id, folderIds }: SampleMessage,
+  label: string,
+): readonly string[] => {
+  const labels = [...folderIds, ...(hiddenLabels.get(id) ?? [])]
+  hiddenLabels.delete(id)
+  if (label === 'SPAM' || label === 'TRASH') {
+    hiddenLabels.set(
+      id,
+      labels.filter(other => !GMAIL_PLACES.includes(other)),
+    )
+    return [label]
+  }
+  const kept = labels.filter(other => other === label || !GMAIL_PLACES.includes(other))
   return label === GMAIL_SYNTHETIC_ARCHIVE_ID || kept.includes(label) ? kept : [...kept, label]
 }
