@@ -9,6 +9,7 @@ import type {
   ActiveFolderRead,
   NetworkState,
   OpsQueueSummary,
+  OutboxEntry,
   SendAsRecoveryAction,
   UndoRemovalRequest,
   UndoRemovalResult,
@@ -37,6 +38,7 @@ import {
   resolveEmailId,
 } from './sending/draft-saves.ts'
 import { recoverSendAsFailure } from './sending/failed-send.ts'
+import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
 import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { undoRemoval } from './undo/undo-removal.ts'
@@ -243,6 +245,22 @@ export class OpsService {
 
   prepareDirectDispatch(emailId: string | null | undefined, accountId: string): Promise<DirectDispatch> {
     return prepareDirectDispatch(this.#context, emailId, accountId)
+  }
+
+  listOutbox(accountId?: string): Promise<readonly OutboxEntry[]> {
+    return listOutbox(this.#context, accountId)
+  }
+
+  retryDead(opId: string): Promise<boolean> {
+    return retryDead(this.#context, opId)
+  }
+
+  discardOp(opId: string): Promise<boolean> {
+    return discardOp(this.#context, opId)
+  }
+
+  discardHeldSend(opId: string): Promise<boolean> {
+    return discardHeldSend(this.#context, opId)
   }
 
   recoverSendAsFailure(opId: string, action: SendAsRecoveryAction): Promise<string | null> {

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp, SendAsRecoveryAction } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _logEnqueueResult } from '../actions/action-log.ts'
@@ -82,17 +82,28 @@ const replaceRefusedSend = async (
   return replacementId
 }
 
-/** The server's draft still has the refused sender: it is deleted, and the new message names none of its ids. */
+/**
+ * The server's draft still has the refused sender, so the new message does not continue it. It is deleted, unless it
+ * holds the only copy of a file.
+ */
 const resendFromPrimary = async (
   context: OpsContext,
   run: OpsRun,
   data: ComposeEmailData,
 ): Promise<string> => {
   const { fromAddress, clientSendId, emailId, draftId, draftRevision, originalMessageId, ...message } = data
-  const cleanupId = await queueDraftCleanup(context, run, data)
+  const cleanupId = data.attachments?.some(liesOnDraftOnly)
+    ? null
+    : await queueDraftCleanup(context, run, data)
+  const attachments = data.attachments?.map(file =>
+    liesOnDraftOnly(file)
+      ? { ...file, id: null, originMessageId: emailId, originAttachmentId: file.id }
+      : file,
+  )
   try {
     return await queueSend(context, {
       ...message,
+      attachments,
       fromIdentitySource: 'primary',
       groupKind: null,
       learnedOutcome: null,
@@ -103,6 +114,9 @@ const resendFromPrimary = async (
     throw error
   }
 }
+
+const liesOnDraftOnly = ({ id, storageUrl, pageUrl, originAttachmentId }: ComposeAttachmentRef): boolean =>
+  Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId
 
 const queueDraftCleanup = async (
   context: OpsContext,

@@ -1,0 +1,163 @@
+import { expect, test, vi } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import type { DraftSyncState } from '#shared/types/op-queue.ts'
+import { openComposer, SAVE_ROUTE } from '#tests/support/open-composer.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { EmailIdAliases } from './email-id-aliases.ts'
+
+const DELETE_ROUTE = 'POST /api/vu-zodar/emails/draft/delete'
+
+test.each(['gmail', 'outlook'] as const)(
+  'a draft stays one draft under any of its ids: %s',
+  async provider => {
+    const states: DraftSyncState['state'][] = []
+    const {
+      ops,
+      message,
+      save,
+      upload,
+      onServer,
+      shownDrafts,
+      accountId,
+      draftsFolder,
+      untilSettled,
+      storage,
+    } = await openComposer(provider, { onDraftSyncState: ({ state }) => states.push(state) })
+    const emailId = await save('one')
+    await untilSettled()
+    await upload('two', { emailId })
+    const presentId = await upload('three', { emailId })
+    expect([onServer('drafts'), await shownDrafts()]).toEqual([['three'], ['three']])
+    expect(states.slice(0, 3)).toEqual(['queued', 'running', 'saved'])
+
+    await ops.removeFiber(accountId)
+    expect(await ops.queueDraftUpsert(message('four', { emailId }))).toEqual({
+      emailId: presentId,
+      provisional: false,
+    })
+    const draftId = (await storage.getEmail(presentId))?.draftId
+    expect(await ops.prepareDirectDispatch(emailId, accountId)).toEqual({ emailId: presentId, draftId })
+    expect(await ops.cancelQueuedDraftUpserts(emailId, accountId)).toBe(0)
+
+    await ops.deleteDraft(accountId, emailId, null, draftsFolder)
+    expect(await shownDrafts()).toEqual([])
+    ops.ensureFiberFor(accountId, '')
+    await untilSettled()
+    expect(onServer('drafts')).toEqual([])
+  },
+)
+
+test('the answer to a save comes with the files of that save, and a cache that fails makes no second draft', async () => {
+  const { upload, bridge, onServer, box, backend } = await openComposer()
+  bridge.applyLocalDraftWrite = () => Promise.reject(new Error('disk full'))
+  const applied = vi.spyOn(bridge, 'applyDraftUpsertResult').mockRejectedValue(new Error('disk full'))
+  const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  const origin = box.deliver({ attachments: [{ ...file, id: 'part' }] })
+  const forwarded = { ...file, clientId: 'chip', originMessageId: origin.id, originAttachmentId: 'part' }
+  await upload('one', {
+    attachments: [forwarded, { ...file, status: 'uploading' }],
+    forwardFromMessageId: origin.id,
+  })
+  expect(applied.mock.calls.map(call => call.slice(4))).toMatchObject([
+    [[file], true, true, [{ clientId: 'chip', filename: 'plan.txt', size: 4, contentId: null }]],
+  ])
+  expect([onServer('drafts'), backend.requests.to(SAVE_ROUTE).length]).toEqual([['one'], 1])
+})
+
+test.each([
+  ['a newer save', 'fails', ['newer'], []],
+  ['a newer save', 'succeeds', ['newer'], []],
+  ['a send', 'fails', [], ['sent']],
+  ['a send', 'succeeds', [], ['sent']],
+  ['a discard', 'fails', [], []],
+  ['a discard', 'succeeds', [], []],
+] as const)('%s waits for a first save that then %s', async (next, outcome, drafts, sent) => {
+  const world = await openComposer('gmail', { delays: { backoffMs: () => 60_000 } })
+  const { ops, save, message, accountId, onServer } = world
+  const request = world.holdRequest(SAVE_ROUTE, outcome === 'fails' ? { answer: { status: 502 } } : {})
+  const emailId = await save('older')
+  await request.arrival()
+  const waiter = {
+    'a newer save': () => save('newer', { emailId }),
+    'a send': () => ops.queueSend(message('sent', { emailId })),
+    'a discard': () => ops.deleteDraft(accountId, emailId, null, world.draftsFolder),
+  }[next]()
+  request.release()
+  await waiter
+  await waitFor('all but a retry to end', async () =>
+    (await world.queue.listOutbox()).every(
+      ({ status, nextRetryAt }) => status === 'confirmed' || (status === 'queued' && nextRetryAt),
+    ),
+  )
+  world.query('UPDATE op_queue SET next_retry_at = NULL')
+  world.wakeAll()
+  await world.untilSettled()
+  expect([onServer('drafts'), onServer('sent'), await world.shownDrafts()]).toEqual([drafts, sent, drafts])
+})
+
+test('a save that the worker claims in the middle of a send is not uploaded', async () => {
+  const { ops, save, message, accountId, bridge, ...world } = await openComposer()
+  await ops.removeFiber(accountId)
+  const emailId = await save('older')
+  const writing = Promise.withResolvers<void>()
+  bridge.applyLocalDraftWrite = () => writing.promise
+  const waiters = [save('newer', { emailId }), ops.queueSend(message('sent', { emailId }))]
+  world.wakeAll()
+  await world.untilCount('running', 1)
+  writing.resolve()
+  await Promise.all(waiters)
+  await world.untilSettled()
+  expect([world.onServer('drafts'), world.onServer('sent'), await world.shownDrafts()]).toEqual([
+    [],
+    ['sent'],
+    [],
+  ])
+  expect(world.backend.requests.to(SAVE_ROUTE).map(request => request.json())).toEqual([])
+})
+
+test.each(['still waits', 'was refused'])(
+  'a draft whose first save %s is discarded without a request',
+  async state => {
+    const { ops, save, accountId, backend, storage, ...world } = await openComposer()
+    if (state === 'still waits') await ops.removeFiber(accountId)
+    else backend.faults.plan(SAVE_ROUTE, { answer: refusal(422, 'invalid') })
+    const emailId = await save('one')
+    if (state === 'still waits') await save('two', { emailId })
+    else await world.untilSettled()
+    expect(await world.shownDrafts()).toHaveLength(1)
+
+    await ops.deleteDraft(accountId, emailId, null, world.draftsFolder)
+    expect(await world.shownDrafts()).toEqual([])
+    await world.untilSettled()
+    await ops.stop()
+    await world.start()
+    expect([await storage.getEmail(emailId), await storage.getPendingDraft(emailId)]).toEqual([null, null])
+    expect([world.onServer('drafts'), backend.requests.to(DELETE_ROUTE)]).toEqual([[], []])
+  },
+)
+
+test('an account that is removed during an upload gets no late write, and the waiting save fails', async () => {
+  const { save, accountId, cache, bridge, holdRequest, untilSettled, shownDrafts } = await openComposer()
+  const applied = vi.spyOn(bridge, 'applyDraftUpsertResult')
+  const request = holdRequest(SAVE_ROUTE)
+  const emailId = await save('older')
+  await request.arrival()
+  const waiter = save('newer', { emailId })
+  cache.invalidateAccount(accountId)
+  request.release()
+  await expect(waiter).rejects.toThrow('Account cache lease expired')
+  await untilSettled()
+  expect([applied.mock.calls, await shownDrafts()]).toEqual([[], ['older']])
+})
+
+test('an alias lasts a day, the oldest of too many give way, and none runs in a circle', () => {
+  let now = 0
+  const aliases = new EmailIdAliases({ now: () => now })
+  aliases.record('yesterday', 'real')
+  now += 24 * 3_600_000 + 1
+  aliases.record('a', 'b')
+  aliases.record('b', 'a')
+  expect(['yesterday', 'a', 'b'].map(id => aliases.resolve(id))).toEqual(['yesterday', 'a', 'a'])
+  for (let n = 0; n < 500; n++) aliases.record(`id${n}`, `id${n + 1}`)
+  expect(['b', 'id0'].map(id => aliases.resolve(id))).toEqual(['b', 'id500'])
+})

@@ -1,0 +1,183 @@
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import { openComposer, SEND_ROUTE } from '#tests/support/open-composer.ts'
+import { change } from '#tests/support/open-op-queue.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const held = () => ({ initialNextRetryAt: Date.now() + 3_600_000 })
+const FOREIGN_SENDER = { fromAddress: 'team@elsewhere.example', fromIdentitySource: 'group' } as const
+const REFUSED_SENDER = { answer: refusal(403, 'unauthorized_from_identity', 'Not yours') }
+
+type World = Awaited<ReturnType<typeof openComposer>>
+
+const untilRestored = ({ ops, shownDrafts }: World) =>
+  waitFor('the failed draft', async () => {
+    const dead = (await ops.listOutbox()).find(({ status }) => status === 'dead')
+    return (await shownDrafts()).some(draft => draft.endsWith('send_failed')) && dead?.emailId
+  })
+
+test.each([
+  ['discardHeldSend', 'saved earlier'],
+  ['discardHeldSend', 'never saved'],
+  ['discardOp', 'saved earlier'],
+  ['discardOp', 'never saved'],
+] as const)(
+  '%s makes a full draft of a message that was %s, which can be sent again',
+  async (takeBack, state) => {
+    const { ops, message, onServer, shownDrafts, untilSettled, ...world } = await openComposer()
+    const savedId = state === 'saved earlier' ? await world.upload('half') : null
+    const opId = await ops.queueSend(message('whole', { emailId: savedId, clientSendId: 'first' }), held())
+    expect(await shownDrafts()).toEqual([])
+    expect(await ops[takeBack](opId)).toBe(true)
+    const [save] = (await world.queue.listOutbox()).slice(-1)
+    expect(save?.payloadJson).not.toContain('clientSendId')
+    await untilSettled()
+    expect([await shownDrafts(), onServer('drafts'), onServer('sent')]).toEqual([['whole'], ['whole'], []])
+
+    await ops.queueSend(message('edited', { emailId: save?.emailId }))
+    await untilSettled()
+    expect([await shownDrafts(), onServer('drafts'), onServer('sent')]).toEqual([[], [], ['edited']])
+  },
+)
+
+test('a send that is taken back leaves a later edit of its draft alone', async () => {
+  const { ops, upload, message, queue, onServer, untilSettled } = await openComposer('outlook')
+  const emailId = await upload('one')
+  const opId = await ops.queueSend(message('sent', { emailId }), held())
+  const queuedAt = (await queue.getById(opId))?.createdAt ?? 0
+  await waitFor('a later moment', () => Date.now() > queuedAt)
+  await ops.queueDraftUpsert(message('later', { emailId }))
+  await ops.discardOp(opId)
+  await untilSettled()
+  expect(onServer('drafts')).toEqual(['later'])
+})
+
+test('after the claim it is too late to undo', async () => {
+  const { ops, message, holdRequest, untilSettled, onServer, shownDrafts } = await openComposer()
+  const request = holdRequest(SEND_ROUTE)
+  const opId = await ops.queueSend(message('whole'))
+  await request.arrival()
+  expect(await ops.discardHeldSend(opId)).toBe(false)
+  request.release()
+  await untilSettled()
+  expect([onServer('sent'), await shownDrafts()]).toEqual([['whole'], []])
+})
+
+test.each(['saved earlier', 'never saved'])(
+  'a message %s and refused for its sender comes back, and is sent once from the own address',
+  async state => {
+    const world = await openComposer()
+    const { ops, onServer, shownDrafts } = world
+    const emailId = state === 'saved earlier' ? await world.upload('half') : null
+    world.backend.faults.plan(SEND_ROUTE, REFUSED_SENDER)
+    // With a sender that the server takes, the draft step moves the draft to another id first.
+    const opId = await ops.queueSend(world.message('whole', { emailId, ...(!emailId && FOREIGN_SENDER) }))
+    await untilRestored(world)
+    expect(await shownDrafts()).toEqual(['whole send_failed'])
+    expect(await ops.recoverSendAsFailure(opId, 'post_to_group_conversation')).toBeNull()
+
+    const clicks = await Promise.all([1, 2].map(() => ops.recoverSendAsFailure(opId, 'resend_from_primary')))
+    expect(clicks).toEqual([expect.any(String), null])
+    await world.untilSettled()
+    expect([onServer('sent'), onServer('drafts'), await shownDrafts()]).toEqual([['whole'], [], []])
+    expect(await world.queue.getById(opId)).toBeNull()
+  },
+)
+
+test('a file that only the refused draft holds is still there when the message is sent again', async () => {
+  const world = await openComposer()
+  const { ops, box } = world
+  const file = { id: 'part', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  const draft = box.deliver({ folderIds: [world.draftsFolder], attachments: [file] })
+  const opId = await ops.queueSend(
+    world.message('whole', { ...FOREIGN_SENDER, emailId: draft.id, attachments: [file] }),
+  )
+  await untilRestored(world)
+  await ops.recoverSendAsFailure(opId, 'resend_from_primary')
+  await world.untilSettled()
+  expect(box.messages.find(({ written }) => written?.html === 'whole')?.attachments).toMatchObject([
+    { filename: 'plan.txt' },
+  ])
+})
+
+test('a refused reply is posted into its group instead', async () => {
+  const world = await openComposer('outlook')
+  const { threadId } = world.box.deliver({ folderIds: ['group-team'] })
+  const opId = await world.ops.queueSend(
+    world.message('Agreed', { ...FOREIGN_SENDER, groupId: 'team', threadId }),
+  )
+  await untilRestored(world)
+  expect(await world.ops.listOutbox()).toMatchObject([
+    { status: 'dead', from: world.box.owner.address, attemptedFromAddress: FOREIGN_SENDER.fromAddress },
+  ])
+  await world.ops.recoverSendAsFailure(opId, 'post_to_group_conversation')
+  await world.untilSettled()
+  expect([world.box.thread(threadId).length, await world.shownDrafts()]).toEqual([2, []])
+})
+
+test('a refusal keeps a newer edit, and abandoning the send leaves a plain draft', async () => {
+  const world = await openComposer('outlook')
+  const { ops, message } = world
+  const emailId = await world.upload('half')
+  const request = world.holdRequest(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+  const opId = await ops.queueSend(message('whole', { emailId }))
+  await request.arrival()
+  await world.save('newer', { emailId })
+  request.release()
+  await untilRestored(world)
+  expect(await world.shownDrafts()).toEqual(['newer send_failed'])
+  expect(await ops.recoverSendAsFailure(opId, 'resend_from_primary')).toBeNull()
+  await ops.discardOp(opId)
+  expect(await world.shownDrafts()).toEqual(['newer'])
+})
+
+test.each(['start', 'new database thread'])(
+  'a send that a %s finds interrupted comes back, and can be tried again',
+  async event => {
+    const world = await openComposer()
+    const { ops } = world
+    const opId = await ops.queueSend(world.message('whole'), held())
+    await world.queue.markRunning(opId)
+    if (event === 'start') await ops.stop().then(world.start).then(world.wakeAll)
+    else await ops.recoverAfterRestart()
+    expect(await world.shownDrafts()).toEqual(['whole send_failed'])
+    expect(await ops.retryDead(opId)).toBe(true)
+    await world.untilSettled()
+    expect([world.onServer('sent'), await world.shownDrafts()]).toEqual([['whole'], []])
+  },
+)
+
+test('a send that expired before it had a draft becomes one when it is discarded', async () => {
+  const { ops, message, queue, shownDrafts } = await openComposer()
+  const opId = await ops.queueSend(message('whole'), held())
+  await queue.expireStaleQueued(Date.now() + 25 * 3_600_000)
+  await ops.discardOp(opId)
+  expect(await shownDrafts()).toEqual(['whole'])
+})
+
+test('unknown operations and damaged rows get a clear answer', async () => {
+  const { ops, message, enqueue, accountId, query, shownDrafts } = await openComposer()
+  const star = await enqueue(change('star', { isStarred: true }, { accountId: 'gone', ...held() }))
+  const damaged = await ops.queueSend(message('whole'), held())
+  query(`UPDATE op_queue SET payload_json = '{' WHERE id = ?`, damaged)
+  const answers = (opId: string) =>
+    Promise.all([
+      ops.discardHeldSend(opId),
+      ops.retryDead(opId),
+      ops.recoverSendAsFailure(opId, 'resend_from_primary'),
+    ])
+  expect([await answers('unknown'), await answers(star)]).toEqual([
+    [false, false, null],
+    [false, false, null],
+  ])
+  expect(await ops.listOutbox()).toMatchObject([
+    { id: star, accountEmail: '', coalesceKey: 'star|1' },
+    { id: damaged },
+  ])
+  expect((await ops.listOutbox(accountId)).map(({ subject }) => subject)).toEqual([undefined])
+  expect([await ops.discardOp(damaged), await ops.discardOp(damaged), await shownDrafts()]).toEqual([
+    true,
+    false,
+    [],
+  ])
+})

@@ -1,0 +1,171 @@
+import { expect, test, vi } from 'vitest'
+import { ok, refusal } from '#local-backend/answers.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { openComposer, SAVE_ROUTE, SEND_ROUTE } from '#tests/support/open-composer.ts'
+import { openImapOpsMail } from '#tests/support/open-ops-mail.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const GROUP_REPLY_ROUTE = 'POST /api/vu-zodar/emails/outlook-group-reply'
+const AN_HOUR_MS = 3_600_000
+
+test.each(['gmail', 'outlook'] as const)(
+  'sixty quick saves and a send leave one message: %s',
+  async provider => {
+    const { ops, save, message, onServer, shownDrafts, untilSettled } = await openComposer(provider)
+    const emailId = await save('0')
+    for (let n = 1; n < 60; n++) await save(String(n), { emailId })
+    await ops.queueSend(message('final', { emailId }))
+    await untilSettled()
+    expect([onServer('sent'), onServer('drafts'), await shownDrafts()]).toEqual([['final'], [], []])
+  },
+)
+
+test('a send that was cut off after its draft step saves nothing again, also after a restart', async () => {
+  const world = await openComposer('gmail', { delays: { networkMs: () => AN_HOUR_MS } })
+  const { ops, box, backend, queue } = world
+  const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  const origin = box.deliver({ attachments: [{ ...file, id: 'part' }] })
+  const attachments = [{ ...file, originMessageId: origin.id, originAttachmentId: 'part' }]
+  const emailId = await world.upload('one')
+  backend.faults.plan(SEND_ROUTE, { drop: 'before-effect' })
+  const opId = await ops.queueSend(
+    world.message('final', { emailId, originalMessageId: emailId, attachments }),
+  )
+  await waitFor('the failed attempt', async () => (await queue.getById(opId))?.nextRetryAt)
+  const movedId = ops.resolveEmailId(emailId)
+  await ops.stop()
+  await world.start()
+  world.wakeAll()
+  const completed = vi.spyOn(world.bridge, 'completeSendSuccess')
+  await ops.flushHeldOps()
+  await world.untilSettled()
+
+  expect(backend.requests.to(SAVE_ROUTE).map(request => request.json())).toMatchObject([
+    { auto_save: true },
+    { auto_save: false },
+  ])
+  const [first, second] = backend.requests.to(SEND_ROUTE).map(request => request.json())
+  expect(second).toEqual(first)
+  expect(movedId).not.toBe(emailId)
+  expect(completed.mock.calls).toMatchObject([
+    [{ emailId: movedId, originalMessageId: movedId }, { sendMode: 'draft_id' }],
+  ])
+  expect(box.messages.find(({ written }) => written?.html === 'final')?.attachments).toMatchObject([file])
+  expect([world.onServer('sent'), world.onServer('drafts'), await world.shownDrafts()]).toEqual([
+    ['final'],
+    [],
+    [],
+  ])
+})
+
+const fail = (): never => {
+  throw new Error('broken')
+}
+const answering = (draftRevision?: string) => async () => ({ draftId: '', emailId: '', draftRevision })
+const failing = (error: Error) => () => Promise.reject(error)
+const STEP_CASES = {
+  'without a draft': { data: { draftId: null, draftRevision: null }, sentRevisions: [undefined] },
+  'with the gate off': { gate: () => false, data: { draftRevision: null }, sentRevisions: [undefined] },
+  'with a gate that fails': { gate: fail, data: { draftRevision: null }, sentRevisions: [undefined] },
+  'at the third attempt': { attempts: 2, sentRevisions: ['old'] },
+  'at the fourth attempt': { attempts: 3, sentRevisions: ['new'] },
+  'when the save answers no revision': { attempts: 3, save: answering(), sentRevisions: [undefined] },
+  'when the save fails': { attempts: 3, save: failing(new Error('broken')), sentRevisions: ['old'] },
+  'while offline': {
+    attempts: 3,
+    save: failing(new VURaziError('NetworkOffline', 'offline', { code: 'EOFFLINE' })),
+    sentRevisions: [],
+  },
+  'without a login': {
+    attempts: 3,
+    save: failing(new MailApiError({ message: 'expired', code: 'needs_reauth' })),
+    sentRevisions: [],
+  },
+}
+
+test.each(Object.entries(STEP_CASES))('the draft step %s', async (_, given) => {
+  const { gate, data, attempts, save } = {
+    gate: () => true,
+    data: {},
+    attempts: 0,
+    save: answering('new'),
+    ...given,
+  }
+  const { ops, api, message, queue } = await openComposer('gmail', {
+    isSendByDraftRevisionEnabled: gate,
+    delays: { networkMs: () => AN_HOUR_MS },
+  })
+  vi.spyOn(api, 'upsertDraft').mockImplementation(save)
+  const sent = vi.spyOn(api, 'sendEmail').mockRejectedValue(new Error('cut off'))
+  const opId = await ops.queueSend(message('final', { draftId: 'd', draftRevision: 'old', ...data }), {
+    initialAttemptCount: attempts,
+  })
+  await waitFor('the attempt', async () => (await queue.getById(opId))?.nextRetryAt)
+  expect(sent.mock.calls.map(([{ draftRevision }]) => draftRevision ?? undefined)).toEqual(
+    given.sentRevisions,
+  )
+  const stored = JSON.parse((await queue.getById(opId))?.payloadJson ?? '').apply.composeData
+  for (const revision of given.sentRevisions) expect(stored.draftRevision ?? undefined).toBe(revision)
+})
+
+test.each([
+  ['is repeated and delivered once', false, 2],
+  ['is not repeated once its sent copy has come', true, 1],
+])('a send whose answer is lost %s', async (_, isConfirmed, requests) => {
+  const { ops, upload, message, bridge, backend, onServer, untilCount } = await openComposer('outlook')
+  const emailId = await upload('one')
+  bridge.isSendConfirmed = async () => isConfirmed
+  backend.faults.plan(SEND_ROUTE, { drop: 'after-effect' })
+  await ops.queueSend(message('final', { emailId }))
+  await untilCount('confirmed', 2)
+  expect([onServer('sent'), onServer('drafts')]).toEqual([['final'], []])
+  expect(backend.requests.to(SEND_ROUTE)).toHaveLength(requests)
+})
+
+test('a cache that fails after an accepted send sends nothing more', async () => {
+  const { ops, bridge, accountId, smtp, queue, untilSettled, logLines } = await openImapOpsMail({
+    queue: { delays: { networkMs: () => 0 }, isSendByDraftRevisionEnabled: () => true },
+  })
+  const { emailId } = await ops.queueDraftUpsert(composeData({ accountId }))
+  await untilSettled()
+  bridge.markSendingIfEligible = fail
+  bridge.completeSendSuccess = fail
+  const opId = await ops.queueSend(composeData({ accountId, emailId }))
+  await untilSettled()
+  expect([(await queue.getById(opId))?.status, smtp.mails.length]).toEqual(['confirmed', 1])
+  expect(logLines.filter(line => line.includes('step:upsert'))).toEqual([])
+})
+
+test('a send that cannot be stored leaves its draft in the list', async () => {
+  const { ops, upload, message, query, shownDrafts } = await openComposer()
+  const emailId = await upload('one')
+  query(`CREATE TRIGGER full BEFORE INSERT ON op_queue BEGIN SELECT raise(ABORT, 'disk full'); END`)
+  await expect(ops.queueSend(message('final', { emailId }))).rejects.toThrow('disk full')
+  expect(await shownDrafts()).toEqual(['one'])
+})
+
+test.each([
+  ['a lost answer', { drop: 'after-effect' }, 1, 'group_reply_outcome_unknown'],
+  [
+    'a server error',
+    { answer: refusal(503, 'provider_unavailable', 'Down', { retry_with_same_key: true }) },
+    0,
+    'group_reply_outcome_unknown',
+  ],
+  ['an answer that does not say "sent"', { answer: ok({ sent: false }) }, 0, 'group_reply_outcome_unknown'],
+  ['a throttled request', { answer: { status: 429 } }, 1, null],
+] as const)('a group reply is posted at most once after %s', async (_, fault, posts, code) => {
+  const world = await openComposer('outlook', { delays: { networkMs: () => 0, backoffMs: () => 0 } })
+  const { threadId } = world.box.deliver({ folderIds: ['group-team'] })
+  world.backend.faults.plan(GROUP_REPLY_ROUTE, fault)
+  const reply = world.message('Agreed', { deliveryMode: 'outlook_group_reply', groupId: 'team', threadId })
+  const opId = await world.ops.queueSend(reply)
+  await world.untilSettled()
+  expect(await world.queue.getById(opId)).toMatchObject({
+    status: code ? 'dead' : 'confirmed',
+    lastErrorCode: code,
+  })
+  expect(world.box.thread(threadId)).toHaveLength(1 + posts)
+})
