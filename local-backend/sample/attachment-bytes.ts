@@ -2,6 +2,7 @@
 // to the size that the message states.
 
 import { strToU8, zipSync } from 'fflate'
+import { pngNamed } from './inline-pictures.ts'
 import type { SampleAttachment } from './records.ts'
 
 type Parts = Readonly<Record<string, string>>
@@ -11,9 +12,10 @@ const RELATIONSHIPS = `${OFFICE}/officeDocument/2006/relationships`
 const OFFICE_TYPE = 'application/vnd.openxmlformats-officedocument'
 const TEXT = 'This sample file belongs to a sample message.'
 
-export const sampleBytesOf = ({ mimeType, size, text }: SampleAttachment): Uint8Array => {
+export const sampleBytesOf = ({ filename, mimeType, size, text }: SampleAttachment): Uint8Array => {
   if (text !== undefined) return Buffer.from(text)
   if (mimeType === 'application/pdf') return pdfOf(size)
+  if (mimeType === 'image/png') return Buffer.concat([pngNamed(filename)], size)
   if (mimeType === 'application/zip') return zipOf({ 'Read me.txt': TEXT }, size)
   if (mimeType.endsWith('.document')) return zipOf(DOCUMENT_PARTS, size)
   if (mimeType.endsWith('.sheet')) return zipOf(SHEET_PARTS, size)

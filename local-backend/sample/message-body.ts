@@ -17,8 +17,19 @@ const quoteLine = ({ language, date, from }: SampleMessage): string => {
   return language.quoteLine.replace(/\{(\w+)\}/g, (whole, word: string) => words[word] ?? whole)
 }
 
+const picturesHtml = ({ attachments }: SampleMessage): string =>
+  attachments
+    .flatMap(({ contentId, filename }) =>
+      contentId
+        ? `<div><br><img src="cid:${escapeHtml(contentId)}" alt="${escapeHtml(filename)}"></div>`
+        : [],
+    )
+    .join('')
+
 const letterHtml = (message: SampleMessage, quotes = QUOTED_LETTERS): string => {
-  const own = message.paragraphs.map(text => `<div>${escapeHtml(text)}</div>`).join('<div><br></div>')
+  const lines = message.paragraphs.map(text => `<div>${escapeHtml(text)}</div>`).join('<div><br></div>')
+  // A quoted letter's pictures are no parts of the answer.
+  const own = quotes === QUOTED_LETTERS ? lines + picturesHtml(message) : lines
   const { previous } = message
   if (!previous || quotes === 0) return `<div dir="auto">${own}</div>`
   const quote = `${escapeHtml(quoteLine(previous))}<br><blockquote>${letterHtml(previous, quotes - 1)}</blockquote>`

@@ -1,0 +1,70 @@
+// The pictures that sample letters show inside their text: small PNG files, drawn here.
+
+import { crc32, deflateSync } from 'node:zlib'
+import type { SampleAttachment } from './records.ts'
+
+type Color = readonly [red: number, green: number, blue: number]
+type Painter = (x: number, y: number) => Color
+
+const WIDTH = 360
+const HEIGHT = 200
+const COLUMN_WIDTH = 60
+const PAPER: Color = [250, 249, 246]
+const BAR_HEIGHTS = [62, 95, 81, 128, 117, 166]
+const PAINTS: readonly Color[] = [
+  [53, 80, 107],
+  [109, 146, 143],
+  [203, 213, 192],
+  [233, 196, 140],
+  [204, 124, 94],
+  [122, 74, 78],
+]
+
+const paintOf = (x: number): Color => PAINTS[Math.floor(x / COLUMN_WIDTH)] ?? PAPER
+const isBetweenColumns = (x: number): boolean => (x + 8) % COLUMN_WIDTH < 16
+
+const paintChart: Painter = (x, y) => {
+  const above = HEIGHT - 16 - y
+  if (above === 0) return [140, 140, 140]
+  const isInBar = above > 0 && above <= (BAR_HEIGHTS[Math.floor(x / COLUMN_WIDTH)] ?? 0)
+  return isInBar && !isBetweenColumns(x) ? paintOf(0) : PAPER
+}
+
+const paintSwatches: Painter = (x, y) =>
+  isBetweenColumns(x) || y < 16 || y >= HEIGHT - 16 ? PAPER : paintOf(x)
+
+const toUint32 = (value: number): Buffer => Buffer.from(value.toString(16).padStart(8, '0'), 'hex')
+
+const toChunk = (type: string, ...data: readonly Uint8Array[]): Buffer => {
+  const content = Buffer.concat([Buffer.from(type), ...data])
+  return Buffer.concat([toUint32(content.length - type.length), content, toUint32(crc32(content))])
+}
+
+const drawPng = (paint: Painter): Buffer => {
+  // Each row begins with the number of its filter: none.
+  const rows = Array.from({ length: HEIGHT }, (_, y) =>
+    Buffer.from([0, ...Array.from({ length: WIDTH }, (_, x) => paint(x, y)).flat()]),
+  )
+  return Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
+    toChunk('IHDR', toUint32(WIDTH), toUint32(HEIGHT), Buffer.from([8, 2, 0, 0, 0])),
+    toChunk('IDAT', deflateSync(Buffer.concat(rows))),
+    toChunk('IEND'),
+  ])
+}
+
+const drawn = new Map<string, Buffer>()
+
+/** Any name that is not that of the swatches gives the chart. */
+export const pngNamed = (filename: string): Buffer =>
+  drawn.getOrInsertComputed(filename, () => drawPng(filename === 'swatches.png' ? paintSwatches : paintChart))
+
+/** `id` has to be unique within the message. */
+export const inlinePicture = (id: string, filename: 'chart.png' | 'swatches.png'): SampleAttachment => ({
+  id,
+  filename,
+  mimeType: 'image/png',
+  size: pngNamed(filename).length,
+  contentId: `${id}@sample.example`,
+  isInline: true,
+})
