@@ -1,6 +1,7 @@
 // What the message list pays for one window of a folder of 100,000 messages, in a whole mailbox service.
 
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as pause } from 'node:timers/promises'
 import { listWindowRead } from '#main/mail/mailbox/lists/window-read.ts'
 import type { WindowCursor } from '#shared/types/email.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
@@ -11,6 +12,8 @@ import { MESSAGES, PAGE, pageOf } from './sample-mail.ts'
 
 const ROUNDS = 20
 const DEEP_ROW = 90_000
+/** A quick server, between two pages of a sync. */
+const SERVER_ANSWER_MS = 50
 
 const { mailbox, mail, stores, fileOf } = await openQuietMailbox()
 const { storage } = stores()
@@ -21,6 +24,13 @@ const writePage = (first: number) =>
   storage.setEmails(
     pageOf(first, false).map(({ email }) => ({ email: { ...email, accountId }, folders: [folderId] })),
   )
+
+const writePagesUntil = async (signal: AbortSignal, pauseMs: number): Promise<void> => {
+  for (let first = MESSAGES; !signal.aborted; first += PAGE) {
+    await writePage(first)
+    if (pauseMs > 0) await pause(pauseMs)
+  }
+}
 
 const each = (work: () => unknown) => async (): Promise<number> =>
   (await timed(async () => {
@@ -57,13 +67,13 @@ try {
       listWindowRead(mailbox, { ...folder, op: 'jump', targetIndex: row }),
     )
 
-    const writing = new AbortController()
-    const writes = (async () => {
-      for (let first = MESSAGES; !writing.signal.aborted; first += PAGE) await writePage(first)
-    })()
-    await measure('  while pages of 100 are written without a pause', upper, readWindow)
-    writing.abort()
-    await writes
+    for (const pauseMs of [SERVER_ANSWER_MS, 0]) {
+      const writing = new AbortController()
+      const writes = writePagesUntil(writing.signal, pauseMs)
+      await measure(`  while pages of 100 are written, ${pauseMs} ms apart`, upper, readWindow)
+      writing.abort()
+      await writes
+    }
   }
 } finally {
   await closeAll()

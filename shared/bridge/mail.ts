@@ -1,5 +1,6 @@
 import type { Account } from '#shared/types/account.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
+import type { EmailOpenResponse, EmailRow, ListWindowResult } from '#shared/types/email.ts'
 import type {
   AccountsRefresh,
   AccountsUpdate,
@@ -8,6 +9,20 @@ import type {
   FolderSyncStart,
   ProviderHealthSnapshot,
 } from '#shared/types/mail-events.ts'
+import type {
+  AccountFolder,
+  AggregateListRequest,
+  AggregateLoadRequest,
+  AggregateLoadResult,
+  AggregateSyncRequest,
+  CachedListPage,
+  CachedListRequest,
+  ListPage,
+  ListWindowRequest,
+  RemoteListRequest,
+  ViewportCounts,
+  ViewportRange,
+} from '#shared/types/mail-lists.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type {
   DraftSyncState,
@@ -27,7 +42,6 @@ import type {
   ReadEmailQuery,
   ThreadQuery,
 } from '#shared/types/reading.ts'
-import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import { event, operation } from './table.ts'
 
 /** The mailboxes of the signed-in user. */
@@ -43,6 +57,24 @@ export const mailTable = {
   /** What the browser believes of the network. */
   sendOpsNavigatorStatus: operation<[isOnline: boolean], true>(),
   opsGetNetworkState: operation<[], Readonly<{ state: NetworkState }>>(),
+
+  /** The message list reads with this. Never asks a server. */
+  listWindowRead: operation<[request: ListWindowRequest], ListWindowResult>(),
+  /** Counts the whole folder: for a first page and for totals. */
+  listFromCache: operation<[request: CachedListRequest], CachedListPage>(),
+  /** Also stores the page, and lowers the folder's floor to it. Without bodies unless it asks for them. */
+  listFromNetwork: operation<[request: RemoteListRequest], ListPage>(),
+  /** Its `total` is the number of rows in the page. */
+  listFromCacheAggregate: operation<[request: AggregateListRequest], ListPage>(),
+  /** Fails only when every account has. New rows come with `onEmailsUpdated`. */
+  kickoffAggregateSync: operation<[request: AggregateSyncRequest], true>(),
+  /** Brings older mail into the cache; the window then reads its list again. */
+  loadMoreAggregate: operation<[request: AggregateLoadRequest], AggregateLoadResult>(),
+  /** The folder that the user looks at is refreshed at once, and then regularly. */
+  setActiveFolder: operation<[folder: AccountFolder], true>(),
+  /** Syncs it now. Fails with the sync's reason. */
+  updateFolder: operation<[folder: AccountFolder], true>(),
+  reconcileViewport: operation<[range: ViewportRange], ViewportCounts>(),
 
   getUnifiedCategorySettings: operation<[], UnifiedCategorySettings>(),
   /** What is left out stays. Fails when the server does not take over `enabled`. */

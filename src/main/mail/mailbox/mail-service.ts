@@ -6,8 +6,10 @@ import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
+import type { ViewportCounts } from '#shared/types/mail-lists.ts'
+import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import type { EmailCache } from '../sync/cache/email-cache.ts'
 import type { SchedulerMode } from '../sync/live/mail-scheduler.ts'
-import type { FolderReadOperation } from '../sync/new-mail.ts'
 import { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
@@ -29,13 +31,8 @@ import {
 } from './folder-activity.ts'
 import { _onSyncFolderIdRejected, _resolveCanonicalFolderId } from './folder-ids.ts'
 import { _resolveDraftsFolderId, _resolveInboxFolderId } from './folder-lookups.ts'
-import { clearLocalCache, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
-import {
-  createMailboxContext,
-  type MailboxContext,
-  type MailboxSurroundings,
-  type ViewportCounts,
-} from './mailbox-context.ts'
+import { clearLocalCache, getCacheDir, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
+import { createMailboxContext, type MailboxContext, type MailboxSurroundings } from './mailbox-context.ts'
 import { openMailbox } from './open-mailbox.ts'
 import { listActiveFolderReadOps } from './sync-events.ts'
 
@@ -80,6 +77,10 @@ export class MailService {
   /** Every opening builds a new one. */
   get syncManager(): SyncManager | null {
     return this.context.syncManager
+  }
+
+  get emailCache(): EmailCache | null {
+    return this.context.cache
   }
 
   /** False while it still opens, and from the moment it begins to close. */
@@ -188,7 +189,7 @@ export class MailService {
     return refreshDraftsFolders(this.context)
   }
 
-  listActiveFolderReadOps(accountId: string): Promise<readonly FolderReadOperation[]> {
+  listActiveFolderReadOps(accountId: string): Promise<readonly ActiveFolderRead[]> {
     return listActiveFolderReadOps(this.context, accountId)
   }
 
@@ -213,6 +214,15 @@ export class MailService {
   async flushHeldOps(): Promise<number> {
     await this.#lastTurn
     return (await this.context.opsService?.flushHeldOps()) ?? 0
+  }
+
+  getCacheDir(): string | null {
+    return getCacheDir(this.context)
+  }
+
+  /** Afterwards a copy of the database file alone is complete. */
+  async checkpointActiveCache(): Promise<void> {
+    await this.context.storage?.checkpoint()
   }
 
   getDbSizeBytes(): number {

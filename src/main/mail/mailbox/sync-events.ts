@@ -2,12 +2,14 @@
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { type FolderReadOperation, isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
+import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import { isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
 import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
 import { getAccountSelfEmails } from './accounts/lookups.ts'
 import { _resolveInboxFolderId } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
+import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _emitAccountEmails } from './window-events.ts'
 
 /** Once for each new sync manager; the subscriptions end with it. */
@@ -31,11 +33,11 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   }
 }
 
-/** The folders that the user has marked read while the server has not yet. */
+/** The folders that the user has marked read while the server has not yet. Never fails. */
 export const listActiveFolderReadOps = async (
-  { opQueueStorage }: MailboxContext,
+  { opsService }: MailboxContext,
   accountId: string,
-): Promise<readonly FolderReadOperation[]> => (await opQueueStorage?.listActiveFolderReadOps(accountId)) ?? []
+): Promise<readonly ActiveFolderRead[]> => (await opsService?.listActiveFolderReadOps(accountId)) ?? []
 
 const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folderSyncCompleted']): void => {
   const { sendToRenderers, log } = mailbox
@@ -51,18 +53,19 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
   const { cache, sendToRenderers, log } = mailbox
   const { accountId, emails, byFolder } = event
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  if (emails.length > 0)
+  if (cache && emails.length > 0) {
+    // None is awaited: the database takes all three before any read that the pushes below cause.
     cache
-      ?.distributeNewEmails(accountId, emails)
+      .distributeNewEmails(accountId, emails)
       .catch(error =>
         log.warn(`distributeNewEmails failed account_id:${accountId} reason:${messageOf(error)}`),
       )
+    void reassertSnoozeHides(mailbox, accountId)
+    void _reassertResurfaceFloors(mailbox, accountId, 'distribute_new_emails')
+  }
   for (const folderId of Object.keys(byFolder)) _emitAccountEmails(mailbox, accountId, folderId)
 
-  const folderReads = await listActiveFolderReadOps(mailbox, accountId).catch(error => {
-    log.debug(`listActiveFolderReadOps failed account_id:${accountId} reason:${messageOf(error)}`)
-    return []
-  })
+  const folderReads = await listActiveFolderReadOps(mailbox, accountId)
   if (!isCurrent()) return
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
   const arrivals = selectNewInboxArrivals(event, {

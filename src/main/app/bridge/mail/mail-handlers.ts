@@ -1,8 +1,12 @@
 import type { HandlersOf } from '../registrar.ts'
 import { accountHandlers } from './account-handlers.ts'
+import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
+import { readingHandlers } from './reading-handlers.ts'
 
 export const mailHandlers = (services: MailServices) =>
   ({
     ...accountHandlers(services),
+    ...listHandlers(services),
+    ...readingHandlers(services),
   }) satisfies HandlersOf<'mail'>

@@ -62,7 +62,7 @@ export const listWindowRead = async (
 
   const { rows, truncated } = span
   const [hasMoreBelow, geometry, threads] = await Promise.all([
-    request.op === 'up' ? null : hasRowsBelow(list, toCursor(rows.at(-1)) ?? request.lower),
+    request.op === 'up' ? null : truncated || hasRowsBelow(list, toCursor(rows.at(-1)) ?? request.lower),
     measure(list, toCursor(rows[0])),
     source.countThreads(rows),
   ])
