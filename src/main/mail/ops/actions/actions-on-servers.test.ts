@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest'
+import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
+import { refusal } from '#local-backend/answers.ts'
+import { type MessageState, openProviderMail } from '#tests/support/open-provider-mail.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import type { OpSettledEvent } from '../ops-context.ts'
+
+const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
+
+type Target = Readonly<{ accountId: string; emailId: string; threadId: string; sourceFolder: string }>
+
+const unreadIn = (folderId: string | undefined): MessageState => ({
+  folders: folderId ? [folderId] : [],
+  unread: true,
+  starred: false,
+})
+
+test.for(PROVIDERS)(
+  'each action shows at once, reaches the server and ends in the cache: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, accountId } = mail
+    const { inbox, spam, trash, archive, other: targetFolderId } = mail.folders
+    const read = { ...unreadIn(inbox), unread: false }
+    const starred = { ...unreadIn(inbox), starred: true }
+    const inTrash = { folderWellKnownName: 'trash' }
+    const cases: readonly (readonly [
+      string,
+      string,
+      (of: Target) => Promise<unknown>,
+      MessageState | null,
+    ])[] = [
+      ['read', inbox, of => ops.markRead({ ...of, isRead: true }), read],
+      ['star', inbox, of => ops.toggleStar({ ...of, isStarred: true }), starred],
+      ['archive', inbox, of => ops.archive(of), unreadIn(archive)],
+      ['move', inbox, of => ops.move({ ...of, targetFolderId }), unreadIn(targetFolderId)],
+      ['delete', inbox, of => ops.deleteEmail(of), unreadIn(trash)],
+      ['delete for good', trash, of => ops.deleteEmail({ ...of, ...inTrash }), null],
+      ['spam', inbox, of => ops.markSpam(of), unreadIn(spam)],
+      ['phishing', inbox, of => ops.reportPhishing(of), unreadIn(provider === 'outlook' ? trash : spam)],
+      ['not spam', spam, of => ops.notSpam(of), unreadIn(inbox)],
+      ['read many', inbox, of => ops.markReadBatch({ items: [of], isRead: true }), read],
+      ['star many', inbox, of => ops.toggleStarBatch({ items: [of], isStarred: true }), starred],
+      ['archive many', inbox, of => ops.archiveBatch({ items: [of] }), unreadIn(archive)],
+      ['move many', inbox, of => ops.moveBatch({ items: [of], targetFolderId }), unreadIn(targetFolderId)],
+      ['delete many', inbox, of => ops.deleteBatch({ items: [of] }), unreadIn(trash)],
+      ['delete many for good', trash, of => ops.deleteBatch({ items: [{ ...of, ...inTrash }] }), null],
+      ['move thread', inbox, of => ops.threadMove({ ...of, targetFolderId }), unreadIn(targetFolderId)],
+      ['archive thread', inbox, of => ops.threadArchive(of), unreadIn(archive)],
+      ['trash thread', inbox, of => ops.threadTrash(of), unreadIn(trash)],
+    ]
+    for (const [subject, folderId] of cases) await mail.deliver(subject, folderId)
+    await mail.pull(accountId, inbox, spam, trash)
+
+    await ops.removeFiber(accountId)
+    for (const [subject, sourceFolder, act, after] of cases) {
+      await act({ ...(await mail.find(subject)), sourceFolder })
+      const shown = after?.folders.includes(sourceFolder)
+        ? { unread: after.unread, starred: after.starred }
+        : null
+      expect(await mail.shownIn(sourceFolder, subject), subject).toEqual(shown)
+      expect(await mail.onServer(subject), subject).toEqual(unreadIn(sourceFolder))
+    }
+    expect((await mail.shownIn(inbox, 'not spam')) !== null).toBe(provider === 'outlook')
+
+    mail.wakeAll()
+    await ops.flushHeldOps()
+    await mail.untilSettled()
+    for (const [subject, , , after] of cases) expect(await mail.onServer(subject), subject).toEqual(after)
+
+    mail.skipTime(CONFIRMED_TTL_MS)
+    await mail.untilCount('confirmed', 0)
+    for (const [subject, , , after] of cases) expect(mail.inCache(subject), subject).toEqual(after)
+    expect(mail.heard.failures).toEqual([])
+  },
+)
+
+test.for(['gmail', 'outlook'] as const)(
+  'a refused change is back where the server keeps it: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, accountId, backend } = mail
+    const { inbox, spam, other: targetFolderId } = mail.folders
+    for (const route of ['archive-batch', 'move-to-folder-batch', 'move-to-junk', 'move-to-inbox'])
+      backend.faults.plan(`POST /api/vu-zodar/emails/${route}`, { answer: refusal(400, 'refused') })
+    const cases = [
+      ['archive', inbox, (of: Target) => ops.archive(of)],
+      ['move', inbox, (of: Target) => ops.move({ ...of, targetFolderId })],
+      ['spam', inbox, (of: Target) => ops.markSpam(of)],
+      ['not spam', spam, (of: Target) => ops.notSpam(of)],
+    ] as const
+    for (const [subject, folderId] of cases) await mail.deliver(subject, folderId)
+    await mail.pull(accountId, inbox, spam)
+    const settled: OpSettledEvent[] = []
+    ops.onOpSettled(() => {
+      throw new Error('a faulty listener')
+    })
+    ops.onOpSettled(event => settled.push(event))
+    ops.onOpSettled(event => settled.push(event))()
+
+    for (const [subject, sourceFolder, act] of cases)
+      await act({ ...(await mail.find(subject)), sourceFolder })
+    await waitFor('the refusals', () => settled.length >= cases.length)
+    await waitFor('the way back', () => mail.shownIn(spam, 'not spam'))
+    expect(settled.map(({ opType, result }) => `${opType} ${result}`)).toEqual(
+      ['archive', 'move', 'mark-spam', 'not-spam'].map(opType => `${opType} reject`),
+    )
+    for (const [subject, folderId] of cases) {
+      expect(await mail.shownIn(folderId, subject), subject).not.toBeNull()
+      expect([mail.inCache(subject), await mail.onServer(subject)]).toEqual([
+        unreadIn(folderId),
+        unreadIn(folderId),
+      ])
+    }
+  },
+)
+
+test('IMAP moves and a spam report are taken back by the ids from before, and the mail shows again', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox, spam, other } = mail.folders
+  const subjects = ['moved', 'moved with others', 'thread', 'reported', 'moved to nowhere']
+  for (const subject of subjects) await mail.deliver(subject, inbox)
+  await mail.pull(accountId, inbox)
+  const findIn = async (subject: string) => ({ ...(await mail.find(subject)), sourceFolder: inbox })
+  const moved = await findIn('moved')
+  const selected = await findIn('moved with others')
+  const thread = await findIn('thread')
+  const reported = await findIn('reported')
+  await ops.move({ ...moved, targetFolderId: other })
+  await ops.move({ ...selected, targetFolderId: other })
+  await ops.threadMove({ ...thread, targetFolderId: other })
+  await ops.markSpam(reported)
+  await ops.move({ ...(await findIn('moved to nowhere')), targetFolderId: 'No such folder' })
+  await mail.untilSettled()
+  expect(await mail.onServer('reported')).toEqual(unreadIn(spam))
+
+  await ops.move({ ...moved, sourceFolder: other, targetFolderId: inbox })
+  const moves = await ops.moveBatch({ items: [{ ...selected, sourceFolder: other }], targetFolderId: inbox })
+  await ops.threadMove({ ...thread, sourceFolder: other, targetFolderId: inbox })
+  await ops.notSpam({ ...reported, sourceFolder: spam })
+  await mail.untilSettled()
+  expect(moves).toMatchObject([{ emailId: selected.emailId }])
+  for (const subject of subjects) {
+    expect(await mail.onServer(subject), subject).toEqual(unreadIn(inbox))
+    expect(await mail.shownIn(inbox, subject), subject).not.toBeNull()
+  }
+})
+
+test('marking a folder read writes no cached message, and leaves later mail unread', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox } = mail.folders
+  const clickedAt = Date.now() - 3_600_000
+  await mail.deliver('earlier', inbox, clickedAt - 60_000)
+  await mail.pull(accountId, inbox)
+
+  await ops.removeFiber(accountId)
+  await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+  await mail.deliver('later', inbox)
+  await mail.pull(accountId, inbox)
+  expect([await mail.shownIn(inbox, 'earlier'), await mail.shownIn(inbox, 'later')]).toMatchObject([
+    { unread: false },
+    { unread: true },
+  ])
+
+  mail.wakeAll()
+  await mail.untilSettled()
+  expect([
+    await mail.onServer('earlier'),
+    await mail.onServer('later'),
+    mail.inCache('earlier'),
+  ]).toMatchObject([{ unread: false }, { unread: true }, { unread: true }])
+})
