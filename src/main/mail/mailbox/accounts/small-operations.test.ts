@@ -18,12 +18,14 @@ const dayOfMarch = (day: number) => `2026-03-0${day}T10:00:00.000Z`
 const idsOf = async (rows: Promise<readonly { id: string }[]>) => (await rows).map(({ id }) => id)
 
 test('a sender name outlasts a refresh that was under way, and is stored and pushed', async () => {
-  const { mailbox, accountId, accountEmail, storage, pushed } = await openReading()
+  const { mailbox, accountId, accountEmail, backend, storage, pushed } = await openReading()
   const before = [...mailbox.accounts]
   const refresh = Promise.withResolvers<[]>()
   mailbox.accountsRefreshInFlight = refresh.promise
   const saving = setSenderName(mailbox, accountId, '  Ada L. ')
-  await mailbox.api.setSenderName({ platform: 'gmail', accountEmail, senderName: 'Ada L.' })
+  await backend.requests.waitFor('POST /api/vu-zodar/mailbox/accounts/sender-name')
+  // A later request: by its end the write has been answered.
+  await mailbox.api.listSignatures()
   mailbox.accounts = new Map(before)
   refresh.resolve([])
 
@@ -47,7 +49,7 @@ test('a sender name is refused for an unknown account, and dropped after a sign-
 
 test('only the folder of a known group has a group name', async () => {
   const { mailbox, accountId, service } = await openReading()
-  const groups = [{ id: 'team', displayName: 'The Team', email: 'team@post.example' }]
+  const groups = [{ id: 'team', displayName: 'The Team', email: 'team@post.example', unreadCount: 0 }]
   service.registerAccounts(service.listKnownAccounts().map(account => ({ ...account, groups })))
   const names = ['group-team', 'group-other', 'team'].map(id =>
     _resolveGroupDisplayName(mailbox, accountId, id),

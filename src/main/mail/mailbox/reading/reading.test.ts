@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { createImapMailbox } from '#tests/support/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/open-reading.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -189,7 +190,12 @@ test.each<[string, (reading: Reading, emailId: string) => Promise<unknown>]>([
     'a queued save',
     async ({ stores, accountId }, emailId) => {
       await stores().opsService.stop()
-      await stores().opQueueStorage.enqueue({ accountId, emailId, opType: 'draft-upsert', apply: {} })
+      await stores().opQueueStorage.enqueue({
+        accountId,
+        emailId,
+        opType: 'draft-upsert',
+        apply: { composeData: composeData() },
+      })
     },
   ],
 ])('a draft with %s keeps its text, also when the server has lost it', async (_, protect) => {
@@ -340,6 +346,10 @@ test('an IMAP message opens without its folder being named, also after another p
 
   await other.mailboxOpen('INBOX')
   await other.messageMove('1', 'Archive')
+  await expect(readEmail(mailbox, { ...params, forceRemote: true })).rejects.toMatchObject({
+    code: expect.stringContaining('not_found'),
+  })
+  expect(await stores().storage.getEmail(emailId)).toMatchObject(text)
   await stores().storage.updateEmailBody(emailId, {})
   const { email } = await openEmail(mailbox, params)
   expect(email).toMatchObject(text)
