@@ -11,6 +11,7 @@ import type { SchedulerTimers } from '#main/mail/sync/live/scheduled-task.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { EventName, PayloadOf } from '#shared/bridge/table.ts'
 import { afterUse } from './after-use.ts'
+import { manualClock } from './manual-clock.ts'
 import { openDirectMail } from './open-direct-mail.ts'
 import { type MailApiOptions, openMailApi } from './open-mail-api.ts'
 import { createTestClock, trackDatabaseThreads } from './open-sync.ts'
@@ -47,6 +48,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   const folder = temporaryFolder()
   const threads = trackDatabaseThreads()
   const { clock, timers, runningTimers } = createSchedulerClock()
+  const silentRefreshClock = manualClock()
   const config = createUserConfigStore(() => folder)
   const pushes: Readonly<{ name: string; payload: unknown }>[] = []
   const service = new MailService({
@@ -58,6 +60,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     onBootTransportStall: () => undefined,
     now: clock.now,
     schedulerTimers: timers,
+    silentRefreshClock,
     longPollOptions: { ...QUICK_STREAM, ...longPollOptions },
   })
   afterUse(() => service.close())
@@ -82,6 +85,8 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     /** `advance` also fires the scheduler's timers that fall due. */
     clock,
     runningTimers,
+    /** No opened message is refreshed until the test moves it. */
+    silentRefreshClock,
     threads,
     folder,
     fileOf,

@@ -6,6 +6,7 @@ import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { createSessionState, type MailboxContext } from './mailbox-context.ts'
 import { stopObservingNetwork } from './network-signals.ts'
+import { _clearSilentRefreshSlots } from './reading/silent-refresh.ts'
 
 export type CloseOptions = Readonly<{
   /** False leaves those who wait for the stored accounts to the opening that follows. */
@@ -54,6 +55,7 @@ const endSession = (mailbox: MailboxContext): void => {
   mailbox.unreadCountRefreshGeneration++
   mailbox.unreadCorrections.reset()
   mailbox.closing.abort()
+  _clearSilentRefreshSlots(mailbox.silentRefreshes)
   clearTimeout(mailbox.startupCleanupTimer)
   mailbox.startupCleanupTimer = undefined
 }
