@@ -86,5 +86,12 @@ const openReader = (body: ReadableStream<Uint8Array>) => {
 /** Settles when the chunk has left the process. */
 export const writeChunk = (response: ServerResponse, chunk: Uint8Array): Promise<void> =>
   new Promise((resolve, reject) => {
-    response.write(chunk, error => (error ? reject(error) : resolve()))
+    // Node never calls back for a write whose connection has just broken.
+    const onClose = () => reject(new Error('The page has closed the connection'))
+    response.once('close', onClose)
+    response.write(chunk, error => {
+      response.off('close', onClose)
+      if (error) reject(error)
+      else resolve()
+    })
   })
