@@ -134,3 +134,16 @@ test('an invitation remembers its answer; one that came through a list can be im
   backend.faults.plan('POST /api/vu-zodar/calendar-invite/import', { answer: json({}, 500) })
   await expect(api.importCalendarInvite(own)).rejects.toMatchObject({ code: 'HTTP_500' })
 })
+
+test('an answer to one date of a series stands beside the answer to the series', async () => {
+  const { api, mail } = await openMailApi()
+  const mailbox = mail.of('imap')
+  const message = mailbox.messages.find(({ invitation }) => invitation?.isOccurrence)
+  const target = { ...targetOf(mailbox, message ?? expect.unreachable()), platform: 'imap' }
+  await api.respondCalendarInvite({ ...target, response: 'ACCEPTED', scope: 'all' })
+  await api.respondCalendarInvite({ ...target, response: 'DECLINED', scope: 'single' })
+  expect((await api.readEmail(target)).calendarInvitation).toMatchObject({
+    userResponseStatus: 'ACCEPTED',
+    occurrenceResponseStatus: 'DECLINED',
+  })
+})
