@@ -1,5 +1,6 @@
 import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
+import { calendarTable } from './calendar.ts'
 import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
 import { inboxTable } from './inbox.ts'
@@ -19,6 +20,7 @@ import { windowTable } from './window.ts'
 export const bridgeTables = {
   app: appTable,
   auth: authTable,
+  calendar: calendarTable,
   config: configTable,
   crash: crashTable,
   inbox: inboxTable,
