@@ -58,6 +58,11 @@ const addQueue = async <Opened extends Awaited<ReturnType<typeof openSync>>>(
     shownIds: async (accountId: string, folderId: string) =>
       (await storage.getEmailsForFolder(accountId, folderId, { limit: 2000 })).emails.map(({ id }) => id),
 
+    /** Back to the real time. */
+    resetTime(): void {
+      skippedMs = 0
+    },
+
     /** For the service alone: the database goes on by the real time, so holds end through `ops.flushHeldOps`. */
     skipTime(ms: number): void {
       skippedMs += ms

@@ -1,0 +1,175 @@
+import { expect, test } from 'vitest'
+import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
+import { refusal } from '#local-backend/answers.ts'
+import { openOpsMail } from '#tests/support/open-ops-mail.ts'
+import { openProviderMail } from '#tests/support/open-provider-mail.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+/** An Outlook inbox whose new messages are cached. */
+const openInbox = async (count: number) => {
+  const mail = await openOpsMail()
+  const box = mail.mail.of('outlook')
+  const { accountId } = box
+  const inbox = box.folderId('inbox')
+  const items = Array.from({ length: count }, () => box.deliver()).map(({ id, threadId }) => ({
+    accountId,
+    emailId: id,
+    threadId,
+    sourceFolder: inbox,
+  }))
+  await mail.pull(accountId, inbox)
+  const [first] = items
+  if (!first) throw new Error('No message')
+  return {
+    ...mail,
+    box,
+    accountId,
+    inbox,
+    archive: box.folderId('archive'),
+    items,
+    first,
+    foldersOf: mail.storage.getFoldersForEmail,
+    async sweep(): Promise<void> {
+      await mail.untilSettled()
+      mail.skipTime(CONFIRMED_TTL_MS)
+      await mail.untilCount('confirmed', 0)
+    },
+  }
+}
+
+test('the sweep writes again what a late answer has overwritten, but leaves a new reply in the inbox', async () => {
+  const mail = await openInbox(2)
+  const { ops, box, accountId, inbox, archive, items, first } = mail
+  await ops.threadArchive(first)
+  await ops.archiveBatch({ items: items.slice(1) })
+  await mail.untilSettled()
+  const reply = box.deliver({ previous: box.find(first.emailId) })
+  await mail.pull(accountId, inbox)
+  for (const { emailId } of items) await mail.storage.setEmailFolders(emailId, accountId, [inbox])
+  expect(await ops.sweepExpiredConfirmed()).toBe(0)
+
+  await mail.sweep()
+  const ids = [...items.map(({ emailId }) => emailId), reply.id]
+  expect(await Promise.all(ids.map(id => mail.foldersOf(id)))).toEqual([[archive], [archive], [inbox]])
+})
+
+test.for(['gmail', 'outlook', 'imap'] as const)(
+  'mail that is moved back shows at once: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, accountId } = mail
+    const { inbox, spam } = mail.folders
+    for (const subject of ['message', 'conversation']) await mail.deliver(subject, inbox)
+    await mail.pull(accountId, inbox)
+    const [message, conversation] = [await mail.find('message'), await mail.find('conversation')]
+    await ops.markSpam({ ...message, sourceFolder: inbox })
+    await mail.untilSettled()
+    await ops.notSpam({ ...message, sourceFolder: spam })
+    await ops.threadMove({ ...conversation, sourceFolder: inbox, targetFolderId: spam })
+    await mail.untilSettled()
+    await ops.threadMove({ ...conversation, sourceFolder: spam, targetFolderId: inbox })
+    await mail.untilSettled()
+
+    for (const subject of ['message', 'conversation']) {
+      expect((await mail.onServer(subject))?.folders, subject).toEqual([inbox])
+      expect(await mail.shownIn(inbox, subject), subject).not.toBeNull()
+    }
+  },
+)
+
+test('a failed commit releases its hold and is made up for by the sweep, and a group post is never filed', async () => {
+  const mail = await openInbox(2)
+  const { ops, bridge, accountId, inbox, archive, items } = mail
+  const [failing = '', post = ''] = items.map(({ emailId }) => emailId)
+  const { relocateEmailToFolder } = bridge
+  bridge.relocateEmailToFolder = () => Promise.reject(new Error('disk full'))
+  await ops.removeFiber(accountId)
+  await ops.archiveBatch({ items })
+  await mail.storage.setEmailFolders(post, accountId, ['group-1'])
+  mail.wakeAll()
+  await mail.untilSettled()
+  expect(await mail.foldersOf(failing)).toEqual([inbox])
+
+  bridge.relocateEmailToFolder = relocateEmailToFolder
+  await mail.sweep()
+  expect([await mail.foldersOf(failing), await mail.foldersOf(post)]).toEqual([[archive], ['group-1']])
+})
+
+test('a batch reports one result, and none while all of it waits', async () => {
+  const mail = await openInbox(5)
+  const { ops, accountId, backend, box, items } = mail
+  const results = () => mail.usageEventsNamed('mail_action_result')
+  await ops.removeFiber(accountId)
+  for (const { emailId } of items.slice(3)) box.remove(emailId)
+  backend.faults.plan('POST /api/vu-zodar/emails/archive-batch', { answer: refusal(503, 'busy') })
+  await ops.archiveBatch({ items })
+  let answers = 0
+  ops.onOpSettled(() => answers++)
+  mail.wakeAll()
+  await waitFor('the first answers', () => answers >= 5)
+  mail.query('UPDATE op_queue SET next_retry_at = NULL')
+  mail.wakeAll()
+  await waitFor('the second answers', () => answers === 10)
+  expect(results()).toMatchObject([
+    { action: 'archive', result: 'success', success_count: 3, fail_count: 2, attempt_count: 1 },
+  ])
+})
+
+test('an account that is removed during a commit or a sweep gets no late write', async () => {
+  const mail = await openInbox(3)
+  const { ops, bridge, cache, accountId, inbox, items, first } = mail
+  const removeAndAddAgain = () => {
+    cache.invalidateAccount(accountId)
+    cache.registerAccount(accountId)
+  }
+  ops.onOpSettled(removeAndAddAgain)
+  await ops.archive(first)
+  await mail.untilLogged('Account cache lease expired')
+  await mail.untilSettled()
+  expect(await mail.foldersOf(first.emailId)).toEqual([inbox])
+
+  await ops.archiveBatch({ items: items.slice(1) })
+  await mail.untilSettled()
+  mail.skipTime(CONFIRMED_TTL_MS)
+  await ops.removeFiber(accountId)
+  const written: string[] = []
+  bridge.relocateEmailToFolder = async emailId => {
+    if (written.push(emailId) === 2) removeAndAddAgain()
+  }
+  expect(await ops.sweepExpiredConfirmed(accountId)).toBe(1)
+  expect([written.length, (await mail.queue.countByStatus()).confirmed]).toEqual([2, 2])
+})
+
+test('a discarded "not spam" goes back to the spam folder, unless the server has made it', async () => {
+  const mail = await openProviderMail('outlook')
+  const { ops, accountId, queue } = mail
+  const { inbox, spam } = mail.folders
+  for (const subject of ['made', 'dropped']) await mail.deliver(subject, spam)
+  await mail.pull(accountId, spam)
+  await ops.notSpam({ ...(await mail.find('made')), sourceFolder: spam })
+  await mail.untilSettled()
+  await ops.removeFiber(accountId)
+  await ops.notSpam({ ...(await mail.find('dropped')), sourceFolder: spam })
+  for (const { id } of await queue.listOutbox()) await ops.discardOp(id)
+
+  expect([mail.inCache('made')?.folders, mail.inCache('dropped')?.folders]).toEqual([[inbox], [spam]])
+  expect(mail.usageEventsNamed('mail_action_result').map(({ result }) => result)).toEqual([
+    'success',
+    'discarded',
+    'discarded',
+  ])
+})
+
+test('a folder read that no sync has confirmed is repaired before its mask falls', async () => {
+  const mail = await openInbox(1)
+  const { accountId, inbox } = mail
+  const clickedAt = Date.now()
+  await mail.ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+  await mail.sweep()
+  expect(mail.bridgeCalls).toEqual([
+    ['onFolderReadConfirmed', accountId, inbox],
+    ['repairFolderReadOnFuse', accountId, inbox],
+  ])
+  const [residual] = mail.usageEventsNamed('mail_mark_all_read_residual')
+  expect(residual?.residual_count).toBeGreaterThan(0)
+})

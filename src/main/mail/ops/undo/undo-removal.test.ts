@@ -1,0 +1,238 @@
+import { expect, test } from 'vitest'
+import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
+import { refusal } from '#local-backend/answers.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import { sendFrom } from '#tests/support/mailbox-changes.ts'
+import { openOpsMail } from '#tests/support/open-ops-mail.ts'
+import { openProviderMail } from '#tests/support/open-provider-mail.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+type ProviderMail = Awaited<ReturnType<typeof openProviderMail>>
+
+const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
+const TO_INBOX = 'POST /api/vu-zodar/emails/move-to-inbox'
+
+const CANCELLED = { ok: true, path: 'discard', discarded: 1, reversed: 0 }
+const REVERSED = { ok: true, path: 'reverse', discarded: 0, reversed: 1 }
+const FAILED = { ok: false, path: 'failed', discarded: 0, reversed: 0 }
+
+/** Archives a new message of the inbox, and answers its undo. */
+const archiveNew = async (mail: ProviderMail, subject: string) => {
+  const { inbox } = mail.folders
+  await mail.deliver(subject, inbox)
+  await mail.pull(mail.accountId, inbox)
+  const { opIds } = await mail.ops.archive({ ...(await mail.find(subject)), sourceFolder: inbox })
+  return () => mail.ops.undoRemoval({ kind: 'archive', opIds })
+}
+
+const placesOf = async (mail: ProviderMail, subject: string) => ({
+  server: (await mail.onServer(subject))?.folders,
+  cache: mail.inCache(subject)?.folders,
+})
+
+const sweep = async (mail: Pick<ProviderMail, 'untilSettled' | 'skipTime' | 'untilCount'>) => {
+  await mail.untilSettled()
+  mail.skipTime(CONFIRMED_TTL_MS)
+  await mail.untilCount('confirmed', 0)
+}
+
+const STATES = [
+  ['queued', CANCELLED, []],
+  ['running', REVERSED, ['archive-batch', 'move-to-inbox']],
+  ['confirmed', REVERSED, ['archive-batch', 'move-to-inbox']],
+  ['swept', REVERSED, ['archive-batch', 'move-to-inbox']],
+  ['swept long ago', FAILED, ['archive-batch']],
+] as const
+
+test.for(['gmail', 'outlook'] as const)('an archive is undone in every state: %s', async provider => {
+  const mail = await openProviderMail(provider)
+  const { ops, accountId, backend } = mail
+  const { inbox, archive } = mail.folders
+  for (const [state, answer, requests] of STATES) {
+    const earlierRequests = backend.requests.all.length
+    const server = Promise.withResolvers<void>()
+    mail.resetTime()
+    if (state === 'queued') await ops.removeFiber(accountId)
+    if (state === 'running') backend.faults.plan(ARCHIVE, { heldUntil: server.promise })
+    const undo = await archiveNew(mail, state)
+    if (state === 'running') await mail.untilCount('running', 1)
+    if (state === 'confirmed') await mail.untilSettled()
+    if (state.startsWith('swept')) await sweep(mail)
+    if (state === 'swept long ago') mail.skipTime(CONFIRMED_TTL_MS + 1)
+
+    expect(await undo(), state).toEqual(answer)
+    expect((await mail.shownIn(inbox, state)) !== null, state).toBe(answer.ok)
+    server.resolve()
+    await sweep(mail)
+    const folders = answer.ok ? [inbox] : archive ? [archive] : []
+    expect(await placesOf(mail, state), state).toEqual({ server: folders, cache: folders })
+    const changes = backend.requests.all
+      .slice(earlierRequests)
+      .filter(({ path }) => /zodar\/emails\//.test(path))
+    expect(
+      changes.map(({ path }) => path.split('/').at(-1)),
+      state,
+    ).toEqual(requests)
+  }
+  const undos = mail.usageEventsNamed('mail_action').filter(({ action }) => action === 'removal_undone')
+  expect(undos.map(event => event.undo_fail_reason ?? event.undo_path)).toEqual([
+    'discard',
+    'reverse',
+    'reverse',
+    'reverse',
+    'unknown_state',
+  ])
+  expect(mail.bridgeCalls.filter(([name]) => name === 'recordRetiredRemoval')).toHaveLength(1)
+})
+
+test('an IMAP removal is undone while it is held, and no longer once it has left', async () => {
+  const mail = await openProviderMail('imap')
+  const undoHeld = await archiveNew(mail, 'held')
+  expect(await undoHeld()).toEqual(CANCELLED)
+  expect(await mail.shownIn('INBOX', 'held')).not.toBeNull()
+  expect(mail.logLines.filter(line => /dispatch start/i.test(line))).toEqual([])
+
+  const undoLeft = await archiveNew(mail, 'left')
+  await mail.ops.flushHeldOps()
+  expect(await undoLeft()).toEqual(FAILED)
+  await sweep(mail)
+  expect(await undoLeft()).toEqual(FAILED)
+  expect([await placesOf(mail, 'held'), await placesOf(mail, 'left')]).toEqual([
+    { server: ['INBOX'], cache: ['INBOX'] },
+    { server: ['Archive'], cache: ['Archive'] },
+  ])
+})
+
+test('Gmail mail gets all its labels back, and enters the inbox only when it was there', async () => {
+  const mail = await openOpsMail()
+  const { ops, storage } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const labels = ['Label_a', 'Label_b']
+  for (const id of labels) box.addFolder({ id, name: id, wellKnownName: null, parentId: null })
+  const archived = box.deliver({ folderIds: ['INBOX', ...labels] })
+  const deleted = box.deliver({ folderIds: labels })
+  const first = box.deliver({ folderIds: labels })
+  const answer = box.deliver({ folderIds: ['INBOX', ...labels], previous: first })
+  await mail.pull(accountId, 'INBOX', 'Label_a', 'Label_b')
+
+  const receipts = [
+    await ops.archive({ accountId, emailId: archived.id, sourceFolder: 'INBOX' }),
+    await ops.deleteEmail({ accountId, emailId: deleted.id, sourceFolder: 'Label_a' }),
+    await ops.threadTrash({ accountId, threadId: first.threadId, sourceFolder: 'Label_a' }),
+  ]
+  await mail.untilSettled()
+  const undone = await ops.undoRemoval({ kind: 'delete', opIds: receipts.flatMap(({ opIds }) => opIds) })
+  expect(undone).toMatchObject({ ok: true, reversed: 3 })
+  expect(await mail.shownIds(accountId, 'Label_a')).toHaveLength(4)
+  await mail.untilSettled()
+  await mail.manager.updateFolder(accountId, 'INBOX')
+  await sweep(mail)
+
+  for (const { id, folderIds } of [archived, deleted, first, answer]) {
+    const cached = (await storage.getFoldersForEmail(id)).filter(
+      label => label !== GMAIL_SYNTHETIC_ARCHIVE_ID,
+    )
+    expect([box.find(id)?.folderIds.toSorted(), cached.toSorted()]).toEqual([folderIds, folderIds])
+  }
+})
+
+test.for(['with', 'without'])('an undo that lands in a commit wins, %s unread corrections', async hooks => {
+  const mail = await openProviderMail('outlook')
+  const { bridge, bridgeCalls } = mail
+  const corrections = bridge.unreadCorrections
+  const undone = Promise.withResolvers<void>()
+  const reached = Promise.withResolvers<void>()
+  const pause = () => {
+    reached.resolve()
+    return undone.promise
+  }
+  if (hooks === 'with' && corrections) {
+    const { trackCommit } = corrections
+    bridge.unreadCorrections = {
+      ...corrections,
+      trackCommit: commit => pause().then(() => trackCommit(commit)),
+    }
+  } else {
+    bridge.unreadCorrections = undefined
+    const { listThreadMembersInFolder } = bridge
+    mail.ops.onOpSettled(() => {
+      bridge.listThreadMembersInFolder = (...args) => pause().then(() => listThreadMembersInFolder(...args))
+    })
+  }
+  const { inbox } = mail.folders
+  const server = Promise.withResolvers<void>()
+  mail.backend.faults.plan(TO_INBOX, { heldUntil: server.promise })
+  await mail.deliver('undone', inbox)
+  await mail.pull(mail.accountId, inbox)
+  const { opIds } = await mail.ops.threadArchive({ ...(await mail.find('undone')), sourceFolder: inbox })
+  await reached.promise
+  expect(await mail.ops.undoRemoval({ kind: 'archive', opIds })).toEqual(REVERSED)
+  undone.resolve()
+  await mail.backend.requests.waitFor(TO_INBOX)
+
+  expect(mail.inCache('undone')?.folders).toEqual([inbox])
+  await mail.untilLogged(`commit skipped reason:${hooks === 'with' ? 'undone' : 'undone_during_commit'} `)
+  expect(mail.heldCommits.size).toBe(0)
+  if (hooks === 'with')
+    expect(bridgeCalls.filter(([name]) => name.includes('Retired'))).toMatchObject([
+      ['recordRetiredRemoval', { sourceFolderId: inbox, targetFolderIds: [mail.folders.archive] }],
+      ['settleRetiredRemoval', opIds[0], 'ok', {}],
+    ])
+  server.resolve()
+})
+
+test('refusals: an undone removal fails in silence, a refused one needs no undo, a refused undo is rolled back', async () => {
+  const mail = await openProviderMail('outlook')
+  const { faults } = mail.backend
+  const { inbox, archive } = mail.folders
+  const answer = refusal(400, 'refused')
+  const server = Promise.withResolvers<void>()
+  faults.plan(ARCHIVE, { heldUntil: server.promise, answer })
+  faults.plan(TO_INBOX, { answer })
+  const undoRunning = await archiveNew(mail, 'never archived')
+  await mail.untilCount('running', 1)
+  await undoRunning()
+  server.resolve()
+  await waitFor('the report', () => mail.heard.failures[0])
+  expect(mail.heard.failures).toMatchObject([{ groups: [{ opType: 'not-spam' }] }])
+  expect(await placesOf(mail, 'never archived')).toEqual({ server: [inbox], cache: [inbox] })
+
+  faults.plan(ARCHIVE, { answer })
+  const undoRefused = await archiveNew(mail, 'refused')
+  await waitFor('the report', () => mail.heard.failures[1])
+  expect(await undoRefused()).toEqual(CANCELLED)
+
+  faults.plan(TO_INBOX, { answer })
+  const undoConfirmed = await archiveNew(mail, 'stays archived')
+  await mail.untilSettled()
+  await undoConfirmed()
+  await waitFor('the report', () => mail.heard.failures[2])
+  expect(await placesOf(mail, 'stays archived')).toEqual({ server: [archive], cache: [archive] })
+})
+
+test('ids that name no removal fail and change nothing, and the others are still undone', async () => {
+  const mail = await openOpsMail()
+  const { ops, queue } = mail
+  const box = mail.mail.of('outlook')
+  const { accountId } = box
+  const archive = () =>
+    ops.archive({ accountId, emailId: box.deliver().id, sourceFolder: box.folderId('inbox') })
+  const confirmed = await archive()
+  await mail.untilSettled()
+  await ops.removeFiber(accountId)
+  const queued = await archive()
+  const sendId = await mail.enqueue(sendFrom(box))
+
+  expect(await ops.undoRemoval({ kind: 'archive', opIds: [] })).toMatchObject({ ok: true, path: null })
+  const opIds = ['unknown', sendId, ...confirmed.opIds, ...confirmed.opIds, ...queued.opIds]
+  expect(await ops.undoRemoval({ kind: 'archive', opIds })).toEqual({
+    ok: false,
+    path: 'mixed',
+    discarded: 1,
+    reversed: 1,
+  })
+  expect((await queue.listOutbox()).map(op => op.opType)).toEqual(['send', 'not-spam'])
+  await ops.stop()
+  await expect(ops.undoRemoval({ kind: 'archive', opIds })).rejects.toThrow('not started')
+})
