@@ -4,7 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { channelOf } from '#shared/bridge/table.ts'
-import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import { answer } from '../envelope.ts'
 
 export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
@@ -48,11 +48,3 @@ export const requireAccount = (
   if (accountEmail === null) throw new Error('account_not_registered')
   return { accountId: id, accountEmail }
 }
-
-export const withAccountEmail = <Params extends Readonly<{ accountId: string }>>(
-  mailService: MailService,
-  params: Params,
-): Params & Readonly<{ accountEmail: string }> => ({
-  ...params,
-  ...requireAccount(mailService, recordOf(params).accountId),
-})
