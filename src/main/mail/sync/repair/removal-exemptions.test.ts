@@ -7,7 +7,6 @@ import { segmentTimeRange } from '#shared/mail/segment-bands.ts'
 import { openRepair, PROVIDERS, type Repair } from '#tests/support/open-repair.ts'
 
 type Case = Readonly<{
-  name: string
   provider?: (typeof PROVIDERS)[number]
   arrange: (repair: Repair) => unknown
   /** Beside "listed". */
@@ -22,9 +21,8 @@ const cacheRow = ({ storage, accountId, inboxId, daysAgo }: Repair, fields: obje
   return storage.setEmails([{ ...row, accountId, folderId: inboxId, ...fields }])
 }
 
-const CASES: readonly Case[] = [
-  {
-    name: 'anything, when the listing fails on its second page',
+const CASES: Readonly<Record<string, Case>> = {
+  'anything, when the listing fails on its second page': {
     arrange: ({ interceptListings }) =>
       interceptListings(async (params, list) => {
         if (params.pageToken) throw new Error('broken')
@@ -32,8 +30,7 @@ const CASES: readonly Case[] = [
       }),
     stays: 'gone',
   },
-  {
-    name: 'anything, when the pages never end',
+  'anything, when the pages never end': {
     arrange: ({ interceptListings }) =>
       interceptListings(async () => ({
         emails: [],
@@ -44,14 +41,12 @@ const CASES: readonly Case[] = [
       })),
     stays: 'gone',
   },
-  {
-    name: 'anything, when the server has more and names no next page',
+  'anything, when the server has more and names no next page': {
     arrange: ({ interceptListings }) =>
       interceptListings(async (params, list) => ({ ...(await list(params)), hasMore: true })),
     stays: 'gone',
   },
-  {
-    name: 'a message that arrives during the listing',
+  'a message that arrives during the listing': {
     arrange: repair =>
       repair.interceptListings(async (params, list) => {
         const page = await list(params)
@@ -60,26 +55,22 @@ const CASES: readonly Case[] = [
       }),
     stays: 'row',
   },
-  {
-    name: 'a message that was cached 14 seconds ago',
+  'a message that was cached 14 seconds ago': {
     arrange: repair => cacheRow(repair, { cachedAt: iso(repair.clock.now() - 14_000) }),
     stays: 'row',
   },
-  {
-    name: 'a draft with a temporary id',
+  'a draft with a temporary id': {
     arrange: repair => cacheRow(repair, { id: randomUUID() }),
     stays: 'row',
   },
-  {
-    name: 'a draft whose upload is pending',
+  'a draft whose upload is pending': {
     async arrange(repair) {
       await cacheRow(repair)
       await repair.storage.setPendingDraft('row', repair.accountId, {})
     },
     stays: 'row',
   },
-  {
-    name: 'a conversation that is back from a snooze',
+  'a conversation that is back from a snooze': {
     async arrange(repair) {
       await cacheRow(repair, { threadId: 'thread' })
       const times = { snoozedAt: null, snoozedUntil: null, resurfacedAt: null, effectiveSortAt: null }
@@ -94,34 +85,30 @@ const CASES: readonly Case[] = [
     },
     stays: 'row',
   },
-  {
-    name: 'an IMAP draft that only this device has',
+  'an IMAP draft that only this device has': {
     provider: 'imap',
     arrange: repair => cacheRow(repair, { isDraft: true }),
     stays: 'row',
   },
-  {
-    name: 'an IMAP sent copy that only this device has',
+  'an IMAP sent copy that only this device has': {
     provider: 'imap',
     arrange: repair => cacheRow(repair, { platform: 'imap', messageId: 'row', localSmtpSent: true }),
     stays: 'row',
   },
-  {
-    name: 'an IMAP message that the listing misses and the folder holds',
+  'an IMAP message that the listing misses and the folder holds': {
     provider: 'imap',
     arrange: ({ interceptListings }) =>
       interceptListings(async (params, list) => ({ ...(await list(params)), emails: [] })),
     stays: '',
   },
-  {
-    name: 'an IMAP message whose absence the server fails to confirm',
+  'an IMAP message whose absence the server fails to confirm': {
     provider: 'imap',
     arrange: ({ emailApi }) => {
       emailApi.confirmAbsentFromFolder = () => Promise.reject(new Error('broken'))
     },
     stays: 'gone',
   },
-]
+}
 
 const RECONCILERS: Readonly<Record<string, (repair: Repair, segmentIdx: number) => Promise<unknown>>> = {
   'a pass': ({ pass }, segmentIdx) => pass(segmentIdx),
@@ -132,7 +119,7 @@ const RECONCILERS: Readonly<Record<string, (repair: Repair, segmentIdx: number) 
 }
 
 describe.each(Object.entries(RECONCILERS))('%s does not remove', (_name, reconcile) => {
-  test.for(CASES)('$name', async ({ provider = 'gmail', arrange, stays }) => {
+  test.each(Object.entries(CASES))('%s', async (_case, { provider = 'gmail', arrange, stays }) => {
     const repair = await openRepair(provider)
     for (const subject of ['listed', 'gone']) await repair.server.add(subject, repair.daysAgo(2))
     await repair.fillInbox()
