@@ -1,8 +1,10 @@
 import { event } from './table.ts'
 
 export type CalendarEventsChange = Readonly<{
-  /** What has happened; "mail" for an invitation that has arrived. */
-  action: string
+  /** "mail": an invitation has arrived. "rsvp": one was answered. "import": one was copied into `calendarId`. */
+  action: 'delete' | 'mail' | 'rsvp' | 'import'
+  platform?: string
+  calendarId?: string
   /** Whose calendar it is, where that is known. */
   accountEmail: string | null
 }>

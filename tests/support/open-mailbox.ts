@@ -7,6 +7,7 @@ import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import { MailService, type MailServiceOptions } from '#main/mail/mailbox/mail-service.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
+import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import type { SchedulerTimers } from '#main/mail/sync/live/scheduled-task.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { EventName, PayloadOf } from '#shared/bridge/table.ts'
@@ -48,12 +49,14 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   const folder = temporaryFolder()
   const threads = trackDatabaseThreads()
   const { clock, timers, runningTimers } = createSchedulerClock()
+  const prefetchClock = manualClock()
   const silentRefreshClock = manualClock()
   const config = createUserConfigStore(() => folder)
   const pushes: Readonly<{ name: string; payload: unknown }>[] = []
   const service = new MailService({
     emailApi: opened.api,
     config,
+    signatureCache: new SignatureCacheStore(folder),
     sendToRenderers: (_namespace, name, payload) => void pushes.push({ name, payload }),
     getDatabaseOptions: () => ({ baseDir: folder, logsDir: join(folder, 'logs') }),
     bootProbe: createNetFetchProbe(() => opened.environment.getURL('/robots.txt')),
@@ -61,6 +64,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     now: clock.now,
     schedulerTimers: timers,
     silentRefreshClock,
+    prefetchPace: { clock: prefetchClock, throttleMs: 0 },
     longPollOptions: { ...QUICK_STREAM, ...longPollOptions },
   })
   afterUse(() => service.close())
@@ -85,6 +89,8 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     /** `advance` also fires the scheduler's timers that fall due. */
     clock,
     runningTimers,
+    /** No body is fetched in the background until the test moves it. */
+    prefetchClock,
     /** No opened message is refreshed until the test moves it. */
     silentRefreshClock,
     threads,

@@ -31,7 +31,7 @@ const openScheme = async () => {
   const request = async (url: string) => {
     const asked = { url, method: 'GET', headers: {}, signal: new AbortController().signal }
     const { status, headers, body } = await schemes[ATTACHMENT_SCHEME](asked)
-    return { status, headers, text: await new Response(body as BodyInit | null).text() }
+    return { status, headers, text: await new Response(body).text() }
   }
   const inline = buildInlineAttachmentUrl(...ids)
   const preview = buildPreviewAttachmentUrl(...ids, 'Plan.pdf')

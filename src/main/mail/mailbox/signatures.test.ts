@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
+import { createMailbox, USER } from '#tests/support/open-mailbox.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { listSignatures } from './signatures.ts'
+
+const ROUTE = 'GET /api/vu-zodar/settings/signatures'
+const DOWN = { answer: { status: 400, headers: {}, body: 'down' } }
+
+test('without the server a user has the signatures that it last confirmed, and no other user has them', async () => {
+  const { api, backend, mailbox, open } = await createMailbox({ messagesPerMailbox: 0 })
+  await open()
+  await waitFor('the listing of the opening', () => mailbox.signatureCache.load(USER))
+  await api.createSignature({ name: 'New', content: '<p>Ada</p>' })
+  const confirmed = await listSignatures(mailbox)
+  await waitFor('the copy', () => JSON.stringify(mailbox.signatureCache.load(USER)).includes('"New"'))
+
+  backend.faults.plan(ROUTE, DOWN, Infinity)
+  expect(await listSignatures(mailbox)).toEqual(confirmed)
+  await open('other')
+  await expect(listSignatures(mailbox)).rejects.toThrow()
+})
+
+test('a listing that outlasts its user neither saves nor loads a copy', async () => {
+  const { backend, mailbox, service, open } = await createMailbox({ messagesPerMailbox: 0 })
+  await open()
+  const { fetchedAt } = await waitFor('the listing of the opening', () => mailbox.signatureCache.load(USER))
+  const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+  backend.faults.plan(ROUTE, { heldUntil })
+  backend.faults.plan(ROUTE, { heldUntil, ...DOWN })
+  const listings = Promise.allSettled([listSignatures(mailbox), listSignatures(mailbox)])
+  await backend.requests.waitFor(ROUTE, 3)
+  await service.close()
+  release()
+  expect((await listings).map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  flushDeferredJsonWritesSync()
+  expect(mailbox.signatureCache.load(USER)?.fetchedAt).toBe(fetchedAt)
+})

@@ -1,0 +1,26 @@
+import { messageOf } from '#shared/outside-values.ts'
+import type { SignaturesPayload } from '#shared/types/signature.ts'
+import type { MailboxContext } from './mailbox-context.ts'
+
+/** From the server; when that fails, as it last confirmed them to the same user. */
+export const listSignatures = async (mailbox: MailboxContext): Promise<SignaturesPayload> => {
+  const { api, log, signatureCache, userId } = mailbox
+  const isSameUser = (id: string | null): id is string => id !== null && id === mailbox.userId
+  try {
+    const payload = await api.listSignatures()
+    if (isSameUser(userId)) signatureCache.save(userId, payload)
+    return payload
+  } catch (error) {
+    const snapshot = isSameUser(userId) && signatureCache.load(userId)
+    if (!snapshot) throw error
+    log.warn(`listSignatures network failed, returning cache fetched_at:${snapshot.fetchedAt}`)
+    return snapshot.payload
+  }
+}
+
+/** The network may be gone by the time the user first writes a mail. */
+export const warmSignatureCache = async (mailbox: MailboxContext): Promise<void> => {
+  await listSignatures(mailbox).catch(error =>
+    mailbox.log.debug(`signature warm-up failed reason:${messageOf(error)}`),
+  )
+}
