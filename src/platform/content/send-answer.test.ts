@@ -22,6 +22,7 @@ test('a stream is given up when the connection breaks between two of its chunks'
       isCancelled = true
     },
   })
-  await expect(sendAnswer({ status: 200, headers: {}, body }, request, response)).rejects.toThrow()
+  const answer = { status: 200, headers: { 'Content-Length': '9' }, body }
+  await expect(sendAnswer(answer, request, response)).rejects.toThrow()
   expect(isCancelled).toBe(true)
 })
