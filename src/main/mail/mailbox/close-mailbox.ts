@@ -25,6 +25,7 @@ export const closeMailbox = async (
     mailbox.hydration = null
   }
   mailbox.api.clearAccountOrderCache()
+  mailbox.api.clearEncryptedDorovId()
   resetAuthFailureState()
   resetMessageGoneGate()
   _resetFolderIdGateState()
@@ -34,6 +35,9 @@ export const closeMailbox = async (
 export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> => {
   endSession(mailbox)
 
+  await mailbox.bodyPrefetchWorker?.stop()
+  mailbox.bodyPrefetchWorker = null
+  mailbox.storage?.setOnEmailsWritten(undefined)
   await mailbox.longPollService?.stop()
   mailbox.longPollService = null
   stopObservingNetwork()
@@ -41,6 +45,9 @@ export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> =>
   mailbox.opsService = null
   mailbox.scheduler?.stop()
   mailbox.scheduler = null
+  mailbox.reconcileService?.dispose()
+  mailbox.reconcileService = null
+  mailbox.viewportReconciler = null
   mailbox.syncManager?.destroy()
   mailbox.syncManager = null
   mailbox.cache?.clear()

@@ -23,6 +23,8 @@ import type { SchedulerTimers } from '../sync/live/scheduled-task.ts'
 import type { BodyPrefetchWorker } from '../sync/prefetch/body-prefetch.ts'
 import type { PrefetchPace } from '../sync/prefetch/prefetch-context.ts'
 import type { RateLimitGate } from '../sync/rate-limit-gate.ts'
+import type { ReconcileService } from '../sync/repair/reconcile-service.ts'
+import type { ViewportReconciler } from '../sync/repair/viewport-reconciler.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
 import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
@@ -47,18 +49,6 @@ export type MailboxSurroundings = Readonly<{
   prefetchPace?: PrefetchPace
 }>
 
-export type ViewportCounts = Readonly<{
-  serverCount: number
-  patched: number
-  deleted: number
-  errors: number
-}>
-
-/** Compares a date range of a folder with the server, and mends the cache. */
-type RangeReconciler = Readonly<{
-  runRange(accountId: string, folderId: string, fromDate: string, toDate: string): Promise<ViewportCounts>
-}>
-
 /** A count that is under way, and the one that all later callers share. */
 type CountRun = { readonly inFlight: Promise<number | null>; followUp?: Promise<number | null> }
 
@@ -72,6 +62,8 @@ type Collaborators = {
   cache: EmailCache | null
   syncManager: SyncManager | null
   opsService: OpsService | null
+  reconcileService: ReconcileService | null
+  viewportReconciler: ViewportReconciler | null
   scheduler: MailScheduler | null
   longPollService: LongPollService | null
   bodyPrefetchWorker: BodyPrefetchWorker | null
@@ -96,8 +88,6 @@ export const createSessionState = () => ({
 
   /** As the server has last answered. */
   unifiedCategoriesEnabled: false,
-
-  viewportReconciler: null as RangeReconciler | null,
 
   /** By kind of count and account. */
   countRuns: new Map<string, CountRun>(),
@@ -154,6 +144,8 @@ export const createMailboxContext = (
     cache: null,
     syncManager: null,
     opsService: null,
+    reconcileService: null,
+    viewportReconciler: null,
     scheduler: null,
     longPollService: null,
     bodyPrefetchWorker: null,

@@ -26,6 +26,9 @@ import { registerAccounts } from './accounts/registry.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { observeNetwork, reportPollResult } from './network-signals.ts'
+import { warmSignatureCache } from './signatures.ts'
+import { startBodyPrefetch } from './start-prefetch.ts'
+import { startRepair } from './start-repair.ts'
 import { _dispatchLongPollSignal } from './stream-dispatch.ts'
 import { _listAccountInboxKeysForTick, _reconcileLongPollHealth } from './stream-health.ts'
 import { _wireSyncManagerEvents } from './sync-events.ts'
@@ -55,13 +58,14 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   mailbox.unreadCorrections.reset()
   mailbox.rateLimitGate = createRateLimitGate(mailbox)
 
-  const { storage, opQueueStorage } = await openDatabase(mailbox, userId)
+  const { storage, opQueueStorage, segmentStore } = await openDatabase(mailbox, userId)
   await _hydrateAccountsFromStorage(mailbox)
   hydration.resolve()
 
   // Its listeners come before the stream and the scheduler: new mail is announced only once.
   const syncManager = await startSyncManager(mailbox, storage)
   await startQueue(mailbox, opQueueStorage, syncManager)
+  startRepair(mailbox, { storage, segmentStore, syncManager })
   const scheduler = createScheduler(mailbox)
   mailbox.scheduler = scheduler
   mailbox.longPollService = createLongPoll(mailbox, storage)
@@ -70,8 +74,10 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   // Without a network no list comes from the server, and the queue would have no workers.
   registerAccounts(mailbox, [...mailbox.accounts.values()])
   scheduler.start()
+  startBodyPrefetch(mailbox, storage)
 
   void refreshAccountsFromServer(mailbox, { reason: 'open' })
+  void warmSignatureCache(mailbox)
   mailbox.startupCleanupTimer = setTimeout(
     () => scheduler.fireTaskNow('cache-cleanup'),
     STARTUP_CLEANUP_DELAY_MS,
@@ -175,6 +181,7 @@ const createScheduler = (mailbox: MailboxContext): MailScheduler =>
     updateFolder: (accountId, folderId, options) =>
       updateFolderOnSchedule(mailbox, accountId, folderId, options),
     refreshAccountsFromServer: () => refreshAccountsFromServer(mailbox, { reason: 'account-tree' }),
+    reconcileSegments: async () => mailbox.reconcileService?.tick(),
     cleanup: () => cleanUpCache(mailbox),
   })
 

@@ -26,6 +26,7 @@ export const _pruneOrphanedAccountRows = async (
       if (!id || isWanted(id)) continue
       mailbox.syncManager?.removeAccount(id)
       await cache.removeAccountData(id)
+      await mailbox.reconcileService?.dropForAccount(id)
       log.info(`pruned orphaned account row reason:${reason} account_id:${id}`)
     }
   } catch (error) {

@@ -14,6 +14,7 @@ import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { mergeThreadMetadata } from '../read-rules.ts'
 import { _reassertResurfaceFloors, _stampResurfaceListSortTs } from '../reading/snooze-guards.ts'
+import { extendLadderToCache } from '../start-repair.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { listOutboxEmails } from './outbox.ts'
 import { _buildThreadCounts } from './thread-counts.ts'
@@ -125,6 +126,7 @@ const storePage = async (
     await cache.setEmailListWithPersist(accountId, folderId, emails)
     if (isCurrent()) await cache.setHasMore(accountId, folderId, hasMore)
   }
+  await extendLadderToCache(mailbox, accountId, folderId, isCurrent)
   if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
 }
 

@@ -44,7 +44,7 @@ export type SchedulerCollaborators = Readonly<{
     options: Readonly<{ force?: boolean; background: boolean }>,
   ) => Promise<unknown>
   refreshAccountsFromServer: () => Promise<unknown>
-  reconcileSegments?: () => Promise<unknown>
+  reconcileSegments: () => Promise<unknown>
   cleanup: () => Promise<unknown>
   logger?: Log
   timers?: SchedulerTimers
@@ -111,8 +111,7 @@ export class MailScheduler {
     })
     this.registerTask({ id: SWEEP_TASK, intervals: folderUpdate, run: () => this.#runSweepTick() })
     registerCall(ACCOUNT_TREE_TASK, accountTree, () => owner.refreshAccountsFromServer())
-    if (owner.reconcileSegments)
-      registerCall('reconcile-segments', reconcileSegments, owner.reconcileSegments)
+    registerCall('reconcile-segments', reconcileSegments, () => owner.reconcileSegments())
     registerCall(CLEANUP_TASK, cacheCleanup, () => owner.cleanup())
   }
 
