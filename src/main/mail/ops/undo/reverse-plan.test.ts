@@ -6,7 +6,10 @@ import type { StoredPayload } from '../op-payload.ts'
 import { _planRemovalReverse } from './reverse-plan.ts'
 
 const WELL_KNOWN: Partial<Record<FolderKey, string>> = { inbox: 'IN', archive: ARCHIVE, trash: 'BIN' }
-const folders = { resolveWellKnownFolderId: (_: string, key: FolderKey) => WELL_KNOWN[key] ?? null }
+const folders = {
+  resolveWellKnownFolderId: (accountId: string, key: FolderKey) =>
+    key === 'archive' && accountId === 'gmail-a' ? null : (WELL_KNOWN[key] ?? null),
+}
 
 const removal = (provider: string, opType: OpType, sourceFolder: string, apply: object = {}): QueuedOp => {
   const isThread = opType.startsWith('thread-')

@@ -1,7 +1,7 @@
 // The steps that bring removed mail back once the server has moved it. On Gmail they lead through the inbox: a move
 // into a label would replace the other labels, and an archive does not lift a message out of the trash.
 
-import { isGmailUserLabel, isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel, isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, wireBoolean, wireList } from '#shared/read-fields.ts'
 import type { EnqueueInput, OpApply, QueuedOp, UndoRestoreRequest } from '#shared/types/op-queue.ts'
@@ -48,9 +48,11 @@ export const _planRemovalReverse = (
   const { accountId, opType } = row
   if (!removalReversible(accountId) || !REMOVAL_OP_TYPES.has(opType)) return null
   const payload: StoredPayload = parsePayload(row) ?? { apply: {} }
-  const [inbox = null, archive, trash] = (['inbox', 'archive', 'trash'] as const).map(key =>
+  const [inbox = null, listedArchive, trash] = (['inbox', 'archive', 'trash'] as const).map(key =>
     folders?.resolveWellKnownFolderId(accountId, key),
   )
+  // Gmail's archive is no label, and need not be among the folders of the account.
+  const archive = listedArchive ?? (hasStableMoveIds(accountId) ? null : GMAIL_SYNTHETIC_ARCHIVE_ID)
   const landing = (opType === 'archive' || opType === 'thread-archive' ? archive : trash) ?? undefined
   const origins = [filledText(payload.apply.physicalSourceFolder), filledText(payload.sourceFolder), hint]
   const restoreFolderId = origins.find(isRestorableFolder) ?? inbox

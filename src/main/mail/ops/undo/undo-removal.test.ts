@@ -111,6 +111,7 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
   const labels = ['Label_a', 'Label_b']
   for (const id of labels) box.addFolder({ id, name: id, wellKnownName: null, parentId: null })
   const archived = box.deliver({ folderIds: ['INBOX', ...labels] })
+  const trashed = box.deliver({ folderIds: ['INBOX', ...labels] })
   const deleted = box.deliver({ folderIds: labels })
   const first = box.deliver({ folderIds: labels })
   const answer = box.deliver({ folderIds: ['INBOX', ...labels], previous: first })
@@ -118,18 +119,19 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
 
   const receipts = [
     await ops.archive({ accountId, emailId: archived.id, sourceFolder: 'INBOX' }),
+    await ops.deleteEmail({ accountId, emailId: trashed.id, sourceFolder: 'INBOX' }),
     await ops.deleteEmail({ accountId, emailId: deleted.id, sourceFolder: 'Label_a' }),
     await ops.threadTrash({ accountId, threadId: first.threadId, sourceFolder: 'Label_a' }),
   ]
   await mail.untilSettled()
   const undone = await ops.undoRemoval({ kind: 'delete', opIds: receipts.flatMap(({ opIds }) => opIds) })
-  expect(undone).toMatchObject({ ok: true, reversed: 3 })
+  expect(undone).toMatchObject({ ok: true, reversed: 4 })
   expect(await mail.shownIds(accountId, 'Label_a')).toHaveLength(4)
   await mail.untilSettled()
   await mail.manager.updateFolder(accountId, 'INBOX')
   await sweep(mail)
 
-  for (const { id, folderIds } of [archived, deleted, first, answer]) {
+  for (const { id, folderIds } of [archived, trashed, deleted, first, answer]) {
     const cached = (await storage.getFoldersForEmail(id)).filter(
       label => label !== GMAIL_SYNTHETIC_ARCHIVE_ID,
     )
