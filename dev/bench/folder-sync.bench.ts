@@ -1,23 +1,16 @@
 // What the sync engine adds to a bare fetch from Dovecot, and what a refresh of a large cached folder costs.
 
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { setDefaultCACertificates } from 'node:tls'
 import { type FetchQueryObject, ImapFlow } from 'imapflow'
 import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
 import { SyncManager } from '#main/mail/sync/sync-manager.ts'
 import type { SyncResult } from '#main/mail/sync/sync-types.ts'
 import { HEADER_QUERY } from '#main/mail-api/direct/imap/fetch-messages.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
-import { createCertificates } from '#tests/support/certificates.ts'
-import { startDovecot } from '#tests/support/dovecot.ts'
-import { endpointOf } from '#tests/support/mail-credentials.ts'
 import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
 import { LIST_ROUTE, openSync } from '#tests/support/open-sync.ts'
 import { compare } from './compare.ts'
-import { ADDRESS, fillInbox, PASSWORD } from './dovecot-inbox.ts'
+import { ADDRESS, PASSWORD, startFilledDovecot } from './dovecot-inbox.ts'
 import { timed } from './large-mailbox.ts'
 import { MESSAGES, PAGE, pageOf } from './sample-mail.ts'
 
@@ -29,19 +22,8 @@ const timeUpdate = (update: () => Promise<SyncResult>): Promise<number> =>
     if (!result.ok) throw new Error(result.reason)
   })
 
-const startFilledDovecot = async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'vedovud-bench-'))
-  afterUse(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  const certificates = createCertificates(join(folder, 'certificates'))
-  setDefaultCACertificates([readFileSync(certificates.authority, 'utf8')])
-  const server = await startDovecot(folder, certificates)
-  afterUse(() => server.close())
-  fillInbox(folder, IMAP_MESSAGES)
-  return { folder, endpoint: endpointOf({ ...server, host: 'localhost' }, 'implicit') }
-}
-
 const compareFirstImapPage = async (): Promise<void> => {
-  const { folder, endpoint } = await startFilledDovecot()
+  const { folder, endpoint } = await startFilledDovecot(IMAP_MESSAGES)
   const { api, backend, storage, storedIds } = await openSync({ messagesPerMailbox: 0 })
   const login = { address: ADDRESS, username: ADDRESS, password: PASSWORD, imap: endpoint, smtp: endpoint }
   const { accountId } = backend.store.of(imapAccounts).put(login)
