@@ -25,6 +25,7 @@ export const configTable = {
   getConversationViewEnabled: read<'conversationViewEnabled'>(),
   setConversationViewEnabled: writeSwitch(),
   getHasNewMail: read<'hasNewMail'>(),
+  setHasNewMail: writeSwitch(),
   getShowFolderChips: read<'showFolderChips'>(),
   setShowFolderChips: writeSwitch(),
   getSnoozeEffective: readGate(),

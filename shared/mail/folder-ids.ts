@@ -12,6 +12,10 @@ export const OWN_FOLDER_PREFIX = '__vedovud_'
 /** Gmail has no archive. Mail without a label that places it elsewhere is filed here. */
 export const GMAIL_SYNTHETIC_ARCHIVE_ID = '__vedovud_archive'
 
+/** Lists that no server has as a folder. */
+export const SCHEDULED_FOLDER_ID = '__vedovud_scheduled'
+export const SNOOZED_FOLDER_ID = '__vedovud_snoozed'
+
 /** Stands for the parent of the top-level folders where their order is stored. */
 export const SIDEBAR_ROOT_SCOPE = '__vedovud_root'
 
@@ -47,6 +51,18 @@ const isGmailPlace = (labelId: string): boolean =>
 
 export const isGroupFolderId = (folderId: string | null | undefined): boolean =>
   typeof folderId === 'string' && folderId.startsWith(GROUP_FOLDER_PREFIX)
+
+export const isScheduledFolderId = (folderId: string | null | undefined): boolean =>
+  folderId === SCHEDULED_FOLDER_ID
+
+export const isSnoozedFolderId = (folderId: string | null | undefined): boolean =>
+  folderId === SNOOZED_FOLDER_ID
+
+export const isVirtualFolderId = (folderId: string | null | undefined): boolean =>
+  isScheduledFolderId(folderId) || isSnoozedFolderId(folderId)
+
+/** Names a folder among those of all accounts. */
+export const maskedFolderKey = (accountId: string, folderId: string): string => `${accountId}\0${folderId}`
 
 /** Whether mail can be put back into it: a real folder or label, and no view of others. */
 export const isRestorableFolder = (folderId: string | null | undefined): boolean =>

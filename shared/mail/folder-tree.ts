@@ -29,6 +29,18 @@ export const findFolderById = (
 ): Folder | null =>
   (folderId && flattenAccountFolders(account?.folders).find(({ id }) => id === folderId)) || null
 
+export const resolveFolderId = (
+  account: WithFolders | null | undefined,
+  key: FolderKey | null | undefined,
+): string | null => (key && findFolderByKey(account, key)?.id) || null
+
+/** A view names its folder by id or by key. */
+export const resolveActiveFolderId = (
+  account: WithFolders | null | undefined,
+  key: FolderKey | null | undefined,
+  folderId: string | null | undefined,
+): string | null => folderId || resolveFolderId(account, key)
+
 /** The same list when the parent is nowhere in it. */
 const addToParent = (folders: Folders, parentId: string, added: Folder): Folders => {
   const copies = folders.map(folder => {

@@ -30,6 +30,16 @@ export type EmailDetailInit = Readonly<{
   folderId: string | null
 }>
 
+/** Asks the mail screen to show a message. */
+export type OpenEmailRequest = Readonly<{
+  emailId: string
+  accountId?: string
+  folderId?: string
+  folderIds?: readonly string[]
+  /** The list keeps its search term. */
+  keepListSearch?: boolean
+}>
+
 /** A command for the UI of the main window. */
 export type InboxAction =
   | Readonly<{ kind: 'openSettings' }>

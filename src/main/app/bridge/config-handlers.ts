@@ -63,6 +63,7 @@ export const configHandlers = (services: ConfigServices) => {
     getConversationViewEnabled: config.getConversationViewEnabled,
     setConversationViewEnabled: writer('conversationViewEnabled', config.setConversationViewEnabled),
     getHasNewMail: config.getHasNewMail,
+    setHasNewMail: writer('hasNewMail', config.setHasNewMail),
     getShowFolderChips: config.getShowFolderChips,
     setShowFolderChips: writer('showFolderChips', config.setShowFolderChips),
     getSnoozeEffective: userGate(isSnoozeEnabled),

@@ -15,6 +15,17 @@ type PlacedEmail = Partial<
 >
 type GroupNameResolver = (accountId: string, groupId: string) => string | null | undefined
 
+/** The viewed folder counts only for a message that names no folder of its own. */
+export const resolveGroupFolderId = (email: PlacedEmail, viewFolderId?: string | null): string | null => {
+  const ownFolderIds = [email.folderId, ...(email.folders ?? [])].filter(Boolean)
+  return (ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]).find(isGroupFolderId) ?? null
+}
+
+export const isGroupEmailInView = (
+  email: PlacedEmail | null | undefined,
+  viewFolderId?: string | null,
+): boolean => Boolean(email && resolveGroupFolderId(email, viewFolderId))
+
 /** Null for a message outside a group mailbox. */
 export const deriveGroupReadParams = (
   email: PlacedEmail | null | undefined,
@@ -22,9 +33,7 @@ export const deriveGroupReadParams = (
   viewFolderId?: string | null,
 ): GroupReadParams | null => {
   if (!email) return null
-  const ownFolderIds = [email.folderId, ...(email.folders ?? [])].filter(Boolean)
-  const folderIds = ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]
-  const groupId = folderIds.find(isGroupFolderId)?.slice(GROUP_FOLDER_PREFIX.length)
+  const groupId = resolveGroupFolderId(email, viewFolderId)?.slice(GROUP_FOLDER_PREFIX.length)
   if (!groupId) return null
   const { accountId, conversationId } = email
   const groupDisplayName = accountId && resolveGroupName?.(accountId, groupId)

@@ -1,0 +1,78 @@
+// The page is not reloaded at sign-out. Whatever a store holds of a user, or has started for one, it therefore gets
+// from its user scope, which ends all of it at once.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { shallowReactive } from 'vue'
+import { listenToMain, readFromMain } from './bridge.ts'
+import { dismissToast, showToast, type ToastSpec } from './toasts.ts'
+
+type Stop = () => void
+
+export type UserScope = Readonly<{
+  /**
+   * A record that has its first values again after a sign-out. Each field is a shallow ref: replace a list, map or set,
+   * never change it in place. A number that fences stale work does not belong here, because it would start over.
+   */
+  state<State extends object>(createFirstState: () => State): State
+  /** Take it before a wait. Afterwards it tells whether the same user is still signed in. */
+  fence(): () => boolean
+  /** These three end at sign-out at the latest, whichever component has called them. */
+  setTimeout(run: () => void, delayMs: number): Stop
+  listen: typeof listenToMain
+  showToast(spec: ToastSpec): string
+  /** Runs at every sign-out, before the states are emptied. */
+  onSignOut(run: () => void): void
+}>
+
+/** Called once, while a store is set up. */
+export const useUserScope = (): UserScope => {
+  let generation = 0
+  const running = new Set<Stop>()
+  const signOutHooks: (() => void)[] = []
+  const resets: (() => void)[] = []
+
+  const own = (stop: Stop): Stop => {
+    const release = () => {
+      if (running.delete(release)) stop()
+    }
+    running.add(release)
+    return release
+  }
+
+  const end = () => {
+    generation++
+    for (const step of [...running, ...signOutHooks, ...resets]) step()
+  }
+  listenToMain(main => main.auth?.onLoggedOut(end))
+  tryOnScopeDispose(end)
+
+  return {
+    state(createFirstState) {
+      const state = shallowReactive(createFirstState())
+      resets.push(() => Object.assign(state, createFirstState()))
+      return state
+    },
+    fence() {
+      const started = generation
+      return () => generation === started
+    },
+    setTimeout(run, delayMs) {
+      const timer = setTimeout(() => {
+        cancel()
+        run()
+      }, delayMs)
+      const cancel = own(() => clearTimeout(timer))
+      return cancel
+    },
+    listen(subscribe) {
+      const stop = readFromMain(subscribe)
+      return own(() => stop?.())
+    },
+    showToast(spec) {
+      const id = showToast(spec)
+      own(() => dismissToast(id))
+      return id
+    },
+    onSignOut: run => void signOutHooks.push(run),
+  }
+}

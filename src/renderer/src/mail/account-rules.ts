@@ -1,0 +1,67 @@
+// What screens want to know about one account.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { isAccountAgnosticFolderId } from '#shared/mail/folder-ids.ts'
+import { findFolderByKey, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { imapUnsupportedCodeOf } from '#shared/mail/refusals.ts'
+import type { Account } from '#shared/types/account.ts'
+
+type WithPlatform = Pick<Account, 'platform'>
+
+/** It does not work until the user acts. A missing permission alone is no such case. */
+export const accountNeedsAttention = (account: Account): boolean =>
+  account.needsReauth || account.suspended || account.isConnected === false
+
+/** A permission is missing. A shared mailbox has none of its own to ask for. */
+export const accountNeedsAuth = (account: Account): boolean =>
+  !account.isShared &&
+  (account.hasEmailScope === false || !account.hasCalendarScope || !account.hasContactsScope)
+
+/** The second line of an account's row; empty where the first is the address already. */
+export const accountRowSubEmail = (label: string, displayEmail: string): string =>
+  sameEmail(label, displayEmail) ? '' : displayEmail
+
+/** Who signs the account in. Null for an account with a password. */
+export const mailProviderForAccount = (
+  account: WithPlatform | null | undefined,
+): 'google' | 'outlook' | null => {
+  const kind = canonicalPlatform(account?.platform)
+  if (kind === 'gmail') return 'google'
+  return kind === 'outlook' ? kind : null
+}
+
+const PROVIDER_NAMES = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP' } as const
+
+export const providerDisplayName = (platform: string | null | undefined): string => {
+  const kind = canonicalPlatform(platform)
+  return kind ? PROVIDER_NAMES[kind] : i18n.global.t('mail.providerHealth.unknownProvider')
+}
+
+export const supportsFolderCreation = ({ platform }: WithPlatform): boolean =>
+  canonicalPlatform(platform) === 'outlook' || canonicalPlatform(platform) === 'imap'
+
+/** Whether the backend keeps its scheduled sends and snoozes. */
+export const supportsHostedMailState = ({ platform }: WithPlatform): boolean =>
+  canonicalPlatform(platform) !== null
+
+/** The count of the cache is newer than that of the folder tree. */
+export const inboxUnreadForAccount = (
+  account: Account,
+  inboxUnreadByAccount: ReadonlyMap<string, number>,
+): number => inboxUnreadByAccount.get(account.id) ?? findFolderByKey(account, 'inbox')?.unreadCount ?? 0
+
+/** Whether a view of this folder still means something in the account. */
+export const accountOwnsFolderId = (
+  account: Pick<Account, 'folders'> | null | undefined,
+  folderId: string | null | undefined,
+): boolean =>
+  isAccountAgnosticFolderId(folderId) ||
+  flattenAccountFolders(account?.folders).some(({ id, wellKnownName }) =>
+    [id, wellKnownName].some(name => name?.toLowerCase() === folderId?.toLowerCase()),
+  )
+
+/** Null for every failure but that of something an IMAP server cannot do. */
+export const imapUnsupportedI18nKey = (error: unknown): string | null =>
+  imapUnsupportedCodeOf(error) && 'mail.toast.imapUnsupported'

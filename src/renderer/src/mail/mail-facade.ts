@@ -1,0 +1,61 @@
+// The `mail` namespace of the bridge without its envelopes: an operation answers its data or throws a `MailIpcError`.
+// It follows from the table, so a new operation needs nothing here.
+
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { mailTable } from '#shared/bridge/mail.ts'
+import type { NamespaceApi } from '#shared/bridge/table.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { unwrap } from './mail-error.ts'
+
+type Unwrapped<Member> = Member extends (...args: infer Arguments) => Promise<infer Answer>
+  ? (...args: Arguments) => Promise<Extract<Answer, { success: true; data: unknown }>['data']>
+  : Member
+
+type MailApi = NamespaceApi<typeof mailTable>
+
+export type MailFacade = { readonly [Name in keyof MailApi]: Unwrapped<MailApi[Name]> }
+
+const log = getLogger('Mail')
+
+const memberOf = <Answer>(
+  mail: MailApi | undefined,
+  name: string,
+): ((...args: unknown[]) => Answer) | undefined => mail && Reflect.get(mail, name)
+
+const createOperation =
+  (name: string) =>
+  async (...args: unknown[]) =>
+    unwrap(await callMain(({ mail }) => memberOf<Promise<IpcResult<unknown>>>(mail, name)?.(...args)), name)
+
+const createSubscription = (name: string) => (listener: unknown) =>
+  listenToMain(({ mail }) => memberOf<() => void>(mail, name)?.(listener))
+
+const members = Object.fromEntries(
+  Object.entries(mailTable).map(([name, { kind }]): [string, unknown] => [
+    name,
+    kind === 'event' ? createSubscription(name) : createOperation(name),
+  ]),
+) as MailFacade
+
+/** What support needs to follow a report is logged before the call. */
+const facade: MailFacade = {
+  ...members,
+  openEmail(query) {
+    const {
+      emailId,
+      accountId,
+      folderId = '',
+      folderWellKnownName = '',
+      threadId,
+      conversationView = true,
+    } = query
+    log.info(
+      `[Mail] openEmail email_id:${emailId} account_id:${accountId} folder_id:${folderId}`,
+      `folder_key:${folderWellKnownName} has_thread:${Boolean(threadId)} conversation_view:${conversationView}`,
+    )
+    return members.openEmail(query)
+  },
+}
+
+export const useMail = (): MailFacade => facade

@@ -1,0 +1,155 @@
+// The connected mailboxes of the signed-in user, with their folders.
+
+import { defineStore } from 'pinia'
+import { toRefs } from 'vue'
+import { callMainPlain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { AccountsUpdate } from '#shared/types/mail-events.ts'
+import { useMail } from '../mail-facade.ts'
+
+type Roster = readonly Account[]
+
+export type RosterHooks = Readonly<{
+  /** Every incoming list passes it before it is stored. */
+  project(accounts: Roster): Roster
+  /** After a load that has succeeded, never after a push. */
+  afterLoad(accounts: Roster, load: Readonly<{ first: boolean }>): void
+}>
+
+type AccountsState = {
+  accounts: Roster
+  /** The first load has ended, well or not. */
+  accountsInitialized: boolean
+  accountsServerConfirmed: boolean
+  /** Whose accounts these are: keys in local storage end with it. Known before the first `afterLoad`. */
+  userId: string | null
+}
+
+type Activity = { sharedLoad: Promise<void> | null; stopListening: (() => void) | null }
+
+const log = getLogger('Accounts')
+
+export const useAccountsStore = defineStore('accounts', () => {
+  const user = useUserScope()
+  const state = user.state<AccountsState>(() => ({
+    accounts: [],
+    accountsInitialized: false,
+    accountsServerConfirmed: false,
+    userId: null,
+  }))
+  const activity = user.state<Activity>(() => ({ sharedLoad: null, stopListening: null }))
+  const consumers = new Set<symbol>()
+  let hooks: RosterHooks | null = null
+
+  const project = (accounts: Roster): Roster => hooks?.project(accounts) ?? accounts
+
+  /** Never rejects: after a failure the accounts stay as they were. */
+  const load = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    syncListeners()
+    try {
+      // Before the list is asked for, so that no wait lies between its answer and a newer push.
+      const userId = state.userId ?? (await readUserId())
+      if (!isSameUser()) return
+      state.userId = userId
+      const listed = await useMail().listAccounts({ includeFolders: true })
+      if (!isSameUser()) return
+      const accounts = project(listed)
+      if (!accountsShallowEqual(accounts, state.accounts)) state.accounts = accounts
+      hooks?.afterLoad(accounts, { first: !state.accountsInitialized })
+    } catch (error) {
+      log.warn(`[Accounts] Load failed reason:${messageOf(error)}`)
+    }
+    if (isSameUser()) state.accountsInitialized = true
+  }
+
+  const ensureLoaded = async (): Promise<void> => {
+    if (state.accountsInitialized) return
+    // It need not be forgotten when it ends: from then on the roster is initialized, until a sign-out resets both.
+    activity.sharedLoad ??= load()
+    await activity.sharedLoad
+  }
+
+  const takeUpdate = ({ accounts, source }: AccountsUpdate): void => {
+    if (source === 'server') state.accountsServerConfirmed = true
+    if (Array.isArray(accounts)) state.accounts = project(accounts)
+  }
+
+  /** A sign-out ends the listeners. The next user gets new ones with the first `attach` or `load`. */
+  const syncListeners = (): void => {
+    if (consumers.size === 0) {
+      activity.stopListening?.()
+      activity.stopListening = null
+    } else if (!activity.stopListening) {
+      const stopUpdates = user.listen(main => main.mail?.onAccountsUpdated(takeUpdate))
+      const stopChanges = user.listen(main => main.mail?.onAccountsChanged(() => void load()))
+      activity.stopListening = () => {
+        stopUpdates()
+        stopChanges()
+      }
+    }
+  }
+
+  /** The roster follows the main process until everyone has detached. */
+  const attach = (): (() => void) => {
+    const consumer = Symbol('consumer')
+    consumers.add(consumer)
+    syncListeners()
+    return () => {
+      if (consumers.delete(consumer) && consumers.size === 0) syncListeners()
+    }
+  }
+
+  const registerRosterHooks = (added: RosterHooks): (() => void) => {
+    hooks = added
+    if (state.accountsInitialized) {
+      state.accounts = added.project(state.accounts)
+      added.afterLoad(state.accounts, { first: true })
+    }
+    return () => {
+      if (hooks === added) hooks = null
+    }
+  }
+
+  return { ...toRefs(state), load, ensureLoaded, attach, registerRosterHooks }
+})
+
+const readUserId = async (): Promise<string | null> => {
+  const session = await callMainPlain(main => main.auth?.getSession())
+  return (session.success && (session.data?.dorovId || session.data?.email)) || null
+}
+
+/** The scopes count because a granted one may change nothing else. */
+const COMPARED_FIELDS = [
+  'id',
+  'email',
+  'displayEmail',
+  'preferredFromAddress',
+  'senderName',
+  'defaultSenderName',
+  'name',
+  'platform',
+  'needsReauth',
+  'reauthReason',
+  'reauthDetectedAt',
+  'suspended',
+  'isConnected',
+  'hasEmailScope',
+  'hasCalendarScope',
+  'hasContactsScope',
+  'isShared',
+  'unreadCount',
+  'promoSignatureEnabled',
+] as const satisfies readonly (keyof Account)[]
+
+/** Folders and groups do not count: their changes come with a push. */
+const accountsShallowEqual = (ones: Roster, others: Roster): boolean =>
+  ones.length === others.length &&
+  ones.every(
+    (one, index) =>
+      COMPARED_FIELDS.every(field => one[field] === others[index]?.[field]) &&
+      JSON.stringify(one.sendAs) === JSON.stringify(others[index]?.sendAs),
+  )

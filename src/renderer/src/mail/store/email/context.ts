@@ -1,0 +1,132 @@
+// What every file of the e-mail store gets: the state, and the few functions on it that all of them need.
+
+import { computed } from 'vue'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { isScheduledFolderId, isSnoozedFolderId } from '#shared/mail/folder-ids.ts'
+import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { useMail } from '../../mail-facade.ts'
+import { useAccountsStore } from '../accounts.ts'
+import type { SharedActions } from './shared-actions.ts'
+import {
+  createEmailState,
+  createGenerations,
+  createInternalState,
+  type EmailState,
+  type InboxCategory,
+  type ListErrorSource,
+  type ThreadCache,
+} from './state.ts'
+
+/** `EmailContext<'refreshFolderStats'>` may call that action of another file, once the store is set up. */
+export type EmailContext<Needed extends keyof SharedActions = never> = ReturnType<typeof createEmailContext> &
+  Readonly<{ actions: Pick<SharedActions, Needed> }>
+
+/** Which list is shown, at one moment. */
+export type SelectorSnapshot = Readonly<{
+  selector: string
+  category: InboxCategory
+  isSameUser: () => boolean
+}>
+
+/** The category scope of the inbox of all accounts. That of one account is its id. */
+const ALL_ACCOUNTS_SCOPE = 'all'
+
+export const createEmailContext = () => {
+  const user = useUserScope()
+  const roster = useAccountsStore()
+  const state = user.state(createEmailState)
+  const internal = user.state(createInternalState)
+  const generations = createGenerations()
+  user.onSignOut(() => {
+    for (const name of Object.keys(generations) as (keyof typeof generations)[]) generations[name]++
+  })
+
+  const findAccount = (accountId: string | null | undefined): Account | null =>
+    roster.accounts.find(({ id }) => id === accountId) ?? null
+
+  /** Null outside an inbox: no other folder has tabs. */
+  const categoryScope = computed(() =>
+    state.activeFolderKey === 'inbox' ? (state.activeAccountId ?? ALL_ACCOUNTS_SCOPE) : null,
+  )
+  const category = computed(
+    (): InboxCategory => (categoryScope.value && internal.inboxCategories.get(categoryScope.value)) || 'all',
+  )
+  const listSearchParam = (): string | undefined => state.listSearchTerm.trim() || undefined
+  const selector = computed(() =>
+    JSON.stringify([
+      state.activeAccountId,
+      state.activeFolderKey,
+      state.activeFolderId,
+      state.activeFilter,
+      state.filterFlagged,
+      listSearchParam(),
+      category.value,
+    ]),
+  )
+
+  return {
+    user,
+    roster,
+    state,
+    internal,
+    generations,
+    mail: useMail(),
+    log: getLogger('EmailStore'),
+
+    activeAccount: computed(() => findAccount(state.activeAccountId)),
+    isScheduledView: computed(() => isScheduledFolderId(state.activeFolderId)),
+    isSnoozedView: computed(() => isSnoozedFolderId(state.activeFolderId)),
+    categoryScope,
+    category,
+    listSearchParam,
+    findAccount,
+
+    /** The viewed folder as this account calls it. */
+    activeFolderIdFor: (account: Account): string | null =>
+      resolveActiveFolderId(account, state.activeFolderKey, state.activeFolderId),
+
+    selectorSnapshot: (): SelectorSnapshot => ({
+      selector: selector.value,
+      category: category.value,
+      isSameUser: user.fence(),
+    }),
+    selectorMatches: (snapshot: SelectorSnapshot): boolean =>
+      snapshot.isSameUser() && snapshot.selector === selector.value,
+
+    setListError(message: string, source: ListErrorSource): void {
+      state.listError = message
+      internal.listErrorSource = source
+    },
+    clearListError(): void {
+      state.listError = null
+      internal.listErrorSource = null
+    },
+
+    findEmailRow: (emailId: string) => findEmailRow(state, emailId),
+    patchEmailRow: (emailId: string, patch: Partial<EmailRow>) => patchEmailRow(state, emailId, patch),
+  }
+}
+
+/** In the list first, then among the members of the cached conversations. */
+const findEmailRow = (state: EmailState, emailId: string): EmailRow | null =>
+  [state.emails, ...state.threadMessagesCache.values()].flat().find(({ id }) => id === emailId) ?? null
+
+/** Replaces the row wherever it shows. What does not hold it stays the same object, so nothing else is drawn again. */
+const patchEmailRow = (state: EmailState, emailId: string, patch: Partial<EmailRow>): void => {
+  const isTarget = ({ id }: EmailRow) => id === emailId
+  const patchRow = (row: EmailRow) => (isTarget(row) ? { ...row, ...patch } : row)
+  const patchRows = (rows: readonly EmailRow[]) => (rows.some(isTarget) ? rows.map(patchRow) : rows)
+  const patchThreads = (threads: ThreadCache): ThreadCache =>
+    [...threads.values()].some(members => members.some(isTarget))
+      ? new Map([...threads].map(([threadId, members]) => [threadId, patchRows(members)]))
+      : threads
+
+  state.emails = patchRows(state.emails)
+  state.threadMessagesCache = patchThreads(state.threadMessagesCache)
+  state.expandedThreadMembers = patchThreads(state.expandedThreadMembers)
+  state.thread &&= patchRows(state.thread)
+  state.detail &&= patchRow(state.detail)
+}

@@ -1,0 +1,34 @@
+// The actions that one file of the store offers to the others. Files call each other in circles (a load refreshes the
+// counts, a starved page loads again), so they go through `store.actions` and import no neighbour.
+
+import type { Account } from '#shared/types/account.ts'
+import type { OauthReturn } from '#shared/types/oauth-return.ts'
+
+export type SharedActions = Readonly<{
+  loadMoreEmails(reason: string): Promise<void>
+  reloadListFromCache(): Promise<void>
+  settleFirstSync(ok: boolean): Promise<void>
+  handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void
+
+  clearSelection(): void
+  loadLocalThreadMembers(threadId: string, accountId: string): Promise<void>
+  refreshCachedThreads(accountId: string): Promise<void>
+  invalidateThread(threadId: string): void
+  invalidateAllThreads(): void
+  clearUnreadStickySession(): void
+
+  refreshFolderStats(): Promise<void>
+  refreshInboxUnread(accountId: string): Promise<void>
+  refreshDraftsCount(accountId: string): Promise<void>
+  refreshMaskedFolderUnread(): Promise<void>
+  refreshFailedDraftIds(accountId?: string): Promise<void>
+  scheduleUnreadCountsRefresh(): void
+  persistHasNewMail(hasNewMail: boolean): void
+
+  reconcileActiveSelection(accounts: readonly Account[]): void
+  syncEventMatchesActiveView(accountId: string, folderId: string): boolean
+  notifyMailBindFailed(outcome: OauthReturn): void
+  notifyAliasMerged(outcome: OauthReturn): void
+
+  reportActionError(error: unknown): void
+}>

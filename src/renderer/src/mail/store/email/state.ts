@@ -1,0 +1,228 @@
+// All that the e-mail store holds, with its first values. Each field is a shallow ref: a list, map or set is replaced,
+// never changed in place.
+
+import type { UnifiedCategory } from '#shared/mail/categories.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import type { EmailAttachment, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
+import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+
+export type ListFilter = 'all' | 'unread' | 'with-attachments' | 'without-attachments'
+export type InboxCategory = UnifiedCategory | 'all' | 'other'
+export type ListErrorSource = 'sync' | 'mutation'
+
+/** By thread id, the one that was written last at the end. */
+export type ThreadCache = ReadonlyMap<string, readonly EmailRow[]>
+
+/** One file of the open conversation, with the message that carries it. */
+export type ThreadAttachmentEntry = Readonly<{
+  attachment: EmailAttachment
+  messageId: string
+  accountId: string
+  from: string | null
+  date: string | null
+}>
+
+type View = {
+  /** Null shows all accounts. */
+  activeAccountId: string | null
+  /** One of these two names the folder: the id where it has no key, as with Scheduled and Snoozed. */
+  activeFolderKey: FolderKey | null
+  activeFolderId: string | null
+  activeFilter: ListFilter
+  filterFlagged: boolean
+  /** Searched in the cache only. */
+  listSearchTerm: string
+}
+
+const createView = (): View => ({
+  activeAccountId: null,
+  activeFolderKey: 'inbox',
+  activeFolderId: null,
+  activeFilter: 'all',
+  filterFlagged: false,
+  listSearchTerm: '',
+})
+
+type List = {
+  /** A window over the whole list, newest first. */
+  emails: readonly EmailRow[]
+  threadsMetadata: ReadonlyMap<string, ThreadMetadata>
+  listLoading: boolean
+  /** The list of all accounts has found its cache empty and waits for their syncs. */
+  listFillPending: boolean
+  listAwaitingFirstSync: boolean
+  listRefreshing: boolean
+  listError: string | null
+  loadMoreCursor: Readonly<{ pageToken: string | null; beforeDate: string | null }>
+  /** Below the window, in the cache or on the server. */
+  listHasMore: boolean
+  listLoadingMore: boolean
+  loadMoreFailed: boolean
+  /** How many rows of the whole list lie above the window. */
+  windowHeadGap: number
+  windowTotal: number
+  windowLaneBusy: boolean
+  /** ISO time at which a load last replaced the rows. */
+  lastSyncTime: string | null
+  /** Stay in an unread or flagged list although they no longer match, oldest first. */
+  unreadStickyEmailIds: ReadonlySet<string>
+  unreadStickyThreadIds: ReadonlySet<string>
+}
+
+const createList = (): List => ({
+  emails: [],
+  threadsMetadata: new Map(),
+  listLoading: false,
+  listFillPending: false,
+  listAwaitingFirstSync: false,
+  listRefreshing: false,
+  listError: null,
+  loadMoreCursor: { pageToken: null, beforeDate: null },
+  listHasMore: false,
+  listLoadingMore: false,
+  loadMoreFailed: false,
+  windowHeadGap: 0,
+  windowTotal: 0,
+  windowLaneBusy: false,
+  lastSyncTime: null,
+  unreadStickyEmailIds: new Set(),
+  unreadStickyThreadIds: new Set(),
+})
+
+type Counts = {
+  /** Of the viewed folder; null hides the number. */
+  folderUnread: number | null
+  folderFlagged: number
+  categoryUnread: number | null
+  inboxUnreadByAccount: ReadonlyMap<string, number>
+  draftsCountByAccount: ReadonlyMap<string, number>
+  /** By `maskedFolderKey`. Outweighs the server's count while a change still waits to reach it. */
+  maskedFolderUnread: ReadonlyMap<string, number>
+  failedDraftIds: ReadonlySet<string>
+}
+
+const createCounts = (): Counts => ({
+  folderUnread: null,
+  folderFlagged: 0,
+  categoryUnread: null,
+  inboxUnreadByAccount: new Map(),
+  draftsCountByAccount: new Map(),
+  maskedFolderUnread: new Map(),
+  failedDraftIds: new Set(),
+})
+
+type Reading = {
+  selectedEmailId: string | null
+  selectedThreadId: string | null
+  /** The open message, and the members of its conversation. */
+  detail: EmailRow | null
+  thread: readonly EmailRow[] | null
+  detailLoading: boolean
+  detailError: string | null
+  /** Without bodies. */
+  threadMessagesCache: ThreadCache
+  expandedThreadMembers: ThreadCache
+  threadLoadingIds: ReadonlySet<string>
+  threadAttachments: readonly ThreadAttachmentEntry[]
+  threadAttachmentsThreadId: string | null
+  threadAttachmentsAccountId: string | null
+  threadAttachmentsLoading: boolean
+  composerActiveEmailId: string | null
+}
+
+const createReading = (): Reading => ({
+  selectedEmailId: null,
+  selectedThreadId: null,
+  detail: null,
+  thread: null,
+  detailLoading: false,
+  detailError: null,
+  threadMessagesCache: new Map(),
+  expandedThreadMembers: new Map(),
+  threadLoadingIds: new Set(),
+  threadAttachments: [],
+  threadAttachmentsThreadId: null,
+  threadAttachmentsAccountId: null,
+  threadAttachmentsLoading: false,
+  composerActiveEmailId: null,
+})
+
+/** What other screens leave for the mail screen, which empties each field when it has acted. */
+type Requests = {
+  pendingOpenEmail: OpenEmailRequest | null
+  pendingCompose: Readonly<{ mode: 'new'; prefillTo: readonly string[] }> | null
+  pendingEditDraft: Readonly<{ emailId: string; accountId: string }> | null
+  pendingReply: Readonly<{ mode: 'reply' | 'replyAll' | 'forward'; origin: EmailRow }> | null
+  /** To select again once the folder's list is there. */
+  pendingRestoreEmailId: string | null
+  suppressFolderRestore: boolean
+}
+
+const createRequests = (): Requests => ({
+  pendingOpenEmail: null,
+  pendingCompose: null,
+  pendingEditDraft: null,
+  pendingReply: null,
+  pendingRestoreEmailId: null,
+  suppressFolderRestore: false,
+})
+
+type NewMailbox = {
+  /** The provider whose sign-in waits in the browser. */
+  addAccountPending: string | null
+  /** The sign-in for a first mailbox has come back, and the roster does not list it yet. */
+  oauthBindPending: boolean
+}
+
+const createNewMailbox = (): NewMailbox => ({ addAccountPending: null, oauthBindPending: false })
+
+/** What screens read and write. */
+export const createEmailState = () => ({
+  ...createView(),
+  ...createList(),
+  ...createCounts(),
+  ...createReading(),
+  ...createRequests(),
+  ...createNewMailbox(),
+})
+
+export type EmailState = ReturnType<typeof createEmailState>
+
+/** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
+export type InternalState = {
+  listErrorSource: ListErrorSource | null
+  /** Epoch milliseconds down to which the viewed folder's cache is complete. */
+  cacheSyncedOldestDateTs: number | null
+  /** How many syncs of the viewed folder have ended, and whether the last one went well. */
+  viewSyncSettledCount: number
+  viewSyncLastOk: boolean
+  /** The chosen tab of each inbox, by `categoryScope`. */
+  inboxCategories: ReadonlyMap<string, InboxCategory>
+  mailViewActive: boolean
+  enhancedNotificationsEnabled: boolean
+  notificationUnreadCount: number
+  /** The new-mail dot while enhanced notifications are off. */
+  legacyHasNewMail: boolean
+}
+
+export const createInternalState = (): InternalState => ({
+  listErrorSource: null,
+  cacheSyncedOldestDateTs: null,
+  viewSyncSettledCount: 0,
+  viewSyncLastOk: false,
+  inboxCategories: new Map(),
+  mailViewActive: false,
+  enhancedNotificationsEnabled: false,
+  notificationUnreadCount: 0,
+  legacyHasNewMail: false,
+})
+
+/** Numbers that fence stale work. They only rise, and a sign-out raises them all. */
+export const createGenerations = () => ({
+  /** With every clearing of the list. */
+  listLoad: 0,
+  /** Whenever the rows are replaced or the window jumps. */
+  windowEpoch: 0,
+  /** Whenever the new-mail dot is set or cleared. */
+  legacyBadge: 0,
+})

@@ -1,0 +1,43 @@
+// Which attachments count as files, and when two of a conversation are the same.
+
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+
+/** "image" is a picture that belongs to the text, such as a logo. A photo that was attached is a file. */
+export const classifyThreadPart = ({ mimeType, isInlineFromApi }: EmailAttachment): 'image' | 'file' =>
+  isInlineFromApi && mimeType.toLowerCase().startsWith('image/') ? 'image' : 'file'
+
+/** A part without a name is the structure of the message, nothing that was attached. */
+export const isListablePart = (attachment: EmailAttachment): boolean =>
+  Boolean(attachment.filename) || classifyThreadPart(attachment) === 'image'
+
+/** The provider's flag also counts logos, so it decides only while the attachments are unknown. */
+export const messageCarriesFiles = (email: Pick<EmailRow, 'attachments' | 'hasAttachments'>): boolean =>
+  email.attachments?.length
+    ? email.attachments.some(attachment => classifyThreadPart(attachment) === 'file')
+    : email.hasAttachments === true
+
+/** A quoted picture gets a new name in every reply, so its size tells it. */
+export const threadEntryDedupeKey = (attachment: EmailAttachment): string => {
+  const { filename, size, mimeType } = attachment
+  const parts =
+    classifyThreadPart(attachment) === 'image'
+      ? ['image', size || `name:${filename}`, mimeType.toLowerCase()]
+      : ['file', filename, size]
+  return parts.join('\0')
+}
+
+/** The files of a conversation that the open message does not carry itself. */
+export const selectOtherThreadAttachments = <
+  Entry extends { attachment: EmailAttachment; messageId: string },
+>(
+  entries: readonly Entry[],
+  openEmail: Pick<EmailRow, 'id' | 'attachments'> | null | undefined,
+): readonly Entry[] => {
+  const ownKeys = new Set(openEmail?.attachments?.map(threadEntryDedupeKey))
+  return entries.filter(
+    ({ attachment, messageId }) =>
+      classifyThreadPart(attachment) === 'file' &&
+      messageId !== openEmail?.id &&
+      !ownKeys.has(threadEntryDedupeKey(attachment)),
+  )
+}
