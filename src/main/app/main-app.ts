@@ -47,13 +47,13 @@ export class MainApp {
     const { windows, session, mail, telemetry, links } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
-        ...core,
-        ...windows.services,
-        ...session.services,
-        ...mail.services,
-        ...telemetry.services,
-        ...links.services,
-      })
+      ...core,
+      ...windows.services,
+      ...session.services,
+      ...mail.services,
+      ...telemetry.services,
+      ...links.services,
+    })
     core.appWindows.startRuntime({ calls, schemes: mail.schemes })
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))

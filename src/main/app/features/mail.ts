@@ -67,7 +67,11 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
 
   return {
     services: { emailApi, mailService } satisfies MailServices,
-    schemes: installInlineAttachmentHandler({ attachmentCache, emailApi, getAccountPlatform: accountId => mailService.getAccountPlatform(accountId) }),
+    schemes: installInlineAttachmentHandler({
+      attachmentCache,
+      emailApi,
+      getAccountPlatform: accountId => mailService.getAccountPlatform(accountId),
+    }),
     gauges: () => readGauges(mailService),
     open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],
     signOut: [{ name: 'mailbox', run: signOut }],
