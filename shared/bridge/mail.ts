@@ -17,6 +17,7 @@ import type {
   AggregateSyncRequest,
   CachedListPage,
   CachedListRequest,
+  FolderUnreadOverrides,
   ListPage,
   ListWindowRequest,
   RemoteListRequest,
@@ -114,6 +115,14 @@ export const mailTable = {
   /** Both count in the cache, and answer null when the account or its folder is unknown. */
   countInboxUnread: operation<[query: Readonly<{ accountId: string }>], Readonly<{ count: number | null }>>(),
   countDrafts: operation<[query: Readonly<{ accountId: string }>], Readonly<{ count: number | null }>>(),
+  /** Answers the accounts with the server's counts. Unless forced, it may wait ten seconds for its turn. */
+  refreshUnreadCounts: operation<[options?: Readonly<{ force?: boolean }>], readonly Account[]>(),
+  /** The badges that differ from those counts because of the user's own changes. */
+  maskedFolderUnread: operation<[], FolderUnreadOverrides>(),
+  /** Queues it. Lists and counts show it with their next read. */
+  markFolderRead: operation<[folder: AccountFolder], true>(),
+  /** In every account. Fails only when all have; a key that does not offer it changes nothing. */
+  markAggregateFolderRead: operation<[request: Readonly<{ folderKey: string }>], true>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -8,6 +8,15 @@ export type ThreadMetadataById = Readonly<Record<string, ThreadMetadata>>
 
 export type AccountFolder = Readonly<{ accountId: string; folderId: string }>
 
+export type FolderUnread = AccountFolder & Readonly<{ unread: number }>
+
+export type FolderUnreadOverrides = Readonly<{
+  /** Orders the reads by their start: an answer with a lower one than the last is out of date. */
+  revision: number
+  /** A folder that is not listed shows the count of its account's record. */
+  overrides: readonly FolderUnread[]
+}>
+
 /** Each of the two has a cursor of its own. Where both are on, that of flagged mail counts. */
 export type StateFilters = Readonly<{ filterUnread?: boolean; filterFlagged?: boolean }>
 

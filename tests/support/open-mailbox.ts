@@ -51,19 +51,25 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   const { clock, timers, runningTimers } = createSchedulerClock()
   const prefetchClock = manualClock()
   const silentRefreshClock = manualClock()
+  const countPollClock = manualClock()
   const config = createUserConfigStore(() => folder)
   const pushes: Readonly<{ name: string; payload: unknown }>[] = []
+  const pushListeners = new Set<(name: string, payload: unknown) => void>()
   const service = new MailService({
     emailApi: opened.api,
     config,
     signatureCache: new SignatureCacheStore(folder),
-    sendToRenderers: (_namespace, name, payload) => void pushes.push({ name, payload }),
+    sendToRenderers(_namespace, name, payload) {
+      pushes.push({ name, payload })
+      for (const listener of pushListeners) listener(name, payload)
+    },
     getDatabaseOptions: () => ({ baseDir: folder, logsDir: join(folder, 'logs') }),
     bootProbe: createNetFetchProbe(() => opened.environment.getURL('/robots.txt')),
     onBootTransportStall: () => undefined,
     now: clock.now,
     schedulerTimers: timers,
     silentRefreshClock,
+    countPollClock,
     prefetchPace: { clock: prefetchClock, throttleMs: 0 },
     longPollOptions: { ...QUICK_STREAM, ...longPollOptions },
   })
@@ -93,10 +99,13 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     prefetchClock,
     /** No opened message is refreshed until the test moves it. */
     silentRefreshClock,
+    /** Nothing asks for the unread counts again until the test moves it. */
+    countPollClock,
     threads,
     folder,
     fileOf,
     pushes,
+    pushListeners,
     queryAs,
     query: (sql: string, ...values: readonly SQLInputValue[]) => queryAs(USER, sql, ...values),
 

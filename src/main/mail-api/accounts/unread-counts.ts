@@ -56,21 +56,25 @@ const parseCounts = ({ computed_at: _instants, ...answer }: WireRecord): Map<str
   const accounts = Object.entries([answer.counts, answer.data].find(isRecord) ?? answer)
   return new Map(
     accounts.flatMap(([accountId, folders]) =>
-      isRecord(folders) ? [[accountId, finiteCounts(folders)]] : [],
+      isRecord(folders) ? [[accountId, validCounts(folders)]] : [],
     ),
   )
 }
 
-const finiteCounts = (folders: WireRecord): FolderCounts => {
-  const counts = Object.entries(folders).map(([folderId, count]) => [folderId, Number(count)] as const)
-  return Object.fromEntries(counts.filter(([, count]) => Number.isFinite(count)))
-}
+/** `Number` alone would make 0 of a null, and that empties a badge. */
+const validCounts = (folders: WireRecord): FolderCounts =>
+  Object.fromEntries(
+    Object.entries(folders).flatMap(([folderId, value]) => {
+      const count = typeof value === 'string' && value.trim() !== '' ? Number(value) : value
+      return typeof count === 'number' && Number.isSafeInteger(count) && count >= 0 ? [[folderId, count]] : []
+    }),
+  )
 
 const countOnDevice = async (direct: DirectRoute, accountId: string): Promise<FolderCounts | null> => {
   try {
     const served = await direct._direct(accountId, ACTION, imap => imap.folders('background'))
     if (!served) return null
-    return finiteCounts(Object.fromEntries(served.value.map(({ path, status }) => [path, status?.unseen])))
+    return validCounts(Object.fromEntries(served.value.map(({ path, status }) => [path, status?.unseen])))
   } catch {
     log.debug(`[MailApi] Native unread-count refresh unavailable account_id:${shortHash(accountId)}`)
     return null

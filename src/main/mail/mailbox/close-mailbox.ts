@@ -7,6 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { createSessionState, type MailboxContext } from './mailbox-context.ts'
 import { stopObservingNetwork } from './network-signals.ts'
 import { _clearSilentRefreshSlots } from './reading/silent-refresh.ts'
+import { resetUnreadState } from './unread/unread-state.ts'
 
 export type CloseOptions = Readonly<{
   /** False leaves those who wait for the stored accounts to the opening that follows. */
@@ -61,6 +62,7 @@ const endSession = (mailbox: MailboxContext): void => {
   mailbox.accountsRefreshGeneration++
   mailbox.unreadCountRefreshGeneration++
   mailbox.unreadCorrections.reset()
+  resetUnreadState(mailbox.unread)
   mailbox.closing.abort()
   _clearSilentRefreshSlots(mailbox.silentRefreshes)
   clearTimeout(mailbox.startupCleanupTimer)

@@ -33,6 +33,11 @@ export const _resolveInboxFolderId = (mailbox: MailboxContext, accountId: string
 export const _resolveDraftsFolderId = (mailbox: MailboxContext, accountId: string): string =>
   _resolveWellKnownFolderId(mailbox, accountId, 'drafts', 'DRAFT')
 
+/** The badges of these two folders come from the cache, so they take no unread correction. */
+export const isCountedFromCache = (mailbox: MailboxContext, accountId: string, folderId: string): boolean =>
+  folderId === _resolveInboxFolderId(mailbox, accountId) ||
+  folderId === _resolveDraftsFolderId(mailbox, accountId)
+
 export const _resolveSentItemsFolderId = (mailbox: MailboxContext, accountId: string): string =>
   _resolveWellKnownFolderId(mailbox, accountId, 'sent', 'SENT')
 

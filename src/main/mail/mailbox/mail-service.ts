@@ -2,6 +2,7 @@
 // Its operations lie in files by subject and share its state.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -9,6 +10,7 @@ import type { Log } from '#shared/types/log.ts'
 import type { ViewportCounts } from '#shared/types/mail-lists.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
+import { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
 import type { SchedulerMode } from '../sync/live/mail-scheduler.ts'
 import { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
@@ -30,11 +32,12 @@ import {
   updateFolderManual,
 } from './folder-activity.ts'
 import { _onSyncFolderIdRejected, _resolveCanonicalFolderId } from './folder-ids.ts'
-import { _resolveDraftsFolderId, _resolveInboxFolderId } from './folder-lookups.ts'
+import { _resolveInboxFolderId, isCountedFromCache } from './folder-lookups.ts'
 import { clearLocalCache, getCacheDir, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
 import { createMailboxContext, type MailboxContext, type MailboxSurroundings } from './mailbox-context.ts'
 import { openMailbox } from './open-mailbox.ts'
-import { listActiveFolderReadOps } from './sync-events.ts'
+import { listActiveFolderReadOps } from './unread/folder-read.ts'
+import { _refreshUnreadCountsNow, UNREAD_COUNTS_MIN_INTERVAL_MS } from './unread/refresh-counts.ts'
 
 type Defaulted = 'isSendByDraftRevisionEnabled' | 'now'
 
@@ -57,6 +60,11 @@ export class MailService {
       onFused: () =>
         options.sendToRenderers('mail', 'onAccountsUpdated', { accounts: this.listKnownAccounts() }),
     })
+    const unreadCountsRefresher = new CoalescedRefresh(
+      () => _refreshUnreadCountsNow(this.context),
+      UNREAD_COUNTS_MIN_INTERVAL_MS,
+      options.now,
+    )
     this.context = createMailboxContext(
       {
         api: emailApi,
@@ -65,7 +73,7 @@ export class MailService {
         isSendByDraftRevisionEnabled: () => false,
         ...options,
       },
-      { unreadCorrections, rateLimitGate: new RateLimitGate() },
+      { unreadCorrections, unreadCountsRefresher, rateLimitGate: new RateLimitGate() },
     )
     installApiHandlers(this.context)
   }
@@ -126,6 +134,11 @@ export class MailService {
   /** Called for each new sync manager, before anything can reach it. */
   setOnSyncManagerReady(hook: () => void): void {
     this.context.onSyncManagerReady = hook
+  }
+
+  /** Told the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier listener. */
+  setOnImapMessagesMoved(listener: (moves: readonly ImapMessageMove[]) => void): void {
+    this.context.onImapMessagesMoved = listener
   }
 
   listKnownAccounts(): readonly Account[] {
@@ -244,11 +257,6 @@ const createServiceLog = (): Log => {
       log[level](`[MailService] ${line}`, ...error)
   return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
 }
-
-/** These two folders never book unread debts. */
-const isCountedFromCache = (mailbox: MailboxContext, accountId: string, folderId: string): boolean =>
-  folderId === _resolveInboxFolderId(mailbox, accountId) ||
-  folderId === _resolveDraftsFolderId(mailbox, accountId)
 
 const installApiHandlers = (mailbox: MailboxContext): void => {
   const { api } = mailbox

@@ -2,6 +2,7 @@
 
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -17,6 +18,7 @@ import type { NetworkProbe } from '../ops/network/network-gate.ts'
 import type { OpsService } from '../ops/ops-service.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
 import type { SignatureCacheStore } from '../sync/cache/signature-cache.ts'
+import type { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
 import type { LongPollOptions, LongPollService } from '../sync/live/long-poll.ts'
 import type { MailScheduler } from '../sync/live/mail-scheduler.ts'
 import type { SchedulerTimers } from '../sync/live/scheduled-task.ts'
@@ -28,6 +30,7 @@ import type { ViewportReconciler } from '../sync/repair/viewport-reconciler.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
 import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
+import { createUnreadState, type UnreadState } from './unread/unread-state.ts'
 
 /** What the application hands to the service. */
 export type MailboxSurroundings = Readonly<{
@@ -45,6 +48,7 @@ export type MailboxSurroundings = Readonly<{
   now: () => number
   schedulerTimers?: SchedulerTimers
   silentRefreshClock?: Clock
+  countPollClock?: Clock
   longPollOptions?: LongPollOptions
   prefetchPace?: PrefetchPace
 }>
@@ -100,6 +104,7 @@ export type MailboxContext = MailboxSurroundings &
   Collaborators &
   ReturnType<typeof createSessionState> & {
     readonly unreadCorrections: FolderUnreadCorrections
+    readonly unread: UnreadState
     readonly silentRefreshes: SilentRefreshes
     /** Shared by the sync manager and the queue; new at each opening. */
     rateLimitGate: RateLimitGate
@@ -111,6 +116,7 @@ export type MailboxContext = MailboxSurroundings &
     hydration: PromiseWithResolvers<void> | null
     startupCleanupTimer: NodeJS.Timeout | undefined
     onSyncManagerReady: (() => void) | null
+    onImapMessagesMoved: ((moves: readonly ImapMessageMove[]) => void) | null
 
     /** Every close raises these three, so two openings never share a value. */
     mailboxHintSessionGeneration: number
@@ -127,9 +133,12 @@ export type MailboxContext = MailboxSurroundings &
     dbSizeRefreshInFlight: boolean
   }
 
+type BuiltByService = Pick<MailboxContext, 'unreadCorrections' | 'rateLimitGate'> &
+  Readonly<{ unreadCountsRefresher: CoalescedRefresh<readonly Account[]> }>
+
 export const createMailboxContext = (
   surroundings: MailboxSurroundings,
-  { unreadCorrections, rateLimitGate }: Pick<MailboxContext, 'unreadCorrections' | 'rateLimitGate'>,
+  { unreadCorrections, unreadCountsRefresher, rateLimitGate }: BuiltByService,
 ): MailboxContext => {
   const closing = new AbortController()
   closing.abort()
@@ -150,6 +159,7 @@ export const createMailboxContext = (
     longPollService: null,
     bodyPrefetchWorker: null,
     unreadCorrections,
+    unread: createUnreadState(unreadCountsRefresher, surroundings.countPollClock ?? systemClock),
     rateLimitGate,
     silentRefreshes: createSilentRefreshes(surroundings.silentRefreshClock ?? systemClock),
     accounts: new Map(),
@@ -157,6 +167,7 @@ export const createMailboxContext = (
     hydration: null,
     startupCleanupTimer: undefined,
     onSyncManagerReady: null,
+    onImapMessagesMoved: null,
     mailboxHintSessionGeneration: 0,
     accountsRefreshGeneration: 0,
     unreadCountRefreshGeneration: 0,

@@ -2,7 +2,6 @@
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
 import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
 import { getAccountSelfEmails } from './accounts/lookups.ts'
@@ -10,6 +9,9 @@ import { _resolveInboxFolderId } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
+import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
+import { refreshCountsQuietly } from './unread/count-polls.ts'
+import { _releaseFolderReadIfSettled, listActiveFolderReadOps } from './unread/folder-read.ts'
 import { _emitAccountEmails } from './window-events.ts'
 
 /** Once for each new sync manager; the subscriptions end with it. */
@@ -25,7 +27,10 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
     _emitAccountEmails(mailbox, accountId, folderId),
   )
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
-  syncManager.on('complete', ({ phase }) => log.debug(`sync_complete phase:${phase}`))
+  syncManager.on('complete', ({ phase }) => {
+    log.debug(`sync_complete phase:${phase}`)
+    void refreshCountsQuietly(mailbox)
+  })
   try {
     mailbox.onSyncManagerReady?.()
   } catch (error) {
@@ -33,20 +38,18 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   }
 }
 
-/** The folders that the user has marked read while the server has not yet. Never fails. */
-export const listActiveFolderReadOps = async (
-  { opsService }: MailboxContext,
-  accountId: string,
-): Promise<readonly ActiveFolderRead[]> => (await opsService?.listActiveFolderReadOps(accountId)) ?? []
-
 const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folderSyncCompleted']): void => {
   const { sendToRenderers, log } = mailbox
   const { accountId, folderId, changeCount } = pass
   sendToRenderers('mail', 'onFolderSyncCompleted', pass)
+  void _releaseFolderReadIfSettled(mailbox, accountId, folderId)
+  if (changeCount !== 0) {
+    _emitAccountEmails(mailbox, accountId, folderId)
+    return
+  }
   // An idle pass must not make every window read its list again.
-  if (changeCount === 0)
-    log.debug(`Skip emails-updated pulse reason:zero_changes account_id:${accountId} folder_id:${folderId}`)
-  else _emitAccountEmails(mailbox, accountId, folderId)
+  log.debug(`Skip emails-updated pulse reason:zero_changes account_id:${accountId} folder_id:${folderId}`)
+  _maybeCalibrateFolderCounters(mailbox, accountId, folderId)
 }
 
 const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Promise<void> => {

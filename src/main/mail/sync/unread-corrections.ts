@@ -25,6 +25,7 @@ import {
 import { RawWrites } from './unread-ledger/raw-writes.ts'
 
 export const UNREAD_DEBT_FUSE_MS = 10 * 60_000
+export const UNREAD_DEBT_FOLLOW_UP_MS = 30_000
 export const UNREAD_COMMIT_HOLD_MAX_MS = 30_000
 
 type LedgerOptions = Readonly<{

@@ -3,10 +3,12 @@ import { accountHandlers } from './account-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
 import { readingHandlers } from './reading-handlers.ts'
+import { unreadHandlers } from './unread-handlers.ts'
 
 export const mailHandlers = (services: MailServices) =>
   ({
     ...accountHandlers(services),
     ...listHandlers(services),
     ...readingHandlers(services),
+    ...unreadHandlers(services),
   }) satisfies HandlersOf<'mail'>

@@ -6,6 +6,8 @@ import type { Account, Folder } from '#shared/types/account.ts'
 import type { AccountSnapshot, FolderSnapshot } from '../../sync/sync-types.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _reconcileLongPollHealth } from '../stream-health.ts'
+import { _keepFrozenFolderUnread } from '../unread/frozen-unread.ts'
+import { forgetCalibrations, forgetDriftStreaks } from '../unread/unread-state.ts'
 import { listKnownAccounts } from './lookups.ts'
 
 /** Takes them in display order. Telling the windows is the caller's part. */
@@ -13,12 +15,16 @@ export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Acc
   const { accounts: previous, api, cache, log } = mailbox
   for (const { id } of incoming) if (!previous.has(id)) cache?.registerAccount(id)
   mailbox.unreadCountRefreshGeneration += 1
-  mailbox.accounts = new Map(incoming.map(account => [account.id, flagWhenBlocked(account)]))
+  const keepCounts = (account: Account) =>
+    _keepFrozenFolderUnread(mailbox.unreadCorrections, account, previous.get(account.id))
+  mailbox.accounts = new Map(incoming.map(account => [account.id, flagWhenBlocked(keepCounts(account))]))
 
   const accounts = listKnownAccounts(mailbox)
   for (const account of accounts) startQueueWorker(mailbox, account)
   for (const accountId of previous.keys()) {
+    forgetCalibrations(mailbox.unread, accountId)
     if (mailbox.accounts.has(accountId)) continue
+    forgetDriftStreaks(mailbox.unread, accountId)
     mailbox.unreadCorrections.dropAccount(accountId)
     mailbox.opsService
       ?.removeFiber(accountId)

@@ -1,0 +1,83 @@
+// The commits of changes to existing mail: flags, removals and moves.
+
+import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
+import type { MovedEmail } from '../../ops/dispatch/dispatch-result.ts'
+import { applyLocalReadUpdate, applyLocalStarUpdate } from '../accounts/local-changes.ts'
+import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _reassertResurfaceFloors } from '../reading/snooze-guards.ts'
+import { _emitAccountEmails } from '../window-events.ts'
+import { leaseStorage } from './leased-storage.ts'
+
+export const messageWrites = (mailbox: MailboxContext) =>
+  ({
+    applyLocalReadUpdate: (emailId, accountId, isRead) =>
+      applyLocalReadUpdate(mailbox, emailId, accountId, isRead),
+    applyLocalStarUpdate: (emailId, accountId, isStarred) =>
+      applyLocalStarUpdate(mailbox, emailId, accountId, isStarred),
+    emitFolderRefresh: (accountId, folderId) => _emitAccountEmails(mailbox, accountId, folderId),
+
+    async removeEmailFromFolder(emailId, accountId, folderId) {
+      await leaseStorage(mailbox, accountId)?.().removeEmailFromFolder(emailId, accountId, folderId)
+    },
+    async hardDeleteEmail(emailId, accountId) {
+      await leaseStorage(mailbox, accountId)?.().deleteEmail(emailId)
+    },
+    async removeThreadFromFolder(threadId, accountId, folderId) {
+      await leaseStorage(mailbox, accountId)?.().removeThreadFromFolder(threadId, accountId, folderId)
+    },
+
+    async relocateEmailToFolder(emailId, accountId, folderId, providerEmailId) {
+      const storage = leaseStorage(mailbox, accountId)
+      if (providerEmailId)
+        _emitImapMessagesMoved(mailbox, accountId, {
+          [emailId]: { id: providerEmailId, folderId, didMove: true },
+        })
+      if (!storage || !(await storage().getEmail(emailId))) return
+      if (providerEmailId && isImapAccountId(accountId)) {
+        const hasMoved = await storage().confirmImapMove(emailId, providerEmailId, accountId, folderId)
+        if (!hasMoved) await storage().deleteEmail(emailId)
+      } else {
+        await storage().setEmailFolders(emailId, accountId, [folderId])
+      }
+      await announceArrival(mailbox, accountId, folderId, 'ops_relocate_email')
+    },
+
+    async relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails) {
+      const storage = leaseStorage(mailbox, accountId)
+      _emitImapMessagesMoved(mailbox, accountId, movedEmails)
+      if (!storage) return
+      await storage().relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails)
+      await announceArrival(mailbox, accountId, folderId, 'ops_relocate_thread')
+    },
+  }) satisfies Partial<OpsCacheBridge>
+
+const announceArrival = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  folderId: string,
+  context: string,
+): Promise<void> => {
+  if (folderId === _resolveInboxFolderId(mailbox, accountId))
+    await _reassertResurfaceFloors(mailbox, accountId, context)
+  _emitAccountEmails(mailbox, accountId, folderId)
+}
+
+/** The id of an IMAP message names its folder, so whoever has kept the old one must follow. */
+const _emitImapMessagesMoved = (
+  mailbox: MailboxContext,
+  accountId: string,
+  moved: Readonly<Record<string, MovedEmail>> | undefined,
+): void => {
+  const moves = imapMessageMovesFrom(moved)
+  if (moves.length === 0 || !captureAccountCacheLease(mailbox, accountId)()) return
+  try {
+    mailbox.onImapMessagesMoved?.(moves)
+  } catch (error) {
+    mailbox.log.warn(`imap moved listener failed count:${moves.length} reason:${messageOf(error)}`)
+  }
+}

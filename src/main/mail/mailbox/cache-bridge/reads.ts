@@ -1,0 +1,32 @@
+// What the queue asks about accounts and cached mail. Without a database each answer is empty.
+
+import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
+import { getAccountEmail } from '../accounts/lookups.ts'
+import { findFolderIdByKey } from '../folder-lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+export const bridgeReads = (mailbox: MailboxContext) =>
+  ({
+    captureAccountLease: accountId => captureAccountCacheLease(mailbox, accountId),
+    captureAccountLeaseSnapshot() {
+      const leases = new Map(mailbox.accounts.keys().map(id => [id, captureAccountCacheLease(mailbox, id)]))
+      return accountId => leases.get(accountId)?.() ?? false
+    },
+    resolveAccountEmail: accountId => getAccountEmail(mailbox, accountId),
+    resolveWellKnownFolderId: (accountId, key) => findFolderIdByKey(mailbox, accountId, key),
+
+    listThreadActionMemberIds: async (accountId, threadId, folderId) =>
+      (await mailbox.storage?.listThreadActionMemberIds(accountId, threadId, folderId)) ?? [],
+    listThreadMembersInFolder: async (accountId, threadId, folderId, limit) =>
+      (await mailbox.storage?.listThreadMembersInFolder(accountId, threadId, folderId, limit)) ?? [],
+    listFolderIdsForEmails: async (accountId, emailIds) =>
+      (await mailbox.storage?.listFolderIdsForEmails(accountId, emailIds)) ?? new Map(),
+
+    async isSnoozeHidden(accountId, { threadId, emailId }) {
+      const { storage } = mailbox
+      if (!storage) return false
+      if (threadId) return storage.isThreadSnoozed(accountId, threadId)
+      return emailId ? storage.isSnoozedByEmail(accountId, emailId) : false
+    },
+  }) satisfies Partial<OpsCacheBridge>

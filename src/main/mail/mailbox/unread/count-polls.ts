@@ -1,0 +1,54 @@
+// Keeps the server's counts coming while something waits for them: a folder that is being marked read, or a debt.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
+import { UNREAD_DEBT_FOLLOW_UP_MS } from '../../sync/unread-corrections.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _anyFolderReadOpLive } from './folder-read.ts'
+
+export const FOLDER_READ_CONFIRM_POLL_MS = 60_000
+
+/** Never fails: the badges keep their numbers until the next refresh. */
+export const refreshCountsQuietly = async (
+  mailbox: MailboxContext,
+  options?: RefreshOptions,
+): Promise<void> => {
+  if (mailbox.userId === null) return
+  await mailbox.unread.refresher
+    .refresh(options)
+    .catch(error => mailbox.log.debug(`unread count refresh ended reason:${messageOf(error)}`))
+}
+
+/** The server has accepted the job. Only its counts tell when the job is done. */
+export const followAcceptedFolderRead = (mailbox: MailboxContext): void => {
+  void refreshCountsQuietly(mailbox, { force: true, fresh: true })
+  _armFolderReadConfirmPoll(mailbox)
+}
+
+export const _armFolderReadConfirmPoll = (mailbox: MailboxContext): void => {
+  const timer = mailbox.unread.folderReadPoll
+  const isCurrent = captureSessionLease(mailbox)
+  if (timer.isArmed || !isCurrent()) return
+  const isAwaited = async () => (await _anyFolderReadOpLive(mailbox)) && isCurrent()
+  const poll = async (): Promise<void> => {
+    if (!(await isAwaited())) return
+    await refreshCountsQuietly(mailbox)
+    if (await isAwaited()) _armFolderReadConfirmPoll(mailbox)
+  }
+  timer.arm(FOLDER_READ_CONFIRM_POLL_MS, () => void poll())
+}
+
+/** Does nothing without a debt. Each count gives the debts a chance to retire before their fuse. */
+export const _armUnreadDebtFollowUp = (mailbox: MailboxContext): void => {
+  const timer = mailbox.unread.debtFollowUp
+  const isCurrent = captureSessionLease(mailbox)
+  const isAwaited = () => isCurrent() && mailbox.unreadCorrections.debtCount() > 0
+  if (timer.isArmed || !isAwaited()) return
+  const followUp = async (): Promise<void> => {
+    if (!isAwaited()) return
+    await refreshCountsQuietly(mailbox)
+    if (isAwaited()) _armUnreadDebtFollowUp(mailbox)
+  }
+  timer.arm(UNREAD_DEBT_FOLLOW_UP_MS, () => void followUp())
+}

@@ -1,0 +1,165 @@
+// "Mark all read". While its row lives in the queue, the row masks the folder's unread mail. The mask becomes real read
+// state once the server's own count shows that its job is done.
+
+import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import { AGGREGATE_MARK_READ_KEYS } from '#shared/mail/folders.ts'
+import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AccountFolder } from '#shared/types/mail-lists.ts'
+import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import { parsePayload } from '../../ops/op-payload.ts'
+import { _aggregatePairs } from '../folder-lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** By account id, then by folder id. */
+export type ServerCounts = Readonly<Record<string, Readonly<Record<string, number>>>>
+
+type CountedFolderRead = AccountFolder & Readonly<{ providerUnread: number; clickedAt: number | null }>
+
+export const markFolderReadViaOps = async (
+  mailbox: MailboxContext,
+  { accountId, folderId, scope }: AccountFolder & Readonly<{ scope?: string }>,
+): Promise<void> => {
+  const { opsService, storage, log } = mailbox
+  if (!opsService) throw new Error('mailbox_not_open')
+  const clickedAt = mailbox.now()
+  // The newest row bounds what the user can have seen, but one dated years ahead must not mask all later mail.
+  const newest = (await storage?.getFolderMaxDateTs(accountId, folderId)) ?? clickedAt
+  const watermarkDateTs = Math.min(newest, clickedAt + FOLDER_READ_WATERMARK_SLACK_MS)
+  const provider = mailbox.accounts.get(accountId)?.platform
+  await opsService.markFolderRead({ accountId, folderId, watermarkDateTs, clickedAt, provider, scope })
+  log.info(
+    `markFolderRead queued account_id:${accountId} watermark_ts:${watermarkDateTs} clamped:${newest > watermarkDateTs}`,
+  )
+}
+
+/** Fails only when every account has. */
+export const markAggregateFolderReadViaOps = async (
+  mailbox: MailboxContext,
+  { folderKey }: Readonly<{ folderKey: string }>,
+): Promise<void> => {
+  const { log } = mailbox
+  const key = AGGREGATE_MARK_READ_KEYS.find(offered => offered === folderKey)
+  if (!key) return log.warn(`markAggregateFolderRead refused folder_key:${folderKey}`)
+  const folders = _aggregatePairs(mailbox, key)
+  if (folders.length === 0) return log.warn(`markAggregateFolderRead no_pairs folder_key:${key}`)
+
+  const failures: unknown[] = []
+  for (const folder of folders) {
+    await markFolderReadViaOps(mailbox, { ...folder, scope: 'aggregate' }).catch(error => {
+      log.error(`markAggregateFolderRead enqueue failed account_id:${folder.accountId}`, error)
+      failures.push(error)
+    })
+  }
+  const queued = folders.length - failures.length
+  log.info(`markAggregateFolderRead queued folder_key:${key} accounts:${queued} skipped:${failures.length}`)
+  if (queued === 0) throw failures.at(-1)
+}
+
+/** The folders that the user has marked read while the server has not yet, newest first. Never fails. */
+export const listActiveFolderReadOps = async (
+  { opsService }: MailboxContext,
+  accountId: string,
+): Promise<readonly ActiveFolderRead[]> => (await opsService?.listActiveFolderReadOps(accountId)) ?? []
+
+export const _anyFolderReadOpLive = async (mailbox: MailboxContext): Promise<boolean> => {
+  for (const accountId of [...mailbox.accounts.keys()]) {
+    if ((await listActiveFolderReadOps(mailbox, accountId)).length > 0) return true
+  }
+  return false
+}
+
+/** Answers whether the counts have settled any folder read. Never fails. */
+export const _confirmFolderReadsFromCounts = async (
+  mailbox: MailboxContext,
+  counts: ServerCounts,
+  generation: number,
+): Promise<boolean> => {
+  let hasSettled = false
+  for (const accountId of [...mailbox.accounts.keys()]) {
+    if (mailbox.unreadCountRefreshGeneration !== generation) break
+    const byFolder = counts[accountId]
+    if (!byFolder) continue
+    for (const [folderId, clickedAt] of firstClickByFolder(
+      await listActiveFolderReadOps(mailbox, accountId),
+    )) {
+      const providerUnread = byFolder[folderId]
+      if (typeof providerUnread !== 'number') continue
+      try {
+        if (await landMaskIfDone(mailbox, { accountId, folderId, providerUnread, clickedAt }))
+          hasSettled = true
+      } catch (error) {
+        mailbox.log.warn(`mark-folder-read confirm failed account_id:${accountId} reason:${messageOf(error)}`)
+      }
+    }
+  }
+  return hasSettled
+}
+
+/** Takes the mask down when no unread mail is left under it. Never fails: the row then waits for its fuse. */
+export const _releaseFolderReadIfSettled = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  folderId: string,
+): Promise<void> => {
+  const { opsService, storage, log } = mailbox
+  if (!opsService || !storage) return
+  try {
+    const reads = await opsService.listActiveFolderReadOps(accountId)
+    if (!reads.some(read => read.folderId === folderId)) return
+    if ((await storage.countFolderReadResidual(accountId, folderId)) > 0) return
+    if (await isStillToBeSent(mailbox, { accountId, folderId })) return
+    const released = await opsService.releaseFolderReadOps(accountId, folderId)
+    if (released > 0)
+      log.info(`mark-folder-read released early account_id:${accountId} ops:${released} reason:residual_zero`)
+  } catch (error) {
+    log.warn(`mark-folder-read residual check failed account_id:${accountId} reason:${messageOf(error)}`)
+  }
+}
+
+const firstClickByFolder = (newestFirst: readonly ActiveFolderRead[]): ReadonlyMap<string, number | null> => {
+  const clicks = new Map<string, number | null>()
+  for (const { folderId, clickedAt } of newestFirst) {
+    const known = clicks.getOrInsert(folderId, clickedAt)
+    if (known !== null && clickedAt !== null) clicks.set(folderId, Math.min(known, clickedAt))
+  }
+  return clicks
+}
+
+const landMaskIfDone = async (mailbox: MailboxContext, read: CountedFolderRead): Promise<boolean> => {
+  const { accountId, folderId, providerUnread, clickedAt } = read
+  const { storage, log } = mailbox
+  if (!storage) return false
+  // Not zero: mail that has arrived since, or was marked unread again, counts on both sides.
+  const visibleUnread = await storage.countUnreadInFolder(accountId, folderId)
+  if (providerUnread > visibleUnread || (await isStillToBeSent(mailbox, read))) return false
+
+  const rowsWritten = await storage.applyFolderReadToCache(accountId, folderId)
+  log.info(
+    `mark-folder-read confirmed by unread-counts account_id:${accountId} provider_unread:${providerUnread} visible_unread:${visibleUnread} rows_written:${rowsWritten}`,
+  )
+  MailTelemetry.markAllReadConfirmed({
+    folder: folderId,
+    provider: mailbox.accounts.get(accountId)?.platform,
+    accountId,
+    rowsWritten,
+    waitMs: clickedAt === null ? 0 : Math.max(0, mailbox.now() - clickedAt),
+  })
+  await _releaseFolderReadIfSettled(mailbox, accountId, folderId)
+  return true
+}
+
+/**
+ * Releasing such a row would lose the click. An old count, or a cache that holds none of the folder's unread mail, looks
+ * just like a finished job.
+ */
+const isStillToBeSent = async (
+  { opQueueStorage }: MailboxContext,
+  { accountId, folderId }: AccountFolder,
+): Promise<boolean> =>
+  ((await opQueueStorage?.listOutbox(accountId)) ?? []).some(
+    op =>
+      op.opType === 'mark-folder-read' &&
+      (op.status === 'queued' || op.status === 'running') &&
+      parsePayload(op)?.apply.folderId === folderId,
+  )

@@ -1,0 +1,106 @@
+// Brings the server's unread counts into the registry, as far as the ledger lets them in.
+
+import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
+import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
+import type { OpStatuses } from '../../sync/unread-ledger/debts.ts'
+import { listKnownAccounts } from '../accounts/lookups.ts'
+import { listTopLevelFolders } from '../folder-lookups.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { unreadCountsChanged } from '../read-rules.ts'
+import { _armUnreadDebtFollowUp } from './count-polls.ts'
+import { _confirmFolderReadsFromCounts, type ServerCounts } from './folder-read.ts'
+import { _checkOutlookUnreadDrift } from './inbox-drift.ts'
+import { _readDebtOpStatuses } from './overrides.ts'
+
+export const UNREAD_COUNTS_MIN_INTERVAL_MS = 10_000
+
+type Snapshot = Readonly<{ counts: ServerCounts; opStatuses: OpStatuses; generation: number }>
+
+/** A burst of callers shares one request. Those who still wait at a close fail with `CoalescedRefreshReset`. */
+export const refreshUnreadCounts = (
+  mailbox: MailboxContext,
+  options?: RefreshOptions,
+): Promise<readonly Account[]> =>
+  mailbox.userId === null ? Promise.resolve([]) : mailbox.unread.refresher.refresh(options)
+
+export const _refreshUnreadCountsNow = async (mailbox: MailboxContext): Promise<readonly Account[]> => {
+  const { api, log, sendToRenderers } = mailbox
+  const isSameSession = captureSessionLease(mailbox)
+  const generation = ++mailbox.unreadCountRefreshGeneration
+  const isOvertaken = () => mailbox.unreadCountRefreshGeneration !== generation
+  const counts = await api.getUnreadCounts()
+  if (isOvertaken()) return listKnownAccounts(mailbox)
+  const readStatuses = await readDebtStatusesOrWarn(mailbox)
+  if (isOvertaken()) return listKnownAccounts(mailbox)
+
+  const snapshot = { counts, generation, opStatuses: assumeOthersRunning(mailbox, readStatuses) }
+  const changes = listKnownAccounts(mailbox).map(account => installCounts(mailbox, account, snapshot))
+  _armUnreadDebtFollowUp(mailbox)
+  const hasSettledFolderRead = await _confirmFolderReadsFromCounts(mailbox, counts, generation)
+
+  const accounts = listKnownAccounts(mailbox)
+  if (!isSameSession()) return accounts
+  if (hasSettledFolderRead || changes.includes(true))
+    sendToRenderers('mail', 'onAccountsUpdated', { accounts })
+  const summary = accounts.map(({ id }) => `${id}:[${describeCounts(counts[id])}]`).join(' ')
+  log.info(`refreshUnreadCounts ok accounts:${accounts.length} summary:${summary}`)
+  return accounts
+}
+
+/** Names every operation that it has asked about, also one without a row. Empty after a failure. */
+const readDebtStatusesOrWarn = async (mailbox: MailboxContext): Promise<OpStatuses> => {
+  const askedOpIds = mailbox.unreadCorrections.unconfirmedOpIds()
+  try {
+    const statuses = await _readDebtOpStatuses(mailbox)
+    return new Map(askedOpIds.map(opId => [opId, statuses.get(opId) ?? 'absent']))
+  } catch (error) {
+    mailbox.log.warn(`unread debt status read failed reason:${messageOf(error)}`)
+    return new Map()
+  }
+}
+
+/** A debt that was booked during the read, or whose status could not be read, must not be dropped as abandoned. */
+const assumeOthersRunning = ({ unreadCorrections }: MailboxContext, known: OpStatuses): OpStatuses =>
+  new Map(unreadCorrections.unconfirmedOpIds().map(opId => [opId, known.get(opId) ?? 'running']))
+
+/** Answers whether a badge of the account may have changed. Nested folders keep their counts. */
+const installCounts = (
+  mailbox: MailboxContext,
+  account: Account,
+  { counts, opStatuses, generation }: Snapshot,
+): boolean => {
+  const accountId = account.id
+  const byFolder = counts[accountId]
+  if (!byFolder) return false
+  const { install, retired } = mailbox.unreadCorrections.installSnapshot({
+    accountId,
+    folderIds: listTopLevelFolders(mailbox, accountId)
+      .map(({ id }) => id)
+      .filter(id => typeof byFolder[id] === 'number'),
+    computedAt: computedAtOf(counts)[accountId],
+    opStatuses,
+  })
+  const patch = (folder: Folder): Folder =>
+    install.has(folder.id) ? { ...folder, unreadCount: byFolder[folder.id] ?? folder.unreadCount } : folder
+  const folders = account.folders && {
+    primary: account.folders.primary?.map(patch) ?? [],
+    more: account.folders.more?.map(patch) ?? [],
+  }
+  const inbox = folders?.primary.find(FOLDER_MATCHERS.inbox)
+  const patched = { ...account, ...(folders && { folders }), unreadCount: inbox?.unreadCount ?? 0 }
+  mailbox.accounts.set(accountId, patched)
+
+  const inboxUnread = inbox && byFolder[inbox.id]
+  if (inbox && inboxUnread !== undefined && accountId.startsWith('outlook-'))
+    void _checkOutlookUnreadDrift(mailbox, accountId, inbox.id, inboxUnread, generation)
+  return retired > 0 || unreadCountsChanged(account, patched)
+}
+
+const describeCounts = (byFolder: ServerCounts[string] = {}): string =>
+  Object.entries(byFolder)
+    .flatMap(([folderId, count]) => (count > 0 ? `${folderId.slice(-12)}:${count}` : []))
+    .join(',')
