@@ -3,7 +3,7 @@
 
 type OperationFile = (context: never) => object
 
-type Together<Parts> = (Parts extends object ? (part: Parts) => void : never) extends (
+export type Together<Parts> = (Parts extends object ? (part: Parts) => void : never) extends (
   whole: infer Whole,
 ) => void
   ? Whole

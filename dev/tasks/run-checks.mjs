@@ -12,6 +12,7 @@ const CHECKS = {
   'types of the pages':
     'vue-tsc --project tsconfig.page.json --incremental --tsBuildInfoFile build/checks/pages.tsbuildinfo',
   'types of the shared code': `${NATIVE_TSC} --project tsconfig.shared.json`,
+  'types of the store tests': `${NATIVE_TSC} --project tsconfig.store-tests.json`,
   'format and lint': 'biome ci --colors=off',
   'forgotten promises': 'oxlint --type-aware',
   'forgotten promises in components': 'node dev/tasks/check-page-scripts.mjs',

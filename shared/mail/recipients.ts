@@ -57,6 +57,9 @@ export const parseContact = (recipient: string | null | undefined): ParsedContac
   }
 }
 
+/** What a list shows of a sender. */
+export const senderLabel = (from: string | null | undefined): string => parseContact(from).name
+
 /** Cuts at commas and semicolons, but not inside quotes or angle brackets. */
 const piecesOf = (list: string): readonly string[] => {
   const pieces: string[] = []

@@ -1,3 +1,4 @@
+import type { ReadableStream } from 'node:stream/web'
 import type { Payload } from './payload.ts'
 
 export type ClientOptions = Readonly<{

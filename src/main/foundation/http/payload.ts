@@ -1,3 +1,4 @@
+import { Blob } from 'node:buffer'
 import { FormData as SentFormData } from 'undici'
 import type { RequestSettings } from './transport.ts'
 

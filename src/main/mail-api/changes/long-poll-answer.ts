@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers'
+import { TransformStream } from 'node:stream/web'
 import type { StreamResult } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'

@@ -1,14 +1,10 @@
 // Makes one store of several files, each a function from the store's context to its actions.
 
+import type { Together } from '#shared/join-operations.ts'
+
 type ActionFile = (context: never) => object
 
-type Intersection<Union> = (Union extends unknown ? (member: Union) => void : never) extends (
-  all: infer All,
-) => void
-  ? All
-  : never
-
-type ActionsOf<Files extends readonly ActionFile[]> = Intersection<ReturnType<Files[number]>>
+type ActionsOf<Files extends readonly ActionFile[]> = Together<ReturnType<Files[number]>>
 
 /**
  * Each file finds the actions of all as `context.actions`, so two files can call each other without importing each

@@ -1,0 +1,23 @@
+// Keeps the saves of a draft and its deletion apart: a save that ended after the deletion would bring the draft back.
+
+const savesByEmailId = new Map<string, Promise<unknown>>()
+const deletingIds = new Set<string>()
+
+export const startSave = (emailId: string, save: Promise<unknown>): void => {
+  const allSaves = Promise.allSettled([savesByEmailId.get(emailId), save]).then(() => {
+    if (savesByEmailId.get(emailId) === allSaves) savesByEmailId.delete(emailId)
+  })
+  savesByEmailId.set(emailId, allSaves)
+}
+
+/** No save may start while this holds. */
+export const isDeleting = (emailId: string): boolean => deletingIds.has(emailId)
+
+/** Stops further saves and waits for the running ones, however they end. Each id needs a `clearDeleting` afterwards. */
+export const quiesceDeletes = async (emailIds: readonly string[]): Promise<void> => {
+  const ids = emailIds.filter(Boolean)
+  for (const id of ids) deletingIds.add(id)
+  await Promise.all(ids.flatMap(id => savesByEmailId.get(id) ?? []))
+}
+
+export const clearDeleting = (emailId: string): void => void deletingIds.delete(emailId)
