@@ -1,0 +1,29 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { useUserScope } from './user-scope.ts'
+
+test('timers and listeners outlive the component that started them, but not the user', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { push } = openPageBridge({})
+  const user = useUserScope()
+  const heard: string[] = []
+  const component = effectScope()
+  component.run(() => {
+    user.listen(main => main.mail?.onAccountsChanged(() => heard.push('push')))
+    for (const delayMs of [10, 20]) user.setTimeout(() => heard.push(`timer ${delayMs}`), delayMs)
+  })
+  component.stop()
+  const passTime = () => {
+    push('mail', 'onAccountsChanged', undefined)
+    vi.advanceTimersByTime(10)
+  }
+
+  const isFirstUser = user.fence()
+  passTime()
+  push('auth', 'onLoggedOut', { reason: 'session_invalid' })
+  passTime()
+  expect(heard).toEqual(['push', 'timer 10'])
+  expect([isFirstUser(), user.fence()()]).toEqual([false, true])
+})
