@@ -1,4 +1,5 @@
-// What the message list pays for one window of a folder of 100,000 messages, in a whole mailbox service.
+// What the message list pays for one window of a folder of 100,000 messages, and the reader for one cached message,
+// in a whole mailbox service.
 
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -12,6 +13,7 @@ import { MESSAGES, PAGE, pageOf } from './sample-mail.ts'
 
 const ROUNDS = 20
 const DEEP_ROW = 90_000
+const LETTER_BYTES = 80_000
 /** A quick server, between two pages of a sync. */
 const SERVER_ANSWER_MS = 50
 
@@ -20,17 +22,26 @@ const { storage } = stores()
 const folder = folderOf(mailbox, mail.of('gmail').accountId, 'sent')
 const { accountId, folderId } = folder
 
-const writePage = (first: number) =>
-  storage.setEmails(
-    pageOf(first, false).map(({ email }) => ({ email: { ...email, accountId }, folders: [folderId] })),
+let written = 0
+
+/** Always new messages: a page that is stored already costs the database next to nothing. */
+const writeNextPage = async (): Promise<void> => {
+  await storage.setEmails(
+    pageOf(written, false).map(({ email }) => ({ email: { ...email, accountId }, folders: [folderId] })),
   )
+  written += PAGE
+}
 
 const writePagesUntil = async (signal: AbortSignal, pauseMs: number): Promise<void> => {
-  for (let first = MESSAGES; !signal.aborted; first += PAGE) {
-    await writePage(first)
+  while (!signal.aborted) {
+    await writeNextPage()
     if (pauseMs > 0) await pause(pauseMs)
   }
 }
+
+/** Any write makes the database forget its counts. */
+const afterWrite = (work: () => unknown) => () =>
+  Promise.all([storage.saveLongPollCursor('bench', String(performance.now())), work()])
 
 const each = (work: () => unknown) => async (): Promise<number> =>
   (await timed(async () => {
@@ -38,7 +49,9 @@ const each = (work: () => unknown) => async (): Promise<number> =>
   })) / ROUNDS
 
 try {
-  for (let first = 0; first < MESSAGES; first += PAGE) await writePage(first)
+  while (written < MESSAGES) await writeNextPage()
+  // Every folder that has been synced has a floor.
+  await storage.pullDownSyncedOldestDate(accountId, folderId, Date.UTC(2020, 0, 1))
   const file = new DatabaseSync(fileOf())
   afterUse(() => file.close())
   const bareRows = file.prepare(`SELECT e.* FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
@@ -56,15 +69,25 @@ try {
     if (!upper) throw new Error(`The folder has no row ${row}`)
     const readWindow = () => listWindowRead(mailbox, { ...folder, op: 'reload', upper })
     await measure(`A window of 50 at row ${row}`, upper, readWindow)
-    await measure('  its two counts', upper, () =>
-      Promise.all([
-        storage.countAggregateRange([folder]),
-        storage.countAggregateRange([folder], { above: upper }),
-      ]),
-    )
     await measure('  its rows', upper, () => storage.getAggregateEmailsRange([folder], { limit: 50, upper }))
-    await measure('  a jump there', upper, () =>
-      listWindowRead(mailbox, { ...folder, op: 'jump', targetIndex: row }),
+    await measure('  the page above it', upper, () =>
+      listWindowRead(mailbox, { ...folder, op: 'up', lower: upper }),
+    )
+    await measure('  after a small write', upper, afterWrite(readWindow))
+    await measure(
+      '  its two counts after a small write',
+      upper,
+      afterWrite(() =>
+        Promise.all([
+          storage.countAggregateRange([folder], { above: upper }),
+          storage.countAggregateRange([folder]),
+        ]),
+      ),
+    )
+    await measure(
+      '  a jump there after a small write',
+      upper,
+      afterWrite(() => listWindowRead(mailbox, { ...folder, op: 'jump', targetIndex: row })),
     )
 
     for (const pauseMs of [SERVER_ANSWER_MS, 0]) {
@@ -75,6 +98,18 @@ try {
       await writes
     }
   }
+
+  const htmlBody = ''.padEnd(LETTER_BYTES, '<p>A line of a long letter.</p>')
+  await storage.updateEmailBody('m0', { htmlBody })
+  const bareBody = file.prepare(
+    `SELECT * FROM emails e JOIN email_bodies b ON b.email_id = e.id WHERE e.id = 'm0'`,
+  )
+  await compare(
+    'A cached message with 80 KB of HTML',
+    each(() => storage.getEmail('m0')),
+    'a bare read',
+    each(() => bareBody.get()),
+  )
 } finally {
   await closeAll()
 }

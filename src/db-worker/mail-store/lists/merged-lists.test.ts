@@ -170,6 +170,43 @@ test('the scrollbar counts what is stored, and a jump lands on the newest messag
   expect(mail.locateAggregateCursor(pairs, 0, { floorDate: 1e13 })).toBeNull()
 })
 
+test('counts and ranges stay right while the window moves and the list, its floor and the mail change', () => {
+  const { mail } = openOpQueue()
+  const random = seededRandom(7)
+  const pickTime = () => 1_000_000 + random.below(30)
+  const pickId = () => `m${random.below(120)}`
+  const write = (id: string) =>
+    mail.setEmail(
+      { id, accountId: 'a0', date: new Date(pickTime()).toISOString(), unread: random.chance() },
+      [random.pick(['INBOX', 'INBOX', 'Work'])],
+    )
+  for (let n = 0; n < 100; n++) write(`m${n}`)
+
+  let [folderId, filterUnread] = ['INBOX', false]
+  for (let step = 0; step < 300; step++) {
+    const event = random.below(20)
+    if (event === 0) write(pickId())
+    if (event === 1) mail.deleteEmail(pickId())
+    if (event === 2) filterUnread = !filterUnread
+    if (event === 3) folderId = folderId === 'INBOX' ? 'Work' : 'INBOX'
+    const pairs = [{ accountId: 'a0', folderId }]
+    const view = { filterUnread, floorDate: random.chance() ? pickTime() : null }
+    const cursor = { ts: pickTime(), id: pickId() }
+    const all = mail
+      .getEmailsForFolder('a0', folderId, { filterUnread, limit: 1_000 })
+      .emails.map(cursorOf)
+      .filter(({ ts }) => ts >= (view.floorDate ?? 0))
+    const above = all.filter(({ ts, id }) => ts > cursor.ts || (ts === cursor.ts && id < cursor.id))
+    const ordinal = random.below(all.length + 1)
+    expect({
+      above: mail.countAggregateRange(pairs, { ...view, above: cursor }),
+      total: mail.countAggregateRange(pairs, view),
+      rows: mail.getAggregateEmailsRange(pairs, { ...view, limit: 1_000, lower: cursor }).rows.map(cursorOf),
+      jump: ordinal < all.length ? mail.locateAggregateCursor(pairs, ordinal, view)?.ts : undefined,
+    }).toEqual({ above: above.length, total: all.length, rows: above, jump: all[ordinal]?.ts })
+  }
+})
+
 test('in a tab that joins the providers each account falls back to its own names', () => {
   const { mail } = openOpQueue()
   const put = (id: string, accountId: string, email: object) =>

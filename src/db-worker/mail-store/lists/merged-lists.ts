@@ -4,12 +4,13 @@
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
-import { _dedupeAggregateRows, SENDING_SUPPRESS } from '../core/query-conditions.ts'
+import { _dedupeAggregateRows } from '../core/query-conditions.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _attachFoldersForRows } from '../folders/folder-membership.ts'
 import { storedEmailRows } from '../messages/row-write.ts'
 import { LIST_ORDER, LISTED_MESSAGES } from './folder-pages.ts'
+import { createListCounter } from './list-counts.ts'
 import {
   type Condition,
   categoryConditions,
@@ -17,7 +18,6 @@ import {
   NOT_SENDING,
   NOT_TAKEN_OUT,
   placeConditions,
-  storedWhereOf,
   valuesOf,
   viewConditions,
   whereOf,
@@ -62,9 +62,14 @@ const lowerBoundCondition = ({ ts, id, inclusive }: Bound): Condition => ({
   values: { lowerTs: ts, lowerId: id },
 })
 
+/** The higher of bound and floor. Given both, the index seeks to only one of them, and may walk from there to the other. */
+const findLowerEdge = ({ lower = null, floorDate = null }: RangeOptions): Bound | null =>
+  floorDate === null || (lower && lower.ts >= floorDate) ? lower : { ts: floorDate - 1, id: '' }
+
 export const mergedLists = (store: StoreContext) => {
   const getAggregateEmailsRange = (pairs: readonly FolderPair[], options: RangeOptions): Range => {
-    const { upper, lower, floorDate = null } = options
+    const { upper } = options
+    const lower = findLowerEdge(options)
     const limit = clamp(options.limit, 1, Number.MAX_SAFE_INTEGER - 1)
     const isFromBelow = options.cut === 'top'
     const shared = [
@@ -76,7 +81,7 @@ export const mergedLists = (store: StoreContext) => {
     ]
     const places = withOneCategoryForm(pairs)
       .flatMap(pair => {
-        const conditions = [...placeConditions(pair, floorDate), ...categoryConditions(pair), ...shared]
+        const conditions = [...placeConditions(pair, null), ...categoryConditions(pair), ...shared]
         return store.all<Place>(
           `SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts FROM ${LISTED_MESSAGES}
           WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} LIMIT :limit`,
@@ -91,20 +96,8 @@ export const mergedLists = (store: StoreContext) => {
     }
   }
 
-  /** `edges` narrow the range down. */
-  const countWithin = (
-    pairs: readonly FolderPair[],
-    view: MergedView,
-    edges: readonly Condition[],
-  ): number => {
-    const shared = viewConditions(view)
-    return withOneCategoryForm(pairs)
-      .map(pair => {
-        const place = [...placeConditions(pair, view.floorDate ?? null), ...edges]
-        return countStored(store, place, [...categoryConditions(pair), ...shared])
-      })
-      .reduce((total, count) => total + count, 0)
-  }
+  const counterOf = (pairs: readonly FolderPair[], view: MergedView) =>
+    createListCounter(store, withOneCategoryForm(pairs), view, view.floorDate ?? null)
 
   return {
     /** The page after a date, or after a message of that date. */
@@ -122,15 +115,13 @@ export const mergedLists = (store: StoreContext) => {
     getAggregateEmailsRange,
 
     /** How long the scrollbar is, and how far down it stands. Counts what is stored, whatever waits. */
-    countAggregateRange: (
+    countAggregateRange(
       pairs: readonly FolderPair[],
       options: MergedView & Readonly<{ above?: WindowCursor | null }> = {},
-    ): number =>
-      countWithin(
-        pairs,
-        withClampedStickyIds(store, options),
-        options.above ? [lowerBoundCondition(options.above)] : [],
-      ),
+    ): number {
+      const counter = counterOf(pairs, withClampedStickyIds(store, options))
+      return options.above ? counter.countAbove(options.above) : counter.countAll()
+    },
 
     /** The newest message of the millisecond into which the given place falls, counted from 0. */
     locateAggregateCursor(
@@ -142,20 +133,11 @@ export const mergedLists = (store: StoreContext) => {
       const times = ordinal >= 0 ? readTimeRange(store, pairs, options.floorDate ?? null) : null
       if (!times) return null
       let { oldest, newest } = times
-      let newer = 0
+      const counter = counterOf(pairs, view)
       for (let step = 0; step < JUMP_STEPS && oldest < newest; step++) {
         const middle = Math.floor((oldest + newest) / 2)
-        // Only the half that is still in question is counted, so all steps together cost little more than one count.
-        const upperHalf = [
-          lowerBoundCondition({ ts: middle, id: '' }),
-          upperBoundCondition({ ts: newest, id: '', inclusive: true }),
-        ]
-        const count = countWithin(pairs, view, upperHalf)
-        if (newer + count > ordinal) oldest = middle + 1
-        else {
-          newest = middle
-          newer += count
-        }
+        if (counter.countNewerThan(middle) > ordinal) oldest = middle + 1
+        else newest = middle
       }
       const upper = { ts: oldest, id: '', inclusive: true }
       const [row] = getAggregateEmailsRange(pairs, { ...view, limit: 1, upper }).rows
@@ -187,25 +169,6 @@ const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): read
     return row ? rowToEmail({ ...row, membership_account_id: accountId, list_sort_ts: ts }) : []
   })
   return _attachFoldersForRows(store, _applyOverlayBatch(store, emails))
-}
-
-/** Without the messages on their way, but with whatever else waits for the servers. */
-const countStored = (
-  store: StoreContext,
-  place: readonly Condition[],
-  view: readonly Condition[],
-): number => {
-  const countOf = (from: string, conditions: readonly Condition[], where: string): number =>
-    store.count(`SELECT count(*) AS count FROM ${from} WHERE ${where}`, valuesOf(conditions))
-  if (view.length > 0) {
-    const conditions = [...place, ...view]
-    return countOf(LISTED_MESSAGES, conditions, `${storedWhereOf(conditions)} AND ${SENDING_SUPPRESS}`)
-  }
-  const sending = `emails e INDEXED BY idx_emails_sending CROSS JOIN email_folders ef ON ef.email_id = e.id`
-  return (
-    countOf('email_folders ef', place, whereOf(place)) -
-    countOf(sending, place, `e.draft_state = 'sending' AND ${whereOf(place)}`)
-  )
 }
 
 const readTimeRange = (

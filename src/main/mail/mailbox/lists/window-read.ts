@@ -1,6 +1,7 @@
 // The read behind the message list: a window of rows that slides over one folder, or over one kind of folder of all
 // accounts. It goes by cursor, so it costs the same at any depth, and never asks a server.
 
+import { cursorOf } from '#shared/mail/list-cursor.ts'
 import type { EmailRow, FolderPair, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
 import type { ListWindowRequest, ThreadMetadataById } from '#shared/types/mail-lists.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
@@ -62,8 +63,8 @@ export const listWindowRead = async (
 
   const { rows, truncated } = span
   const [hasMoreBelow, geometry, threads] = await Promise.all([
-    request.op === 'up' ? null : truncated || hasRowsBelow(list, toCursor(rows.at(-1)) ?? request.lower),
-    measure(list, toCursor(rows[0])),
+    request.op === 'up' ? null : truncated || hasRowsBelow(list, cursorOf(rows.at(-1)) ?? request.lower),
+    measure(list, cursorOf(rows[0])),
     source.countThreads(rows),
   ])
   return { emails: rows, threads, truncated, hasMoreBelow, geometry }
@@ -135,15 +136,10 @@ const hasRowsBelow = async (
 }
 
 const measure = async ({ storage, pairs, filters }: List, top: WindowCursor | null) => {
-  const [total, aboveTop] = await Promise.all([
-    storage.countAggregateRange(pairs, filters),
+  // In this order the total goes on from the first count, and no row is counted twice.
+  const [aboveTop, total] = await Promise.all([
     top ? storage.countAggregateRange(pairs, { ...filters, above: top }) : 0,
+    storage.countAggregateRange(pairs, filters),
   ])
   return { total, aboveTop }
-}
-
-const toCursor = (email: EmailRow | undefined): WindowCursor | null => {
-  if (!email) return null
-  const ts = email.listSortTs ?? Date.parse(email.date)
-  return Number.isFinite(ts) ? { ts, id: email.id } : null
 }
