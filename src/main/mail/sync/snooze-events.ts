@@ -72,9 +72,14 @@ export const _applySnoozeEvents = async (
   _emit(sync, 'topNPageWritten', { accountId, folderId: inbox.folderId })
 }
 
-/** After a pulled page of the inbox. Never fails. */
-export const reassertSnoozesAfterPull = async (sync: SyncContext, inbox: Inbox): Promise<void> => {
-  const { accountId, folderId, lease } = inbox
+/** After a pulled page of any folder: a message of a Gmail label can bring the inbox along. Never fails. */
+export const reassertSnoozesAfterWrite = async (
+  sync: SyncContext,
+  { accountId, lease }: Omit<Inbox, 'folderId'>,
+  written: readonly Readonly<{ folders: readonly string[] }>[],
+): Promise<void> => {
+  const folderId = resolveInboxId(sync, accountId)
+  if (!written.some(({ folders }) => folders.includes(folderId))) return
   const where = `account_id:${accountId} folder_id:${folderId}`
   try {
     for (const { operation, subject } of REASSERTS) {

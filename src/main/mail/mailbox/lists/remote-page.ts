@@ -6,6 +6,7 @@ import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
+import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
 import { findOldestDateMs } from '../../sync/pull/page-loop.ts'
 import { _resolveGroupDisplayName } from '../accounts/identity.ts'
 import { _resolveCanonicalFolderId } from '../folder-ids.ts'
@@ -13,14 +14,23 @@ import { _isOutboxFolder, _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { mergeThreadMetadata } from '../read-rules.ts'
-import { _reassertResurfaceFloors, _stampResurfaceListSortTs } from '../reading/snooze-guards.ts'
+import {
+  _reassertResurfaceFloors,
+  _stampResurfaceListSortTs,
+  reassertSnoozeHides,
+} from '../reading/snooze-guards.ts'
 import { extendLadderToCache } from '../start-repair.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { listOutboxEmails } from './outbox.ts'
 import { _buildThreadCounts } from './thread-counts.ts'
 
 /** Its rows are as the server gave them, so that a missing preview does not erase the cached one. */
-type FetchedPage = EmailListPage & Readonly<{ oldestMs: number | null }>
+type FetchedPage = EmailListPage &
+  Readonly<{
+    /** As the server was asked for it. */
+    folderId: string | undefined
+    oldestMs: number | null
+  }>
 
 const FILTERED_VIEWS = {
   unread: {
@@ -53,7 +63,12 @@ export const listFromRemote = async (
 
   let page = toListPage(fetched)
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
-  if ((folderId ?? inboxId) === inboxId) page = await applySnoozes(mailbox, accountId, inboxId, page)
+  if ((fetched.folderId ?? inboxId) === inboxId) page = await applySnoozes(mailbox, accountId, inboxId, page)
+  // A message of a Gmail label brings its other labels along.
+  else if (page.emails.flatMap(computeEmailFolders).includes(inboxId)) {
+    await reassertSnoozeHides(mailbox, accountId)
+    await _reassertResurfaceFloors(mailbox, accountId, 'list_from_remote')
+  }
   const emails =
     filterAttachments === null
       ? page.emails
@@ -85,7 +100,7 @@ const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): P
       `listFromRemote drop mismatched folder rows account_id:${accountId} request_folder:${outlookId} dropped:${page.emails.length - emails.length} kept:${emails.length} filter_unread:${unread ? 'yes' : 'no'} filter_flagged:${flagged ? 'yes' : 'no'}`,
     )
   }
-  return { ...page, emails, oldestMs: findOldestDateMs(page.emails) }
+  return { ...page, emails, folderId, oldestMs: findOldestDateMs(page.emails) }
 }
 
 /** Null for what is no folder of an Outlook account's own. */

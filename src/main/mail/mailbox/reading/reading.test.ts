@@ -8,6 +8,7 @@ import { createImapMailbox } from '#tests/support/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/open-reading.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { listFromRemote } from '../lists/remote-page.ts'
+import { listWindowRead } from '../lists/window-read.ts'
 import { openEmail } from './open-email.ts'
 import { readEmail, readStaleDetail } from './read-email.ts'
 import { SILENT_REFRESH_SETTLE_MS } from './silent-refresh.ts'
@@ -268,7 +269,7 @@ test.each(['gmail', 'outlook'] as const)(
     const { accountId } = server
     const account = { accountId, accountEmail: server.owner.address }
     const folderId = server.folderId('inbox')
-    const first = server.deliver()
+    const first = server.deliver({ folderIds: provider === 'gmail' ? [folderId, 'SENT'] : [folderId] })
     await snooze({ ...reading, accountId }, first.threadId)
     const expectHidden = async () => {
       expect(
@@ -280,8 +281,12 @@ test.each(['gmail', 'outlook'] as const)(
 
     await stores().syncManager.updateFolder(accountId, folderId)
     await expectHidden()
-    await listFromRemote(mailbox, { ...account, folderId })
+    await stores().syncManager.updateFolder(accountId, server.folderId('sent'))
     await expectHidden()
+    for (const listedId of [folderId, 'INBOX', server.folderId('sent')]) {
+      await listFromRemote(mailbox, { ...account, folderId: listedId })
+      await expectHidden()
+    }
     await reading.openEmail(first, { ...account, conversationView: false })
     await expectHidden()
     const reply = server.deliver({ previous: first })
@@ -325,6 +330,68 @@ test('members in the trash show only from the trash or spam, however the view is
 
   expect((await getLocalEmailById(mailbox, 'kept'))?.folders).toEqual([inbox])
   expect(await getLocalEmailById(mailbox, 'trashed')).not.toHaveProperty('folders')
+})
+
+test('a member whose deletion waits is gone from the conversation and its badge in every list', async () => {
+  const { mailbox, mail, cache, stores, openEmail } = await openReading()
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const inbox = outlook.folderId('inbox')
+  const threadId = 'thread'
+  for (const id of ['one', 'two', 'deleted'])
+    await cache({ id, threadId }, { accountId, ...OLD_BODY }, [inbox])
+  await stores().opsService.stop()
+  await stores().opQueueStorage.enqueue({
+    accountId,
+    emailId: 'deleted',
+    opType: 'delete-soft',
+    sourceFolder: inbox,
+    apply: {},
+  })
+
+  for (const view of [{ folderId: inbox }, { folderId: 'Inbox' }, { folderWellKnownName: 'inbox' }]) {
+    const { threadMessages } = await openEmail({ id: 'one', threadId }, { accountId, ...view })
+    expect(idsOf(threadMessages)).toEqual(['one', 'two'])
+  }
+  for (const view of [{ accountId, folderId: inbox }, { folderKey: 'inbox' } as const]) {
+    const { threads } = await listWindowRead(mailbox, { ...view, op: 'reload' })
+    expect(threads[threadId]?.messageCount).toBe(2)
+  }
+  expect(await getLocalThreadMembers(mailbox, { accountId, threadId })).toHaveLength(3)
+})
+
+test("a database that refuses the writes does not keep the server's answer from the user", async () => {
+  const { server, cache, query, openEmail, listThread, pushed } = await openReading()
+  const first = server.deliver()
+  const reply = server.deliver({ previous: first })
+  const gone = server.deliver()
+  server.remove(gone.id)
+  for (const cached of [{ ...first, id: 'spurious' }, gone]) await cache(cached)
+  for (const write of ['INSERT', 'DELETE'])
+    query(
+      `CREATE TRIGGER refuse_${write} BEFORE ${write} ON emails BEGIN SELECT raise(ABORT, 'refused'); END`,
+    )
+
+  expect(idsOf((await openEmail(first)).threadMessages)).toEqual(idsOf([first, reply]))
+  expect(idsOf(await listThread(first))).toEqual(idsOf([first, reply]))
+  await expect(openEmail(gone)).rejects.toMatchObject({ code: 'email-gone' })
+  expect(query('SELECT id FROM emails ORDER BY id')).toEqual([gone.id, 'spurious'].sort())
+  expect(pushed('onEmailRemoved')).toEqual([])
+})
+
+test('snoozes that cannot be read keep no mail from being listed, opened and stored', async () => {
+  const { server, mailbox, accountId, query, openEmail, listThread } = await openReading()
+  const first = server.deliver()
+  const reply = server.deliver({ previous: first })
+  query('ALTER TABLE thread_snooze RENAME TO unreadable')
+
+  await openEmail(first)
+  expect(await listThread(first)).toHaveLength(2)
+  expect(query(`SELECT email_id FROM email_folders WHERE folder_id = 'INBOX' ORDER BY 1`)).toEqual(
+    idsOf([first, reply]),
+  )
+  const { emails } = await listFromRemote(mailbox, { accountId, folderId: 'INBOX' })
+  expect(idsOf(emails)).toContain(reply.id)
 })
 
 test('an IMAP message opens without its folder being named, also after another program has moved it', async () => {

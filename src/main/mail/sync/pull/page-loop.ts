@@ -7,10 +7,9 @@ import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
-import { resolveInboxId } from '../outlook/folder-keys.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
 import { _buildSnapshotItems, _resolveGroupDisplayName, _unmapStaleFolderRows } from '../snapshots.ts'
-import { reassertSnoozesAfterPull } from '../snooze-events.ts'
+import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import {
   _clearMessageGoneFor,
   _isFolderLive,
@@ -197,7 +196,7 @@ const writePage = async (
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await sync.storage.setEmails(items)
   await _sweepSendConfirms(sync)
-  if (folderId === resolveInboxId(sync, accountId)) await reassertSnoozesAfterPull(sync, pull)
+  await reassertSnoozesAfterWrite(sync, { accountId, lease }, items)
 
   assertLease(lease)
   if (mode === 'refresh') announcePage(sync, pull, emails, insertedIds)

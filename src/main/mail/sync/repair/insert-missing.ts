@@ -4,7 +4,7 @@ import { computeEmailFolders } from '../cache/email-folders.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { resolveInboxId } from '../outlook/folder-keys.ts'
 import { _buildSnapshotItems } from '../snapshots.ts'
-import { reassertSnoozesAfterPull } from '../snooze-events.ts'
+import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import { _clearMessageGoneFor, _requireAccountEmail, findAccount } from '../sync-accounts.ts'
 import type { RepairRun } from './repair-run.ts'
 
@@ -22,10 +22,7 @@ export const insertMissing = async (run: RepairRun, listed: readonly ParsedEmail
   await storage.setEmails(items)
   run.counts.added += items.length
 
-  // Also a message of a Gmail label can bring the inbox along.
-  const inboxId = resolveInboxId(sync, accountId)
-  if (items.some(({ folders }) => folders.includes(inboxId)))
-    await reassertSnoozesAfterPull(sync, { accountId, folderId: inboxId, lease: isCurrent })
+  await reassertSnoozesAfterWrite(sync, { accountId, lease: isCurrent }, items)
   await _sweepSendConfirms(sync)
 }
 
