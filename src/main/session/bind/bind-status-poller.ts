@@ -70,7 +70,7 @@ export class OauthBindStatusPoller {
   /** Reads at once: the user has come back from the browser. */
   poke(): void {
     const run = this.#run
-    if (run && !run.isReading && this.#clock.now() - run.lastReadAt >= run.floorMs) void this.#tick(run)
+    if (run && this.#clock.now() - run.lastReadAt >= run.floorMs) void this.#tick(run)
   }
 
   /** With an id only the run of that attempt. */
@@ -87,11 +87,12 @@ export class OauthBindStatusPoller {
     const fitsFinalRead = lastUsefulAt >= now && lastUsefulAt - run.lastReadAt >= BIND_POLL_MIN_TAIL_GAP_MS
     if (regularAt <= lastUsefulAt || fitsFinalRead)
       this.#timer.arm(Math.min(regularAt, lastUsefulAt) - now, () => void this.#tick(run))
-    else if (!run.isReading) this.stop()
+    else this.stop()
   }
 
   async #tick(run: Run): Promise<void> {
-    if (run.isReading) return this.#schedule(run)
+    // The read that is under way schedules the next one.
+    if (run.isReading) return
     if (this.#clock.now() >= run.expiresAt) return this.stop()
     run.isReading = true
     run.lastReadAt = this.#clock.now()
