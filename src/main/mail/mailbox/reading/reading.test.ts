@@ -346,7 +346,7 @@ test('a member whose deletion waits is gone from the conversation and its badge 
     emailId: 'deleted',
     opType: 'delete-soft',
     sourceFolder: inbox,
-    apply: {},
+    apply: { folderWellKnownName: 'inbox' },
   })
 
   for (const view of [{ folderId: inbox }, { folderId: 'Inbox' }, { folderWellKnownName: 'inbox' }]) {
