@@ -1,0 +1,47 @@
+import { formatMailRowTime } from '#renderer/core/formats/mail-time.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { senderLabel } from '#shared/mail/recipients.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { isOutboundView } from './grouping-rules.ts'
+import { recipientsLabel, rowCarriesFiles } from './line-rules.ts'
+import type { ListModel } from './list-model.ts'
+import type { ListEntry } from './list-types.ts'
+import { cachedMembers, rowMarkedAggregate } from './thread-rows.ts'
+
+/** The words and marks of one line. */
+export const describeLine = (list: ListModel, entry: ListEntry) => {
+  const { email, row, isThreadMember } = entry
+  const conversations = list.conversations.value
+  const cached = cachedMembers(row, conversations)
+  const summary = isThreadMember ? null : row.summary
+  return {
+    contact: summary?.sendersLabel || rowContact(list, email),
+    subject: (summary ?? email).subject.trim() || i18n.global.t('common.untitled'),
+    snippet: email.snippet.trim(),
+    time: rowDateDisplay(list, entry),
+    messageCount: Math.max(row.count, cached.length),
+    isUnread: isThreadMember ? email.unread : row.unreadInGroup,
+    isStarred: isThreadMember ? email.isStarred : rowMarkedAggregate(row, conversations),
+    hasFiles: rowCarriesFiles({
+      email,
+      isThreadMember,
+      folderGroupsConversations: !conversations.isStandalone,
+      threadId: row.representative.threadId,
+      members: row.members,
+      cached,
+      meta: conversations.metadata.get(row.representative.threadId ?? ''),
+    }),
+  }
+}
+
+const rowContact = ({ props }: ListModel, email: EmailRow): string =>
+  isOutboundView(props)
+    ? recipientsLabel(email) || i18n.global.t('mail.list.noRecipient')
+    : senderLabel(email.from) || i18n.global.t('mail.list.noSender')
+
+const rowDateDisplay = ({ props, dateLocale, today }: ListModel, entry: ListEntry): string => {
+  const { email, row, isThreadMember } = entry
+  const snoozedUntil = props.isSnoozedView && props.snoozedUntilByThread?.get(email.threadId ?? '')
+  const date = isThreadMember ? email.date : snoozedUntil || row.summary?.date || email.date
+  return formatMailRowTime(date, dateLocale.value, today.value)
+}

@@ -1,0 +1,96 @@
+// The list is one tab stop. The arrow keys move it, and it follows the view so that Tab never leads out of sight.
+
+import { useEventListener } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, watch } from 'vue'
+import { flatEntryKey } from './list-entries.ts'
+import { linesInView } from './list-layout.ts'
+import type { ListModel } from './list-model.ts'
+import type { ListEntry } from './list-types.ts'
+import type { ListWindow } from './list-window.ts'
+
+const FOCUS_ATTEMPTS = 3
+
+export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
+  const { region, layout, renderedRows, keyboardRowId, findLineElement } = listWindow
+  let movesInFlight = 0
+  let followFrame = 0
+
+  const tabStopKey = computed(() => {
+    const lines = renderedRows.value.filter(row => row.kind === 'entry')
+    const line =
+      lines.find(({ key }) => key === keyboardRowId.value) ??
+      lines.find(({ entry }) => list.entryIsActive(entry))
+    return (line ?? lines[0])?.key ?? null
+  })
+
+  const hasKeyboardFocus = () => Boolean(region.value?.matches(':focus-visible, :has(:focus-visible)'))
+
+  /** Where only gaps are in view the region itself keeps the focus, until lines arrive. */
+  const keepPlaceInView = async (takesFocus: boolean): Promise<void> => {
+    const view = listWindow.readViewport()
+    const keys = linesInView(layout.value, view).map(line => line.key)
+    if (!keys.includes(keyboardRowId.value ?? '')) keyboardRowId.value = keys[0] ?? keyboardRowId.value
+    if (!takesFocus) return
+    await nextTick()
+    const holder = findLineElement(keyboardRowId.value) ?? region.value
+    if (!holder?.contains(document.activeElement)) holder?.focus({ preventScroll: true })
+  }
+
+  // In the capture phase: the virtualiser's own listener may remove the focused line.
+  useEventListener(
+    region,
+    'scroll',
+    () => {
+      if (movesInFlight > 0) return
+      const hadFocus = hasKeyboardFocus()
+      cancelAnimationFrame(followFrame)
+      followFrame = requestAnimationFrame(() => {
+        if (movesInFlight === 0) void keepPlaceInView(hadFocus)
+      })
+    },
+    { passive: true, capture: true },
+  )
+  onScopeDispose(() => cancelAnimationFrame(followFrame))
+
+  // The focused line can also leave with its message.
+  watch(layout, async () => {
+    if (!hasKeyboardFocus()) return
+    await nextTick()
+    if (document.activeElement === document.body || document.activeElement === region.value) {
+      await keepPlaceInView(true)
+    }
+  })
+
+  const focusWhenDrawn = async (key: string): Promise<void> => {
+    await nextTick()
+    for (let attempt = 0; attempt < FOCUS_ATTEMPTS; attempt++) {
+      // A later key press has taken over, and places the focus itself.
+      if (keyboardRowId.value !== key && movesInFlight > 1) return
+      if (keyboardRowId.value !== key) break
+      const element = findLineElement(key)
+      if (element) return element.focus({ preventScroll: true })
+      await new Promise(requestAnimationFrame)
+    }
+    await keepPlaceInView(true)
+  }
+
+  return {
+    tabStopKey,
+
+    onLineFocus(entry: ListEntry): void {
+      keyboardRowId.value = flatEntryKey(entry)
+    },
+
+    async focusRelativeRow(entry: ListEntry, direction: 1 | -1): Promise<void> {
+      const { lines } = layout.value
+      const index = lines.findIndex(({ key }) => key === flatEntryKey(entry))
+      const next = index < 0 ? undefined : lines[index + direction]
+      if (!next) return
+      movesInFlight++
+      keyboardRowId.value = next.key
+      listWindow.scrollRowIntoView(next)
+      await focusWhenDrawn(next.key)
+      movesInFlight--
+    },
+  }
+}

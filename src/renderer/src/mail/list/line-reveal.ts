@@ -1,0 +1,70 @@
+// Brings a line into view and holds it there for a few frames: its conversation may still be opening, and its page may
+// still be on its way.
+
+import { useEventListener } from '@vueuse/core'
+import { onScopeDispose, watch } from 'vue'
+import { getLogger } from '#renderer/core/logger.ts'
+import type { EntryRow } from './list-layout.ts'
+import type { ListModel } from './list-model.ts'
+import type { ListWindow } from './list-window.ts'
+
+const REVEAL_DEADLINE_MS = 1500
+const STABLE_FRAMES = 3
+
+const log = getLogger('MailList')
+
+export const useLineReveal = (list: ListModel, listWindow: ListWindow) => {
+  const { region, layout } = listWindow
+  let frame = 0
+
+  const stopReveal = () => cancelAnimationFrame(frame)
+  useEventListener(region, ['wheel', 'touchstart', 'mousedown'], stopReveal, { passive: true })
+  watch(list.viewKey, stopReveal, { flush: 'sync' })
+  onScopeDispose(stopReveal)
+
+  const isSettled = (line: EntryRow): boolean => {
+    const box = listWindow.findLineElement(line.key)?.getBoundingClientRect()
+    const view = region.value?.getBoundingClientRect()
+    if (!box || !view) return false
+    const top = view.top + listWindow.topInset.value
+    return box.height <= view.bottom - top + 2
+      ? box.top >= top - 1 && box.bottom <= view.bottom + 1
+      : box.top <= top + 1 && box.bottom >= view.bottom - 1
+  }
+
+  const startReveal = (findTarget: () => EntryRow | undefined): void => {
+    stopReveal()
+    if (!region.value) return
+    const deadline = performance.now() + REVEAL_DEADLINE_MS
+    let stable = 0
+
+    const tick = (): void => {
+      const target = findTarget()
+      stable = target && isSettled(target) ? stable + 1 : 0
+      if (stable >= STABLE_FRAMES) return
+      if (target && stable === 0) listWindow.scrollRowIntoView(target)
+      if (performance.now() <= deadline) {
+        frame = requestAnimationFrame(tick)
+        return
+      }
+      const { aboveCount, virtualRows } = layout.value
+      const index = target ? target.index - aboveCount : -1
+      log.warn(`reveal deadline idx:${index} stable:${stable} gap:${aboveCount} rows:${virtualRows.length}`)
+    }
+    tick()
+  }
+
+  /** From the end: in an open conversation the message's own line comes after the one that stands for all. */
+  const findLineOf = (emailId: string | null) =>
+    layout.value.lines.findLast(({ entry }) => entry.id === emailId)
+  const findActiveLine = () => layout.value.lines.find(({ entry }) => list.entryIsActive(entry))
+  const findThreadLine = (threadId: string) =>
+    layout.value.lines.find(({ entry }) => !entry.isThreadMember && entry.email.threadId === threadId)
+
+  return {
+    scrollSelectedIntoView: (): void =>
+      startReveal(() => findLineOf(list.props.selectedEmailId) ?? findActiveLine()),
+    scrollEmailIntoView: (emailId: string, threadId?: string | null): void =>
+      startReveal(() => findLineOf(emailId) ?? (threadId ? findThreadLine(threadId) : undefined)),
+  }
+}

@@ -1,0 +1,80 @@
+// What a line says and marks, and what the list shows when it has none.
+
+import { senderLabel } from '#shared/mail/recipients.ts'
+import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
+import { messageCarriesFiles } from '../thread-files.ts'
+
+export type EmptyState = 'loading' | 'syncFailed' | 'emptyFilter' | 'emptyFolder'
+
+type EmptyStateInput = Readonly<{
+  emailCount: number
+  loading: boolean
+  loadingMore: boolean
+  fillPending: boolean
+  firstSyncPending: boolean
+  error: boolean
+  filterActive: boolean
+  categoryActive: boolean
+}>
+
+type LineInput = Readonly<{ email: EmailRow; isThreadMember: boolean; members: readonly EmailRow[] }>
+
+type FilesInput = LineInput &
+  Readonly<{
+    folderGroupsConversations: boolean
+    threadId: string | null
+    cached: readonly EmailRow[] | undefined
+    meta: FilesMetadata | undefined
+  }>
+
+type FilesMetadata = Pick<ThreadMetadata, 'localMessageCount' | 'hasAttachments'>
+
+type FoldersInput = LineInput & Readonly<{ ownerAccountId: string | null; draftsFolderId: string | null }>
+
+export const resolveMailListEmptyState = (list: EmptyStateInput): EmptyState | null => {
+  if (list.emailCount > 0) return null
+  if (list.loading || list.loadingMore || list.fillPending || list.firstSyncPending) return 'loading'
+  if (list.error) return 'syncFailed'
+  return list.filterActive || list.categoryActive ? 'emptyFilter' : 'emptyFolder'
+}
+
+/** "Ada +2" for three. Empty without a recipient. */
+export const recipientsLabel = (email: EmailRow): string => {
+  const [first, ...others] = email.to?.filter(recipient => recipient.trim()) ?? []
+  if (!first) return ''
+  return others.length > 0 ? `${senderLabel(first)} +${others.length}` : senderLabel(first)
+}
+
+/** The metadata's flag also counts logos, so it speaks only for the messages that are not loaded. */
+export const rowCarriesFiles = (line: FilesInput): boolean => {
+  if (messageCarriesFiles(line.email)) return true
+  if (line.isThreadMember || !line.folderGroupsConversations) return false
+  if (line.members.some(messageCarriesFiles)) return true
+  if (!line.threadId) return false
+  if (line.cached?.some(messageCarriesFiles)) return true
+  return line.meta?.hasAttachments === true && threadHasUnseenMembers(line.meta, line.members, line.cached)
+}
+
+export const threadHasUnseenMembers = (
+  meta: FilesMetadata | undefined,
+  members: readonly EmailRow[],
+  cached: readonly EmailRow[] = [],
+): boolean => {
+  const localCount = meta?.localMessageCount ?? 0
+  return localCount <= 0 || new Set([...members, ...cached].map(({ id }) => id)).size < localCount
+}
+
+/** Each once. Folder ids mean something only within their account. */
+export const rowFolderIds = (line: FoldersInput): readonly string[] => {
+  const { email, ownerAccountId, draftsFolderId } = line
+  const isOwn = ({ accountId }: EmailRow) => !accountId || !ownerAccountId || accountId === ownerAccountId
+  const others = line.isThreadMember
+    ? []
+    : line.members.filter(member => member.id !== email.id && isOwn(member))
+  const folderIds = [email, ...others].flatMap(source => memberFolderIds(source, draftsFolderId))
+  return [...new Set(folderIds)].filter(Boolean)
+}
+
+/** That a draft lies in Drafts goes without saying. */
+export const memberFolderIds = (email: EmailRow, draftsFolderId: string | null): readonly string[] =>
+  email.folders?.filter(folderId => !email.isDraft || folderId !== draftsFolderId) ?? []

@@ -1,0 +1,132 @@
+// Where each row of the list stands. The scroll region spans the whole view: a gap row for each message above the
+// loaded window, the window's own rows, and a gap row for each message below it. Every kind of row has a fixed height,
+// so nothing has to be measured and every offset is known before it is drawn.
+
+import { flatEntryKey } from './list-entries.ts'
+import type { ListEntry } from './list-types.ts'
+
+export const LINE_HEIGHT = 48
+export const HEADING_HEIGHT = 28
+
+/** Chromium cuts an element at 33 million device pixels, of which a dense screen has up to four a pixel. */
+const MAX_GAP_PIXELS = 8_000_000
+
+type RowContent =
+  Readonly<{ kind: 'entry'; entry: ListEntry }> | Readonly<{ kind: 'heading' }> | Readonly<{ kind: 'pager' }>
+
+/** `index` counts over the whole view, `start` is in pixels. */
+type Place = Readonly<{ key: string; index: number; start: number; size: number }>
+
+export type WindowRow = RowContent & Place & Readonly<{ groupLabel: string }>
+export type EntryRow = Extract<WindowRow, { kind: 'entry' }>
+export type ListRow = WindowRow | (Readonly<{ kind: 'gap' }> & Place)
+
+export type WindowContent = Readonly<{
+  sections: readonly Readonly<{ key: string; label: string; entries: readonly ListEntry[] }>[]
+  /** In messages, not in lines. */
+  aboveCount: number
+  loadedCount: number
+  belowCount: number
+  hasPager: boolean
+}>
+
+export type ListLayout = ReturnType<typeof layOutList>
+
+/** The part of the list that is on screen, in pixels. */
+export type Viewport = Readonly<{ top: number; height: number }>
+
+export const layOutList = ({ sections, aboveCount, loadedCount, belowCount, hasPager }: WindowContent) => {
+  const gapsPerLine = Math.ceil(((aboveCount + loadedCount + belowCount) * LINE_HEIGHT) / MAX_GAP_PIXELS) || 1
+  const gapHeight = LINE_HEIGHT / gapsPerLine
+  const windowTop = aboveCount * gapHeight
+  const virtualRows: WindowRow[] = []
+  let windowBottom = windowTop
+  const append = (key: string, size: number, groupLabel: string, content: RowContent) => {
+    virtualRows.push({
+      ...content,
+      key,
+      groupLabel,
+      index: aboveCount + virtualRows.length,
+      start: windowBottom,
+      size,
+    })
+    windowBottom += size
+  }
+
+  for (const { key, label, entries } of sections) {
+    const beginsAboveWindow = aboveCount > 0 && virtualRows.length === 0
+    if (label && !beginsAboveWindow) append(`heading:${key}`, HEADING_HEIGHT, label, { kind: 'heading' })
+    for (const entry of entries) append(flatEntryKey(entry), LINE_HEIGHT, label, { kind: 'entry', entry })
+  }
+  if (hasPager) append('pager', LINE_HEIGHT, sections.at(-1)?.label ?? '', { kind: 'pager' })
+
+  const windowEnd = aboveCount + virtualRows.length
+  return {
+    aboveCount,
+    loadedCount,
+    virtualRows,
+    lines: virtualRows.filter(row => row.kind === 'entry'),
+    windowEnd,
+    count: windowEnd + belowCount,
+    gapsPerLine,
+    gapHeight,
+    windowTop,
+    windowBottom,
+    height: windowBottom + belowCount * gapHeight,
+  }
+}
+
+/** Null for a gap row that is not drawn: where gaps are lower than a line, one is drawn for several. */
+export const resolveRow = (layout: ListLayout, index: number, start: number): ListRow | null => {
+  const { aboveCount, virtualRows, windowEnd, gapsPerLine } = layout
+  const windowRow = virtualRows[index - aboveCount]
+  if (windowRow) return windowRow
+  const isAbove = index < aboveCount
+  const distance = isAbove ? aboveCount - index : index - windowEnd
+  if (distance % gapsPerLine !== 0) return null
+  return { kind: 'gap', key: `${isAbove ? 'gap' : 'below'}:${index}`, index, start, size: LINE_HEIGHT }
+}
+
+export const linesInView = (layout: ListLayout, { top, height }: Viewport): readonly EntryRow[] =>
+  layout.lines.filter(line => line.start + line.size > top && line.start < top + height)
+
+/** Which message of the whole view stands at an offset, as a fraction. Inside the window this is an estimate. */
+export const positionAt = (layout: ListLayout, offset: number): number => {
+  const { aboveCount, loadedCount, gapHeight, windowTop, windowBottom } = layout
+  if (offset <= windowTop) return offset / gapHeight
+  if (offset >= windowBottom) return aboveCount + loadedCount + (offset - windowBottom) / gapHeight
+  return aboveCount + (loadedCount * (offset - windowTop)) / (windowBottom - windowTop)
+}
+
+const offsetOf = (layout: ListLayout, position: number): number => {
+  const { aboveCount, loadedCount, gapHeight, windowTop, windowBottom } = layout
+  if (position <= aboveCount) return position * gapHeight
+  if (position >= aboveCount + loadedCount)
+    return windowBottom + (position - aboveCount - loadedCount) * gapHeight
+  return windowTop + ((position - aboveCount) * (windowBottom - windowTop)) / loadedCount
+}
+
+/**
+ * The scroll offset at which the new layout shows what the old one showed. The line with `heldKey` keeps its place
+ * before any other, so that a click does not slide away when another conversation closes above it.
+ */
+export const carryOffset = (
+  before: ListLayout,
+  after: ListLayout,
+  view: Viewport,
+  heldKey: string | null,
+): number => {
+  // At the very top the user waits for new mail, and sees it arrive.
+  if (view.top <= 0 && before.aboveCount === 0) return 0
+
+  const shown = linesInView(before, view)
+  const successors = new Map(after.lines.map(line => [line.key, line]))
+  for (const line of [...shown.filter(({ key }) => key === heldKey), ...shown]) {
+    const successor = successors.get(line.key)
+    // A conversation that a reply has lifted to the top does not take the view along.
+    if (successor?.entry.row.sortTs === line.entry.row.sortTs) return view.top + successor.start - line.start
+  }
+
+  const isAtEnd = view.top + view.height >= before.height - 1
+  return isAtEnd ? after.height - view.height : offsetOf(after, positionAt(before, view.top))
+}

@@ -1,0 +1,72 @@
+// Asks for the mail that the view is about to reach: the next page, the page above, or a place deep in a gap.
+
+import { useTimeoutFn } from '@vueuse/core'
+import { watch } from 'vue'
+import { type ListLayout, positionAt } from './list-layout.ts'
+import type { ListModel } from './list-model.ts'
+import type { ListWindow } from './list-window.ts'
+
+/** How near the drawn rows come to an end of the window before the next page is asked for. */
+const EDGE_ROWS = 7
+/** Further below the window than one page reaches, paging on would not fill the view. */
+const JUMP_THRESHOLD = 50
+/** A scrollbar that is being dragged passes many places that nobody wants to see. */
+const JUMP_DELAY_MS = 120
+
+type RenderedRange = Readonly<{ first: number; last: number }>
+
+export const isNearWindowEnd = ({ windowEnd }: Pick<ListLayout, 'windowEnd'>, lastIndex: number): boolean =>
+  lastIndex >= windowEnd - EDGE_ROWS && lastIndex <= windowEnd + JUMP_THRESHOLD
+
+const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RenderedRange): boolean =>
+  aboveCount > 0 && first <= aboveCount + EDGE_ROWS && last >= aboveCount
+
+export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: ListWindow) => {
+  const { layout, renderedItems, isShown, readViewport } = listWindow
+  const isBusy = () => props.loadingMore || store.windowLaneBusy
+
+  /** A read that fails changes nothing. The same one is asked for again only after the user has scrolled. */
+  let lastRequest = ''
+  const requestOnce = (kind: string, request: () => void): void => {
+    const { aboveCount, loadedCount, lines } = layout.value
+    const signature = [kind, aboveCount, loadedCount, lines.at(-1)?.key, readViewport().top].join()
+    if (signature === lastRequest) return
+    lastRequest = signature
+    request()
+  }
+
+  const jumpIntoGap = (): void => {
+    const { top, height } = readViewport()
+    const showsWindow = top < layout.value.windowBottom && top + height > layout.value.windowTop
+    if (showsWindow || !isShown.value || isBusy()) return
+    requestOnce('jump', () => {
+      listWindow.expectJump()
+      emit('jump-to', Math.floor(positionAt(layout.value, top)))
+    })
+  }
+  const jumpTimer = useTimeoutFn(jumpIntoGap, JUMP_DELAY_MS, { immediate: false })
+
+  const fillView = (): void => {
+    const first = renderedItems.value[0]?.index
+    const last = renderedItems.value.at(-1)?.index
+    if (first === undefined || last === undefined || !isShown.value || isBusy()) return
+    jumpTimer.start()
+    if (props.hasMore && !store.loadMoreFailed && isNearWindowEnd(layout.value, last)) {
+      requestOnce('more', () => emit('load-more', 'scroll'))
+    } else if (isNearWindowTop(layout.value, { first, last })) {
+      requestOnce('up', () => emit('load-up'))
+    }
+  }
+
+  watch(layout, ({ loadedCount }) => {
+    if (loadedCount === 0) lastRequest = ''
+  })
+  // Not on scrolling alone: a page that does not fill the view must be followed by the next.
+  watch([renderedItems, isShown, isBusy, () => props.hasMore], fillView, { flush: 'post' })
+
+  return {
+    onPagerClick(): void {
+      if (props.hasMore && !props.loadingMore) emit('load-more', 'explicit_pager')
+    },
+  }
+}
