@@ -8,6 +8,9 @@ export type AccountsUpdate = Readonly<{
   accounts?: readonly Account[]
   /** "server": a request to the backend has settled, well or not. */
   source?: 'server'
+  /** The folder that the user has just created, and the account that has it. */
+  createdFolderId?: string
+  createdFolderAccountId?: string
 }>
 
 export type AccountsRefresh = Readonly<{

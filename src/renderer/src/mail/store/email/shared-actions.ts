@@ -2,15 +2,30 @@
 // counts, a starved page loads again), so they go through `store.actions` and import no neighbour.
 
 import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import type { ListTarget } from './state.ts'
 
 export type SharedActions = Readonly<{
   loadMoreEmails(reason: string): Promise<void>
+  resetOlderPages(): void
+  /** Appends one page from the cache. */
+  loadWindowDown(): Promise<void>
+  resetWindowLane(): void
   reloadListFromCache(): Promise<void>
   settleFirstSync(ok: boolean): Promise<void>
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void
 
   clearSelection(): void
+  openReadingEmail(row: EmailRow): Promise<void>
+  fetchThreadMembers(
+    threadId: string,
+    accountId: string,
+    options?: Readonly<{ folderId?: string }>,
+  ): Promise<readonly EmailRow[]>
+  cacheThreadMembers(threadId: string, members: readonly EmailRow[]): void
+  cacheExpandedThread(threadId: string, members: readonly EmailRow[]): void
+  renderedThreadIds(): ReadonlySet<string>
   loadLocalThreadMembers(threadId: string, accountId: string): Promise<void>
   refreshCachedThreads(accountId: string): Promise<void>
   invalidateThread(threadId: string): void
@@ -18,6 +33,7 @@ export type SharedActions = Readonly<{
   clearUnreadStickySession(): void
 
   refreshFolderStats(): Promise<void>
+  showLocalInboxUnread(): void
   refreshInboxUnread(accountId: string): Promise<void>
   refreshDraftsCount(accountId: string): Promise<void>
   refreshMaskedFolderUnread(): Promise<void>
@@ -25,7 +41,9 @@ export type SharedActions = Readonly<{
   scheduleUnreadCountsRefresh(): void
   persistHasNewMail(hasNewMail: boolean): void
 
-  reconcileActiveSelection(accounts: readonly Account[]): void
+  reconcileActiveSelection(accounts: readonly Account[], isBoot?: boolean): void
+  reconcilePromoProjection(accounts: readonly Account[]): readonly Account[]
+  activeViewListTarget(): ListTarget | null
   syncEventMatchesActiveView(accountId: string, folderId: string): boolean
   notifyMailBindFailed(outcome: OauthReturn): void
   notifyAliasMerged(outcome: OauthReturn): void

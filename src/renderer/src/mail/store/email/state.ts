@@ -4,11 +4,16 @@
 import type { UnifiedCategory } from '#shared/mail/categories.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailAttachment, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
+import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 
 export type ListFilter = 'all' | 'unread' | 'with-attachments' | 'without-attachments'
 export type InboxCategory = UnifiedCategory | 'all' | 'other'
 export type ListErrorSource = 'sync' | 'mutation'
+
+/** The viewed list, with the folders whose mail it shows. */
+export type ListTarget = Readonly<{ scope: readonly AccountFolder[] }> &
+  (Readonly<{ kind: 'aggregate'; folderKey: FolderKey }> | (Readonly<{ kind: 'single' }> & AccountFolder))
 
 /** By thread id, the one that was written last at the end. */
 export type ThreadCache = ReadonlyMap<string, readonly EmailRow[]>
@@ -51,7 +56,6 @@ type List = {
   /** The list of all accounts has found its cache empty and waits for their syncs. */
   listFillPending: boolean
   listAwaitingFirstSync: boolean
-  listRefreshing: boolean
   listError: string | null
   loadMoreCursor: Readonly<{ pageToken: string | null; beforeDate: string | null }>
   /** Below the window, in the cache or on the server. */
@@ -75,7 +79,6 @@ const createList = (): List => ({
   listLoading: false,
   listFillPending: false,
   listAwaitingFirstSync: false,
-  listRefreshing: false,
   listError: null,
   loadMoreCursor: { pageToken: null, beforeDate: null },
   listHasMore: false,
@@ -156,6 +159,8 @@ type Requests = {
   /** To select again once the folder's list is there. */
   pendingRestoreEmailId: string | null
   suppressFolderRestore: boolean
+  /** A new folder, to which the sidebar unfolds and scrolls. */
+  pendingFolderReveal: AccountFolder | null
 }
 
 const createRequests = (): Requests => ({
@@ -165,6 +170,7 @@ const createRequests = (): Requests => ({
   pendingReply: null,
   pendingRestoreEmailId: null,
   suppressFolderRestore: false,
+  pendingFolderReveal: null,
 })
 
 type NewMailbox = {
@@ -196,6 +202,8 @@ export type InternalState = {
   /** How many syncs of the viewed folder have ended, and whether the last one went well. */
   viewSyncSettledCount: number
   viewSyncLastOk: boolean
+  /** The folders whose sync runs, by account and folder id. */
+  syncingFolders: ReadonlyMap<string, AccountFolder>
   /** The chosen tab of each inbox, by `categoryScope`. */
   inboxCategories: ReadonlyMap<string, InboxCategory>
   mailViewActive: boolean
@@ -210,6 +218,7 @@ export const createInternalState = (): InternalState => ({
   cacheSyncedOldestDateTs: null,
   viewSyncSettledCount: 0,
   viewSyncLastOk: false,
+  syncingFolders: new Map(),
   inboxCategories: new Map(),
   mailViewActive: false,
   enhancedNotificationsEnabled: false,
@@ -223,6 +232,10 @@ export const createGenerations = () => ({
   listLoad: 0,
   /** Whenever the rows are replaced or the window jumps. */
   windowEpoch: 0,
+  /** Whenever the thread caches are emptied. */
+  threadCache: 0,
   /** Whenever the new-mail dot is set or cleared. */
   legacyBadge: 0,
+  /** With every `attachEventBus`. */
+  attachment: 0,
 })

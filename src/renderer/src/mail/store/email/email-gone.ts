@@ -1,0 +1,16 @@
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { EmailContext } from './context.ts'
+
+export const emailGone = ({ state, user, actions }: EmailContext<'clearSelection'>) => ({
+  /** Tells the user when the message that is read or edited has been deleted or moved elsewhere. */
+  handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void {
+    if (!emailId || ![state.selectedEmailId, state.composerActiveEmailId].includes(emailId)) return
+    if (emailId === state.selectedEmailId) {
+      actions.clearSelection()
+      state.detailLoading = false
+      state.detailError = null
+    }
+    const key = kind === 'unmapped' ? 'mail.detail.movedByOther' : 'mail.detail.removedByOther'
+    user.showToast({ tone: 'info', text: i18n.global.t(key), logKey: key })
+  },
+})

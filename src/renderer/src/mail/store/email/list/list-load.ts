@@ -1,0 +1,240 @@
+// The first page of a list: from the cache at once, and from the servers where the cache cannot tell.
+
+import { watch } from 'vue'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AccountFolder, CachedListPage, ListFilters } from '#shared/types/mail-lists.ts'
+import type { EmailContext } from '../context.ts'
+import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view-selector.ts'
+
+type Store = EmailContext<
+  | 'clearSelection'
+  | 'clearUnreadStickySession'
+  | 'invalidateAllThreads'
+  | 'loadMoreEmails'
+  | 'refreshFolderStats'
+  | 'reloadListFromCache'
+  | 'resetOlderPages'
+  | 'resetWindowLane'
+>
+
+type LoadOptions = Readonly<{
+  /** "swr" shows the cached page, and then the server's. */
+  source?: 'cache' | 'swr' | 'remote'
+  /** Reads the cache and starts no sync. An unread or flagged list that is empty there still asks the server. */
+  noNetwork?: boolean
+}>
+
+type Load = Required<LoadOptions> & Readonly<{ filters: ListFilters; isCurrent: () => boolean }>
+
+type Page = Pick<CachedListPage, 'emails' | 'threads' | 'hasMore' | 'syncedOldestDateTs'>
+
+export const listLoad = (store: Store) => {
+  const { state, generations, actions } = store
+  let isWaitingForFolder = () => false
+
+  /** Clears list and selection before its first wait: whoever selects a tick later relies on that. */
+  const loadEmails = async ({ source = 'swr', noNetwork = false }: LoadOptions = {}): Promise<void> => {
+    const view = readListView(store)
+    if (!view && !store.activeAccount.value && state.activeAccountId !== null) {
+      state.emails = []
+      return
+    }
+    clearListState(store)
+    const generation = generations.listLoad
+    const isCurrent = fenceList(store)
+    state.listLoading = view !== null
+    if (!view) {
+      isWaitingForFolder = isCurrent
+      return
+    }
+
+    const filters = readListFilters(store)
+    const load = { filters, isCurrent, noNetwork, source: noNetwork || filters.searchTerm ? 'cache' : source }
+    if ('folderKey' in view) await loadAllAccounts(store, view.folderKey, load)
+    else await loadFolder(store, view, load)
+    if (isCurrent()) void actions.refreshFolderStats()
+    if (generations.listLoad === generation) state.listLoading = false
+  }
+
+  // A new account is listed before its folders are.
+  watch(
+    () => readListView(store) !== null,
+    hasView => {
+      if (hasView && isWaitingForFolder()) void loadEmails()
+    },
+  )
+
+  return {
+    loadEmails,
+    clearListState: () => clearListState(store),
+    settleFirstSync: (ok: boolean) => settleFirstSync(store, ok),
+  }
+}
+
+const loadFolder = async (store: Store, folder: AccountFolder, load: Load): Promise<void> => {
+  const { filters, source, isCurrent } = load
+  const cached = source === 'remote' ? null : await showCachedPage(store, folder, load)
+  if (!isCurrent()) return
+  if (source !== 'cache' || (hasStateFilter(filters) && mayHaveUncachedRows(cached, filters)))
+    await showServerPage(store, folder, load)
+
+  const { emails, listHasMore } = store.state
+  const shown = { emails, hasMore: listHasMore || cached?.hasMore === true }
+  if (isCurrent() && hasCacheOnlyFilter(filters) && mayHaveUncachedRows(shown, filters))
+    fillFromOlderPages(store)
+}
+
+const showCachedPage = async (store: Store, folder: AccountFolder, load: Load): Promise<Page | null> => {
+  const { state, internal, mail } = store
+  const syncsBefore = internal.viewSyncSettledCount
+  try {
+    const page = await mail.listFromCache({ ...folder, ...load.filters, limit: LIST_PAGE_SIZE })
+    if (!load.isCurrent()) return null
+    internal.cacheSyncedOldestDateTs = page.syncedOldestDateTs ?? null
+    if (page.emails.length > 0) showPage(store, page)
+    else if (!page.initialSyncDone && !load.filters.searchTerm) {
+      state.listAwaitingFirstSync = true
+      if (internal.viewSyncSettledCount !== syncsBefore) void settleFirstSync(store, internal.viewSyncLastOk)
+    }
+    return page
+  } catch (error) {
+    return ignoreCacheFailure(store, error)
+  }
+}
+
+const showServerPage = async (store: Store, folder: AccountFolder, { filters, isCurrent }: Load) => {
+  const { mail } = store
+  const { category: _category, stickyEmailIds: _emailIds, stickyThreadIds: _threadIds, ...known } = filters
+  try {
+    let page: Page = await mail.listFromNetwork({
+      ...folder,
+      ...known,
+      limit: LIST_PAGE_SIZE,
+      includeBody: false,
+    })
+    if (isCurrent() && (hasCacheOnlyFilter(filters) || filters.filterFlagged))
+      page = await mail.listFromCache({ ...folder, ...readListFilters(store), limit: LIST_PAGE_SIZE })
+    if (isCurrent()) showPage(store, page)
+  } catch (error) {
+    if (isCurrent()) store.setListError(messageOf(error), 'sync')
+  }
+}
+
+/** Never reads a server's page: new mail comes with the syncs of the accounts. */
+const loadAllAccounts = async (store: Store, folderKey: FolderKey, load: Load): Promise<void> => {
+  const { mail, log } = store
+  const { filters, noNetwork, isCurrent } = load
+  const cached = await showCachedJointPage(store, folderKey, load)
+  if (!isCurrent()) return
+
+  const syncs: Promise<unknown>[] = []
+  if (!noNetwork && !filters.searchTerm) {
+    const showFailure = (error: unknown) => isCurrent() && store.setListError(messageOf(error), 'sync')
+    syncs.push(mail.kickoffAggregateSync({ folderKey }).catch(showFailure))
+  }
+  if (hasStateFilter(filters) && mayHaveUncachedRows(cached, filters)) {
+    const { filterUnread, filterFlagged } = filters
+    const request = {
+      folderKey,
+      ...(filterUnread && { filterUnread }),
+      ...(filterFlagged && { filterFlagged }),
+    }
+    const logFailure = (error: unknown) => log.debug(`[EmailStore] fill failed reason:${messageOf(error)}`)
+    syncs.push(mail.kickoffAggregateSync(request).catch(logFailure))
+  }
+  if (syncs.length > 0 && !cached?.emails.length) void awaitFill(store, syncs, isCurrent)
+  if (hasCacheOnlyFilter(filters) && mayHaveUncachedRows(cached, filters)) fillFromOlderPages(store)
+}
+
+const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Load): Promise<Page | null> => {
+  try {
+    const page = await store.mail.listFromCacheAggregate({
+      folderKey,
+      ...load.filters,
+      limit: LIST_PAGE_SIZE,
+    })
+    if (page.emails.length > 0 && load.isCurrent()) showPage(store, page)
+    return page
+  } catch (error) {
+    return ignoreCacheFailure(store, error)
+  }
+}
+
+const awaitFill = async (store: Store, syncs: readonly Promise<unknown>[], isCurrent: () => boolean) => {
+  const { state, generations, actions } = store
+  const generation = generations.listLoad
+  state.listFillPending = true
+  await Promise.all(
+    syncs.map(async sync => {
+      await sync
+      if (isCurrent()) await actions.reloadListFromCache()
+    }),
+  )
+  if (generations.listLoad === generation) state.listFillPending = false
+}
+
+const settleFirstSync = async (store: Store, ok: boolean): Promise<void> => {
+  const { state, generations, actions } = store
+  const generation = generations.listLoad
+  if (ok) await actions.reloadListFromCache()
+  if (generations.listLoad !== generation || !state.listAwaitingFirstSync) return
+  state.listAwaitingFirstSync = false
+  if (!ok && state.emails.length === 0 && !state.listError)
+    store.setListError('Initial folder sync failed', 'sync')
+}
+
+/** The reload that follows brings the window's geometry, which a page lacks. */
+const showPage = ({ state, internal, generations, actions }: Store, page: Page): void => {
+  generations.windowEpoch++
+  state.emails = page.emails
+  state.windowHeadGap = 0
+  state.listHasMore = page.hasMore === true
+  state.lastSyncTime = new Date().toISOString()
+  if (page.threads) state.threadsMetadata = new Map(Object.entries(page.threads))
+  if (page.syncedOldestDateTs !== undefined) internal.cacheSyncedOldestDateTs = page.syncedOldestDateTs
+  void actions.reloadListFromCache()
+}
+
+/** Ends all work on the list so far. `listLoading` is the caller's. */
+const clearListState = (store: Store): void => {
+  const { state, internal, generations, actions } = store
+  generations.listLoad++
+  generations.windowEpoch++
+  store.clearListError()
+  state.emails = []
+  state.threadsMetadata = new Map()
+  state.windowHeadGap = 0
+  state.windowTotal = 0
+  state.listHasMore = false
+  state.listFillPending = false
+  state.listAwaitingFirstSync = false
+  internal.cacheSyncedOldestDateTs = null
+  actions.resetWindowLane()
+  actions.resetOlderPages()
+  actions.clearSelection()
+  actions.invalidateAllThreads()
+  actions.clearUnreadStickySession()
+}
+
+const fillFromOlderPages = ({ state, actions }: Store): void => {
+  state.listHasMore = true
+  void actions.loadMoreEmails('auto_fill')
+}
+
+/** The server's page or the next sync fills the list all the same. */
+const ignoreCacheFailure = ({ log }: Store, error: unknown): null => {
+  log.debug(`[EmailStore] cache read failed reason:${messageOf(error)}`)
+  return null
+}
+
+/** A search looks at the cache only. */
+const mayHaveUncachedRows = (page: Page | null, { searchTerm }: ListFilters): boolean =>
+  page?.emails.length === 0 && page.hasMore === true && !searchTerm
+
+const hasStateFilter = ({ filterUnread, filterFlagged }: ListFilters): boolean =>
+  filterUnread === true || filterFlagged === true
+
+/** No server lists by these. */
+const hasCacheOnlyFilter = ({ category, filterAttachments }: ListFilters): boolean =>
+  category !== 'all' || filterAttachments !== undefined

@@ -1,0 +1,63 @@
+// The refresh that the user asks for. It only starts syncs: their pushes bring the rows.
+
+import { computed } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { describeProviderDegraded, useProviderHealth } from '../../../provider-health.ts'
+import type { EmailContext } from '../context.ts'
+import { readListView } from './view-selector.ts'
+
+export const listRefresh = (store: EmailContext<'refreshFolderStats' | 'syncEventMatchesActiveView'>) => {
+  const { state, internal, user, mail, actions } = store
+  let failureToastId: string | null = null
+
+  const notifyRefreshFailed = (aggregate: boolean): void => {
+    const offline = !navigator.onLine
+    const accountIds = state.activeAccountId === null ? null : [state.activeAccountId]
+    const providerLine = offline
+      ? null
+      : describeProviderDegraded(useProviderHealth().degradedFor(accountIds))
+    const onlineKey = providerLine ? 'mail.providerHealth.degradedUpdatedAt' : 'mail.list.refreshFailed'
+    const key = offline ? 'mail.list.refreshOffline' : onlineKey
+    if (failureToastId) dismissToast(failureToastId)
+    failureToastId = user.showToast({ tone: 'warn', text: providerLine ?? i18n.global.t(key), logKey: key })
+    sendEvent('mail_refresh_failed', { aggregate, offline, provider_degraded: providerLine !== null })
+  }
+
+  return {
+    /** A sync of the viewed folder runs, whoever has started it. */
+    listRefreshing: computed(() =>
+      [...internal.syncingFolders.values()].some(({ accountId, folderId }) =>
+        actions.syncEventMatchesActiveView(accountId, folderId),
+      ),
+    ),
+
+    async refreshList(): Promise<void> {
+      const view = readListView(store)
+      if (!view) return
+      const aggregate = 'folderKey' in view
+      const snapshot = store.selectorSnapshot()
+      const isSameView = () =>
+        aggregate
+          ? snapshot.isSameUser() &&
+            state.activeAccountId === null &&
+            state.activeFolderKey === view.folderKey
+          : store.selectorMatches(snapshot)
+
+      // The list of degraded providers must have arrived by the time the refresh fails.
+      if (navigator.onLine) useProviderHealth()
+      store.clearListError()
+      try {
+        await (aggregate ? mail.kickoffAggregateSync({ ...view, force: true }) : mail.updateFolder(view))
+      } catch (error) {
+        if (isSameView()) {
+          store.setListError(messageOf(error), 'sync')
+          notifyRefreshFailed(aggregate)
+        }
+      }
+      if (aggregate ? snapshot.isSameUser() : isSameView()) void actions.refreshFolderStats()
+    },
+  }
+}

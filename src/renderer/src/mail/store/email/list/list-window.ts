@@ -1,0 +1,179 @@
+// The rows are a window that slides over the cached list, so that a folder of any size costs the same memory.
+
+import { cursorOf } from '#shared/mail/list-cursor.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
+import type { ListWindowRequest, ThreadMetadataById } from '#shared/types/mail-lists.ts'
+import type { EmailContext } from '../context.ts'
+import type { EmailState } from '../state.ts'
+import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view-selector.ts'
+import { createWindowLane } from './window-lane.ts'
+
+type Span = Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'targetIndex' | 'anchor' | 'limit'>
+type JumpTarget = Readonly<{ targetIndex: number } | { anchor: WindowCursor }>
+
+const WINDOW_RETAIN = 500
+/** Room for the mail that has arrived since the last read. */
+const WINDOW_RELOAD_SLACK = 50
+const WINDOW_UP_PAGE = 100
+
+const NEWEST_ROWS: Span = { op: 'reload', limit: WINDOW_UP_PAGE }
+
+export const listWindow = (store: EmailContext) => {
+  const lane = createWindowLane(
+    () => reload(store),
+    isBusy => {
+      store.state.windowLaneBusy = isBusy
+    },
+  )
+  store.user.onSignOut(lane.reset)
+
+  return {
+    reloadListFromCache: lane.addReload,
+    loadWindowUp: () => lane.add(() => prependNewerRows(store)),
+    loadWindowDown: () => lane.add(() => appendOlderRows(store)),
+    jumpToWindowIndex: (targetIndex: number) => lane.addMove(() => jump(store, { targetIndex })),
+    jumpToWindowCursor: ({ ts, id }: WindowCursor) => lane.addMove(() => jump(store, { anchor: { ts, id } })),
+    jumpToWindowTop: () => lane.addMove(() => moveToTop(store)),
+    resetWindowLane: lane.reset,
+  }
+}
+
+const reload = async (store: EmailContext): Promise<void> => {
+  const { state, log } = store
+  const lengthBefore = state.emails.length
+  // Without an upper bound new mail flows in at the top.
+  const upper = state.windowHeadGap > 0 ? cursorOf(state.emails[0]) : null
+  const lower = cursorOf(state.emails.at(-1))
+  const limit = Math.min(WINDOW_RETAIN, lengthBefore) + WINDOW_RELOAD_SLACK + countStickyIds(state)
+  const show = (result: ListWindowResult, headGap: number): void => {
+    replaceWindow(state, result, headGap)
+    const rows = state.emails.length
+    if (rows !== lengthBefore)
+      log.info(`[EmailStore] list_reload rows:${rows} len_before:${lengthBefore} limit:${limit}`)
+  }
+
+  const hasLostAllRows = await readWindow(store, { op: 'reload', upper, lower, limit }, result => {
+    if (result.emails.length === 0 && (upper || lower)) return true
+    show(result, upper ? result.geometry.aboveTop : 0)
+    return false
+  })
+  if (hasLostAllRows) await readWindow(store, NEWEST_ROWS, result => show(result, 0))
+}
+
+const prependNewerRows = async (store: EmailContext): Promise<void> => {
+  const { state } = store
+  const lower = cursorOf(state.emails[0])
+  if (state.windowHeadGap === 0 || !lower) return
+  await readWindow(store, { op: 'up', lower, limit: WINDOW_UP_PAGE }, result => {
+    const { emails, threads, truncated, geometry } = result
+    const fresh = selectFreshRows(state, emails)
+    if (fresh.length > 0) keepFirstRows(state, [...fresh, ...state.emails], threads)
+    const rowsAbove = geometry.aboveTop + (fresh[0] ? emails.indexOf(fresh[0]) : emails.length)
+    state.windowHeadGap = truncated ? rowsAbove : 0
+    state.windowTotal = geometry.total
+  })
+}
+
+const appendOlderRows = async (store: EmailContext): Promise<void> => {
+  const { state } = store
+  const upper = cursorOf(state.emails.at(-1))
+  // The bound is the first row of the answer.
+  await readWindow(store, { op: 'reload', upper, limit: LIST_PAGE_SIZE + 1 }, result => {
+    const fresh = selectFreshRows(state, result.emails)
+    takeListEnd(state, result)
+    if (fresh.length === 0) return
+    const rows = [...state.emails, ...fresh]
+    const trimmed = Math.max(0, rows.length - WINDOW_RETAIN)
+    setRows(state, rows.slice(trimmed), result.threads)
+    state.windowHeadGap += trimmed
+  })
+}
+
+/** Answers whether the window has moved. */
+const jump = async (store: EmailContext, target: JumpTarget): Promise<boolean> => {
+  const hasMoved = await readWindow(store, { op: 'jump', ...target, limit: WINDOW_UP_PAGE }, result => {
+    const { emails, geometry } = result
+    if (emails.length === 0) return false
+    store.generations.windowEpoch++
+    replaceWindow(store.state, result, geometry.aboveTop)
+    store.log.info(
+      `[EmailStore] window_jump rows:${emails.length} above_top:${geometry.aboveTop} total:${geometry.total}`,
+      `target:${'anchor' in target ? 'cursor' : target.targetIndex}`,
+    )
+    return true
+  })
+  return hasMoved === true
+}
+
+const moveToTop = async (store: EmailContext): Promise<boolean> => {
+  const hasMoved = await readWindow(store, NEWEST_ROWS, result => {
+    store.generations.windowEpoch++
+    replaceWindow(store.state, result, 0)
+    store.log.info(`[EmailStore] window_top rows:${result.emails.length} total:${result.geometry.total}`)
+    return true
+  })
+  return hasMoved === true
+}
+
+/**
+ * Answers what `apply` does, or null after a failed or overtaken read. `apply` runs in the same tick as the check, so
+ * nothing can come between them.
+ */
+const readWindow = async <Outcome>(
+  store: EmailContext,
+  span: Span,
+  apply: (result: ListWindowResult) => Outcome,
+): Promise<Outcome | null> => {
+  const { generations, mail, log } = store
+  const view = readListView(store)
+  if (!view) return null
+  const isSameList = fenceList(store)
+  const epoch = generations.windowEpoch
+  try {
+    const result = await mail.listWindowRead({ ...view, ...readListFilters(store), ...span })
+    return isSameList() && generations.windowEpoch === epoch ? apply(result) : null
+  } catch (error) {
+    log.debug(`[EmailStore] window read failed op:${span.op} reason:${messageOf(error)}`)
+    return null
+  }
+}
+
+/**
+ * Who has read from the top passes a `headGap` of 0, not the counted one: that may include rows that a waiting change
+ * hides, and would shut new mail out.
+ */
+const replaceWindow = (state: EmailState, result: ListWindowResult, headGap: number): void => {
+  takeListEnd(state, result)
+  state.threadsMetadata = new Map()
+  keepFirstRows(state, result.emails, result.threads)
+  state.windowHeadGap = Math.max(0, headGap)
+}
+
+const takeListEnd = (state: EmailState, { geometry, hasMoreBelow, truncated }: ListWindowResult): void => {
+  state.windowTotal = geometry.total
+  if (hasMoreBelow !== null) state.listHasMore = hasMoreBelow || truncated
+}
+
+const keepFirstRows = (state: EmailState, rows: readonly EmailRow[], threads: ThreadMetadataById): void => {
+  setRows(state, rows.slice(0, WINDOW_RETAIN), threads)
+  if (rows.length > WINDOW_RETAIN) state.listHasMore = true
+}
+
+/** The metadata of a conversation leaves with its last row. */
+const setRows = (state: EmailState, rows: readonly EmailRow[], threads: ThreadMetadataById): void => {
+  const threadIds = new Set(rows.map(({ threadId }) => threadId))
+  const known = [...state.threadsMetadata, ...Object.entries(threads)]
+  state.threadsMetadata = new Map(known.filter(([threadId]) => threadIds.has(threadId)))
+  state.emails = rows
+}
+
+const selectFreshRows = (state: EmailState, rows: readonly EmailRow[]): readonly EmailRow[] => {
+  const shownIds = new Set(state.emails.map(({ id }) => id))
+  return rows.filter(({ id }) => id && !shownIds.has(id))
+}
+
+const countStickyIds = (state: EmailState): number =>
+  state.activeFilter === 'unread' || state.filterFlagged
+    ? state.unreadStickyEmailIds.size + state.unreadStickyThreadIds.size
+    : 0

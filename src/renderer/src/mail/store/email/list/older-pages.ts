@@ -1,0 +1,115 @@
+// The rows below the window. They always come from the cache; a server's page only deepens that. So no gap can open
+// between two pages, and one set of rules decides what a filter or a tab shows.
+
+import { cursorOf } from '#shared/mail/list-cursor.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AccountFolder, StateFilters } from '#shared/types/mail-lists.ts'
+import type { EmailContext } from '../context.ts'
+import { fenceList, LIST_PAGE_SIZE, type ListView, readListView } from './view-selector.ts'
+
+type Store = EmailContext<'loadWindowDown'>
+
+const MAX_STARVED_RETRIES = 3
+const STARVED_RETRY_DELAY_MS = 1500
+/** How many pages of mail that is cached already one load may read through. */
+const MAX_PAGES_TO_PASS_FLOOR = 40
+
+const NO_CURSOR = { pageToken: null, beforeDate: null }
+
+export const olderPages = (store: Store) => {
+  const { state, generations, user } = store
+  let starvedRetries = 0
+  let cancelStarvedRetry = () => {}
+
+  /** `reason` is "auto_fill" when the user has not asked for it. */
+  const loadMoreEmails = async (reason: string): Promise<void> => {
+    const view = readListView(store)
+    if (!view || !state.listHasMore || state.listLoadingMore) return
+    const generation = generations.listLoad
+    const isSameList = fenceList(store)
+    cancelStarvedRetry()
+    if (reason !== 'auto_fill') starvedRetries = 0
+
+    state.listLoadingMore = true
+    const hasGrown = await extendWindow(store, view, isSameList)
+    if (generations.listLoad === generation) state.listLoadingMore = false
+    if (!isSameList()) return
+
+    state.loadMoreFailed = !hasGrown && state.listHasMore
+    if (!state.loadMoreFailed) starvedRetries = 0
+    else if (starvedRetries++ < MAX_STARVED_RETRIES) {
+      const retry = () => isSameList() && void loadMoreEmails('auto_fill')
+      cancelStarvedRetry = user.setTimeout(retry, STARVED_RETRY_DELAY_MS)
+    }
+  }
+
+  return {
+    loadMoreEmails,
+    resetOlderPages(): void {
+      cancelStarvedRetry()
+      starvedRetries = 0
+      state.loadMoreCursor = NO_CURSOR
+      state.listLoadingMore = false
+      state.loadMoreFailed = false
+    },
+  }
+}
+
+/** Answers whether the window has another end now. A reload may have brought the rows first, which counts too. */
+const extendWindow = async (store: Store, view: ListView, isSameList: () => boolean): Promise<boolean> => {
+  const { state, mail, actions, log } = store
+  const lastId = state.emails.at(-1)?.id
+  const hasGrown = () => state.emails.at(-1)?.id !== lastId
+
+  await actions.loadWindowDown()
+  if (!isSameList() || hasGrown() || !state.listHasMore || store.listSearchParam()) return hasGrown()
+  try {
+    if ('folderKey' in view) await mail.loadMoreAggregate({ ...view, ...readPulledFilter(store) })
+    else await pullBelowFloor(store, view, isSameList)
+  } catch (error) {
+    log.warn(`[EmailStore] older page failed reason:${messageOf(error)}`)
+    // The token may be what the server has refused.
+    if (isSameList()) state.loadMoreCursor = NO_CURSOR
+  }
+  if (isSameList() && !hasGrown()) await actions.loadWindowDown()
+  return hasGrown()
+}
+
+/** IMAP and Gmail cut a date to its day, so it can take several pages to get below what is cached. */
+const pullBelowFloor = async (store: Store, folder: AccountFolder, isSameList: () => boolean) => {
+  const { state, mail } = store
+  const floorMs = await readFloor(store, folder)
+  if (!isSameList()) return
+  // One millisecond above: the last page may have ended among the messages of that time.
+  const floorDate = floorMs === null ? null : new Date(floorMs + 1).toISOString()
+  if (!state.loadMoreCursor.pageToken) state.loadMoreCursor = { pageToken: null, beforeDate: floorDate }
+
+  for (let pages = 0; pages < MAX_PAGES_TO_PASS_FLOOR; pages++) {
+    const { pageToken, beforeDate } = state.loadMoreCursor
+    const page = await mail.listFromNetwork({
+      ...folder,
+      ...readPulledFilter(store),
+      ...(beforeDate && { beforeDate }),
+      ...(pageToken && { pageToken }),
+      limit: LIST_PAGE_SIZE,
+      includeBody: false,
+    })
+    if (!isSameList()) return
+    state.loadMoreCursor = { pageToken: page.pageToken, beforeDate }
+    if (!page.pageToken || floorMs === null || page.emails.some(({ date }) => Date.parse(date) < floorMs))
+      return
+  }
+}
+
+/** Down to where the viewed list is known to be complete. Null when nothing is: any start but the top leaves a gap. */
+const readFloor = async ({ state, internal, mail }: Store, folder: AccountFolder): Promise<number | null> => {
+  const lastRowMs = cursorOf(state.emails.at(-1))?.ts ?? Number.POSITIVE_INFINITY
+  // A list that was loaded before the folder's first sync has not heard of a floor.
+  const syncedMs =
+    internal.cacheSyncedOldestDateTs ?? (await mail.listFromCache({ ...folder, limit: 1 })).syncedOldestDateTs
+  return typeof syncedMs === 'number' ? Math.min(syncedMs, lastRowMs) : null
+}
+
+/** Never both: a page of mail that is unread and flagged lowers the floor of no list. */
+const readPulledFilter = ({ state }: Store): StateFilters =>
+  state.filterFlagged ? { filterFlagged: true } : { filterUnread: state.activeFilter === 'unread' }

@@ -1,0 +1,84 @@
+// "E-mails updated" comes for every written page and queued change. A burst of them costs one pass of refreshes.
+
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { EmailsUpdate } from '#shared/types/mail-events.ts'
+import type { EmailContext } from '../context.ts'
+
+type Store = EmailContext<
+  | 'refreshCachedThreads'
+  | 'refreshDraftsCount'
+  | 'refreshFailedDraftIds'
+  | 'refreshFolderStats'
+  | 'refreshInboxUnread'
+  | 'refreshMaskedFolderUnread'
+  | 'reloadListFromCache'
+  | 'scheduleUnreadCountsRefresh'
+>
+
+type Refreshes = {
+  threadAccountIds: Set<string>
+  countAccountIds: Set<string>
+  needsFolderStats: boolean
+  needsListReload: boolean
+}
+
+/** From the first event of a burst. Later ones do not postpone it, or a long sync would show nothing. */
+const EMAILS_UPDATED_FLUSH_MS = 300
+
+/** Answers the listener. */
+export const createEmailUpdates = (store: Store) => {
+  const { user } = store
+  const burst = user.state<{ refreshes: Refreshes | null }>(() => ({ refreshes: null }))
+
+  const startBurst = (): Refreshes => {
+    const refreshes = {
+      threadAccountIds: new Set<string>(),
+      countAccountIds: new Set<string>(),
+      needsFolderStats: false,
+      needsListReload: false,
+    }
+    user.setTimeout(() => {
+      burst.refreshes = null
+      runRefreshes(store, refreshes)
+    }, EMAILS_UPDATED_FLUSH_MS)
+    return refreshes
+  }
+
+  return (update: EmailsUpdate): void => {
+    burst.refreshes ??= startBurst()
+    noteUpdate(store, burst.refreshes, update)
+  }
+}
+
+const noteUpdate = (store: Store, refreshes: Refreshes, update: EmailsUpdate): void => {
+  const { state, actions } = store
+  const { accountId, folderId, folderIds } = update
+  const account = store.findAccount(accountId)
+  /** A folder that the roster does not know yet may be any of those that were touched. */
+  const mayTouch = (id: string | null) => !folderIds || id === null || folderIds.includes(id)
+
+  const touchesDrafts = mayTouch(resolveFolderId(account, 'drafts'))
+  if (touchesDrafts || mayTouch(resolveFolderId(account, 'inbox'))) refreshes.countAccountIds.add(accountId)
+
+  const showsAllAccounts = state.activeAccountId === null && state.activeFolderKey !== null
+  if (!showsAllAccounts && store.activeAccount.value?.id !== accountId) return
+  if (touchesDrafts) void actions.refreshFailedDraftIds(accountId)
+  refreshes.threadAccountIds.add(accountId)
+  actions.scheduleUnreadCountsRefresh()
+
+  const viewedId = account && store.activeFolderIdFor(account)
+  const touchesList = folderId === null ? mayTouch(viewedId) : folderId === viewedId
+  if (touchesList) refreshes.needsListReload = true
+  if (touchesList || folderId !== null) refreshes.needsFolderStats = true
+}
+
+const runRefreshes = ({ actions }: Store, refreshes: Refreshes): void => {
+  for (const accountId of refreshes.threadAccountIds) void actions.refreshCachedThreads(accountId)
+  for (const accountId of refreshes.countAccountIds) {
+    void actions.refreshInboxUnread(accountId)
+    void actions.refreshDraftsCount(accountId)
+  }
+  void actions.refreshMaskedFolderUnread()
+  if (refreshes.needsFolderStats) void actions.refreshFolderStats()
+  if (refreshes.needsListReload) void actions.reloadListFromCache()
+}

@@ -1,0 +1,49 @@
+// Adding a mailbox happens in the browser. These pushes tell how far it has come.
+
+import { watch } from 'vue'
+import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import type { EmailContext } from '../context.ts'
+import { awaitedMail } from './awaited-mail.ts'
+
+const OAUTH_BIND_PENDING_TIMEOUT_MS = 90_000
+
+/** The function that it answers follows the pushes until it is stopped. */
+export const createNewMailboxPushes = (store: EmailContext<'notifyAliasMerged' | 'notifyMailBindFailed'>) => {
+  const { state, user, roster, actions } = store
+  let cancelTimeout = () => {}
+
+  const endBindPending = (): void => {
+    cancelTimeout()
+    state.oauthBindPending = false
+  }
+
+  const takeOauthReturn = (outcome: OauthReturn): void => {
+    endBindPending()
+    if (!outcome.ok) {
+      if (outcome.flow === 'mail_bind') actions.notifyMailBindFailed(outcome)
+      return
+    }
+    actions.notifyAliasMerged(outcome)
+    if (roster.accounts.length > 0) return
+    state.oauthBindPending = true
+    cancelTimeout = user.setTimeout(endBindPending, OAUTH_BIND_PENDING_TIMEOUT_MS)
+  }
+
+  return (): (() => void) => {
+    const stops = [
+      user.listen(main =>
+        awaitedMail(main)?.onAddAccountPending?.(({ provider }) => {
+          state.addAccountPending = provider
+        }),
+      ),
+      user.listen(main => main.mail?.onOauthReturn(takeOauthReturn)),
+      watch(
+        () => roster.accounts.length > 0,
+        hasAccounts => hasAccounts && endBindPending(),
+      ),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }
+}

@@ -1,0 +1,75 @@
+// The two signs of new mail: the badge count of enhanced notifications, and the plain dot while those are off.
+
+import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { EmailContext } from '../context.ts'
+import { awaitedMail } from './awaited-mail.ts'
+
+type Store = EmailContext<'persistHasNewMail'>
+
+type Stop = () => void
+
+/** The function that it answers follows the pushes until it is stopped or `isCurrent` fails. */
+export const createNotificationPushes =
+  (store: Store) =>
+  (isCurrent: () => boolean): Stop => {
+    let isStopped = false
+    const isFollowing = () => !isStopped && isCurrent()
+    const stops = [followSetting, followBadge, followDot].map(follow => follow(store, isFollowing))
+    return () => {
+      isStopped = true
+      for (const stop of stops) stop()
+      if (!isCurrent()) return
+      store.internal.enhancedNotificationsEnabled = false
+      store.internal.notificationUnreadCount = 0
+    }
+  }
+
+/** A change of the setting is announced as an update of the accounts, also without a list of them. */
+const followSetting = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
+  let latestRead = 0
+  const readSetting = async (): Promise<void> => {
+    const read = ++latestRead
+    const answer = await callMain(main => awaitedMail(main)?.getNotificationSettings?.())
+    if (answer.success && isFollowing() && read === latestRead)
+      internal.enhancedNotificationsEnabled = answer.data?.enhanced_notifications_enabled === true
+  }
+  void readSetting()
+  return user.listen(main => main.mail?.onAccountsUpdated(() => isFollowing() && void readSetting()))
+}
+
+const followBadge = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
+  let hasPushedCount = false
+  const stop = user.listen(main =>
+    awaitedMail(main)?.onNotificationBadgeUpdated?.(count => {
+      hasPushedCount = true
+      if (isFollowing()) internal.notificationUnreadCount = count
+    }),
+  )
+  void callMain(main => awaitedMail(main)?.getNotificationBadgeCount?.()).then(answer => {
+    if (answer.success && typeof answer.data === 'number' && isFollowing() && !hasPushedCount)
+      internal.notificationUnreadCount = answer.data
+  })
+  return stop
+}
+
+const followDot = ({ internal, generations, user, actions }: Store, isFollowing: () => boolean): Stop => {
+  const generation = generations.legacyBadge
+  void callMainPlain(main => main.config?.getHasNewMail()).then(stored => {
+    const isLatest = isFollowing() && generations.legacyBadge === generation
+    if (stored.success && stored.data && isLatest && !internal.mailViewActive)
+      internal.legacyHasNewMail = true
+  })
+  return user.listen(main =>
+    main.mail?.onNewMailArrived(
+      ({ enhancedNotificationsEnabled = internal.enhancedNotificationsEnabled }) => {
+        if (!isFollowing() || enhancedNotificationsEnabled) return
+        if (internal.mailViewActive || internal.legacyHasNewMail) return
+        generations.legacyBadge++
+        internal.legacyHasNewMail = true
+        actions.persistHasNewMail(true)
+        sendEvent('mail_new_badge_shown')
+      },
+    ),
+  )
+}

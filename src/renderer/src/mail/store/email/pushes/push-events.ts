@@ -1,0 +1,130 @@
+// Joins the store to the pushes of the main process, for as long as the mail screen is mounted.
+
+import { readFromMain } from '#renderer/core/bridge.ts'
+import { maskedFolderKey } from '#shared/mail/folder-ids.ts'
+import { findFolderById } from '#shared/mail/folder-tree.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AccountsUpdate, FolderSyncEnd, FolderSyncStart } from '#shared/types/mail-events.ts'
+import type { AccountFolder } from '#shared/types/mail-lists.ts'
+import { deriveGroupReadParams } from '../../../group-read.ts'
+import type { EmailContext } from '../context.ts'
+import { createEmailUpdates } from './email-updates.ts'
+import { createNewMailboxPushes } from './new-mailbox-pushes.ts'
+import { createNotificationPushes } from './notification-pushes.ts'
+
+type Store = Parameters<typeof createEmailUpdates>[0] &
+  Parameters<typeof createNewMailboxPushes>[0] &
+  Parameters<typeof createNotificationPushes>[0] &
+  EmailContext<
+    'handleEmailGone' | 'reconcileActiveSelection' | 'settleFirstSync' | 'syncEventMatchesActiveView'
+  >
+
+type EmailReference = Readonly<{ accountId: string; emailId: string }>
+
+export const pushEvents = (store: Store) => {
+  const { internal, user, roster, actions } = store
+  const takeEmailsUpdate = createEmailUpdates(store)
+  const followNewMailbox = createNewMailboxPushes(store)
+  const followNotifications = createNotificationPushes(store)
+
+  /** Answers the function that detaches. A sign-out detaches too. */
+  const attachEventBus = (): (() => void) => {
+    if (!readFromMain(main => main.mail)) return () => {}
+    const generation = ++store.generations.attachment
+    const isCurrent = () => store.generations.attachment === generation
+    const removers = [
+      // First, so that the roster has a pushed list before the listeners below hear of it.
+      roster.attach(),
+      followNotifications(isCurrent),
+      user.listen(main => main.mail?.onAccountsUpdated(update => isCurrent() && takeAccounts(store, update))),
+      user.listen(main => main.mail?.onEmailsUpdated(takeEmailsUpdate)),
+      user.listen(main => main.mail?.onFolderSyncStarted(folder => takeSyncStart(store, folder))),
+      user.listen(main => main.mail?.onFolderSyncCompleted(end => takeSyncEnd(store, end))),
+      followNewMailbox(),
+      user.listen(main => main.mail?.onEmailDetailUpdated(email => void rereadShownEmail(store, email))),
+      user.listen(main =>
+        main.mail?.onEmailRemoved(({ accountId, emailId }) => {
+          if (isInScope(store, accountId)) actions.handleEmailGone(emailId, 'removed')
+        }),
+      ),
+      user.listen(main =>
+        main.mail?.onEmailUnmappedFromFolder(({ accountId, folderId, emailId }) => {
+          if (actions.syncEventMatchesActiveView(accountId, folderId))
+            actions.handleEmailGone(emailId, 'unmapped')
+        }),
+      ),
+    ]
+    return () => {
+      for (const remove of removers.splice(0)) remove()
+      // Nobody would hear that these syncs have ended.
+      if (isCurrent()) internal.syncingFolders = new Map()
+    }
+  }
+
+  return { attachEventBus }
+}
+
+const takeAccounts = (store: Store, update: AccountsUpdate): void => {
+  const { actions } = store
+  const { accounts, createdFolderId: folderId, createdFolderAccountId } = update
+  if (!Array.isArray(accounts)) return
+  actions.reconcileActiveSelection(accounts)
+  for (const { id } of accounts) {
+    void actions.refreshInboxUnread(id)
+    void actions.refreshDraftsCount(id)
+  }
+  void actions.refreshMaskedFolderUnread()
+
+  if (!folderId) return
+  const accountId = createdFolderAccountId ?? accounts.find(account => findFolderById(account, folderId))?.id
+  if (accountId) requestFolderReveal(store, { accountId, folderId })
+}
+
+const requestFolderReveal = ({ state }: Store, folder: AccountFolder): void => {
+  state.pendingFolderReveal = folder
+}
+
+const takeSyncStart = ({ internal }: Store, folder: FolderSyncStart): void => {
+  internal.syncingFolders = new Map(internal.syncingFolders).set(syncKeyOf(folder), folder)
+}
+
+const takeSyncEnd = (store: Store, end: FolderSyncEnd): void => {
+  const { state, internal, actions } = store
+  if (actions.syncEventMatchesActiveView(end.accountId, end.folderId)) {
+    const ok = end.ok === true
+    if (ok && internal.listErrorSource === 'sync') store.clearListError()
+    internal.viewSyncSettledCount++
+    internal.viewSyncLastOk = ok
+    if (state.listAwaitingFirstSync) void actions.settleFirstSync(ok)
+  }
+  const remaining = new Map(internal.syncingFolders)
+  if (remaining.delete(syncKeyOf(end))) internal.syncingFolders = remaining
+}
+
+const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailReference): Promise<void> => {
+  const { state, user, mail, log } = store
+  const findMember = () => state.thread?.find(({ id }) => id === emailId)
+  if (!isInScope(store, accountId) || !store.findAccount(accountId) || !state.selectedEmailId) return
+  if (state.selectedEmailId !== emailId && !findMember()) return
+
+  const isSameUser = user.fence()
+  try {
+    // A background refresh after this read would push the same event again.
+    const read = await mail.readEmail({ emailId, accountId, skipSilentRefresh: true })
+    if (!isSameUser()) return
+    const shown = state.detail?.id === emailId ? state.detail : findMember()
+    const groupId = shown?.groupId || deriveGroupReadParams(shown, null, state.activeFolderId)?.groupId
+    const fresh = groupId ? { ...read, groupId } : read
+    if (state.selectedEmailId === emailId) state.detail = fresh
+    if (state.thread && findMember())
+      state.thread = state.thread.map(member => (member.id === emailId ? fresh : member))
+  } catch (error) {
+    log.debug(`[EmailStore] detail refresh failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+}
+
+/** An event that names no account may be about any. */
+const isInScope = ({ state }: Store, accountId: string | null): boolean =>
+  state.activeAccountId === null || accountId === null || accountId === state.activeAccountId
+
+const syncKeyOf = ({ accountId, folderId }: AccountFolder): string => maskedFolderKey(accountId, folderId)
