@@ -17,6 +17,8 @@ export type SettingsTab =
 type SettingsOptions = Readonly<{
   /** The setting that gets the focus. */
   focus?: 'aiWriteOpen'
+  /** Starts adding a mailbox, at this provider where one is known. */
+  addMailbox?: Readonly<{ mailProvider: string | undefined }>
 }>
 type SettingsRequest = SettingsOptions & Readonly<{ tab: SettingsTab }>
 

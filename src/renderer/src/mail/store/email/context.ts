@@ -2,11 +2,13 @@
 
 import { computed } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isScheduledFolderId, isSnoozedFolderId } from '#shared/mail/folder-ids.ts'
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { listCategoryTabs } from '../../category-tabs.ts'
 import { useMail } from '../../mail-facade.ts'
 import { useAccountsStore } from '../accounts.ts'
 import type { SharedActions } from './shared-actions.ts'
@@ -51,9 +53,17 @@ export const createEmailContext = () => {
   const categoryScope = computed(() =>
     state.activeFolderKey === 'inbox' ? (state.activeAccountId ?? ALL_ACCOUNTS_SCOPE) : null,
   )
-  const category = computed(
-    (): InboxCategory => (categoryScope.value && internal.inboxCategories.get(categoryScope.value)) || 'all',
-  )
+  const categoryTabs = computed(() => {
+    const accountIds = state.activeAccountId ? [state.activeAccountId] : roster.accounts.map(({ id }) => id)
+    return categoryScope.value ? listCategoryTabs(accountIds, appPreferences.unifiedCategoriesEnabled) : []
+  })
+  const isCategoryAvailable = (tab: InboxCategory): boolean =>
+    tab === 'all' || categoryTabs.value.includes(tab)
+  /** A chosen tab that the inbox has lost, with a setting or an account, would filter the list unseen. */
+  const category = computed((): InboxCategory => {
+    const chosen = categoryScope.value && internal.inboxCategories.get(categoryScope.value)
+    return chosen && isCategoryAvailable(chosen) ? chosen : 'all'
+  })
   const listSearchParam = (): string | undefined => state.listSearchTerm.trim() || undefined
   const selector = computed(() =>
     JSON.stringify([
@@ -80,6 +90,8 @@ export const createEmailContext = () => {
     isScheduledView: computed(() => isScheduledFolderId(state.activeFolderId)),
     isSnoozedView: computed(() => isSnoozedFolderId(state.activeFolderId)),
     categoryScope,
+    categoryTabs,
+    isCategoryAvailable,
     category,
     listSearchParam,
     findAccount,

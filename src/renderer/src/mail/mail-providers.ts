@@ -1,0 +1,21 @@
+// The provider at which an address really receives its mail, as the backend names it when a connected mailbox is not
+// that place.
+
+import { requestSettings } from '#renderer/core/shell-requests.ts'
+
+const NAME_KEYS: ReadonlyMap<string, string> = new Map([
+  ['google', 'mail.providerName.google'],
+  ['gmail', 'mail.providerName.google'],
+  ['icloud', 'mail.providerName.icloud'],
+  ['yahoo', 'mail.providerName.yahoo'],
+  ['naver', 'mail.providerName.naver'],
+  ['daum', 'mail.providerName.daum'],
+  ['kakao', 'mail.providerName.kakao'],
+])
+
+/** Null for a provider that has no name in the messages. */
+export const mailProviderNameKey = (mailProvider: string | undefined): string | null =>
+  NAME_KEYS.get(mailProvider ?? '') ?? null
+
+export const openAddMailbox = (mailProvider: string | undefined): void =>
+  requestSettings('accounts', { addMailbox: { mailProvider } })

@@ -1,0 +1,94 @@
+// Whose mail the view shows: one account's or that of all. The choice is restored at the start and follows the roster.
+
+import { watch } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { Account } from '#shared/types/account.ts'
+import { accountOwnsFolderId } from '../../../account-rules.ts'
+import type { EmailContext } from '../context.ts'
+import type { ListTarget } from '../state.ts'
+import { readStoredChoice, storeChoice } from './stored-choices.ts'
+
+/** Stored in place of an account's id. */
+const ALL_ACCOUNTS = 'all'
+
+export const accountScope = (store: EmailContext) => {
+  const { state, user, roster, activeAccount } = store
+  const start = user.state(() => ({ hasChosenScope: false }))
+
+  const showInbox = (): void => {
+    state.activeFolderKey = 'inbox'
+    state.activeFolderId = null
+  }
+
+  /** The view of all accounts finds its folders by key, so of the ids only Scheduled and Snoozed mean something there. */
+  const canShowFolder = (accountId: string | null, folderId: string): boolean =>
+    accountId ? accountOwnsFolderId(store.findAccount(accountId), folderId) : isVirtualFolderId(folderId)
+
+  const chooseFirstScope = (accounts: readonly Account[]): void => {
+    const stored = readStoredChoice('accountScope', roster.userId)
+    if (stored === ALL_ACCOUNTS) {
+      sendEvent('mail_scope_restored', { scope: 'aggregate' })
+      return
+    }
+    const restored = accounts.find(({ id }) => id === stored)
+    state.activeAccountId = restored?.id ?? selectDefaultAccountId(accounts)
+    if (restored) sendEvent('mail_scope_restored', { scope: 'account' })
+  }
+
+  // Screens also write the field themselves. Not synchronous: at a sign-out the user's id is gone by then.
+  watch(
+    () => state.activeAccountId,
+    accountId => storeChoice('accountScope', roster.userId, accountId ?? ALL_ACCOUNTS),
+  )
+
+  return {
+    /** Null shows all accounts. */
+    setAccountScope(accountId: string | null): void {
+      if (accountId === state.activeAccountId) return
+      if (state.activeFolderId && !canShowFolder(accountId, state.activeFolderId)) showInbox()
+      state.activeAccountId = accountId
+    },
+
+    /** A push that comes before the user is known leaves the first choice to the load, which can read what is stored. */
+    reconcileActiveSelection(
+      accounts: readonly Account[],
+      isBoot = !roster.accountsInitialized && roster.userId !== null,
+    ): void {
+      if (accounts.length === 0) return
+      if (state.activeAccountId && !accounts.some(({ id }) => id === state.activeAccountId)) {
+        showInbox()
+        state.activeAccountId = selectDefaultAccountId(accounts)
+      } else if (isBoot && !state.activeAccountId && !start.hasChosenScope) chooseFirstScope(accounts)
+      start.hasChosenScope ||= isBoot
+    },
+
+    /** The folders whose mail the list shows. Null while the view names none. */
+    activeViewListTarget(): ListTarget | null {
+      const { activeAccountId: accountId, activeFolderKey: folderKey } = state
+      if (accountId) {
+        const folderId = activeAccount.value && store.activeFolderIdFor(activeAccount.value)
+        return folderId ? { kind: 'single', accountId, folderId, scope: [{ accountId, folderId }] } : null
+      }
+      if (!folderKey) return null
+      const scope = roster.accounts.flatMap(account => {
+        const folderId = resolveFolderId(account, folderKey)
+        return folderId ? [{ accountId: account.id, folderId }] : []
+      })
+      return { kind: 'aggregate', folderKey, scope }
+    },
+
+    syncEventMatchesActiveView(accountId: string, folderId: string): boolean {
+      const account = store.findAccount(accountId)
+      if (!account) return false
+      if (!state.activeAccountId) return resolveFolderId(account, state.activeFolderKey) === folderId
+      return accountId === state.activeAccountId && store.activeFolderIdFor(account) === folderId
+    },
+  }
+}
+
+const selectDefaultAccountId = (accounts: readonly Account[]): string | null => {
+  const connected = accounts.filter(({ isConnected }) => isConnected)
+  return (connected.find(({ isDefault }) => isDefault) ?? connected[0] ?? accounts[0])?.id ?? null
+}

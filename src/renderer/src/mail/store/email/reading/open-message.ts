@@ -1,0 +1,131 @@
+// Shows the selected message. A member of the open conversation shows at once. Any other is read from the main process,
+// one at a time, so that a burst of clicks costs one read for the message where the user stops.
+
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { EmailContext } from '../context.ts'
+import { createMessageReader, type MessageReader } from './message-reads.ts'
+import { type Opening, runSlowOpen, type SlowOpenContext } from './slow-open.ts'
+
+/** Who walks through a conversation by key should not fetch the files of every message on the way. */
+const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
+
+export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThreadMembers'>) => {
+  const { state, user, log, actions } = store
+  const work = user.state(() => ({
+    latestOpen: Symbol('open'),
+    lastSlowOpen: Promise.resolve(),
+    runningTopUps: new Set<string>(),
+  }))
+
+  /** Select the row first: only the selected message is shown. `prefetched` spares the read. Never rejects. */
+  const openReadingEmail = async (row: EmailRow, prefetched?: EmailOpenResponse | null): Promise<void> => {
+    if (store.isScheduledView.value) return showAsListed(row)
+    if (!canOpen(row)) {
+      state.detailLoading = false
+      return
+    }
+    const opening = startOpening(row)
+    const member = appPreferences.conversationViewEnabled && state.thread?.find(({ id }) => id === row.id)
+    if (member && hasBody(member)) return showHeldMember(opening, member)
+    if (member && (await showMemberAndReadBody(opening, member)) === 'ended') return
+
+    state.detail = null
+    state.thread = null
+    state.detailLoading = true
+    state.detailError = null
+    if (row.threadId) void actions.loadLocalThreadMembers(row.threadId, row.accountId)
+    await (prefetched ? runSlowOpen(store, opening, prefetched) : queueSlowOpen(opening))
+  }
+
+  const showAsListed = (row: EmailRow): void => {
+    state.detail = row
+    state.thread = null
+    state.detailLoading = false
+    state.detailError = null
+  }
+
+  const canOpen = ({ id, accountId }: EmailRow): boolean => {
+    if (!id) return false
+    if (store.findAccount(accountId)) return true
+    const details = accountId
+      ? `account_not_registered email_id:${id} account_id:${accountId}`
+      : `row_missing_account_id email_id:${id}`
+    log.error(`[EmailStore] openReadingEmail aborted reason:${details}`)
+    return false
+  }
+
+  const startOpening = (row: EmailRow): Opening => {
+    const open = Symbol('open')
+    work.latestOpen = open
+    state.detailError = null
+    return {
+      row,
+      reader: createMessageReader(store, row),
+      isCurrent: () => work.latestOpen === open && state.selectedEmailId === row.id,
+    }
+  }
+
+  const showHeldMember = ({ row, reader, isCurrent }: Opening, member: EmailRow): void => {
+    state.detail = reader.withGroupId(member)
+    state.detailLoading = false
+    if (!lacksAttachmentList(member)) return
+    user.setTimeout(() => {
+      if (isCurrent()) void topUpAttachments(row, reader)
+      else log.debug(`[EmailStore] inline top-up skipped stale email_id:${row.id}`)
+    }, INLINE_ATTACHMENT_TOP_UP_SETTLE_MS)
+  }
+
+  const topUpAttachments = async (row: EmailRow, reader: MessageReader): Promise<void> => {
+    const { runningTopUps } = work
+    const key = `${row.accountId}\0${row.id}`
+    if (runningTopUps.has(key))
+      return log.debug(`[EmailStore] inline top-up skipped duplicate email_id:${row.id}`)
+    const isSameUser = user.fence()
+    runningTopUps.add(key)
+    const email = await reader.fetch({ forceRemote: true }).catch(() => null)
+    runningTopUps.delete(key)
+    // A later open of the same message has left the top-up to this one, so only the selection counts.
+    if (email?.attachments && isSameUser() && state.selectedEmailId === row.id) showInThread(email)
+  }
+
+  const showMemberAndReadBody = async (opening: Opening, member: EmailRow): Promise<'ended' | 'failed'> => {
+    state.detailLoading = false
+    if (state.detail?.id === member.id && hasBody(state.detail)) return 'ended'
+    state.detail = member
+    try {
+      const email = await opening.reader.fetch()
+      if (opening.isCurrent()) showInThread(email)
+      return 'ended'
+    } catch (error) {
+      if (!opening.isCurrent()) return 'ended'
+      log.warn(
+        `[EmailStore] same-thread body fetch failed, falling back to slow path email_id:${member.id} reason:${messageOf(error)}`,
+      )
+      return 'failed'
+    }
+  }
+
+  const showInThread = (email: EmailRow): void => {
+    state.thread &&= state.thread.map(member => (member.id === email.id ? email : member))
+    state.detail = email
+  }
+
+  const queueSlowOpen = (opening: Opening): Promise<void> => {
+    work.lastSlowOpen = work.lastSlowOpen.then(() =>
+      opening.isCurrent()
+        ? runSlowOpen(store, opening)
+        : log.debug(`[EmailStore] openReadingEmail skipped stale queued email_id:${opening.row.id}`),
+    )
+    return work.lastSlowOpen
+  }
+
+  return { openReadingEmail }
+}
+
+const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)
+
+const lacksAttachmentList = ({ attachments, hasAttachments, htmlBody }: EmailRow): boolean =>
+  !attachments?.length && (hasAttachments === true || extractReferencedCids(htmlBody).size > 0)

@@ -1,0 +1,80 @@
+// Which message is selected, and which one was when the user left a folder.
+
+import { computed, watch } from 'vue'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { EmailContext } from '../context.ts'
+
+type View = readonly [accountId: string | null, folderKey: FolderKey | null, folderId: string | null]
+
+type Memory = {
+  /** Stands for the selection while no list holds it: the window has moved on, or a link has led to it. */
+  markedRow: EmailRow | null
+  lastSelectedByFolder: ReadonlyMap<string, string>
+}
+
+export const selection = ({ state, user, findEmailRow, actions }: EmailContext<'openReadingEmail'>) => {
+  const memory = user.state<Memory>(() => ({ markedRow: null, lastSelectedByFolder: new Map() }))
+
+  const markSelectedById = (emailId: string, threadId: string | null): void => {
+    state.selectedEmailId = emailId
+    state.selectedThreadId = threadId
+    memory.markedRow = null
+  }
+
+  const markSelected = (email: EmailRow): void => {
+    markSelectedById(email.id, email.threadId ?? null)
+    memory.markedRow = email
+  }
+
+  const consumePendingRestore = (): void => {
+    state.pendingRestoreEmailId = null
+  }
+
+  const restoreSelection = (): void => {
+    const row = state.emails.find(({ id }) => id === state.pendingRestoreEmailId)
+    if (!row) return
+    const isOpenAlready =
+      state.selectedEmailId === row.id && (state.detailLoading || state.detail?.id === row.id)
+    consumePendingRestore()
+    markSelected(row)
+    if (!isOpenAlready) void actions.openReadingEmail(row)
+  }
+  watch([() => state.emails, () => state.pendingRestoreEmailId], restoreSelection)
+
+  return {
+    selection: computed((): EmailRow | null => {
+      const emailId = state.selectedEmailId
+      if (!emailId) return null
+      const unlisted = [state.detail, ...(state.thread ?? []), memory.markedRow]
+      return findEmailRow(emailId) ?? unlisted.find(row => row?.id === emailId) ?? null
+    }),
+    markSelected,
+    markSelectedById,
+    consumePendingRestore,
+
+    clearSelection(): void {
+      state.selectedEmailId = null
+      state.selectedThreadId = null
+      state.detail = null
+      state.thread = null
+      // An open that still runs is stale from here on, and would never end its loading.
+      state.detailLoading = false
+      state.detailError = null
+      memory.markedRow = null
+    },
+
+    /** Without an e-mail it forgets the view's selection. */
+    rememberSelection(...[accountId, folderKey, folderId, emailId]: [...View, emailId: string | null]): void {
+      const remembered = new Map(memory.lastSelectedByFolder)
+      const key = memoryKeyOf([accountId, folderKey, folderId])
+      if (emailId) remembered.set(key, emailId)
+      else remembered.delete(key)
+      memory.lastSelectedByFolder = remembered
+    },
+    recallSelection: (...view: View): string | null =>
+      memory.lastSelectedByFolder.get(memoryKeyOf(view)) ?? null,
+  }
+}
+
+const memoryKeyOf = (view: View): string => view.join('\0')

@@ -1,0 +1,115 @@
+// Opens a message that the window does not hold: with `openEmail`, and where that fails with `readEmail`.
+
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { cutText } from '#shared/text/cut.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { EmailContext } from '../context.ts'
+import { isEmailGoneError, type MessageReader } from './message-reads.ts'
+
+export type SlowOpenContext = EmailContext<
+  'cacheThreadMembers' | 'fetchThreadMembers' | 'handleEmailGone' | 'reportActionError'
+>
+
+export type Opening = Readonly<{
+  row: EmailRow
+  reader: MessageReader
+  /** False once another message is selected, a later open has started or the user has signed out. */
+  isCurrent(): boolean
+}>
+
+const LOGGED_SUBJECT_LENGTH = 60
+
+/** Never rejects: later opens wait behind it. */
+export const runSlowOpen = async (
+  store: SlowOpenContext,
+  opening: Opening,
+  prefetched?: EmailOpenResponse,
+): Promise<void> => {
+  const { row, reader, isCurrent } = opening
+  if (!isCurrent()) return
+  if (reader.isGroupMessage && !prefetched) return readInstead(store, opening)
+  try {
+    await showOpened(store, opening, prefetched ?? (await reader.open()))
+  } catch (error) {
+    if (isEmailGoneError(error)) return closeGoneMessage(store, opening)
+    store.log.warn(
+      `[EmailStore] openEmail primary failed (will fall back to readEmail) ${describeRow(store, row)} reason:${messageOf(error)}`,
+    )
+    if (isCurrent()) await readInstead(store, opening)
+  }
+}
+
+const showOpened = async (
+  { state, mail, actions }: SlowOpenContext,
+  { row, reader, isCurrent }: Opening,
+  answer: EmailOpenResponse,
+): Promise<void> => {
+  if (!isCurrent()) return
+  const threadId = answer.email.threadId || row.threadId
+  const email = reader.withGroupId(answer.email)
+  state.detail = email
+  state.detailLoading = false
+  if (!answer.isThread || !answer.threadMessages?.length || !threadId || !showsConversations()) {
+    state.thread = null
+    return
+  }
+  const members = await mail.getLocalThreadMembers({
+    threadId,
+    accountId: row.accountId,
+    folderId: state.activeFolderKey ?? undefined,
+    headersOnly: true,
+  })
+  if (!isCurrent() || !showsConversations()) return
+  // Not `email`: the message may have been marked read or starred during the wait.
+  state.thread = members.map(member => (member.id === state.detail?.id ? state.detail : member))
+  actions.cacheThreadMembers(threadId, members)
+}
+
+const readInstead = async (store: SlowOpenContext, opening: Opening): Promise<void> => {
+  const { state, log, actions } = store
+  const { row, reader, isCurrent } = opening
+  try {
+    const email = await reader.read()
+    if (!isCurrent()) return
+    const threadId = email.threadId || row.threadId
+    state.detail = email
+    state.detailLoading = false
+    if (threadId && showsConversations()) void showFetchedThread(store, opening, threadId)
+    else state.thread = null
+  } catch (error) {
+    if (isEmailGoneError(error)) return closeGoneMessage(store, opening)
+    const subject = cutText(row.subject ?? '', LOGGED_SUBJECT_LENGTH)
+    log.error(
+      `[EmailStore] openReadingEmail giving up ${describeRow(store, row)} subject:${subject} reason:${messageOf(error)}`,
+      error,
+    )
+    if (!isCurrent()) return
+    actions.reportActionError(error)
+    state.detailLoading = false
+  }
+}
+
+/** After a failure the message stays without its conversation. */
+const showFetchedThread = async (
+  { state, actions }: SlowOpenContext,
+  { row, isCurrent }: Opening,
+  threadId: string,
+): Promise<void> => {
+  const members = await actions
+    .fetchThreadMembers(threadId, row.accountId, { folderId: row.folderId })
+    .catch(() => null)
+  if (members && isCurrent() && showsConversations()) state.thread = members.length > 0 ? members : null
+}
+
+const closeGoneMessage = ({ actions }: SlowOpenContext, { row, isCurrent }: Opening): void => {
+  if (isCurrent()) actions.handleEmailGone(row.id, 'removed')
+}
+
+const showsConversations = (): boolean => appPreferences.conversationViewEnabled
+
+const describeRow = (
+  { findAccount }: EmailContext,
+  { id, accountId, folderId, threadId }: EmailRow,
+): string =>
+  `email_id:${id} account_id:${accountId} folder_id:${folderId ?? ''} thread_id:${threadId ?? ''} platform:${findAccount(accountId)?.platform ?? ''}`

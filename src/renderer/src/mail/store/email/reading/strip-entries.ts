@@ -1,0 +1,54 @@
+// The rules of the attachment strip, which lists the files of all messages of a conversation.
+
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { isListablePart, threadEntryDedupeKey } from '../../../thread-files.ts'
+import type { ThreadAttachmentEntry } from '../state.ts'
+
+type Entries = readonly ThreadAttachmentEntry[]
+
+/** Only such an attachment can be opened or downloaded. */
+export const hasProviderId = ({ id }: EmailAttachment): boolean => Boolean(id)
+
+export const hasOpenableAttachment = (member: EmailRow | undefined): boolean =>
+  member?.attachments?.some(hasProviderId) ?? false
+
+export const sortNewestFirst = (members: Iterable<EmailRow>): readonly EmailRow[] =>
+  [...members].sort((one, other) => timeOf(other) - timeOf(one))
+
+const timeOf = ({ date }: EmailRow): number => Date.parse(date) || 0
+
+/** Each file once, where it first appears from the newest message on, and by a copy that can be opened if there is one. */
+export const collectThreadAttachments = (members: Iterable<EmailRow>): Entries => {
+  const entries = new Map<string, ThreadAttachmentEntry>()
+  for (const { id, accountId, from, date, attachments } of sortNewestFirst(members)) {
+    if (!accountId) continue
+    for (const attachment of attachments?.filter(isListablePart) ?? []) {
+      const key = threadEntryDedupeKey(attachment)
+      const listed = entries.get(key)?.attachment
+      if (listed && (hasProviderId(listed) || !hasProviderId(attachment))) continue
+      entries.set(key, { attachment, messageId: id, accountId, from: from ?? null, date: date || null })
+    }
+  }
+  return [...entries.values()]
+}
+
+/** What has become of an entry after its message was read again, which can change its key. Null rather than a guess. */
+export const recoverThreadEntry = (
+  entries: Entries,
+  wanted: ThreadAttachmentEntry,
+): ThreadAttachmentEntry | null => {
+  const ofMessage = entries.filter(({ messageId }) => messageId === wanted.messageId)
+  const key = threadEntryDedupeKey(wanted.attachment)
+  const same = ofMessage.find(({ attachment }) => threadEntryDedupeKey(attachment) === key)
+  if (same && hasProviderId(same.attachment)) return same
+
+  const { filename, size } = wanted.attachment
+  const contentId = wanted.attachment.contentId?.trim()
+  const [only, another] = ofMessage.filter(
+    ({ attachment }) =>
+      attachment.filename === filename &&
+      attachment.size === size &&
+      (!contentId || attachment.contentId?.trim() === contentId),
+  )
+  return only && !another ? only : null
+}

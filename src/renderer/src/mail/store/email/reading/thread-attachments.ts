@@ -1,0 +1,200 @@
+// The attachment strip of the open conversation. A cached message may lack the ids with which the provider hands out its
+// files: the strip reads a few members from the server in the background, and any other when its file is clicked.
+
+import { watch } from 'vue'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import type { EmailContext } from '../context.ts'
+import type { ThreadAttachmentEntry } from '../state.ts'
+import { groupReadParamsOf, isEmailGoneError } from './message-reads.ts'
+import {
+  collectThreadAttachments,
+  hasOpenableAttachment,
+  hasProviderId,
+  recoverThreadEntry,
+  sortNewestFirst,
+} from './strip-entries.ts'
+
+const THREAD_ATTACHMENT_HYDRATE_LIMIT = 12
+
+/** Every load makes a new one, and writes only while its own is the present one. */
+type Strip = Readonly<{
+  accountId: string
+  threadId: string
+  /** The best record of each message so far. */
+  members: Map<string, EmailRow>
+}>
+
+type MemberRead = Readonly<{ full: EmailRow | null; reason: 'ok' | 'email-gone' | 'error' }>
+
+type Hydration =
+  | Readonly<{ disposition: 'stale' }>
+  | Readonly<{ disposition: 'draft-pending' | 'unavailable'; reason: MemberRead['reason'] }>
+  | Readonly<{
+      disposition: 'opened'
+      reason: 'ok'
+      entry: ThreadAttachmentEntry
+      /** All of its message that can be opened. */
+      committedAttachments: readonly EmailAttachment[]
+    }>
+
+type Work = {
+  strip: Strip | null
+  /** Of the present strip, until it has ended. */
+  load: Promise<void> | null
+  runningReads: Map<string, Promise<MemberRead>>
+  /** However the read has ended: only a click asks for a member again. */
+  askedMembers: Set<string>
+}
+
+export const threadAttachments = (store: EmailContext) => {
+  const { state, user, mail } = store
+  const work = user.state<Work>(() => ({
+    strip: null,
+    load: null,
+    runningReads: new Map(),
+    askedMembers: new Set(),
+  }))
+
+  /** The store calls it for the open message. Without a thread it empties the strip. */
+  const loadThreadAttachments = async (
+    threadId?: string | null,
+    accountId?: string | null,
+  ): Promise<void> => {
+    const isSameOwner = work.strip?.threadId === threadId && work.strip?.accountId === accountId
+    if (!isSameOwner) state.threadAttachments = []
+    if (!threadId || !accountId) return setStrip(null)
+    if (isSameOwner && work.load) return work.load
+    return setStrip({ accountId, threadId, members: new Map(isSameOwner ? work.strip?.members : []) })
+  }
+
+  const setStrip = async (strip: Strip | null): Promise<void> => {
+    work.strip = strip
+    state.threadAttachmentsThreadId = strip?.threadId ?? null
+    state.threadAttachmentsAccountId = strip?.accountId ?? null
+    state.threadAttachmentsLoading = strip !== null
+    // After a failure the strip keeps what it shows.
+    work.load = strip && fillStrip(strip).catch(() => {})
+    await work.load
+    if (work.strip !== strip) return
+    work.load = null
+    state.threadAttachmentsLoading = false
+  }
+
+  const fillStrip = async (strip: Strip): Promise<void> => {
+    const { threadId, accountId, members } = strip
+    const folderId = state.activeFolderKey ?? undefined
+    const cached = await mail.getLocalThreadMembers({ threadId, accountId, folderId, headersOnly: true })
+    if (work.strip !== strip) return
+    mergeCachedMembers(members, cached)
+    const { detail } = state
+    if (detail?.threadId === threadId && detail.accountId === accountId && detail.attachments?.length)
+      members.set(detail.id, detail)
+    state.threadAttachments = collectThreadAttachments(members.values())
+
+    const incomplete = sortNewestFirst([...members.values()].filter(isWorthReading))
+    for (const { id } of incomplete.slice(0, THREAD_ATTACHMENT_HYDRATE_LIMIT)) {
+      // A click may have completed it meanwhile.
+      const member = members.get(id)
+      if (member && !hasOpenableAttachment(member)) await completeMember(strip, member)
+      if (work.strip !== strip) return
+    }
+  }
+
+  const isWorthReading = (member: EmailRow): boolean =>
+    Boolean(member.hasAttachments && member.accountId) &&
+    member.id !== state.detail?.id &&
+    !hasOpenableAttachment(member) &&
+    (!work.askedMembers.has(keyOf(member)) || work.runningReads.has(keyOf(member)))
+
+  const completeMember = async (strip: Strip, member: EmailRow): Promise<MemberRead> => {
+    const read = await readMemberOnce(member)
+    if (work.strip === strip && read.full?.attachments) {
+      strip.members.set(member.id, { ...member, ...read.full })
+      state.threadAttachments = collectThreadAttachments(strip.members.values())
+    }
+    return read
+  }
+
+  const readMemberOnce = (member: EmailRow): Promise<MemberRead> => {
+    const { runningReads, askedMembers } = work
+    const key = keyOf(member)
+    const read =
+      runningReads.get(key) ?? readFromServer(store, member).finally(() => runningReads.delete(key))
+    runningReads.set(key, read)
+    askedMembers.add(key)
+    return read
+  }
+
+  /** For a click on an entry without a provider id. Never rejects. */
+  const hydrateThreadEntryForOpen = async (wanted: ThreadAttachmentEntry): Promise<Hydration> => {
+    const { strip } = work
+    const member = strip?.accountId === wanted.accountId && strip.members.get(wanted.messageId)
+    if (!strip || !member) return { disposition: 'stale' }
+    const { reason } = await completeMember(strip, member)
+    if (work.strip !== strip) return { disposition: 'stale' }
+
+    const { attachments = [], isDraft } = strip.members.get(member.id) ?? member
+    const entry = recoverThreadEntry(state.threadAttachments, wanted)
+    if (entry && hasProviderId(entry.attachment))
+      return {
+        disposition: 'opened',
+        reason: 'ok',
+        entry,
+        committedAttachments: attachments.filter(hasProviderId),
+      }
+    return { disposition: isDraft ? 'draft-pending' : 'unavailable', reason }
+  }
+
+  /** False when the time is over, or the strip belongs to another conversation by now. */
+  const waitForThreadAttachmentsSettled = async (maxMs: number): Promise<boolean> => {
+    if (!state.threadAttachmentsLoading) return true
+    const ownerOf = () => `${state.threadAttachmentsAccountId}\0${state.threadAttachmentsThreadId}`
+    const owner = ownerOf()
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const timer = setTimeout(resolve, maxMs, false)
+    const stopWatching = watch([ownerOf, () => state.threadAttachmentsLoading], ([present, isLoading]) => {
+      if (present !== owner || !isLoading) resolve(present === owner)
+    })
+    return promise.finally(() => {
+      clearTimeout(timer)
+      stopWatching()
+    })
+  }
+
+  // A scheduled send is no message of the mailbox yet.
+  const openEmail = () => (store.isScheduledView.value ? null : state.detail)
+  watch([() => openEmail()?.threadId, () => openEmail()?.accountId], ([threadId, accountId]) => {
+    void loadThreadAttachments(threadId, accountId)
+  })
+
+  return { loadThreadAttachments, hydrateThreadEntryForOpen, waitForThreadAttachmentsSettled }
+}
+
+const keyOf = ({ accountId, id }: EmailRow): string => `${accountId}\0${id}`
+
+/** An empty answer says nothing, and a record with provider ids outweighs one without. */
+const mergeCachedMembers = (known: Map<string, EmailRow>, cached: readonly EmailRow[]): void => {
+  if (cached.length === 0) return
+  const cachedIds = new Set(cached.map(({ id }) => id))
+  for (const id of known.keys()) if (!cachedIds.has(id)) known.delete(id)
+  for (const member of cached)
+    if (hasOpenableAttachment(member) || !hasOpenableAttachment(known.get(member.id)))
+      known.set(member.id, member)
+}
+
+/** With the member's own folder and group: a forced read that finds nothing deletes the cached message. */
+const readFromServer = async (store: EmailContext, member: EmailRow): Promise<MemberRead> => {
+  try {
+    const full = await store.mail.readEmail({
+      emailId: member.id,
+      accountId: member.accountId,
+      folderId: member.folderId || member.folders?.[0],
+      ...groupReadParamsOf(store, member),
+      forceRemote: true,
+      skipSilentRefresh: true,
+    })
+    return { full, reason: full ? 'ok' : 'error' }
+  } catch (error) {
+    return { full: null, reason: isEmailGoneError(error) ? 'email-gone' : 'error' }
+  }
+}

@@ -1,0 +1,99 @@
+// Reads the members of a conversation, from the local cache or the server, into the thread caches.
+
+import type { EmailRow } from '#shared/types/email.ts'
+import type { LocalThreadQuery } from '#shared/types/reading.ts'
+import type { EmailContext } from '../context.ts'
+
+type Members = readonly EmailRow[]
+type FetchOptions = Readonly<{ folderId?: string | undefined }>
+type ExpandRequest = Readonly<{ threadId: string; accountId?: string | null | undefined }>
+
+export const threadMembers = (
+  store: EmailContext<'cacheThreadMembers' | 'cacheExpandedThread' | 'renderedThreadIds'>,
+) => {
+  const { state, user, mail, generations, actions } = store
+  const work = user.state(() => ({
+    fetchesByThread: new Map<string, Promise<Members>>(),
+    sweepingAccounts: new Set<string>(),
+    accountsToSweepAgain: new Set<string>(),
+  }))
+
+  /** Members that lie only in trash or spam count in those views alone, so an answer belongs to the list that asked. */
+  const readIntoCache = async (query: Omit<LocalThreadQuery, 'folderId'>): Promise<Members> => {
+    const generation = generations.threadCache
+    const members = await mail.getLocalThreadMembers({
+      ...query,
+      folderId: state.activeFolderKey ?? undefined,
+    })
+    if (generation === generations.threadCache) actions.cacheThreadMembers(query.threadId, members)
+    return members
+  }
+
+  /** After a failure the cache keeps what it held. */
+  const loadLocalThreadMembers = async (threadId: string, accountId: string): Promise<void> => {
+    if (threadId && accountId)
+      await readIntoCache({ threadId, accountId, headersOnly: true }).catch(() => null)
+  }
+
+  const refreshCachedThreads = async (accountId: string): Promise<void> => {
+    const { sweepingAccounts, accountsToSweepAgain } = work
+    if (!accountId) return
+    if (sweepingAccounts.has(accountId)) {
+      accountsToSweepAgain.add(accountId)
+      return
+    }
+    sweepingAccounts.add(accountId)
+    const threadIds = [...actions.renderedThreadIds()].filter(
+      threadId => state.threadMessagesCache.get(threadId)?.[0]?.accountId === accountId,
+    )
+    await Promise.all(threadIds.map(threadId => loadLocalThreadMembers(threadId, accountId)))
+    sweepingAccounts.delete(accountId)
+    if (accountsToSweepAgain.delete(accountId)) void refreshCachedThreads(accountId)
+  }
+
+  /** From the server, with the bodies. Rejects when the server or the cache cannot be read. */
+  const fetchThreadMembers = (
+    threadId: string,
+    accountId: string,
+    options: FetchOptions = {},
+  ): Promise<Members> => {
+    if (!store.findAccount(accountId)) return Promise.resolve([])
+    const { fetchesByThread } = work
+    const running = fetchesByThread.get(threadId)
+    if (running) return running
+    const fetch = readFromServer(threadId, accountId, options).finally(() => {
+      fetchesByThread.delete(threadId)
+      publishLoadingThreads()
+    })
+    fetchesByThread.set(threadId, fetch)
+    publishLoadingThreads()
+    return fetch
+  }
+
+  const readFromServer = async (
+    threadId: string,
+    accountId: string,
+    { folderId }: FetchOptions,
+  ): Promise<Members> => {
+    const isSameUser = user.fence()
+    // Its answer lacks what only this device has, such as a draft. The local cache has both afterwards.
+    await mail.listThreadMessages({ threadId, accountId, folderId })
+    return isSameUser() ? readIntoCache({ threadId, accountId }) : []
+  }
+
+  const publishLoadingThreads = (): void => {
+    state.threadLoadingIds = new Set(work.fetchesByThread.keys())
+  }
+
+  const expandThread = async ({ threadId, accountId }: ExpandRequest): Promise<void> => {
+    const ownerId = accountId || store.activeAccount.value?.id
+    if (!ownerId) return
+    const generation = generations.threadCache
+    void loadLocalThreadMembers(threadId, ownerId)
+    const members = await fetchThreadMembers(threadId, ownerId).catch(() => [])
+    if (members.length > 0 && generation === generations.threadCache)
+      actions.cacheExpandedThread(threadId, members)
+  }
+
+  return { loadLocalThreadMembers, refreshCachedThreads, fetchThreadMembers, expandThread }
+}

@@ -1,0 +1,45 @@
+// A row that the user reads in a list of unread mail, or unflags in one of flagged mail, must not vanish under the
+// pointer. Every read of the list names these rows, and the main process keeps them in its answer.
+
+import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
+import type { EmailContext } from './context.ts'
+
+export const stickyRows = ({ state, log }: EmailContext) => {
+  const pinSticky = (emailId: string, threadId: string | null): void => {
+    const emailIds = new Set(state.unreadStickyEmailIds).add(emailId)
+    const threadIds = new Set(state.unreadStickyThreadIds)
+    if (threadId) threadIds.add(threadId)
+    const evictedEmails = evictBeyondCap(emailIds, new Set(state.emails.map(row => row.id)))
+    const evictedThreads = evictBeyondCap(threadIds, new Set(state.emails.map(row => row.threadId)))
+    state.unreadStickyEmailIds = emailIds
+    state.unreadStickyThreadIds = threadIds
+    if (evictedEmails + evictedThreads === 0) return
+    log.info(
+      `[EmailStore] unread sticky evicted email_ids:${evictedEmails} thread_ids:${evictedThreads} cap:${MAX_STICKY_IDS}`,
+    )
+  }
+
+  return {
+    /** Call these two before the change. */
+    noteUnreadStickyRead(emailId: string, threadId: string | null): void {
+      if (state.activeFilter === 'unread') pinSticky(emailId, threadId)
+    },
+    noteFlaggedStickyUnflag(emailId: string, threadId: string | null): void {
+      if (state.filterFlagged) pinSticky(emailId, threadId)
+    },
+    clearUnreadStickySession(): void {
+      state.unreadStickyEmailIds = new Set()
+      state.unreadStickyThreadIds = new Set()
+    },
+  }
+}
+
+/** The oldest go first, but those in the list window only after all others. Answers how many went. */
+const evictBeyondCap = (ids: Set<string>, idsInWindow: ReadonlySet<string | null>): number => {
+  const excess = Math.max(0, ids.size - MAX_STICKY_IDS)
+  const byUrgency = [...ids].sort(
+    (one, other) => Number(idsInWindow.has(one)) - Number(idsInWindow.has(other)),
+  )
+  for (const id of byUrgency.slice(0, excess)) ids.delete(id)
+  return excess
+}
