@@ -1,6 +1,6 @@
 // What the actions of the mail API do to a message, at each provider in its own way.
 
-import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { type Answer, ok, Refusal } from '../answers.ts'
 import type { SampleMessage } from '../sample/records.ts'
 import type { Mailbox } from './mailbox.ts'
@@ -52,7 +52,10 @@ export const timedChange = (change: () => object | undefined): Answer => {
   return ok({ ...change(), provider_request_started_at: startedAt, accepted_at: new Date() })
 }
 
-/** Spam and trash show under no other label. A message that leaves them has its labels again. */
+/**
+ * Spam and trash show under no other label, and a message that returns to the inbox has its labels again. A move into a
+ * label replaces the user's others.
+ */
 const labelsAfterMove = (
   { hiddenLabels }: Mailbox,
   { id, folderIds }: SampleMessage,
@@ -67,6 +70,8 @@ const labelsAfterMove = (
     )
     return [label]
   }
-  const kept = labels.filter(other => other === label || !GMAIL_PLACES.includes(other))
+  const isReplaced = (other: string) =>
+    GMAIL_PLACES.includes(other) || (isGmailUserLabel(label) && isGmailUserLabel(other))
+  const kept = labels.filter(other => other === label || !isReplaced(other))
   return label === GMAIL_SYNTHETIC_ARCHIVE_ID || kept.includes(label) ? kept : [...kept, label]
 }
