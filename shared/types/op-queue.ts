@@ -76,6 +76,8 @@ export type OpApply = Readonly<{
 export type OpPayload<Type extends OpType = OpType> = Readonly<{
   apply: OpApply[Type]
   sourceFolder?: string
+  /** Of a move that has replaced others: the source of the first, where the server has the message. Null if it had none. */
+  firstSourceFolder?: string | null
   accountEmail?: string
   /** The server has not yet given this draft its final identity. */
   provisional?: true
@@ -180,6 +182,8 @@ type NewOp<Type extends OpType> = Readonly<{
 
 /** A change that the user makes. */
 export type EnqueueInput = { [Type in OpType]: NewOp<Type> }[OpType]
+
+export type DraftSaveInput = NewOp<'draft-upsert'> & Readonly<{ emailId: string }>
 
 export type EnqueueResult = Readonly<{
   /** Empty when there was nothing to do. */

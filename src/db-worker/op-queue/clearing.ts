@@ -9,14 +9,16 @@ const ONE_DAY_MS = 24 * 60 * 60_000
 /** The user can still try these again, or drop them. */
 export const DEAD_ROW_HARD_CAP = 200
 
-const selectEarlierMoves = (subject: 'email_id' | 'thread_id') => `
+const selectEarlierMoves = (isOfSameMail: string) => `
   SELECT earlier.rowid FROM op_queue later CROSS JOIN op_queue earlier
-    ON earlier.account_id = later.account_id AND earlier.${subject} = later.${subject}
+    ON earlier.account_id = later.account_id AND ${isOfSameMail}
   WHERE later.id = :id AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
     AND earlier.source_folder IS NOT NULL`
 
 const SUPERSEDED_MOVES_SQL = `
-  DELETE FROM op_queue WHERE rowid IN (${selectEarlierMoves('email_id')} UNION ${selectEarlierMoves('thread_id')})
+  DELETE FROM op_queue WHERE rowid IN (
+    ${selectEarlierMoves('earlier.email_id IN (SELECT value FROM json_each(:emails))')}
+    UNION ${selectEarlierMoves('earlier.thread_id = later.thread_id')})
   RETURNING id`
 
 export const clearing = (store: StoreContext) => {
@@ -47,9 +49,11 @@ export const clearing = (store: StoreContext) => {
     /** Whatever its status. Answers whether it was there. */
     remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,
 
-    /** The confirmed moves of the same message, or conversation, that came before this one. Answers their ids. */
-    removeSupersededMoves: (opId: string): readonly string[] =>
-      store.all<{ id: string }>(SUPERSEDED_MOVES_SQL, { id: opId }).map(row => row.id),
+    /** The confirmed moves of its messages, or of its conversation, that came before this one. Answers their ids. */
+    removeSupersededMoves: (opId: string, emailIds: readonly string[]): readonly string[] =>
+      store
+        .all<{ id: string }>(SUPERSEDED_MOVES_SQL, { id: opId, emails: JSON.stringify(emailIds) })
+        .map(row => row.id),
 
     removeQueuedByOpType: (emailId: string, accountId: string, opType: OpType): number =>
       store.run(

@@ -1,19 +1,19 @@
 // Only the newest save of a draft may reach the server. Folding replaces the saves that are "queued", but one that has
 // just failed is still "running", and would be tried again later: over newer text, or after the draft has gone.
 
-import type { EnqueueInput, EnqueueResult, QueuedOp } from '#shared/types/op-queue.ts'
+import type { DraftSaveInput, EnqueueResult, OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { enqueue } from './enqueue.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 
-type DraftSave = Extract<EnqueueInput, { opType: 'draft-upsert' }> & Readonly<{ emailId: string }>
+/** `saved` is null when the draft has been saved since the send was queued: that text stays. */
+type ReplacedSend = Readonly<{ send: QueuedOp; saved: EnqueueResult | null }>
 
 const IS_UNFINISHED_SAVE = `account_id = ? AND email_id = ? AND op_type = 'draft-upsert' AND status <> 'confirmed'`
 
-export const draftSaves = (store: StoreContext) => ({
-  /** As `enqueue`, but no earlier save of the draft is left to be tried again. */
-  enqueueDraftSave: (save: DraftSave): EnqueueResult =>
+export const draftSaves = (store: StoreContext) => {
+  const enqueueDraftSave = (save: DraftSaveInput): EnqueueResult =>
     inTransaction(store.connection, () => {
       const result = enqueue(store, save)
       store.run(
@@ -23,13 +23,37 @@ export const draftSaves = (store: StoreContext) => ({
         result.opId,
       )
       return result
-    }),
+    })
 
-  /** Answers them as they were. */
-  removeUnfinishedDraftSaves: (emailId: string, accountId: string): readonly QueuedOp[] =>
-    store.all<QueuedOp>(
-      `DELETE FROM op_queue WHERE ${IS_UNFINISHED_SAVE} RETURNING ${QUEUED_OP_COLUMNS}`,
+  const wasSavedSince = ({ accountId, emailId, createdAt }: QueuedOp): boolean =>
+    store.get(
+      `SELECT 1 FROM op_queue WHERE account_id = ? AND email_id = ? AND op_type = 'draft-upsert' AND created_at > ?`,
       accountId,
       emailId,
-    ),
-})
+      createdAt,
+    ) !== undefined
+
+  return {
+    /** As `enqueue`, but no earlier save of the draft is left to be tried again. */
+    enqueueDraftSave,
+
+    /** At every moment one of the two rows holds the text. Null when there is no send of that status. */
+    replaceSendWithSave: (opId: string, status: OpStatus, save: DraftSaveInput): ReplacedSend | null =>
+      inTransaction(store.connection, () => {
+        const send = store.get<QueuedOp>(
+          `DELETE FROM op_queue WHERE id = ? AND status = ? AND op_type = 'send' RETURNING ${QUEUED_OP_COLUMNS}`,
+          opId,
+          status,
+        )
+        return send ? { send, saved: wasSavedSince(send) ? null : enqueueDraftSave(save) } : null
+      }),
+
+    /** Answers them as they were. */
+    removeUnfinishedDraftSaves: (emailId: string, accountId: string): readonly QueuedOp[] =>
+      store.all<QueuedOp>(
+        `DELETE FROM op_queue WHERE ${IS_UNFINISHED_SAVE} RETURNING ${QUEUED_OP_COLUMNS}`,
+        accountId,
+        emailId,
+      ),
+  }
+}

@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import { filledText } from '#shared/read-fields.ts'
 import {
   type EnqueueInput,
   type EnqueueResult,
@@ -108,6 +109,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
   return {
     apply: input.apply,
     sourceFolder: input.sourceFolder,
+    firstSourceFolder: MERGE_GROUPS.move.includes(input.opType) ? firstSourceOf(earlier[0]) : undefined,
     accountEmail: input.accountEmail,
     provisional: input.provisional || isMarked('provisional') || undefined,
     undoOf: input.undoOf?.opId,
@@ -116,3 +118,6 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     maybeApplied: isMarked('maybeApplied') || undefined,
   }
 }
+
+const firstSourceOf = (first: Readonly<Record<string, unknown>> | undefined): string | null | undefined =>
+  first && (filledText('firstSourceFolder' in first ? first.firstSourceFolder : first.sourceFolder) ?? null)

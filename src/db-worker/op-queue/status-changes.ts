@@ -104,11 +104,12 @@ export const statusChanges = (store: StoreContext) => {
     ): number =>
       requeue(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
 
-    /** The user tries again. */
+    /** The user tries again. The attempts begin anew, so a send is marked as one that may have left already. */
     resetDead(opId: string): boolean {
       const changes = store.run(
         `UPDATE op_queue
-        SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL
+        SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL,
+          payload_json = iif(op_type = 'send', ${payloadMarked('maybeApplied')}, payload_json)
         WHERE id = ? AND status = 'dead'`,
         opId,
       )

@@ -8,8 +8,8 @@ import { dispatchBatchAndHold } from './dispatch/dispatch-batch.ts'
 import type { DispatchContext } from './dispatch/dispatch-context.ts'
 import { dispatchAndHold } from './dispatch/dispatch-one.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
+import { captureLease } from './queue-access.ts'
 import { callListener } from './queue-log.ts'
-import { captureLease } from './sending/cache-calls.ts'
 import { AccountWorkerFiber } from './worker/account-worker.ts'
 
 export const ensureFiberFor = (context: OpsContext, accountId: string, accountEmail: string): void => {

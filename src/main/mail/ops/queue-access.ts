@@ -1,5 +1,6 @@
 // The first and the last step of everything that writes into the queue.
 
+import type { AccountLease } from '../sync/cache/account-leases.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 
 /** Answers the run that the change belongs to. */
@@ -7,6 +8,9 @@ export const _assertStarted = ({ run, isStarted }: OpsContext): OpsRun => {
   if (!isStarted || !run) throw new Error('OpsService is not started')
   return run
 }
+
+export const captureLease = ({ cache }: OpsRun, accountId: string): AccountLease =>
+  cache?.captureAccountLease(accountId) ?? (() => true)
 
 /** After each write into the account's queue. */
 export const _wakeAccount = ({ fibers, summary }: OpsContext, accountId: string): void => {

@@ -14,3 +14,17 @@ export const callListener = (log: Log, name: string, call: () => void): void => 
     log.warn(`${name} threw msg:${messageOf(error)}`)
   }
 }
+
+/** Undefined after a failure, whose message ends the given log line. */
+export const tryOrWarn = async <Result>(
+  log: Log,
+  failureLine: string,
+  call: () => Promise<Result> | undefined,
+): Promise<Result | undefined> => {
+  try {
+    return await call()
+  } catch (error) {
+    log.warn(failureLine + messageOf(error))
+    return undefined
+  }
+}

@@ -4,8 +4,9 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'
 import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
+import { assertLease } from '../../sync/write-guards.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
-import { _assertStarted, _wakeAccount } from '../queue-access.ts'
+import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
 
 /** The operations that an undo can name. */
@@ -26,17 +27,23 @@ export type AccountAction = Readonly<{
 /** Called before the action's first wait. */
 export const beginAction = (context: OpsContext, accountId: string): AccountAction => {
   const run = _assertStarted(context)
-  const isSameAccount = run.cache?.captureAccountLease(accountId) ?? (() => true)
+  const isSameAccount = captureLease(run, accountId)
   return {
     context,
     run,
     accountId,
     async enqueue(input) {
-      if (_assertStarted(context) !== run || !isSameAccount()) throw new Error('Account cache lease expired')
-      return run.opQueueStorage.enqueue(input)
+      assertLease(() => _assertStarted(context) === run && isSameAccount())
+      return run.opQueueStorage.enqueue(followMovedId(context, input))
     },
   }
 }
+
+/** The IMAP move that is being taken back may have ended while the guards ran. Its commit renames only stored rows. */
+const followMovedId = ({ movedIds }: OpsContext, input: EnqueueInput): EnqueueInput =>
+  input.emailId && (input.opType === 'move' || input.opType === 'not-spam')
+    ? { ...input, emailId: movedIds.resolve(input.emailId) }
+    : input
 
 /** Queues the change of one message or conversation, with its log line and its usage event. */
 export const enqueueAndReport = async (

@@ -1,11 +1,18 @@
-import { expect, test } from 'vitest'
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, inject, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
+import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
+import { configureSnoozeGate } from '#shared/mail/snooze.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { type MessageState, openProviderMail } from '#tests/support/open-provider-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { OpSettledEvent } from '../ops-context.ts'
 
 const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
+
+const quietLog = { debug() {}, info() {}, warn() {}, error() {} }
 
 type Target = Readonly<{ accountId: string; emailId: string; threadId: string; sourceFolder: string }>
 
@@ -114,6 +121,56 @@ test.for(['gmail', 'outlook'] as const)(
     }
   },
 )
+
+test('a refused change is back where the server keeps it: imap', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox, spam, archive = '' } = mail.folders
+  const cases = [
+    ['archive', inbox],
+    ['markSpam', inbox],
+    ['notSpam', spam],
+  ] as const
+  for (const [action, folderId] of [...cases, ['archived earlier', archive]])
+    await mail.deliver(action, folderId)
+  await mail.pull(accountId, inbox, spam)
+  // Dovecot files new mail through the "tmp" of a folder.
+  const maildir = join(inject('imapServer').folder, 'mail', accountEmailFromAccountId(accountId), 'mail')
+  for (const folder of ['.', `.${spam}`, `.${archive}`]) chmodSync(join(maildir, folder, 'tmp'), 0o555)
+  const results: string[] = []
+  ops.onOpSettled(({ result }) => results.push(result))
+
+  for (const [action, sourceFolder] of cases)
+    await ops[action]({ ...(await mail.find(action)), sourceFolder })
+  await ops.flushHeldOps()
+  await waitFor('the answers', () => results.length >= cases.length)
+  expect(results).toEqual(['reject', 'reject', 'reject'])
+  for (const [action, folderId] of cases) {
+    expect(await mail.shownIn(folderId, action), action).not.toBeNull()
+    expect(await mail.onServer(action), action).toEqual(unreadIn(folderId))
+  }
+})
+
+test('an IMAP move is taken back also when it ends while the way back is being queued', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId, bridge } = mail
+  const { inbox, other } = mail.folders
+  await mail.deliver('moved', inbox)
+  await mail.pull(accountId, inbox)
+  const message = await mail.find('moved')
+  await ops.removeFiber(accountId)
+  await ops.move({ ...message, sourceFolder: inbox, targetFolderId: other })
+  configureSnoozeGate(async () => true, quietLog)
+  afterUse(() => configureSnoozeGate(async () => false, quietLog))
+  bridge.isSnoozeHidden = async () => {
+    mail.wakeAll()
+    await mail.untilSettled()
+    return false
+  }
+  await ops.move({ ...message, sourceFolder: other, targetFolderId: inbox })
+  await mail.untilSettled()
+  expect(await mail.onServer('moved')).toEqual(unreadIn(inbox))
+})
 
 test('IMAP moves and a spam report are taken back by the ids from before, and the mail shows again', async () => {
   const mail = await openProviderMail('imap')

@@ -133,6 +133,18 @@ test('a snoozed conversation refuses every move, but can be deleted or reported'
   await expect(ops.archive(snoozed)).resolves.toMatchObject({ opIds: [expect.any(String)] })
 })
 
+test('a change goes through when the probes for group posts and folder masks fail', async () => {
+  const { ops, put, gmail: accountId, query, lines, logLines } = await openActions()
+  await put(accountId, ['INBOX'], ['m'], 't')
+  await ops.markFolderRead({ accountId, folderId: 'INBOX', watermarkDateTs: Date.now(), clickedAt: 1 })
+  query('ALTER TABLE email_folders RENAME TO unreadable')
+  const message = { accountId, emailId: 'm', threadId: 't', sourceFolder: 'INBOX' }
+  await ops.archive(message)
+  await ops.threadArchive(message)
+  expect(await lines()).toEqual(['mark-folder-read -', 'archive m', 'thread-archive -'])
+  expect(logLines.filter(line => line.includes('probe failed'))).toHaveLength(3)
+})
+
 test('only IMAP removals that can be undone are held, and a deletion for good has no receipt', async () => {
   const { ops, gmail, rows, refreshes, usageEventsNamed } = await openActions()
   const imap = (id: string) => ({ accountId: IMAP, emailId: id, threadId: id, sourceFolder: 'INBOX' })

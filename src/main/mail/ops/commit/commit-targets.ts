@@ -47,10 +47,16 @@ export const _resolveCommitTargetFolder = (
   change: Change,
   payload: StoredPayload,
 ): string | null => {
-  const { accountId, opType } = change
+  const { accountId } = change
   const target = _resolvePhysicalTargetFolder(folders, change, payload)
   if (providerKindFromAccountId(accountId) !== 'gmail') return target
-  const isArchive = opType === 'archive' || opType === 'thread-archive'
   const isUndoThroughInbox = payload.undoOf && target === folders.resolveWellKnownFolderId(accountId, 'inbox')
-  return isArchive || isUndoThroughInbox ? null : target
+  return isGmailArchive(change) || isUndoThroughInbox ? null : target
 }
+
+/** Gmail archives by taking the inbox label away, whichever label the user was looking at. */
+export const resolveFolderLeft = (folders: Folders, change: Change, sourceFolder: string): string =>
+  (isGmailArchive(change) && folders.resolveWellKnownFolderId(change.accountId, 'inbox')) || sourceFolder
+
+const isGmailArchive = ({ accountId, opType }: Change): boolean =>
+  providerKindFromAccountId(accountId) === 'gmail' && (opType === 'archive' || opType === 'thread-archive')

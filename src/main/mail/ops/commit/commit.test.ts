@@ -77,6 +77,58 @@ test.for(['gmail', 'outlook', 'imap'] as const)(
   },
 )
 
+test('a message and its conversation each take the place of the earlier move of the other', async () => {
+  const mail = await openInbox(2)
+  const { ops, accountId, inbox, archive, first, items } = mail
+  const [, second = first] = items
+  await ops.archive(first)
+  await ops.threadArchive(second)
+  await mail.untilSettled()
+  const back = { sourceFolder: archive, targetFolderId: inbox }
+  await ops.threadMove({ ...first, ...back })
+  await ops.move({ ...second, ...back })
+  await mail.untilSettled()
+  expect(await mail.shownIds(accountId, inbox)).toEqual(
+    expect.arrayContaining([first.emailId, second.emailId]),
+  )
+})
+
+test('the sweep leaves Gmail mail with the labels that the server keeps', async () => {
+  const mail = await openOpsMail()
+  const { ops, storage } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  for (const id of ['Label_a', 'Label_b'])
+    box.addFolder({ id, name: id, wellKnownName: null, parentId: null })
+  const deliver = (...folderIds: string[]) => {
+    const { id, threadId } = box.deliver({ folderIds })
+    return { accountId, emailId: id, threadId, sourceFolder: 'Label_a' }
+  }
+  const archived = deliver('INBOX', 'Label_a')
+  const conversation = deliver('INBOX', 'Label_a')
+  const relabelled = deliver('INBOX', 'Label_a')
+  const returned = deliver('Label_a')
+  await mail.pull(accountId, 'INBOX', 'Label_a')
+  await ops.archive(archived)
+  await ops.threadArchive(conversation)
+  await ops.move({ ...relabelled, targetFolderId: 'Label_b' })
+  await ops.move({ ...returned, targetFolderId: 'INBOX' })
+  await mail.untilSettled()
+  await storage.setEmailFolders(returned.emailId, accountId, box.find(returned.emailId)?.folderIds ?? [])
+  mail.skipTime(CONFIRMED_TTL_MS)
+  await mail.untilCount('confirmed', 0)
+
+  for (const [{ emailId }, labels] of [
+    [archived, ['Label_a']],
+    [conversation, ['Label_a']],
+    [relabelled, ['Label_b']],
+    [returned, ['INBOX', 'Label_a']],
+  ] as const) {
+    const cached = await storage.getFoldersForEmail(emailId)
+    expect([box.find(emailId)?.folderIds.toSorted(), cached.toSorted()]).toEqual([labels, labels])
+  }
+})
+
 test('a failed commit releases its hold and is made up for by the sweep, and a group post is never filed', async () => {
   const mail = await openInbox(2)
   const { ops, bridge, accountId, inbox, archive, items } = mail
@@ -159,6 +211,27 @@ test('a discarded "not spam" goes back to the spam folder, unless the server has
     'discarded',
   ])
 })
+
+test.for([
+  ['inbox', ['markSpam', 'notSpam']],
+  ['spam', ['notSpam', 'markSpam', 'notSpam']],
+] as const)(
+  'a refused "not spam" that has replaced other verdicts stays in the %s',
+  async ([key, verdicts]) => {
+    const mail = await openProviderMail('outlook')
+    const { ops, accountId, folders } = mail
+    await mail.deliver('doubtful', folders[key])
+    await mail.pull(accountId, folders[key])
+    await ops.removeFiber(accountId)
+    const message = await mail.find('doubtful')
+    for (const verdict of verdicts)
+      await ops[verdict]({ ...message, sourceFolder: verdict === 'notSpam' ? folders.spam : folders.inbox })
+    mail.backend.faults.plan('POST /api/vu-zodar/emails/move-to-inbox', { answer: refusal(400, 'refused') })
+    mail.wakeAll()
+    await waitFor('the report', () => mail.heard.failures[0])
+    expect(mail.inCache('doubtful')?.folders).toEqual([folders[key]])
+  },
+)
 
 test('a folder read that no sync has confirmed is repaired before its mask falls', async () => {
   const mail = await openInbox(1)

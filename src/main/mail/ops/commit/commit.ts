@@ -1,7 +1,7 @@
 // Writes into the cache what a server has confirmed. Until then the change has only lain over the cached mail.
 
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import { _anyGroupOwnedIds, _threadHasGroupMember } from '../actions/guards.ts'
@@ -9,7 +9,11 @@ import type { DispatchResult, MovedEmail, OkResult } from '../dispatch/dispatch-
 import { FOLDER_OP_TYPES, REMOVAL_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
 import { _settleRetiredRemoval } from '../undo/removal-ledger.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
-import { _resolveCommitTargetFolder, _resolvePhysicalTargetFolder } from './commit-targets.ts'
+import {
+  _resolveCommitTargetFolder,
+  _resolvePhysicalTargetFolder,
+  resolveFolderLeft,
+} from './commit-targets.ts'
 
 /** What the server has answered. A replay knows nothing of it any more. */
 type Commit = CacheWriter & Omit<OkResult, 'kind'> & Readonly<{ isReplay: boolean }>
@@ -69,22 +73,33 @@ const _commitOpSuccess = async (commit: Commit): Promise<void> => {
 }
 
 const commitMessageMove = async (commit: Commit, emailId: string): Promise<void> => {
-  const { context, op, payload, movedEmail } = commit
+  const { context, cache, op, payload, movedEmail } = commit
   const groupPosts = await _anyGroupOwnedIds(context, op.accountId, [emailId])
   if (groupPosts.length > 0) return context.log.info(`Group row commit skipped ${subjectOf(commit)}`)
-  await forgetSupersededMoves(commit)
+  await forgetSupersededMoves(commit, [emailId])
   if (_undoneDuringCommit(commit) || !payload.sourceFolder) return
   if (isImapAccountId(op.accountId)) return followImapMove(commit, emailId, movedEmail)
-  await fileMessage(commit, emailId, payload.sourceFolder)
+  await fileMessage(commit, emailId, resolveFolderLeft(cache, op, payload.sourceFolder))
 }
 
-const fileMessage = (commit: Commit, emailId: string, source: string): Promise<void> => {
+const fileMessage = async (commit: Commit, emailId: string, source: string): Promise<void> => {
   const { cache, op, payload, movedEmail } = commit
   const answeredTarget = op.opType === 'report-phishing' ? movedEmail?.folderId : undefined
   const target = answeredTarget ?? _resolveCommitTargetFolder(cache, op, payload)
-  return target
-    ? leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
-    : leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
+  if (!target) return leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
+  if (commit.isReplay && (await isInGmailInbox(commit, emailId, target))) return
+  await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
+}
+
+/** A move into Gmail's inbox keeps the labels. The change feed has brought them back, and would not do so again. */
+const isInGmailInbox = async (
+  { cache, op: { accountId } }: Commit,
+  emailId: string,
+  target: string,
+): Promise<boolean> => {
+  if (providerKindFromAccountId(accountId) !== 'gmail') return false
+  if (target !== cache.resolveWellKnownFolderId(accountId, 'inbox')) return false
+  return (await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId)?.includes(target) ?? false
 }
 
 /** The id of an IMAP message names its folder. Without the new one, the next sync brings the message. */
@@ -103,12 +118,12 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   const { context, cache, op, payload, isReplay } = commit
   const { accountId } = op
   const threadId = threadOf(commit)
-  const source = payload.sourceFolder
+  const source = payload.sourceFolder && resolveFolderLeft(cache, op, payload.sourceFolder)
   if (await _threadHasGroupMember(context, accountId, threadId))
     return context.log.info(`Group thread commit skipped ${subjectOf(commit)}`)
   if (!threadId || !source) return
   const members = await cache.listThreadMembersInFolder(accountId, threadId, source)
-  await forgetSupersededMoves(commit)
+  await forgetSupersededMoves(commit, members)
   if (_undoneDuringCommit(commit)) return
 
   if (isImapAccountId(accountId)) return followImapThreadMove(commit, threadId, source)
@@ -150,11 +165,18 @@ const relocateThread = (commit: Commit, threadId: string, target: string): Promi
 }
 
 /** An earlier move of the same mail would go on hiding it in the folder to which it has returned, and be replayed. */
-const forgetSupersededMoves = async ({ context, op, isReplay, lease }: Commit): Promise<void> => {
-  if (isReplay || !context.run || !lease()) return
-  if (op.emailId) for (const members of context.committedThreadMembers.values()) members.delete(op.emailId)
-  for (const opId of await context.run.opQueueStorage.removeSupersededMoves(op.id))
-    context.committedThreadMembers.delete(opId)
+const forgetSupersededMoves = async (commit: Commit, emailIds: readonly string[]): Promise<void> => {
+  const { context, op, isReplay, lease } = commit
+  const { run, committedThreadMembers } = context
+  if (isReplay || !run || !lease()) return
+  for (const opId of await run.opQueueStorage.removeSupersededMoves(op.id, emailIds))
+    committedThreadMembers.delete(opId)
+  for (const [opId, members] of committedThreadMembers) {
+    const movedAgain = emailIds.filter(emailId => members.delete(emailId))
+    if (movedAgain.length === 0 || members.size > 0) continue
+    committedThreadMembers.delete(opId)
+    await run.opQueueStorage.remove(opId)
+  }
 }
 
 /** Asked again after each wait: an undo that lands meanwhile wins. */

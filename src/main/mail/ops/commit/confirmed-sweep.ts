@@ -3,7 +3,7 @@
 import { filledText } from '#shared/read-fields.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
-import { tryOrWarn } from '../sending/cache-calls.ts'
+import { tryOrWarn } from '../queue-log.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { replayCommit } from './commit.ts'
 

@@ -3,7 +3,7 @@
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { hasStableMoveIds } from '../op-families.ts'
-import { tryOrWarn } from '../sending/cache-calls.ts'
+import { tryOrWarn } from '../queue-log.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 
 /** An undo has shown the mail in its folder again. It stays there when the removal may never have happened. */
@@ -30,11 +30,11 @@ export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
 export const rollBackNotSpam = async (writer: CacheWriter): Promise<void> => {
   const { context, cache, op, payload } = writer
   const { accountId, emailId } = op
-  const { sourceFolder, undoOf } = payload
+  const { undoOf, firstSourceFolder: folderOnServer = payload.sourceFolder } = payload
   if (op.opType !== 'not-spam' || undoOf || !emailId || !hasStableMoveIds(accountId)) return
-  if (!sourceFolder || !isRestorableFolder(sourceFolder)) return
+  if (!folderOnServer || !isRestorableFolder(folderOnServer)) return
   const target = { accountId, emailIds: [emailId], threadId: null }
-  const write = async () => leasedCache(writer).relocateEmailToFolder(emailId, accountId, sourceFolder)
+  const write = async () => leasedCache(writer).relocateEmailToFolder(emailId, accountId, folderOnServer)
   await tryOrWarn(context.log, `not-spam rollback failed op_id:${op.id} msg:`, async () => {
     await (cache.unreadCorrections?.trackOptimisticWrite({ opId: op.id, target, write }) ?? write())
     leasedCache(writer).emitFolderRefresh(accountId, cache.resolveWellKnownFolderId(accountId, 'inbox'))

@@ -10,8 +10,9 @@ import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { classifyGroupReplyError, GROUP_REPLY_OUTCOME_UNKNOWN } from '../dispatch/classify-error.ts'
 import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-context.ts'
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
-import { readServerDraftId, tryOrWarn } from './cache-calls.ts'
+import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
+import { readServerDraftId } from './server-draft-id.ts'
 
 const OK: DispatchResult = { kind: 'ok' }
 

@@ -9,7 +9,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
-import { tryOrWarn } from './cache-calls.ts'
+import { tryOrWarn } from '../queue-log.ts'
 
 type UpsertStep =
   Readonly<{ kind: 'ready'; data: ComposeEmailData }> | Readonly<{ kind: 'abort'; result: DispatchResult }>

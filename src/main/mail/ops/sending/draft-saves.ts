@@ -3,15 +3,13 @@
 import { randomUUID } from 'node:crypto'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import type { QueuedOp } from '#shared/types/op-queue.ts'
-import type { AccountLease } from '../../sync/cache/account-leases.ts'
+import type { DraftSaveInput, EnqueueResult, QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _emitReductionMergedIfNeeded, _logEnqueueResult } from '../actions/action-log.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
-import { _assertStarted, _wakeAccount } from '../queue-access.ts'
-import { callListener } from '../queue-log.ts'
-import { captureLease, tryOrWarn } from './cache-calls.ts'
+import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
+import { callListener, tryOrWarn } from '../queue-log.ts'
 
 /** From now on the caller knows the draft by `emailId`. Provisional: no server has seen it yet. */
 export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
@@ -26,9 +24,11 @@ export const queueDraftUpsert = async (context: OpsContext, data: ComposeEmailDa
   return run.draftTurns.take(givenId, async emailId => {
     assertLease(lease)
     if (emailId !== givenId) context.log.debug(`queueDraftUpsert alias hit stale:${givenId} real:${emailId}`)
-    const provisional = !data.emailId || (!data.draftId && isClientTempEmailId(emailId))
-    await storeDraftSave(context, run, data, { emailId, provisional }, lease)
-    return { emailId, provisional }
+    const save = draftSaveOf(data, emailId)
+    await writeLocalDraft(context, run, save)
+    assertLease(lease)
+    announceSave(context, run, save, await run.opQueueStorage.enqueueDraftSave(save))
+    return { emailId, provisional: save.provisional }
   })
 }
 
@@ -78,31 +78,58 @@ export const deleteDraft = async (
   })
 }
 
-/** The queue's row keeps the text: only when that cannot be stored does the save fail. */
-const storeDraftSave = async (
+/**
+ * Only a send holds what was written after the last save, so its row becomes a save. Answers the send as it was, or null
+ * when it no longer has that status. When this fails, the send is still there.
+ */
+export const turnSendIntoDraft = (
   context: OpsContext,
   run: OpsRun,
-  data: ComposeEmailData,
-  { emailId, provisional }: QueuedDraft,
-  lease: AccountLease,
-): Promise<void> => {
-  const { log } = context
-  const { accountId, accountEmail } = data
-  const composeData = { ...data, emailId }
-  await tryOrWarn(log, `applyLocalDraftWrite failed email_id:${emailId} msg:`, () =>
-    run.cache?.applyLocalDraftWrite(composeData, emailId, data.draftId ?? null),
-  )
-  assertLease(lease)
-  const save = { accountId, emailId, opType: 'draft-upsert' } as const
-  const result = await run.opQueueStorage.enqueueDraftSave({
-    ...save,
-    apply: { composeData },
-    accountEmail,
-    provisional,
+  { id: opId, status }: Pick<QueuedOp, 'id' | 'status'>,
+  { clientSendId, draftRevision, ...data }: ComposeEmailData,
+): Promise<QueuedOp | null> => {
+  const lease = captureLease(run, data.accountId)
+  return run.draftTurns.take(data.emailId || randomUUID(), async emailId => {
+    assertLease(lease)
+    const save = draftSaveOf(data, emailId)
+    const replaced = await run.opQueueStorage.replaceSendWithSave(opId, status, save)
+    if (replaced?.saved && lease()) {
+      await writeLocalDraft(context, run, save)
+      announceSave(context, run, save, replaced.saved)
+    }
+    return replaced?.send ?? null
   })
-  _logEnqueueResult(context, save.opType, accountId, emailId, result)
-  _emitReductionMergedIfNeeded(context, { ...save, mergedCount: result.mergedCount })
-  callListener(log, 'onDraftSyncState', () => run.onDraftSyncState?.({ accountId, emailId, state: 'queued' }))
+}
+
+const draftSaveOf = (data: ComposeEmailData, emailId: string) =>
+  ({
+    accountId: data.accountId,
+    accountEmail: data.accountEmail,
+    emailId,
+    opType: 'draft-upsert',
+    apply: { composeData: { ...data, emailId } },
+    provisional: !data.emailId || (!data.draftId && isClientTempEmailId(emailId)),
+  }) as const
+
+/** Never fails: the row in the queue keeps the text. */
+const writeLocalDraft = ({ log }: OpsContext, { cache }: OpsRun, save: DraftSaveInput): Promise<void> => {
+  const { composeData } = save.apply
+  return tryOrWarn(log, `applyLocalDraftWrite failed email_id:${save.emailId} msg:`, () =>
+    cache?.applyLocalDraftWrite(composeData, save.emailId, composeData.draftId ?? null),
+  )
+}
+
+const announceSave = (
+  context: OpsContext,
+  { onDraftSyncState }: OpsRun,
+  { accountId, emailId, opType }: DraftSaveInput,
+  result: EnqueueResult,
+): void => {
+  _logEnqueueResult(context, opType, accountId, emailId, result)
+  _emitReductionMergedIfNeeded(context, { accountId, emailId, opType, mergedCount: result.mergedCount })
+  callListener(context.log, 'onDraftSyncState', () =>
+    onDraftSyncState?.({ accountId, emailId, state: 'queued' }),
+  )
   _wakeAccount(context, accountId)
 }
 

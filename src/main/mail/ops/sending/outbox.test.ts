@@ -147,12 +147,50 @@ test.each(['start', 'new database thread'])(
   },
 )
 
-test('a send that expired before it had a draft becomes one when it is discarded', async () => {
-  const { ops, message, queue, shownDrafts } = await openComposer()
+test('a failed send is not repeated by hand once its sent copy has come', async () => {
+  const { ops, upload, message, queue, bridge, onServer, untilSettled } = await openComposer('outlook')
+  const opId = await ops.queueSend(message('whole', { emailId: await upload('half') }), held())
+  await queue.markRunning(opId)
+  await ops.recoverAfterRestart()
+  bridge.isSendConfirmed = async () => true
+  await ops.retryDead(opId)
+  await untilSettled()
+  expect([(await queue.getById(opId))?.status, onServer('sent')]).toEqual(['confirmed', []])
+})
+
+test.each([
+  ['never saved', ['whole']],
+  ['saved earlier', ['whole']],
+  ['deleted since', []],
+])(
+  'an expired send that is discarded gives its text back, unless its draft was deleted: %s',
+  async (state, drafts) => {
+    const { ops, upload, message, queue, bridge, accountId, shownDrafts } = await openComposer()
+    const emailId = state === 'never saved' ? null : await upload('half')
+    const opId = await ops.queueSend(message('whole', { emailId }), held())
+    await queue.expireStaleQueued(Date.now() + 25 * 3_600_000)
+    if (emailId && state === 'deleted since') await bridge.removeDraft(emailId, accountId)
+    expect(await ops.discardOp(opId)).toBe(true)
+    expect(await shownDrafts()).toEqual(drafts)
+  },
+)
+
+test('a send stays in the queue when its draft cannot be stored', async () => {
+  const { ops, message, query } = await openComposer()
   const opId = await ops.queueSend(message('whole'), held())
-  await queue.expireStaleQueued(Date.now() + 25 * 3_600_000)
-  await ops.discardOp(opId)
-  expect(await shownDrafts()).toEqual(['whole'])
+  query(`CREATE TRIGGER disk_full BEFORE INSERT ON op_queue BEGIN SELECT raise(ABORT, 'disk full'); END`)
+  await expect(ops.discardHeldSend(opId)).rejects.toThrow('disk full')
+  expect(await ops.listOutbox()).toMatchObject([{ id: opId, status: 'queued' }])
+})
+
+test('an account that is removed while its send is prepared gets no row', async () => {
+  const { ops, message, bridge, cache, accountId } = await openComposer()
+  bridge.markSendingIfEligible = async () => {
+    cache.invalidateAccount(accountId)
+    return false
+  }
+  await expect(ops.queueSend(message('whole', { emailId: 'draft' }))).rejects.toThrow('lease expired')
+  expect(await ops.listOutbox()).toEqual([])
 })
 
 test('unknown operations and damaged rows get a clear answer', async () => {

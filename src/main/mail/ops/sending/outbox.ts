@@ -1,14 +1,15 @@
 // The queue as the user sees it: what waits or has failed, to be tried again or taken back.
 
-import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OutboxEntry, QueuedOp } from '#shared/types/op-queue.ts'
+import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { _afterDiscard } from '../commit/discard.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
-import { queueDraftUpsert } from './draft-saves.ts'
+import { turnSendIntoDraft } from './draft-saves.ts'
 
 /** Rows of every status, oldest first. */
 export const listOutbox = async ({ run }: OpsContext, accountId?: string): Promise<readonly OutboxEntry[]> =>
@@ -23,7 +24,7 @@ export const retryDead = async (context: OpsContext, opId: string): Promise<bool
   return true
 }
 
-/** Undo Send. False when the worker has taken the message already. */
+/** Undo Send. False when the worker has taken the message already. When it fails, the message still leaves. */
 export const discardHeldSend = async (context: OpsContext, opId: string): Promise<boolean> => {
   const { run, log } = context
   const op = await run?.opQueueStorage.getById(opId)
@@ -32,7 +33,7 @@ export const discardHeldSend = async (context: OpsContext, opId: string): Promis
     log.warn(`discardHeldSend refused reason:not_a_send op_id:${opId} op_type:${op.opType}`)
     return false
   }
-  if (await takeBackQueuedSend(context, run, opId)) return true
+  if (await takeBackQueuedSend(context, run, op)) return true
   log.info(`discardHeldSend too_late op_id:${opId} status:${op.status}`)
   return false
 }
@@ -40,44 +41,48 @@ export const discardHeldSend = async (context: OpsContext, opId: string): Promis
 /** Whatever its status: a request that is on its way goes on. Answers whether there was such an operation. */
 export const discardOp = async (context: OpsContext, opId: string): Promise<boolean> => {
   const { run } = context
-  if (!run) return false
-  if (await takeBackQueuedSend(context, run, opId)) return true
-  const op = await run.opQueueStorage.getById(opId)
-  if (!op || !(await run.opQueueStorage.remove(opId))) return false
-  // It has expired, or ended with its worker: no draft was made for it.
-  if (op.opType === 'send' && op.status === 'dead' && !op.emailId) await keepAsDraft(context, run, op)
-  await _afterDiscard(context, op)
-  return true
+  const op = await run?.opQueueStorage.getById(opId)
+  if (!run || !op) return false
+  const isWaitingSend = op.opType === 'send' && op.status === 'queued'
+  // One that has been claimed meanwhile is discarded as what it is now.
+  if (isWaitingSend) return (await takeBackQueuedSend(context, run, op)) || discardOp(context, opId)
+  const discarded = await (op.opType === 'send' && op.status === 'dead'
+    ? abandonSend(context, run, op)
+    : run.opQueueStorage.remove(opId))
+  if (discarded) await _afterDiscard(context, op)
+  return discarded
 }
 
-const takeBackQueuedSend = async (context: OpsContext, run: OpsRun, opId: string): Promise<boolean> => {
-  const send = await run.opQueueStorage.discardQueuedSend(opId)
-  if (!send) return false
-  await keepAsDraft(context, run, send)
-  await _afterDiscard(context, send)
-  return true
+const takeBackQueuedSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<boolean> => {
+  const data = textToKeep(run, op)
+  const send = await (data
+    ? turnSendIntoDraft(context, run, { id: op.id, status: 'queued' }, data)
+    : run.opQueueStorage.discardQueuedSend(op.id))
+  if (send) await _afterDiscard(context, send)
+  return send !== null
 }
 
-/**
- * Only the send holds what was written after the last save. Never fails: the message will not leave, and the user must
- * not be told otherwise.
- */
-const keepAsDraft = async (context: OpsContext, run: OpsRun, send: QueuedOp): Promise<void> => {
-  const data = composeDataOf(send)
-  if (!data || run.cache?.resolveAccountEmail(send.accountId) === null) return
-  const { clientSendId, draftRevision, ...draft } = data
-  try {
-    if (!(await wasSavedSince(run, send))) await queueDraftUpsert(context, draft)
-  } catch (error) {
-    context.log.error(`discarded send not kept as draft op_id:${send.id} msg:${messageOf(error)}`)
+/** A send that has expired, or ended with its worker, has not given its text back yet. */
+const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<boolean> => {
+  const { cache, opQueueStorage } = run
+  const { emailId, accountId } = op
+  const data = textToKeep(run, op)
+  if (data && !emailId) return (await turnSendIntoDraft(context, run, op, data)) !== null
+  if (data && emailId && cache && (await isStillDraft(cache, emailId, accountId))) {
+    await cache.restoreDraftContentFromSend(data, emailId, op.createdAt)
+    await cache.clearSendingMark(emailId, accountId)
   }
+  return opQueueStorage.remove(op.id)
 }
 
-/** A draft without a sending mark can be edited while its send waits for the network. */
-const wasSavedSince = async ({ opQueueStorage }: OpsRun, send: QueuedOp): Promise<boolean> =>
-  (await opQueueStorage.listOutbox(send.accountId)).some(
-    op => op.opType === 'draft-upsert' && op.emailId === send.emailId && op.createdAt > send.createdAt,
-  )
+/** Null for a damaged row, and for an account that has been removed. */
+const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
+  cache?.resolveAccountEmail(send.accountId) === null ? null : composeDataOf(send)
+
+/** Neither discarded nor sent since. */
+const isStillDraft = async (cache: OpsCacheBridge, emailId: string, accountId: string): Promise<boolean> =>
+  Boolean((await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId)?.length) &&
+  !(await cache.isSendConfirmed(emailId))
 
 const _buildOutboxEntry = ({ cache }: OpsRun, op: QueuedOp): OutboxEntry => {
   const { payloadJson, ...row } = op

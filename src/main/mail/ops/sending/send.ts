@@ -2,12 +2,14 @@
 
 import { randomUUID } from 'node:crypto'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _logEnqueueResult } from '../actions/action-log.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
-import { _assertStarted, _wakeAccount } from '../queue-access.ts'
-import { captureLease, readServerDraftId, tryOrWarn } from './cache-calls.ts'
+import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
+import { tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import { readServerDraftId } from './server-draft-id.ts'
 
 export type SendOptions = Readonly<{
   /** Until then the send can be taken back. */
@@ -30,7 +32,7 @@ export const queueSend = async (
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.take(data.emailId, emailId => {
     assertLease(lease)
-    return queueSendOfDraft(context, run, { ...data, emailId }, options)
+    return queueSendOfDraft(context, run, { ...data, emailId }, options, lease)
   })
 }
 
@@ -52,6 +54,7 @@ const queueSendOfDraft = async (
   run: OpsRun,
   data: ComposeEmailData & Readonly<{ emailId: string }>,
   options: SendOptions,
+  lease: AccountLease,
 ): Promise<string> => {
   const { log } = context
   const { cache } = run
@@ -64,6 +67,7 @@ const queueSendOfDraft = async (
       cache?.markSendingIfEligible(emailId, accountId, { held }),
     ))
   try {
+    assertLease(lease)
     const opId = await enqueueSend(context, run, data, options)
     if (isMarked) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
     return opId

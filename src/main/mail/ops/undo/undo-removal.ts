@@ -8,6 +8,7 @@ import type {
   UndoRemovalResult,
   UndoTarget,
 } from '#shared/types/op-queue.ts'
+import { assertLease } from '../../sync/write-guards.ts'
 import { _trackAction } from '../actions/action-log.ts'
 import { trackDiscard } from '../commit/result-telemetry.ts'
 import { REMOVAL_OP_TYPES, removalReversible, THREAD_OP_TYPES } from '../op-families.ts'
@@ -50,7 +51,7 @@ export const undoRemoval = async (
         await bookUndoneRemoval(context, cache, { row, reversed: stored, wasCommitSkipped })
     }),
   )
-  refreshAndWake(context, run, takenBack)
+  showTakenBack(context, run, takenBack)
   return report(context, request, takenBack)
 }
 
@@ -77,7 +78,7 @@ const takeBack = async (
   removals: readonly Removal[],
   isAccountCurrent: (accountId: string) => boolean,
 ): Promise<readonly TakenBack[]> => {
-  if (_assertStarted(context) !== run) throw new Error('Account cache lease expired')
+  assertLease(() => _assertStarted(context) === run)
   // The store would delete any waiting row, also a send or a draft, whose row holds the only copy of its text.
   const targets = removals
     .filter(({ row }) => row && REMOVAL_OP_TYPES.has(row.opType))
@@ -109,7 +110,7 @@ const targetOf = (
   restore: plan?.restore && isAccountCurrent(plan.restore.accountId) ? plan.restore : undefined,
 })
 
-const refreshAndWake = (context: OpsContext, { cache }: OpsRun, takenBack: readonly TakenBack[]): void => {
+const showTakenBack = (context: OpsContext, { cache }: OpsRun, takenBack: readonly TakenBack[]): void => {
   const changed = takenBack.flatMap(({ row, plan, stored: { outcome } }) => {
     if (!row || (outcome !== 'discarded' && outcome !== 'reversed')) return []
     const isReversed = outcome === 'reversed'

@@ -6,7 +6,7 @@ import type { OpsCacheBridge, UnreadCorrectionHooks, UnreadTarget } from '../cac
 import { _resolveCommitTargetFolder } from '../commit/commit-targets.ts'
 import { parsePayload, type StoredPayload } from '../op-payload.ts'
 import type { OpsContext } from '../ops-context.ts'
-import { tryOrWarn } from '../sending/cache-calls.ts'
+import { tryOrWarn } from '../queue-log.ts'
 import { _settleRetiredRemoval, type UndoState } from './removal-ledger.ts'
 import { snapshotMembersOf } from './reverse-plan.ts'
 
