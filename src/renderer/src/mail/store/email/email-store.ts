@@ -3,14 +3,54 @@
 import { defineStore, storeToRefs } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { accountNotices } from './accounts/account-notices.ts'
+import { accountScope } from './accounts/account-scope.ts'
+import { categories } from './accounts/categories.ts'
+import { rosterHooks } from './accounts/roster-hooks.ts'
 import { changeErrors } from './change-errors.ts'
+import { changeTarget } from './change-target.ts'
 import { createEmailContext } from './context.ts'
+import { badges } from './counts/badges.ts'
+import { counts } from './counts/counts.ts'
+import { folderStats } from './counts/folder-stats.ts'
+import { emailGone } from './email-gone.ts'
+import { listLoad } from './list/list-load.ts'
+import { listRefresh } from './list/list-refresh.ts'
+import { listWindow } from './list/list-window.ts'
+import { olderPages } from './list/older-pages.ts'
+import { pushEvents } from './pushes/push-events.ts'
+import { openMessage } from './reading/open-message.ts'
+import { selection } from './reading/selection.ts'
+import { threadAttachments } from './reading/thread-attachments.ts'
+import { threadCache } from './reading/thread-cache.ts'
+import { threadMembers } from './reading/thread-members.ts'
+import { stickyRows } from './sticky-rows.ts'
 
 export const useEmailStore = defineStore('email', () => {
   const store = createEmailContext()
   const actions = joinActions(store, [
     // A file that watches or reads while it is set up stands behind those whose actions it calls then.
     changeErrors,
+    emailGone,
+    changeTarget,
+    stickyRows,
+    selection,
+    openMessage,
+    threadCache,
+    threadMembers,
+    threadAttachments,
+    counts,
+    folderStats,
+    badges,
+    accountScope,
+    categories,
+    accountNotices,
+    listWindow,
+    olderPages,
+    listLoad,
+    listRefresh,
+    pushEvents,
+    rosterHooks,
   ])
 
   const { accounts, accountsInitialized, accountsServerConfirmed } = storeToRefs(store.roster)
