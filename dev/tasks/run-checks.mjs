@@ -63,6 +63,9 @@ const selectChecks = words => {
   return words.length === 0 ? names : names.filter(name => words.some(word => name.includes(word)))
 }
 
+// Each check listens for the signals, and so does this process.
+process.setMaxListeners(Object.keys(CHECKS).length + 1)
+
 // The running checks get the signal first; those that wait for their turn must not start after it.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => setImmediate(() => process.exit(1)))
 

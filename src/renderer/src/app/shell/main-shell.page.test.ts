@@ -109,13 +109,11 @@ test('the next user finds neither name nor mode of the one before, also when tha
   await signOut.promise
   expect(entry('Calendar').element().closest('[inert]')).not.toBeNull()
 
+  const lateAnswers = answers.splice(0)
   user.value = 'next'
-  await expect.poll(() => answers).toHaveLength(3)
-  const answer = (index: number, userName: string) =>
-    answers[index]?.({ userName, email: '' } as PublicSession)
-  answer(2, 'Bo')
-  answer(0, 'Ada')
-  answer(1, 'Ada')
+  await expect.poll(() => answers).not.toHaveLength(0)
+  for (const answer of answers) answer({ userName: 'Bo', email: '' } as PublicSession)
+  for (const answer of lateAnswers) answer({ userName: 'Ada', email: '' } as PublicSession)
   await expect.element(entry('Bo')).toBeVisible()
   await expect.element(entry('Mail')).toHaveAttribute('aria-current', 'page')
   expect(document.body.textContent).not.toContain('Ada')
