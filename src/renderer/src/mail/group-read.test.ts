@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { deriveGroupAttachmentParams, deriveGroupReadParams } from './group-read.ts'
+import { deriveGroupAttachmentParams, deriveGroupReadParams, isGroupEmailInView } from './group-read.ts'
 
 test.each([
   [{ folderId: 'group-own', folders: ['group-listed'] }, 'own'],
@@ -24,4 +24,9 @@ test("a read names its group, and a file prefers the message's own group id", ()
     postId: 'p',
   })
   expect(deriveGroupAttachmentParams(email, {})).toBeNull()
+})
+
+test('the viewed group makes a group post only of a row that names no folder', () => {
+  const rows = [{}, { folderId: 'INBOX' }, { folderId: 'INBOX', folders: ['group-2'] }, null]
+  expect(rows.map(row => isGroupEmailInView(row, 'group-1'))).toEqual([true, false, true, false])
 })
