@@ -11,7 +11,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { listActiveFolderReadOps } from './folder-read.ts'
 
 const READ_ATTEMPTS = 3
-const QUIESCE_MS = 1000
+export const QUIESCE_MS = 1000
 
 /** Fails when the ledger never holds still for a whole read. */
 export const listFolderUnreadOverrides = async (mailbox: MailboxContext): Promise<FolderUnreadOverrides> => {
@@ -40,7 +40,7 @@ export const _readDebtOpStatuses = async ({
 }
 
 /** By how much the account's waiting changes will move each folder's count. Empty after a failure. */
-export const readProjections = async (
+const readProjections = async (
   { storage, log }: MailboxContext,
   accountId: string,
 ): Promise<readonly FolderUnread[]> => {

@@ -4,21 +4,35 @@ import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
+import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
 import type { OpStatuses } from '../../sync/unread-ledger/debts.ts'
 import { listKnownAccounts } from '../accounts/lookups.ts'
-import { listTopLevelFolders } from '../folder-lookups.ts'
+import { isCountedFromCache, listTopLevelFolders } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { unreadCountsChanged } from '../read-rules.ts'
 import { _armUnreadDebtFollowUp } from './count-polls.ts'
 import { _confirmFolderReadsFromCounts, type ServerCounts } from './folder-read.ts'
 import { _checkOutlookUnreadDrift } from './inbox-drift.ts'
-import { _readDebtOpStatuses } from './overrides.ts'
+import { _readDebtOpStatuses, QUIESCE_MS } from './overrides.ts'
 
 export const UNREAD_COUNTS_MIN_INTERVAL_MS = 10_000
 
-type Snapshot = Readonly<{ counts: ServerCounts; opStatuses: OpStatuses; generation: number }>
+type Snapshot = Readonly<{
+  counts: ServerCounts
+  opStatuses: OpStatuses
+  accountsInFlux: ReadonlySet<string>
+  generation: number
+}>
+
+type Installation = Readonly<{
+  accountId: string
+  /** Also when a retired debt has moved a badge. */
+  hasChanged: boolean
+  /** Without the counts that were held back. A mask that fell on one of those would uncover the old badge. */
+  trustedCounts: ServerCounts[string]
+}>
 
 /** A burst of callers shares one request. Those who still wait at a close fail with `CoalescedRefreshReset`. */
 export const refreshUnreadCounts = (
@@ -34,21 +48,50 @@ export const _refreshUnreadCountsNow = async (mailbox: MailboxContext): Promise<
   const isOvertaken = () => mailbox.unreadCountRefreshGeneration !== generation
   const counts = await api.getUnreadCounts()
   if (isOvertaken()) return listKnownAccounts(mailbox)
+  const accountsInFlux = await findAccountsInFlux(mailbox)
+  // A change that has just been answered books its debt first.
+  await mailbox.unreadCorrections.waitForQuiescence(QUIESCE_MS)
   const readStatuses = await readDebtStatusesOrWarn(mailbox)
   if (isOvertaken()) return listKnownAccounts(mailbox)
 
-  const snapshot = { counts, generation, opStatuses: assumeOthersRunning(mailbox, readStatuses) }
-  const changes = listKnownAccounts(mailbox).map(account => installCounts(mailbox, account, snapshot))
+  const snapshot = {
+    counts,
+    generation,
+    accountsInFlux,
+    opStatuses: assumeOthersRunning(mailbox, readStatuses),
+  }
+  const installations = listKnownAccounts(mailbox).flatMap(
+    account => installCounts(mailbox, account, snapshot) ?? [],
+  )
   _armUnreadDebtFollowUp(mailbox)
-  const hasSettledFolderRead = await _confirmFolderReadsFromCounts(mailbox, counts, generation)
+  const trusted = Object.fromEntries(installations.map(each => [each.accountId, each.trustedCounts]))
+  const hasSettledFolderRead = await _confirmFolderReadsFromCounts(mailbox, trusted, generation)
 
   const accounts = listKnownAccounts(mailbox)
   if (!isSameSession()) return accounts
-  if (hasSettledFolderRead || changes.includes(true))
+  if (hasSettledFolderRead || installations.some(({ hasChanged }) => hasChanged))
     sendToRenderers('mail', 'onAccountsUpdated', { accounts })
   const summary = accounts.map(({ id }) => `${id}:[${describeCounts(counts[id])}]`).join(' ')
   log.info(`refreshUnreadCounts ok accounts:${accounts.length} summary:${summary}`)
   return accounts
+}
+
+/**
+ * The accounts with a change that is on its way to the server. Their counts may contain it or not, and the ledger learns
+ * of it only with its commit.
+ */
+const findAccountsInFlux = async (mailbox: MailboxContext): Promise<ReadonlySet<string>> => {
+  const { opQueueStorage, log } = mailbox
+  try {
+    if (!opQueueStorage || (await opQueueStorage.countByStatus()).running === 0) return new Set()
+    const running = (await opQueueStorage.listOutbox()).filter(
+      ({ status, opType }) => status === 'running' && UNREAD_DEBT_OP_TYPES.has(opType),
+    )
+    return new Set(running.map(({ accountId }) => accountId))
+  } catch (error) {
+    log.warn(`queue status read failed reason:${messageOf(error)}`)
+    return new Set()
+  }
 }
 
 /** Names every operation that it has asked about, also one without a row. Empty after a failure. */
@@ -67,20 +110,24 @@ const readDebtStatusesOrWarn = async (mailbox: MailboxContext): Promise<OpStatus
 const assumeOthersRunning = ({ unreadCorrections }: MailboxContext, known: OpStatuses): OpStatuses =>
   new Map(unreadCorrections.unconfirmedOpIds().map(opId => [opId, known.get(opId) ?? 'running']))
 
-/** Answers whether a badge of the account may have changed. Nested folders keep their counts. */
+/** Null for an account without counts. Nested folders keep theirs. */
 const installCounts = (
   mailbox: MailboxContext,
   account: Account,
-  { counts, opStatuses, generation }: Snapshot,
-): boolean => {
+  { counts, opStatuses, accountsInFlux, generation }: Snapshot,
+): Installation | null => {
   const accountId = account.id
   const byFolder = counts[accountId]
-  if (!byFolder) return false
+  if (!byFolder) return null
+  const topLevelIds = listTopLevelFolders(mailbox, accountId).map(({ id }) => id)
+  // A first timed count is always taken: without one no debt could be booked.
+  const mustWait = (folderId: string) =>
+    accountsInFlux.has(accountId) &&
+    mailbox.unreadCorrections.isUnreadFrozen(accountId, folderId) &&
+    !isCountedFromCache(mailbox, accountId, folderId)
   const { install, retired } = mailbox.unreadCorrections.installSnapshot({
     accountId,
-    folderIds: listTopLevelFolders(mailbox, accountId)
-      .map(({ id }) => id)
-      .filter(id => typeof byFolder[id] === 'number'),
+    folderIds: topLevelIds.filter(id => typeof byFolder[id] === 'number' && !mustWait(id)),
     computedAt: computedAtOf(counts)[accountId],
     opStatuses,
   })
@@ -97,7 +144,9 @@ const installCounts = (
   const inboxUnread = inbox && byFolder[inbox.id]
   if (inbox && inboxUnread !== undefined && accountId.startsWith('outlook-'))
     void _checkOutlookUnreadDrift(mailbox, accountId, inbox.id, inboxUnread, generation)
-  return retired > 0 || unreadCountsChanged(account, patched)
+  const trusted = Object.entries(byFolder).filter(([id]) => install.has(id) || !topLevelIds.includes(id))
+  const hasChanged = retired > 0 || unreadCountsChanged(account, patched)
+  return { accountId, hasChanged, trustedCounts: Object.fromEntries(trusted) }
 }
 
 const describeCounts = (byFolder: ServerCounts[string] = {}): string =>

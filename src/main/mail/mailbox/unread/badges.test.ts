@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest'
+import { ok } from '#local-backend/answers.ts'
+import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
+import type { ProviderKind } from '#shared/mail/account-ids.ts'
+import { COUNTS_ROUTE, openBadges, openImapBadges } from '#tests/support/open-badges.ts'
+import { plainMessage } from '#tests/support/open-imap.ts'
+import { seededRandom } from '#tests/support/seeded-random.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const STEPS = Number(process.env.VEDOVUD_BADGE_STEPS ?? 60)
+const SUBJECTS = Array.from({ length: 8 }, (_, n) => `Letter ${n}`)
+
+/** Where a message is, as the user has left it. Null is Gmail's archive, which is no folder. */
+type Place = { folderId: string | null; unread: boolean }
+
+const countUnread = (places: Iterable<Place>, folderId: string): number =>
+  [...places].filter(place => place.unread && place.folderId === folderId).length
+
+const openOnBackend = async (provider: 'gmail' | 'outlook') => {
+  const opened = await openBadges()
+  const server = opened.mail.of(provider)
+  const folderIds = [server.folderId('inbox'), server.folderId('spam'), server.folderId('trash')]
+  const archiveId = provider === 'gmail' ? null : server.folderId('archive')
+  for (const subject of SUBJECTS) server.deliver({ subject })
+  return { ...opened, accountId: server.accountId, folderIds, archiveId }
+}
+
+const openOnDovecot = async () => {
+  const opened = await openImapBadges()
+  const client = await opened.connectOtherClient()
+  for (const [n, subject] of SUBJECTS.entries())
+    await client.append('INBOX', `Message-ID: <${n}@mail.test>\r\n${plainMessage(subject)}`)
+  return { ...opened, folderIds: ['INBOX', 'Junk', 'Trash'], archiveId: 'Archive' }
+}
+
+test.each<ProviderKind>(['gmail', 'outlook', 'imap'])(
+  'at %s every badge follows random changes, whatever counts and account lists arrive',
+  async provider => {
+    const seed = Number(process.env.VEDOVUD_BADGE_SEED ?? Date.now() % 1_000_000)
+    const random = seededRandom(seed)
+    const opened = await (provider === 'imap' ? openOnDovecot() : openOnBackend(provider))
+    const { accountId, folderIds, archiveId, api, service } = opened
+    const { opsService: ops } = opened.stores()
+    const [inboxId = ''] = folderIds
+    const watched = archiveId ? [...folderIds, archiveId] : folderIds
+    await opened.pull(accountId, ...watched)
+
+    const places = new Map<string, Place>(SUBJECTS.map(each => [each, { folderId: inboxId, unread: true }]))
+    const history: string[] = []
+    /** Unread mail that has left one folder counts in the other only once the server has moved it. */
+    const onTheirWay = new Set<Place>()
+    const expectBadges = async (step: string): Promise<void> => {
+      history.push(step)
+      for (const folderId of watched) {
+        const shown = await opened.badgeOf(accountId, folderId)
+        const most = countUnread(places.values(), folderId)
+        const failure = `${folderId}, seed ${seed}: ${history.slice(-12).join(', ')}`
+        expect(shown, failure).toBeLessThanOrEqual(most)
+        expect(shown, failure).toBeGreaterThanOrEqual(most - countUnread(onTheirWay, folderId))
+      }
+    }
+    const settle = async (): Promise<void> => {
+      await ops.flushHeldOps()
+      await opened.untilSettled()
+      onTheirWay.clear()
+    }
+
+    const earlierCounts = [await api.getUnreadCounts()]
+    const earlierLists = [await api.listAccounts({ includeFolders: true })]
+    const arrivals = {
+      'fresh counts': () => settle().then(opened.refreshCounts),
+      async 'old counts'() {
+        // The device counts IMAP mail itself, so those counts are never old.
+        if (provider === 'imap') await settle()
+        const counts = random.pick(earlierCounts)
+        opened.planCounts(counts, computedAtOf(counts))
+        return opened.refreshCounts()
+      },
+      'old accounts': async () => service.registerAccounts(random.pick(earlierLists)),
+    }
+
+    const change = async (subject: string, place: Place): Promise<string> => {
+      const sql = 'SELECT id FROM emails WHERE account_id = ? AND subject = ?'
+      const message = { accountId, emailId: String(opened.query(sql, accountId, subject)[0]) }
+      const sourceFolder = place.folderId
+      if (sourceFolder === inboxId && random.chance(0.5)) {
+        const { opIds } = await ops.archive({ ...message, sourceFolder })
+        place.folderId = archiveId
+        onTheirWay.add(place)
+        if (random.chance(0.3)) return 'archive'
+        await expectBadges(`archive ${subject}`)
+        // An IMAP removal can be undone only while it is held.
+        if (provider !== 'imap' && random.chance()) await settle()
+        expect(await ops.undoRemoval({ kind: 'archive', opIds })).toMatchObject({ ok: true })
+        place.folderId = sourceFolder
+        onTheirWay.delete(place)
+        return 'undo'
+      }
+      if (random.chance(0.4)) {
+        await ops.markRead({ ...message, isRead: place.unread })
+        place.unread = !place.unread
+        return place.unread ? 'unread' : 'read'
+      }
+      const targetFolderId = sourceFolder ? random.pick(folderIds.filter(id => id !== sourceFolder)) : inboxId
+      await ops.move({ ...message, sourceFolder: sourceFolder ?? '__vedovud_archive', targetFolderId })
+      place.folderId = targetFolderId
+      onTheirWay.add(place)
+      return `move from ${sourceFolder?.slice(-8)} to ${targetFolderId.slice(-8)}`
+    }
+
+    for (let step = 0; step < STEPS; step++) {
+      if (onTheirWay.size === places.size || random.chance(0.4)) {
+        await settle()
+        await expectBadges('settled')
+        earlierCounts.push(await api.getUnreadCounts())
+        if (random.chance(0.3)) earlierLists.push(await api.listAccounts({ includeFolders: true }))
+      }
+      const [subject, place] = random.pick([...places].filter(([, each]) => !onTheirWay.has(each)))
+      await expectBadges(`${await change(subject, place)} ${subject}`)
+      if (!random.chance()) continue
+      const [arrival, arrive] = random.pick(Object.entries(arrivals))
+      await arrive()
+      await expectBadges(arrival)
+    }
+
+    await settle()
+    await opened.refreshCounts()
+    await expectBadges('at the end')
+    const onServer = (await api.getUnreadCounts())[accountId]
+    expect(watched.map(id => onServer?.[id])).toEqual(watched.map(id => countUnread(places.values(), id)))
+    expect(opened.mailbox.unreadCorrections.debtCount()).toBe(0)
+  },
+  300_000,
+)
+
+test('a count that contains a change whose answer is still on its way does not take it off twice', async () => {
+  const { mail, pull, stores, backend, refreshCounts, badgeOf, untilSettled } = await openBadges()
+  const server = mail.of('outlook')
+  const [{ accountId }, folderId] = [server, server.folderId('archive')]
+  const deliver = () => server.deliver({ folderIds: [folderId] })
+  const [{ id: emailId }] = [deliver(), deliver(), deliver()] as const
+  await pull(accountId, folderId)
+
+  const route = 'POST /api/vu-zodar/emails/mark-read-batch'
+  const answered = Promise.withResolvers<void>()
+  backend.faults.plan(route, { heldUntil: answered.promise })
+  await stores().opsService.markRead({ accountId, emailId, isRead: true })
+  await backend.requests.waitFor(route)
+  server.update(emailId, { unread: false })
+  await refreshCounts()
+  expect(await badgeOf(accountId, folderId)).toBe(2)
+
+  answered.resolve()
+  await untilSettled()
+  expect(await badgeOf(accountId, folderId)).toBe(2)
+})
+
+test('a debt asks for counts until one contains it, and the close leaves no timer', async () => {
+  const opened = await openBadges()
+  const { mail, stores, backend, mailbox, clock, countPollClock } = opened
+  const server = mail.of('outlook')
+  const [{ accountId }, folderId] = [server, server.folderId('archive')]
+  const { id: emailId } = server.deliver({ folderIds: [folderId] })
+  await opened.pull(accountId, folderId)
+  const setRead = async (isRead: boolean) => {
+    await stores().opsService.markRead({ accountId, emailId, isRead })
+    await opened.untilSettled()
+  }
+  const followUp = () => {
+    clock.advance(10_000)
+    return countPollClock.advance(30_000)
+  }
+
+  await setRead(true)
+  backend.faults.plan(COUNTS_ROUTE, { answer: ok({ counts: { [accountId]: { [folderId]: 1 } } }) })
+  await followUp()
+  await waitFor('the next follow-up', () => countPollClock.armedDelays().length === 1)
+  expect(await opened.badgeOf(accountId, folderId)).toBe(0)
+  await followUp()
+  await waitFor('the debt to retire', () => mailbox.unreadCorrections.debtCount() === 0)
+  expect(await opened.badgeOf(accountId, folderId)).toBe(0)
+
+  await setRead(false)
+  expect(countPollClock.armedDelays()).toEqual([30_000])
+  await opened.service.close()
+  expect(countPollClock.armedDelays()).toEqual([])
+})

@@ -1,0 +1,154 @@
+import { DatabaseSync } from 'node:sqlite'
+import { expect, test } from 'vitest'
+import { ok, refusal } from '#local-backend/answers.ts'
+import { MARK_ALL_READ_ROUTE, openBadges, openImapBadges } from '#tests/support/open-badges.ts'
+import { plainMessage } from '#tests/support/open-imap.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import {
+  _releaseFolderReadIfSettled,
+  markAggregateFolderReadViaOps,
+  markFolderReadViaOps,
+} from './folder-read.ts'
+
+const HOUR_MS = 3_600_000
+
+/** Outlook's archive with three unread messages, all cached. */
+const openFolder = async () => {
+  const opened = await openBadges()
+  const { mailbox, service, query, backend } = opened
+  const server = opened.mail.of('outlook')
+  const [{ accountId }, folderId] = [server, server.folderId('archive')]
+  const deliver = (date: number) => server.deliver({ folderIds: [folderId], date }).id
+  const emailIds = [3, 2, 1].map(hours => deliver(Date.now() - hours * HOUR_MS))
+  await opened.pull(accountId, folderId)
+  const isMasked = async () => (await service.listActiveFolderReadOps(accountId)).length > 0
+  return {
+    ...opened,
+    server,
+    accountId,
+    folderId,
+    emailIds,
+    deliver,
+    isMasked,
+    markAll: () => markFolderReadViaOps(mailbox, { accountId, folderId }),
+    /** The server accepts the job and leaves it to the test. */
+    delayJob: () => backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: ok() }),
+    badge: () => opened.badgeOf(accountId, folderId),
+    storedUnread: () => query('SELECT count(*) FROM emails WHERE unread = 1')[0],
+    untilUnmasked: () => waitFor('the mask to fall', async () => !(await isMasked())),
+    async shownUnread() {
+      const { emails } = await opened.stores().storage.getEmailsForFolder(accountId, folderId, { limit: 50 })
+      return emails.filter(({ unread }) => unread).map(({ id }) => id)
+    },
+  }
+}
+
+test('the folder reads as read at once, spares new and re-marked mail, and is written when a count agrees', async () => {
+  const folder = await openFolder()
+  const { accountId, folderId, server, emailIds, countPollClock } = folder
+  const [remarked = '', ...others] = emailIds
+  folder.delayJob()
+  await folder.markAll()
+  expect([await folder.badge(), await folder.shownUnread(), folder.storedUnread()]).toEqual([0, [], 3])
+
+  await folder.untilSettled()
+  await folder.stores().opsService.markRead({ accountId, emailId: remarked, isRead: false })
+  await folder.untilSettled()
+  const arrived = folder.deliver(Date.now())
+  await folder.pull(accountId, folderId)
+  expect([await folder.badge(), await folder.shownUnread()]).toEqual([2, [arrived, remarked]])
+  expect([await folder.isMasked(), folder.storedUnread()]).toEqual([true, 4])
+
+  for (const id of others) server.update(id, { unread: false })
+  folder.clock.advance(10_000)
+  await countPollClock.advance(60_000)
+  await folder.untilUnmasked()
+  expect([await folder.badge(), await folder.shownUnread()]).toEqual([2, [arrived, remarked]])
+  expect(folder.storedUnread()).toBe(2)
+})
+
+test('a message dated years ahead does not make later mail read', async () => {
+  const folder = await openFolder()
+  const ahead = folder.deliver(Date.now() + 30_000 * HOUR_MS)
+  await folder.pull(folder.accountId, folder.folderId)
+  folder.delayJob()
+  await folder.markAll()
+  const later = folder.deliver(Date.now() + HOUR_MS)
+  await folder.pull(folder.accountId, folder.folderId)
+  expect(await folder.shownUnread()).toEqual([ahead, later])
+})
+
+test('a refusal brings the old state back', async () => {
+  const folder = await openFolder()
+  folder.backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: refusal(400, 'invalid_request') })
+  await folder.markAll()
+  await folder.untilUnmasked()
+  expect([await folder.badge(), await folder.shownUnread()]).toEqual([3, folder.emailIds.toReversed()])
+})
+
+test('a sync that finds all of it read takes the mask down', async () => {
+  const folder = await openFolder()
+  folder.delayJob()
+  await folder.markAll()
+  await folder.untilSettled()
+  await folder.refreshCounts()
+  for (const id of folder.emailIds) folder.server.update(id, { unread: false })
+  await folder.stores().syncManager.updateFolder(folder.accountId, folder.folderId)
+  await folder.untilUnmasked()
+  expect(folder.storedUnread()).toBe(0)
+})
+
+test('a click that has not reached the server outlives an empty cache and a count of zero', async () => {
+  const { mail, mailbox, backend, service, planCounts, refreshCounts } = await openBadges()
+  const server = mail.of('outlook')
+  const [{ accountId }, folderId] = [server, server.folderId('archive')]
+  const answered = Promise.withResolvers<void>()
+  backend.faults.plan(MARK_ALL_READ_ROUTE, { heldUntil: answered.promise })
+  await markFolderReadViaOps(mailbox, { accountId, folderId })
+  await _releaseFolderReadIfSettled(mailbox, accountId, folderId)
+  planCounts({ [accountId]: { [folderId]: 0 } })
+  await refreshCounts()
+  expect(await service.listActiveFolderReadOps(accountId)).toHaveLength(1)
+  answered.resolve()
+})
+
+test('a job that never ends outlives a restart; at its fuse the first page is repaired and the mask falls', async () => {
+  const folder = await openFolder()
+  const { server, emailIds, countPollClock } = folder
+  folder.delayJob()
+  await folder.markAll()
+  await waitFor('the poll', () => countPollClock.armedDelays().length > 0)
+  await folder.service.close()
+  expect(countPollClock.armedDelays()).toEqual([])
+  await folder.open()
+  expect([await folder.badge(), await folder.shownUnread()]).toEqual([0, []])
+
+  const [done = '', ...left] = emailIds
+  server.withoutEvents(() => server.update(done, { unread: false }))
+  using file = new DatabaseSync(folder.fileOf(), { timeout: 5000 })
+  file.exec('UPDATE op_queue SET confirmed_at = confirmed_at - 300000')
+  await folder.stores().opsService.sweepExpiredConfirmed()
+  expect([await folder.isMasked(), await folder.shownUnread()]).toEqual([false, left.toReversed()])
+})
+
+test('one of all the accounts refuses, and the others are marked', async () => {
+  const opened = await openImapBadges()
+  const { mail, mailbox, backend, badgeOf, service } = opened
+  await (await opened.connectOtherClient()).append('INBOX', plainMessage('Hello'))
+  for (const provider of ['gmail', 'outlook'] as const) mail.of(provider).deliver()
+  const inboxes = [...mailbox.accounts.keys()].map(id => [id, service.getInboxFolderId(id)] as const)
+  for (const inbox of inboxes) await opened.pull(...inbox)
+  const badges = async () => (await Promise.all(inboxes.map(inbox => badgeOf(...inbox)))).toSorted()
+
+  await markAggregateFolderReadViaOps(mailbox, { folderKey: 'sent' })
+  expect(opened.query('SELECT id FROM op_queue')).toEqual([])
+  backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: refusal(400, 'invalid_request') })
+  await markAggregateFolderReadViaOps(mailbox, { folderKey: 'inbox' })
+  await waitFor('every job to end', () => opened.query('SELECT id FROM op_queue').length === 0)
+  expect(await badges()).toEqual([0, 0, 0, 1])
+
+  await mailbox.cache?.removeAccountData(opened.accountId)
+  await expect(markAggregateFolderReadViaOps(mailbox, { folderKey: 'inbox' })).resolves.toBeUndefined()
+  await opened.stores().opsService.stop()
+  await expect(markAggregateFolderReadViaOps(mailbox, { folderKey: 'inbox' })).rejects.toThrow()
+})
