@@ -1,0 +1,159 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { watch } from 'vue'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { SCHEDULED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
+import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
+
+test('of ten conversations opened in a burst only the last is shown, after two reads', async () => {
+  const { store, main, deliverThread, select } = await openReadingStore()
+  const rows = []
+  for (let count = 0; count < 10; count++) rows.push((await deliverThread(2))[0])
+  const shown: unknown[] = []
+  watch(
+    () => store.detail?.id,
+    id => shown.push(id),
+    { flush: 'sync' },
+  )
+
+  const held = main.holdNext('openEmail')
+  const opens = rows.slice(0, 1).map(row => select(row))
+  await held.answered
+  opens.push(...rows.slice(1).map(row => select(row)))
+  expect([store.detail, store.detailLoading]).toEqual([null, true])
+  held.release()
+  await Promise.all(opens)
+
+  expect(shown).toEqual([rows[9]?.id])
+  expect(main.callsOf('openEmail')).toMatchObject([{ emailId: rows[0]?.id }, { emailId: rows[9]?.id }])
+  expect([store.detailLoading, store.thread?.length]).toEqual([false, 2])
+})
+
+test('a member of the open conversation shows its headers at once, and needs no call once its body is held', async () => {
+  const { store, main, deliverThread, select } = await openReadingStore()
+  const [reply, first] = await deliverThread(2)
+  await select(reply)
+
+  const opened = select(first)
+  expect([store.detail?.id, store.detail?.htmlBody ?? null, store.detailLoading]).toEqual([
+    first?.id,
+    null,
+    false,
+  ])
+  await opened
+  expect(store.thread?.map(({ htmlBody }) => Boolean(htmlBody))).toEqual([true, true])
+
+  void select(reply)
+  expect(store.detail).toMatchObject({ id: reply?.id, htmlBody: expect.stringContaining('<') })
+  await store.refreshFolderStats()
+  expect([main.callsOf('openEmail').length, main.callsOf('readEmail').length]).toEqual([2, 0])
+  expect([...store.threadMessagesCache.values()].flat().map(row => 'htmlBody' in row)).toEqual([false, false])
+
+  applyConfirmed({ conversationViewEnabled: false })
+  onTestFinished(() => applyConfirmed({ conversationViewEnabled: true }))
+  await select(first)
+  expect([store.detail?.id, store.thread, main.callsOf('openEmail').length]).toEqual([first?.id, null, 3])
+})
+
+test('the files of a held member are fetched only where the user stays', async () => {
+  const { store, main, deliverThread, select, fileNamed } = await openReadingStore()
+  const rows = await deliverThread(2, () => ({ attachments: [fileNamed('plan.pdf')] }))
+  store.thread = rows.map(({ attachments, ...row }) => ({ ...row, hasAttachments: true, textBody: 'Held' }))
+
+  for (const row of rows) await select(row)
+  await expect.poll(() => store.detail?.attachments).toMatchObject([{ filename: 'plan.pdf' }])
+  expect(main.callsOf('openEmail')).toMatchObject([{ emailId: rows[1]?.id }])
+  expect(store.thread[1]).toBe(store.detail)
+})
+
+test('a failed open is read another way, then reported, and a message that is gone closes the pane', async () => {
+  const { store, main, server, world, deliverThread, select } = await openReadingStore()
+  const [[row], [unreadable]] = [await deliverThread(2), await deliverThread(1)]
+  const repairs = [main.intercept('openEmail', () => ({ success: true }))]
+  await select(row)
+  expect(store.detail?.id).toBe(row?.id)
+  await expect.poll(() => store.thread?.length).toBe(2)
+
+  repairs.push(main.intercept('readEmail', () => FAILURE))
+  await select(unreadable)
+  expect(store.$state).toMatchObject({ detail: null, detailLoading: false, detailError: expect.any(String) })
+
+  for (const repair of repairs) repair()
+  const gone = server.deliver()
+  server.remove(gone.id)
+  await select(row && { ...row, id: gone.id, threadId: gone.threadId })
+  expect(store.$state).toMatchObject({ selectedEmailId: null, detailLoading: false, detailError: null })
+  expect(main.toastTexts()).toEqual(['This message was deleted elsewhere.'])
+  expect(main.callsOf('readEmail')).toHaveLength(2)
+  expect(await world.stores().storage.getEmail(gone.id)).toBeFalsy()
+})
+
+test('a post of a group is read from its group; a scheduled send and a row without an account are not read', async () => {
+  const { store, main, deliverThread, select } = await openReadingStore()
+  const [row] = await deliverThread(1)
+  if (!row) throw new Error('Nothing was delivered')
+  main.intercept('readEmail', () => ({ success: true, data: { ...row, threadId: null } }))
+  await select({ ...row, folderId: 'group-g1', folders: [], conversationId: 'c1' })
+  expect(main.callsOf('readEmail')).toMatchObject([{ groupId: 'g1', conversationId: 'c1' }])
+
+  for (const broken of [{ id: '' }, { accountId: '' }, { accountId: 'gmail-nobody@mail.test' }]) {
+    store.detailLoading = true
+    await select({ ...row, ...broken })
+    expect([store.detail?.groupId, store.detailLoading]).toEqual(['g1', false])
+  }
+  store.activeFolderId = SCHEDULED_FOLDER_ID
+  await select(row)
+  expect([store.detail, main.callsOf('openEmail'), main.callsOf('readEmail').length]).toEqual([row, [], 1])
+})
+
+test('what was asked for before a sign-out does not reach the next user, who need not wait for it', async () => {
+  const { store, main, deliverThread, select } = await openReadingStore()
+  const [[row], [next]] = [await deliverThread(2), await deliverThread(1)]
+  const held = (['openEmail', 'getLocalThreadMembers', 'listThreadMessages'] as const).map(main.holdNext)
+  const running = [select(row), store.fetchThreadMembers(row?.threadId ?? '', row?.accountId ?? '')]
+  await Promise.all(held.map(({ answered }) => answered))
+
+  main.signOut()
+  main.signIn('other')
+  await store.loadAccounts()
+  await select(next)
+  store.markSelectedById(row?.id ?? '', null)
+  for (const { release } of held) release()
+  await Promise.all(running)
+  expect([store.detail?.id, store.threadLoadingIds.size]).toEqual([next?.id, 0])
+  expect([...store.threadMessagesCache.keys()]).toEqual([next?.threadId])
+})
+
+test('the selection that a folder had is opened again when its row arrives', async () => {
+  const { store, deliverThread } = await openReadingStore()
+  const rows = await deliverThread(2)
+  store.rememberSelection('a', 'inbox', null, rows[1]?.id ?? null)
+  expect(store.recallSelection(null, 'inbox', null)).toBeNull()
+  store.pendingRestoreEmailId = store.recallSelection('a', 'inbox', null)
+  store.emails = rows
+  await expect.poll(() => store.detail?.id).toBe(rows[1]?.id)
+  expect([store.selection, store.pendingRestoreEmailId]).toEqual([rows[1], null])
+})
+
+test('conversations share their reads, and the cache drops the oldest that the list does not show', async () => {
+  const { store, main, accountId, deliverThread } = await openReadingStore()
+  const members = await deliverThread(3)
+  const threadId = members[0]?.threadId ?? ''
+  store.emails = members.slice(0, 1)
+  await Promise.all([store.expandThread({ threadId }), store.fetchThreadMembers(threadId, accountId)])
+  expect(main.callsOf('listThreadMessages')).toHaveLength(1)
+  expect(store.expandedThreadMembers.get(threadId)?.map(({ htmlBody }) => Boolean(htmlBody))).toEqual([
+    true,
+    true,
+    true,
+  ])
+
+  for (let count = 0; count < 51; count++) store.cacheThreadMembers(`t${count}`, members)
+  const cachedIds = [...store.threadMessagesCache.keys()]
+  expect([cachedIds.length, ...cachedIds.slice(0, 2)]).toEqual([50, threadId, 't2'])
+
+  const read = vi.fn((answer: () => unknown) => answer())
+  main.intercept('getLocalThreadMembers', read)
+  await Promise.all([1, 2, 3, 4].map(() => store.refreshCachedThreads(accountId)))
+  await store.refreshFolderStats()
+  expect(read).toHaveBeenCalledTimes(2)
+})
