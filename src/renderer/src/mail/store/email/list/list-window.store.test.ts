@@ -1,0 +1,168 @@
+import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
+import { recordOf } from '#shared/outside-values.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openWithoutStream } from '#tests/support/listed-mail.ts'
+import { createImapMailbox } from '#tests/support/open-mailbox.ts'
+import { rawMail } from '#tests/support/raw-mail.ts'
+import { failureOf, NEWEST_MS, numberedIds, openList } from '#tests/support/store/open-list.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+import { useAccountsStore } from '../../accounts.ts'
+import { useEmailStore } from '../email-store.ts'
+
+const NO_ROWS = {
+  success: true,
+  data: {
+    emails: [],
+    threads: {},
+    truncated: false,
+    hasMoreBelow: null,
+    geometry: { total: 0, aboveTop: 0 },
+  },
+}
+
+test('paging down and up again meets every message once and in order, while new mail arrives', async () => {
+  const { store, load, cacheRows, shownIds } = await openList(1200)
+  const largest = { rows: 0, threads: 0 }
+  watch(
+    () => store.emails,
+    ({ length }) => {
+      largest.rows = Math.max(largest.rows, length)
+      largest.threads = Math.max(largest.threads, store.threadsMetadata.size)
+    },
+    { flush: 'sync' },
+  )
+  let newest = 0
+  const withNewMail = async (page: () => Promise<void>) => {
+    await cacheRows(newest - 3, newest)
+    newest -= 3
+    await Promise.all([store.reloadListFromCache(), page(), store.reloadListFromCache()])
+    const first = newest + store.windowHeadGap
+    expect(shownIds()).toEqual(numberedIds(first, first + store.emails.length))
+    expect(store.windowTotal).toBe(1200 - newest)
+  }
+
+  await load()
+  while (store.listHasMore) await withNewMail(() => store.loadMoreEmails('scroll'))
+  expect(shownIds()).toEqual(numberedIds(700, 1200))
+  while (store.windowHeadGap > 0) await withNewMail(store.loadWindowUp)
+  await withNewMail(store.loadWindowUp)
+  expect([shownIds()[0], store.listHasMore, largest]).toEqual([
+    `m${newest}`,
+    true,
+    { rows: 500, threads: 500 },
+  ])
+})
+
+test('the window jumps, stays where a read finds nothing or fails, and starts over when its rows are gone', async () => {
+  const { world, main, store, load, shownIds } = await openList(400)
+  const geometry = () => [shownIds()[0], store.emails.length, store.windowHeadGap, store.listHasMore]
+  await load()
+  await store.jumpToWindowCursor({ ts: NEWEST_MS - 200_000, id: 'm200' })
+  expect(geometry()).toEqual(['m190', 110, 190, true])
+  await store.jumpToWindowIndex(350)
+  expect(geometry()).toEqual(['m350', 50, 350, false])
+
+  const stopEmpty = main.intercept('listWindowRead', () => NO_ROWS)
+  await store.jumpToWindowIndex(400)
+  stopEmpty()
+  for (const answer of [failureOf('closed'), { success: true }, { success: true, data: null }]) {
+    const stop = main.intercept('listWindowRead', () => answer)
+    await Promise.all([store.jumpToWindowTop(), store.loadWindowUp(), store.reloadListFromCache()])
+    stop()
+  }
+  expect([...geometry(), store.listError]).toEqual(['m350', 50, 350, false, null])
+
+  for (const id of shownIds()) await world.stores().storage.deleteEmail(id)
+  await store.reloadListFromCache()
+  expect(geometry()).toEqual(['m0', 100, 0, true])
+})
+
+test('waiting reloads fold into one, which a jump drops unless it finds nothing', async () => {
+  const { main, store, load } = await openList(300)
+  await load()
+  const readsWhileHeld = async (...operations: (() => Promise<void>)[]) => {
+    const held = main.holdNext('listWindowRead')
+    const running = store.reloadListFromCache()
+    await held.answered
+    const before = main.callsOf('listWindowRead').length
+    main.intercept('listWindowRead', (answer, request) =>
+      recordOf(request).targetIndex === 999 ? NO_ROWS : answer(),
+    )
+    const waiting = operations.map(operation => operation())
+    expect(store.windowLaneBusy).toBe(true)
+    held.release()
+    await Promise.all([running, ...waiting])
+    expect(store.windowLaneBusy).toBe(false)
+    return main.callsOf('listWindowRead').slice(before)
+  }
+  const reload = store.reloadListFromCache
+  expect(await readsWhileHeld(reload, reload, reload)).toMatchObject([{ op: 'reload' }])
+  expect(await readsWhileHeld(reload, () => store.jumpToWindowIndex(200))).toMatchObject([{ op: 'jump' }])
+  expect(await readsWhileHeld(reload, () => store.jumpToWindowIndex(999))).toMatchObject([
+    { op: 'jump' },
+    { op: 'reload' },
+  ])
+})
+
+test.each(['gmail', 'imap', 'all accounts'] as const)(
+  'older pages of %s reach the oldest message without a gap, through a day of several pages',
+  async scope => {
+    const world = await createImapMailbox({ messagesPerMailbox: 5 })
+    const times = Array.from({ length: 190 }, (_, n) => NEWEST_MS - n * (n < 160 ? 60_000 : 3_600_000))
+    const gmail = world.mail.of('gmail')
+    for (const server of [gmail, world.mail.of('outlook')])
+      for (const { id } of server.messages) server.remove(id)
+    const imap = await world.connectOtherClient()
+    for (const [n, time] of times.toReversed().entries()) {
+      const date = new Date(time)
+      if (scope === 'gmail' || (scope === 'all accounts' && n % 2 === 0))
+        gmail.deliver({ folderIds: [gmail.folderId('trash')], date: time })
+      else
+        await imap.append('Trash', rawMail(`Date: ${date.toUTCString()}`, 'Subject: Old', '', 'Hi'), [], date)
+    }
+    await openWithoutStream(world)
+    openStores(world)
+    const store = useEmailStore()
+    await useAccountsStore().load()
+    store.activeFolderKey = 'trash'
+    const accountIds = { gmail: [gmail.accountId], imap: [world.accountId] }
+    for (const accountId of scope === 'all accounts' ? Object.values(accountIds).flat() : accountIds[scope]) {
+      store.activeAccountId = accountId
+      await store.loadEmails()
+    }
+    if (scope === 'all accounts') store.activeAccountId = null
+    await store.loadEmails({ noNetwork: true })
+    await store.reloadListFromCache()
+
+    const shownTimes = () => store.emails.map(({ date }) => Date.parse(date))
+    expect(store.emails.length).toBeLessThanOrEqual(100)
+    while (store.listHasMore) {
+      await store.loadMoreEmails('scroll')
+      expect([shownTimes(), store.loadMoreFailed]).toEqual([times.slice(0, store.emails.length), false])
+    }
+    expect(shownTimes()).toEqual(times)
+  },
+)
+
+test('a page that brings nothing is tried three more times, and not after the list is cleared', async () => {
+  const { world, main, store, folder, load } = await openList(10)
+  await world.mailbox.cache?.setHasMore(folder.accountId, folder.folderId, true)
+  await load()
+  main.intercept('listFromNetwork', () => failureOf('HTTP_503'))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  afterUse(() => void vi.useRealTimers())
+  const pullsAfterDelay = async () => {
+    vi.advanceTimersByTime(1500)
+    while (store.listLoadingMore) await new Promise(setImmediate)
+    return main.callsOf('listFromNetwork').length
+  }
+
+  await Promise.all([store.loadMoreEmails('scroll'), store.loadMoreEmails('scroll')])
+  expect([store.loadMoreFailed, store.listHasMore, store.emails.length]).toEqual([true, true, 10])
+  for (const pulls of [2, 3, 4, 4]) expect(await pullsAfterDelay()).toBe(pulls)
+
+  await store.loadMoreEmails('explicit_pager')
+  await store.loadEmails({ source: 'cache' })
+  expect([await pullsAfterDelay(), store.loadMoreFailed]).toEqual([5, false])
+})
