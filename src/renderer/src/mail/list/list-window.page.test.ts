@@ -1,0 +1,167 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { frames, showExampleList } from '#tests/support/page/example-list.ts'
+
+const NEWEST_MS = Date.UTC(2020, 0, 1)
+const dateOf = (index: number) => NEWEST_MS - index * 60_000
+
+/** Of every five messages the first two are one conversation, so lines and positions never agree. */
+const createFolder = (count: number) =>
+  Array.from({ length: count }, (_, index) =>
+    exampleEmail(`m${index}`, dateOf(index), { threadId: `t${index % 5 === 1 ? index - 1 : index}` }),
+  )
+
+test.each([100_000, 800_000])('the end of a folder of %i messages is one drag away', async count => {
+  const { region, events, lines, places, scrollTo } = await showExampleList(createFolder(count))
+  expect(region.scrollHeight).toBeLessThan(8_100_000)
+  await scrollTo(region.scrollHeight)
+  expect(region.querySelectorAll('.line-skeleton').length).toBeLessThan(40)
+
+  await expect
+    .poll(() => places().at(-1))
+    .toEqual({ key: `row:t${count - 1}`, top: region.clientHeight - 48 })
+  await expect.poll(() => places().length).toBe(13)
+  expect(lines().length).toBeLessThan(40)
+  expect(events.filter(event => !event.startsWith('load-up'))).toEqual([
+    expect.stringMatching(/^jump-to \d+$/),
+  ])
+})
+
+test('pages come one at a time, from seven rows before the end, and no page moves a line', async () => {
+  const { region, events, places, scrollTo, store } = await showExampleList(createFolder(5000))
+  // A heading and 80 lines; eight rows are drawn below the view.
+  const topForLastIndex = (index: number) => 28 + (index - 8) * 48 - region.clientHeight - 1
+  await scrollTo(topForLastIndex(73))
+  expect(events).toEqual([])
+  await scrollTo(topForLastIndex(74))
+  expect(events).toEqual(['load-more scroll'])
+
+  const step = async (pixels: number) => {
+    const { key, top } = places().at(pixels > 0 ? -1 : 0) ?? { top: 0 }
+    await scrollTo(region.scrollTop + pixels)
+    expect(places()).toContainEqual({ key, top: top - pixels })
+  }
+  while (store.windowHeadGap < 150) await step(500)
+  while (store.windowHeadGap > 0) await step(-500)
+  expect(new Set(events)).toEqual(new Set(['load-more scroll', 'load-up']))
+})
+
+test('a jump fills the place under the scrollbar, and a window that another has moved is followed', async () => {
+  const { region, events, places, scrollTo, settle, store } = await showExampleList(createFolder(100_000))
+  await scrollTo(region.scrollHeight / 4)
+  await scrollTo(region.scrollHeight / 2)
+  await expect.poll(() => events.at(-1)).toBe('load-up')
+  await settle()
+  expect(Number(places()[0]?.key?.slice('row:t'.length)) / 100_000).toBeCloseTo(0.5, 3)
+  expect(region.scrollTop / region.scrollHeight).toBeCloseTo(0.5, 3)
+
+  await store.jumpToWindowCursor({ id: 'm90000', ts: dateOf(90_000) })
+  await settle()
+  expect(places()[0]?.key).toBe('row:t90000')
+})
+
+test('new mail moves no line in view, also while the list is hidden, and shows to who waits at the top', async () => {
+  const folder = createFolder(300)
+  const { store, isHidden, places, scrollTo, settle } = await showExampleList(folder)
+  const arrive = async (id: string, threadId: string) => {
+    folder.unshift(exampleEmail(id, Date.now(), { threadId }))
+    await store.reloadListFromCache()
+    await settle()
+  }
+  await arrive('first', 'first')
+  expect(places()[0]).toEqual({ key: 'row:first', top: 28 })
+
+  await scrollTo(1000)
+  const before = places()
+  await arrive('second', 'second')
+  expect(places()).toEqual(before)
+
+  isHidden.value = true
+  await arrive('third', 'third')
+  isHidden.value = false
+  await settle()
+  expect(places()).toEqual(before)
+
+  await arrive('reply', before[0]?.key?.slice('row:'.length) ?? '')
+  expect(places().slice(1)).toEqual(before.slice(1))
+})
+
+test('a failed page is not asked for over and over: the pager takes its place', async () => {
+  const { events, server, places, scrollTo, store } = await showExampleList(createFolder(300))
+  server.isDown = true
+  await scrollTo(3500)
+  await scrollTo(3550)
+  expect([store.loadMoreFailed, events]).toEqual([true, ['load-more scroll']])
+
+  server.isDown = false
+  document.querySelector<HTMLElement>('.mail-pager button')?.click()
+  await expect.poll(() => places().at(-1)?.key).toBe('row:t107')
+  expect(events).toEqual(['load-more scroll', 'load-more explicit_pager'])
+})
+
+test('a reveal waits for its line and ends with it clear of the heading; a wheel turn stops it', async () => {
+  const { api, region, places, store } = await showExampleList(createFolder(1000))
+  api.scrollEmailIntoView('m111', 't110')
+  await store.loadMoreEmails('scroll')
+  await expect.poll(() => places().at(-1)).toEqual({ key: 'row:t110', top: region.clientHeight - 48 })
+  api.scrollEmailIntoView('m52', 't52')
+  await expect.poll(places).toContainEqual({ key: 'row:t52', top: 28 })
+
+  api.scrollEmailIntoView('m160', 't160')
+  region.dispatchEvent(new WheelEvent('wheel'))
+  await store.loadMoreEmails('scroll')
+  await frames(5)
+  expect(places()).toContainEqual({ key: 'row:t52', top: 28 })
+})
+
+test('the keyboard keeps its place in the list through scrolling, a jump and the loss of its line', async () => {
+  const { region, places, scrollTo, settle, store } = await showExampleList(createFolder(10_000))
+  const focusedKey = () => document.activeElement?.getAttribute('data-line-key')
+  await userEvent.tab()
+  await userEvent.keyboard('{ArrowDown>20/}')
+  await expect.poll(() => [focusedKey(), places().at(-1)?.key]).toEqual(['row:t25', 'row:t25'])
+
+  for (const top of [2500, 200_000]) {
+    await scrollTo(top)
+    await expect.poll(() => places().some(({ key }) => key === focusedKey())).toBe(true)
+  }
+  await settle()
+  store.emails = store.emails.filter(({ threadId }) => `row:${threadId}` !== focusedKey())
+  await settle()
+  expect([...region.querySelectorAll('[tabindex="0"]')]).toEqual([document.activeElement])
+})
+
+test('settled scrolling reconciles the dates on screen once, and nothing in all accounts or out of sight', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const folder = Array.from({ length: 100 }, (_, index) => exampleEmail(`m${index}`, dateOf(index)))
+  const { region, reconciles, store, isHidden } = await showExampleList(folder)
+  const scrollThrough = async (...firstLines: number[]) => {
+    for (const index of firstLines) {
+      region.scrollTop = 28 + index * 48 + 1
+      await frames()
+    }
+    await vi.advanceTimersByTimeAsync(1000)
+    return reconciles.splice(0).map(({ folderId, fromDate, toDate }) => [folderId, toDate, fromDate])
+  }
+  const range = (folderId: string, newest: number, oldest: number) => [
+    [folderId, folder[newest]?.date, folder[oldest]?.date],
+  ]
+
+  expect(await scrollThrough(10, 20, 30)).toEqual(range('INBOX', 20, 52))
+  expect(await scrollThrough(35, 30)).toEqual([])
+  expect(await scrollThrough(31)).toEqual(range('INBOX', 21, 53))
+  store.activeFolderId = 'Projects'
+  await frames()
+  expect(await scrollThrough(31)).toEqual(range('Projects', 21, 53))
+
+  region.scrollTop = 0
+  await frames()
+  isHidden.value = true
+  expect(await scrollThrough()).toEqual([])
+  isHidden.value = false
+  store.$patch({ activeAccountId: null, activeFolderKey: 'inbox', activeFolderId: null })
+  await frames()
+  expect(await scrollThrough(60)).toEqual([])
+})

@@ -1,0 +1,117 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { frames, showExampleList } from '#tests/support/page/example-list.ts'
+
+const conversation = (threadId: string, day: number) =>
+  [3, 2, 1].map(hour => exampleEmail(`${threadId}${hour}`, Date.UTC(2020, 0, day, hour), { threadId }))
+
+/** The conversations "a" and "b" with their members cached, between single messages. */
+const showConversations = async (singlesAbove = 0) => {
+  const [a, b] = [conversation('a', 20), conversation('b', 10)]
+  const singles = (name: string, count: number, year: number) =>
+    Array.from({ length: count }, (_, index) => exampleEmail(`${name}${index}`, Date.UTC(year, 0, 1) - index))
+  const list = await showExampleList([
+    ...singles('new', singlesAbove, 2021),
+    ...a,
+    ...b,
+    ...singles('old', 20, 2019),
+  ])
+  list.store.threadMessagesCache = new Map(Object.entries({ a, b }))
+  const keysOf = (selector: string) =>
+    list
+      .lines()
+      .filter(line => line.matches(selector))
+      .map(line => line.dataset.lineKey)
+  return { ...list, members: () => keysOf('.is-member'), active: () => keysOf('[aria-selected="true"]') }
+}
+
+test('the keyboard alone opens a conversation, walks its messages and closes it', async () => {
+  const { api, events, members, active } = await showConversations()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  expect([members(), active()]).toEqual([['member:a3', 'member:a2', 'member:a1'], ['member:a3']])
+  expect(api.selectedThreadContext()).toBeNull()
+
+  await userEvent.keyboard('{ArrowDown}{ArrowDown} ')
+  expect(active()).toEqual(['member:a2'])
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{Enter}')
+  expect([members(), active()]).toEqual([[], ['row:a']])
+  expect(events).toEqual(['select a3', 'select a2', 'thread-collapsed a3'])
+  expect(api.selectedThreadContext()).toMatchObject({
+    threadId: 'a',
+    representativeId: 'a3',
+    members: { length: 3 },
+  })
+})
+
+test('a conversation stays under the pointer while the one above it closes, and a double click opens none', async () => {
+  const { events, line, members, places, scrollTo } = await showConversations(10)
+  await scrollTo(400)
+  await userEvent.click(line('row:a').querySelector('button') as HTMLElement)
+  const placeOfB = places().find(({ key }) => key === 'row:b')
+  await userEvent.click(line('row:b'))
+  expect(members()).toEqual(['member:b3', 'member:b2', 'member:b1'])
+  await expect.poll(places).toContainEqual(placeOfB)
+
+  await userEvent.dblClick(line('row:a'))
+  expect(members()).toEqual(['member:b3', 'member:b2', 'member:b1'])
+  expect(events).toEqual(['expand-thread a', 'select b3', 'select a3', 'open-window a3'])
+})
+
+test('closing a conversation does not go back to the message of an earlier click', async () => {
+  const { api, events, line, members, store } = await showConversations()
+  await userEvent.click(line('row:thread-old0'))
+  api.openThread('thread-old0')
+  store.markSelectedById('b3', 'b')
+  api.openThread('b')
+  api.openThread('b')
+  await frames()
+  expect(members()).toHaveLength(3)
+  await userEvent.click(line('row:b'))
+  expect([members(), events]).toEqual([[], ['select old0']])
+})
+
+test('after a night’s sleep the mail of today is yesterday’s', async () => {
+  vi.setSystemTime(new Date(2026, 2, 11, 23, 50))
+  onTestFinished(() => void vi.useRealTimers())
+  const { region } = await showExampleList([exampleEmail('late', new Date(2026, 2, 11, 23, 5).getTime())])
+  expect(region.textContent).toMatch(/Today.*23:05/)
+  vi.setSystemTime(new Date(2026, 2, 12, 7))
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(() => region.textContent).toMatch(/^\s*Yesterday.*Mar 11/)
+})
+
+test('odd mail stays inside its line, and markup stays text', async () => {
+  const to = Array.from({ length: 300 }, (_, index) => `Person ${index} <p${index}@mail.test>`)
+  const { lines, store } = await showExampleList([
+    exampleEmail('crowded', '', {
+      to,
+      subject: '<img src=x> '.repeat(99),
+      hasAttachments: true,
+      isStarred: true,
+    }),
+    exampleEmail('bare', 'never', { from: null, subject: ' ', threadId: null }),
+    exampleEmail('long', '', { from: `${'W'.repeat(500)} <w@mail.test>`, snippet: 'a\nb\n'.repeat(99) }),
+  ])
+  expect(lines()[1]?.textContent).toMatch(/\(No sender\).*\(No subject\)/)
+  expect(lines().map(line => [line.scrollWidth - line.clientWidth, line.scrollHeight])).toEqual(
+    Array(3).fill([0, 48]),
+  )
+  store.activeFolderKey = 'sent'
+  await expect.poll(() => lines()[0]?.textContent).toMatch(/Person 0 \+299.*<img src=x>/)
+  expect(lines()[1]?.textContent).toContain('(No recipient)')
+})
+
+test('an empty list says why, and a failed one offers to try again', async () => {
+  const { events, store } = await showExampleList([])
+  const status = () => page.getByRole('status').query()?.textContent
+  await expect.poll(status).toContain('No mail here')
+  store.listSearchTerm = 'bridge'
+  await expect.poll(status).toContain('Nothing matches')
+  store.listError = 'HTTP_500'
+  await page.getByRole('button', { name: 'Try again' }).click()
+  expect(events).toEqual(['retry'])
+  store.listAwaitingFirstSync = true
+  await expect.poll(status).toContain('Loading mail')
+})

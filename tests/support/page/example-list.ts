@@ -1,0 +1,142 @@
+// The message list on the real e-mail store, wired as the mail page wires it. The main process is a folder in an array.
+
+import { getActivePinia } from 'pinia'
+import { expect } from 'vitest'
+import { h, shallowRef } from 'vue'
+import type { MailListApi } from '#renderer/mail/list/list-types.ts'
+import MailList from '#renderer/mail/list/mail-list.vue'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
+import type { ListWindowRequest, ViewportRange } from '#shared/types/mail-lists.ts'
+import { EXAMPLE_ACCOUNT_ID, exampleThread } from './example-emails.ts'
+import { openPageBridge } from './page-bridge.ts'
+import { showComponent } from './show-component.ts'
+
+const ACCOUNT = { id: EXAMPLE_ACCOUNT_ID, email: 'ada@mail.test' } as Account
+
+const answer = <Data>(data: Data) => ({ success: true, data }) as const
+
+export const frames = async (count = 2): Promise<void> => {
+  for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
+}
+
+/** `folder` is newest first, and the test may change it. The pane is 360 by 600 pixels. */
+export const showExampleList = async (folder: EmailRow[]) => {
+  const reconciles: ViewportRange[] = []
+  const server = { isDown: false }
+  const read = (request: Partial<ListWindowRequest>) =>
+    server.isDown ? Promise.reject(new Error('down')) : answer(readWindow(folder, request))
+  openPageBridge({
+    mail: {
+      listWindowRead: read,
+      reconcileViewport: range => {
+        reconciles.push(range)
+        return answer({ serverCount: 0, patched: 0, deleted: 0, errors: 0 })
+      },
+    },
+  })
+
+  /** What the list has raised, as "load-more scroll" or "select m1". */
+  const events: string[] = []
+  const list = shallowRef<MailListApi>()
+  const isHidden = shallowRef(false)
+  showComponent({
+    setup() {
+      const store = useEmailStore()
+      const report = (event: string, then: () => unknown = () => {}) => {
+        events.push(store.windowLaneBusy && /^(load|jump)/.test(event) ? `${event} while busy` : event)
+        then()
+      }
+      return () =>
+        h(
+          'section',
+          { class: 'pane', style: 'inline-size: 360px; block-size: 600px', hidden: isHidden.value },
+          [
+            h(MailList, {
+              ref: list,
+              viewLabel: 'Inbox',
+              emails: store.emails,
+              threadsMetadata: store.threadsMetadata,
+              folderKey: store.activeFolderKey,
+              folderId: store.activeFolderId,
+              isScheduled: store.isScheduledView,
+              isSnoozedView: store.isSnoozedView,
+              selectedEmailId: store.selectedEmailId,
+              selectedThreadId: store.selectedThreadId,
+              loading: store.listLoading,
+              loadingMore: store.listLoadingMore,
+              hasMore: store.listHasMore,
+              onSelect: email => report(`select ${email.id}`, () => store.markSelected(email)),
+              onOpenWindow: email => report(`open-window ${email.id}`),
+              onExpandThread: ({ threadId }) => report(`expand-thread ${threadId}`),
+              onThreadCollapsed: email => report(`thread-collapsed ${email.id}`),
+              onLoadMore: trigger => report(`load-more ${trigger}`, () => store.loadMoreEmails(trigger)),
+              onLoadUp: () => report('load-up', store.loadWindowUp),
+              onJumpTo: index => report(`jump-to ${index}`, () => store.jumpToWindowIndex(index)),
+              onRetry: () => report('retry'),
+            }),
+          ],
+        )
+    },
+  })
+
+  const store = useEmailStore(getActivePinia())
+  store.$patch({
+    accounts: [ACCOUNT],
+    activeAccountId: ACCOUNT.id,
+    activeFolderKey: null,
+    activeFolderId: 'INBOX',
+  })
+  await frames()
+  const region = document.querySelector('[role="treegrid"]') as HTMLElement
+  const lines = () => [...region.querySelectorAll<HTMLElement>('.mail-row')]
+  const settle = async () => {
+    await frames()
+    await expect.poll(() => store.windowLaneBusy || store.listLoadingMore, { interval: 5 }).toBe(false)
+    await frames()
+  }
+  await store.jumpToWindowTop()
+  await settle()
+
+  return {
+    store,
+    events,
+    reconciles,
+    server,
+    isHidden,
+    region,
+    lines,
+    settle,
+    api: list.value as MailListApi,
+    line: (key: string) => region.querySelector(`[data-line-key="${key}"]`) as HTMLElement,
+    /** The key of each line in view, with its distance from the top of the list. */
+    places() {
+      const view = region.getBoundingClientRect()
+      return lines()
+        .map(line => ({ key: line.dataset.lineKey, top: line.getBoundingClientRect().top - view.top }))
+        .filter(({ top }) => top > -48 && top < view.height)
+    },
+    async scrollTo(top: number): Promise<void> {
+      region.scrollTop = top
+      await settle()
+    },
+  }
+}
+
+const readWindow = (folder: readonly EmailRow[], request: Partial<ListWindowRequest>): ListWindowResult => {
+  const { op, upper, lower, anchor, targetIndex = 0, limit = 50 } = request
+  const indexOf = (cursor: WindowCursor) => folder.findIndex(({ id }) => id === cursor.id)
+  const top = upper ?? anchor
+  const bottom = lower ? indexOf(lower) + (op === 'up' ? 0 : 1) : folder.length
+  const first = op === 'up' ? Math.max(0, bottom - limit) : top ? indexOf(top) : targetIndex
+  const emails = folder.slice(first, Math.min(bottom, first + limit))
+  const threads = [...Map.groupBy(emails, email => email.threadId ?? '')]
+  return {
+    emails,
+    threads: Object.fromEntries(threads.map(([id, members]) => [id, exampleThread(id, members.length)])),
+    truncated: op === 'up' ? first > 0 : first + limit < bottom,
+    hasMoreBelow: op === 'up' ? null : first + emails.length < folder.length,
+    geometry: { total: folder.length, aboveTop: first },
+  }
+}
