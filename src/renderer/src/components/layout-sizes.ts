@@ -1,6 +1,6 @@
 // How wide the columns of a screen may be, in pixels. Those who remember a width keep it within these bounds.
 
-type ColumnBounds = Readonly<{ least: number; first: number; most: number }>
+export type ColumnBounds = Readonly<{ least: number; first: number; most: number }>
 
 export const SIDEBAR_BOUNDS: ColumnBounds = { least: 180, first: 220, most: 360 }
 export const LIST_BOUNDS: ColumnBounds = { least: 280, first: 360, most: 560 }

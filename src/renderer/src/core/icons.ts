@@ -55,6 +55,7 @@ import {
   MessageSquarePlus,
   MessagesSquare,
   Mic,
+  PanelLeft,
   Paperclip,
   Pencil,
   Pin,
@@ -154,6 +155,7 @@ export const ICONS = {
   settings: Settings,
   share: Share2,
   shieldAlert: ShieldAlert,
+  sidebar: PanelLeft,
   signOut: LogOut,
   smartphone: Smartphone,
   spam: ShieldAlert,
@@ -178,6 +180,7 @@ export const TURNING_ICONS: ReadonlySet<string> = new Set<IconName>([
   'reply',
   'replyAll',
   'send',
+  'sidebar',
   'signOut',
 ])
 

@@ -1,11 +1,13 @@
 import type { Component } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 
-/** Each is loaded when it is first needed: `mail: () => import('../../mail/mail-workspace.vue')`. */
+/** Each is loaded when it is first needed. */
 export type Screens = Readonly<Partial<Record<ShellMode, () => Promise<Readonly<{ default: Component }>>>>>
 
 /** What the signed-in frame shows in each mode. A mode without a screen shows its name. */
-export const SCREENS: Screens = {}
+export const SCREENS: Screens = {
+  mail: () => import('../../mail/workspace/mail-workspace.vue'),
+}
 
 type ScreenLife =
   /** Mounted with the frame, and only hidden while another mode shows. */

@@ -123,17 +123,6 @@ test('what was asked for before a sign-out does not reach the next user, who nee
   expect([...store.threadMessagesCache.keys()]).toEqual([next?.threadId])
 })
 
-test('the selection that a folder had is opened again when its row arrives', async () => {
-  const { store, deliverThread } = await openReadingStore()
-  const rows = await deliverThread(2)
-  store.rememberSelection('a', 'inbox', null, rows[1]?.id ?? null)
-  expect(store.recallSelection(null, 'inbox', null)).toBeNull()
-  store.pendingRestoreEmailId = store.recallSelection('a', 'inbox', null)
-  store.emails = rows
-  await expect.poll(() => store.detail?.id).toBe(rows[1]?.id)
-  expect([store.selection, store.pendingRestoreEmailId]).toEqual([rows[1], null])
-})
-
 test('conversations share their reads, and the cache drops the oldest that the list does not show', async () => {
   const { store, main, accountId, deliverThread } = await openReadingStore()
   const members = await deliverThread(3)

@@ -1,6 +1,6 @@
 // Which message is selected, and which one was when the user left a folder.
 
-import { computed, watch } from 'vue'
+import { computed } from 'vue'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EmailContext } from '../context.ts'
@@ -13,7 +13,7 @@ type Memory = {
   lastSelectedByFolder: ReadonlyMap<string, string>
 }
 
-export const selection = ({ state, user, findEmailRow, actions }: EmailContext<'openReadingEmail'>) => {
+export const selection = ({ state, user, findEmailRow }: EmailContext) => {
   const memory = user.state<Memory>(() => ({ markedRow: null, lastSelectedByFolder: new Map() }))
 
   const markSelectedById = (emailId: string, threadId: string | null): void => {
@@ -30,17 +30,6 @@ export const selection = ({ state, user, findEmailRow, actions }: EmailContext<'
   const consumePendingRestore = (): void => {
     state.pendingRestoreEmailId = null
   }
-
-  const restoreSelection = (): void => {
-    const row = state.emails.find(({ id }) => id === state.pendingRestoreEmailId)
-    if (!row) return
-    const isOpenAlready =
-      state.selectedEmailId === row.id && (state.detailLoading || state.detail?.id === row.id)
-    consumePendingRestore()
-    markSelected(row)
-    if (!isOpenAlready) void actions.openReadingEmail(row)
-  }
-  watch([() => state.emails, () => state.pendingRestoreEmailId], restoreSelection)
 
   return {
     selection: computed((): EmailRow | null => {

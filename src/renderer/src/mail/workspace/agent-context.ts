@@ -1,0 +1,30 @@
+// What the docked assistant knows of the open e-mail.
+
+import { onScopeDispose } from 'vue'
+import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+export const createAgentContext = ({ store, dock, findAccount }: WorkspaceContext) => {
+  const describeOpenEmail = (): AgentEmailRef | null => {
+    const email = store.detail
+    if (!email?.id) return null
+    const provider = providerKindFromAccountId(email.accountId)
+    return {
+      subject: email.subject,
+      from: email.from ?? '',
+      messageId: email.id,
+      threadId: email.threadId || email.conversationId || '',
+      platform: provider === 'unknown' ? 'gmail' : provider,
+      accountEmail: email.accountEmail || findAccount(email.accountId)?.email || '',
+    }
+  }
+
+  dock?.bindContext('mail', () => {
+    const email = describeOpenEmail()
+    return email && { kind: 'email', email }
+  })
+  onScopeDispose(() => dock?.bindContext('mail', () => null))
+
+  return { describeOpenEmail }
+}

@@ -1,0 +1,18 @@
+// One key reads on: it pages through the open message, and at its end goes to the next.
+
+import type { Direction, WorkspaceContext } from './workspace-context.ts'
+
+/** Zoomed pages end a fraction of a pixel short of their edge. */
+const EDGE_TOLERANCE_PX = 2
+
+export const createBodyPaging = ({ readingPane, actions }: WorkspaceContext<'advanceMessage'>) => ({
+  smartScrollOrAdvance(direction: Direction): void {
+    const body = readingPane.value?.findBodyFrame()?.contentDocument?.scrollingElement
+    if (body && canScroll(body, direction))
+      body.scrollBy({ top: direction * body.clientHeight, behavior: 'instant' })
+    else actions.advanceMessage(direction)
+  },
+})
+
+const canScroll = ({ scrollTop, scrollHeight, clientHeight }: Element, direction: Direction): boolean =>
+  (direction > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop) > EDGE_TOLERANCE_PX

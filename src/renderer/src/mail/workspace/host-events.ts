@@ -1,0 +1,67 @@
+// What the main process and the other screens ask of the mail screen.
+
+import { onScopeDispose, watch } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
+import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
+import { textOf } from '#shared/outside-values.ts'
+import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+type Context = WorkspaceContext<
+  'openEmailFromAction' | 'openInbox' | 'replyFromDetachedWindow' | 'requestComposeTo'
+>
+
+export const createHostEvents = ({ store, shell, intents, isShown, actions }: Context) => {
+  const showEmail = (request: OpenEmailRequest): void => {
+    shell.activeMode.value = 'mail'
+    void actions.openEmailFromAction(request)
+  }
+
+  /** The other kinds belong to other screens. */
+  const onInboxAction = (action: InboxAction): void => {
+    if (action.kind === 'openEmail') showEmail(action)
+    else if (action.kind === 'replyToEmail') void actions.replyFromDetachedWindow(action)
+    else if (action.kind === 'composeTo') actions.requestComposeTo(action.address)
+    else if (action.kind === 'openInbox') {
+      shell.activeMode.value = 'mail'
+      void actions.openInbox(action.accountId)
+    }
+  }
+
+  const onMailIntent = ({ kind, payload }: ShellIntent): void => {
+    if (kind === 'mail.openEmail') showEmail(parseOpenEmailRequest(payload))
+    else if (kind === 'mail.composeTo') actions.requestComposeTo(textOf(payload.address))
+  }
+
+  // The store hears each push before the page does.
+  onScopeDispose(store.attachEventBus())
+  // Without a wait before it: once the page is mounted, the main process sends what has waited since the start.
+  listenToMain(main => main.inbox?.onAction(onInboxAction))
+  onScopeDispose(intents.register('mail', onMailIntent))
+
+  watch(
+    () => store.pendingOpenEmail,
+    request => {
+      if (!request) return
+      store.pendingOpenEmail = null
+      showEmail(request)
+    },
+    { immediate: true },
+  )
+
+  watch(isShown, store.setMailViewActive, { immediate: true })
+  onScopeDispose(() => store.setMailViewActive(false))
+
+  return {}
+}
+
+const parseOpenEmailRequest = (payload: ShellIntent['payload']): OpenEmailRequest => {
+  const [accountId, folderId] = [textOf(payload.accountId), textOf(payload.folderId)]
+  return {
+    emailId: textOf(payload.emailId),
+    ...(accountId && { accountId }),
+    ...(folderId && { folderId }),
+    ...(Array.isArray(payload.folderIds) && { folderIds: payload.folderIds.map(textOf) }),
+    keepListSearch: payload.keepListSearch === true,
+  }
+}

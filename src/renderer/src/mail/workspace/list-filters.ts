@@ -1,0 +1,63 @@
+// What narrows the list: read state or attachments, the star, and the category tab. The first two exclude each other.
+
+import { computed } from 'vue'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import type { InboxCategory, ListFilter } from '../store/email/state.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+export const createListFilters = ({ store }: WorkspaceContext) => {
+  const readScope = () => (store.activeAccountId ? 'single' : 'aggregate')
+  const trackFlagged = (enabled: boolean) =>
+    sendEvent('mail_filter_flagged_toggled', { enabled, scope: readScope() })
+  const trackFilter = (filter: ListFilter, active: boolean): void => {
+    if (filter === 'unread') sendEvent('mail_filter_unread_toggled', { enabled: active, scope: readScope() })
+    else if (filter !== 'all') sendEvent('search_filter_toggled', { filter, active, surface: 'mail_list' })
+  }
+
+  /** Empty where the view has no tabs. */
+  const categoryTabs = computed((): readonly InboxCategory[] =>
+    appPreferences.unifiedCategoriesLoaded && store.categoryTabs.length > 0
+      ? ['all', ...store.categoryTabs]
+      : [],
+  )
+
+  return {
+    categoryTabs,
+
+    onFilterChange(filter: ListFilter, origin: 'user' | 'auto' = 'user'): void {
+      const previous = store.activeFilter
+      if (filter === previous) return
+      const endsFlagged = filter !== 'all' && store.filterFlagged
+      if (endsFlagged) store.filterFlagged = false
+      store.activeFilter = filter
+      if (origin === 'auto') return
+      if (endsFlagged) trackFlagged(false)
+      trackFilter(previous, false)
+      trackFilter(filter, true)
+    },
+
+    onFlaggedFilterChange(enabled: boolean): void {
+      if (enabled === store.filterFlagged) return
+      if (enabled) {
+        trackFilter(store.activeFilter, false)
+        store.activeFilter = 'all'
+      }
+      store.filterFlagged = enabled
+      trackFlagged(enabled)
+    },
+
+    onCategoryChange(category: InboxCategory): void {
+      if (category === store.activeCategory || !categoryTabs.value.includes(category)) return
+      store.activeCategory = category
+      const provider = nameCategoryProvider(store.activeAccountId)
+      sendEvent('mail_category_selected', { category, scope: readScope(), provider })
+    },
+  }
+}
+
+const nameCategoryProvider = (accountId: string | null): string => {
+  if (!accountId) return 'mixed'
+  return providerKindFromAccountId(accountId) === 'outlook' ? 'outlook' : 'google'
+}

@@ -1,0 +1,74 @@
+// From one message to the next without the pointer, and which one opens when the present one is removed.
+
+import { computed } from 'vue'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { groupConversations, listRowsAreStandalone } from '../list/grouping-rules.ts'
+import type { Direction, WorkspaceContext } from './workspace-context.ts'
+
+/** The index is -1 when the open message is not among the rows. */
+type Position = Readonly<{ rows: readonly EmailRow[]; index: number }>
+
+export const createMessageNavigation = ({ store, actions }: WorkspaceContext<'selectEmail'>) => {
+  const areRowsStandalone = () =>
+    listRowsAreStandalone({
+      conversationViewEnabled: appPreferences.conversationViewEnabled,
+      isScheduled: store.isScheduledView,
+    })
+
+  /** The stops of the list: a conversation is one, entered at its newest message. */
+  const navigableRows = computed(() =>
+    areRowsStandalone() ? store.emails : groupConversations(store.emails).map(group => group.representative),
+  )
+
+  const locateInList = (): Position => {
+    const rows = navigableRows.value
+    const { selection, selectedEmailId, selectedThreadId } = store
+    if (areRowsStandalone()) return { rows, index: rows.findIndex(({ id }) => id === selectedEmailId) }
+    const key = selection?.threadId || selectedThreadId || selectedEmailId
+    return { rows, index: rows.findIndex(({ id, threadId }) => (threadId || id) === key) }
+  }
+
+  const locateInThread = (): Position => {
+    const threadId = appPreferences.conversationViewEnabled && store.selectedThreadId
+    const rows = threadId ? listOf(store.threadMessagesCache.get(threadId)) : []
+    return { rows, index: rows.length < 2 ? -1 : rows.findIndex(({ id }) => id === store.selectedEmailId) }
+  }
+
+  const tryOpen = (target: EmailRow | undefined): boolean => {
+    if (!target?.id) return false
+    void actions.selectEmail(target, { source: 'keyboard' })
+    return true
+  }
+
+  const tryAdvanceThreadMember = (direction: Direction): boolean => {
+    const { rows, index } = locateInThread()
+    return index >= 0 && tryOpen(rows[index + direction])
+  }
+
+  /** With nothing open, forward opens the first row and backward the last. */
+  const tryAdvanceListRow = (direction: Direction): boolean => {
+    const { rows, index } = locateInList()
+    const start = index < 0 && direction < 0 ? rows.length : index
+    return tryOpen(rows[start + direction])
+  }
+
+  return {
+    navigableRows,
+    tryAdvanceListRow,
+    navigateThreadMessage: (direction: Direction): void => void tryAdvanceThreadMember(direction),
+    advanceMessage(direction: Direction): void {
+      if (!tryAdvanceThreadMember(direction)) tryAdvanceListRow(direction)
+    },
+    threadMemberNeighbor: (skippedIds: ReadonlySet<string>) => findNeighbor(locateInThread(), skippedIds),
+    listRowNeighbor: (skippedIds: ReadonlySet<string>) => findNeighbor(locateInList(), skippedIds),
+  }
+}
+
+/** The next one, else the nearest before. */
+const findNeighbor = ({ rows, index }: Position, skippedIds: ReadonlySet<string>): EmailRow | null => {
+  if (index < 0) return null
+  const stays = ({ id }: EmailRow) => !skippedIds.has(id)
+  return rows.slice(index + 1).find(stays) ?? rows.slice(0, index).findLast(stays) ?? null
+}

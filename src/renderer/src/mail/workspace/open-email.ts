@@ -1,0 +1,112 @@
+// Opening a row in the reading pane. Clicks, keys, retries and requests from outside all end in `selectEmail`.
+
+import { nextTick, watch } from 'vue'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { listOf, messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { EmailDetailInit } from '#shared/types/window-start.ts'
+import type { MailFacade } from '../mail-facade.ts'
+import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
+
+type Context = WorkspaceContext<'stashComposer'>
+type WindowSource = 'header_button' | 'context_menu' | 'dblclick'
+
+/** Absent while the main process has no windows for single e-mails. */
+type WindowOpener = Readonly<{
+  openEmailDetailWindow?: (request: EmailDetailInit & { source: WindowSource }) => Promise<unknown>
+}>
+
+export const createOpenEmail = (context: Context) => {
+  const { store, list, actions, log, findAccount } = context
+  const mail: MailFacade & WindowOpener = context.mail
+
+  const selectEmail = async (email: EmailRow, options: SelectOptions = {}): Promise<void> => {
+    if (!email.id) return
+    store.consumePendingRestore()
+    actions.stashComposer()
+    store.markSelected(email)
+    if (email.threadId && !options.keepCollapsed) list.value?.openThread(email.threadId)
+    if (!options.skipReveal) void nextTick(() => list.value?.scrollSelectedIntoView())
+    store.detailLoading = true
+    store.detailError = null
+
+    reportOpening(context, email, options)
+    await store.openReadingEmail(email, options.prefetched)
+    reportOutcome(context, email)
+  }
+
+  watch(
+    () => store.pendingRestoreEmailId && store.emails.find(({ id }) => id === store.pendingRestoreEmailId),
+    row => {
+      if (row) void selectEmail(row, { source: 'watcher' })
+    },
+  )
+
+  watch([() => store.detail?.threadId, () => store.detail?.accountId], ([threadId, accountId]) => {
+    if (threadId && accountId) void store.loadThreadAttachments(threadId, accountId)
+  })
+
+  return {
+    selectEmail,
+
+    /** The open message has gone out of sight with its conversation, whose row now stands for it. */
+    onThreadCollapsed(representative: EmailRow): void {
+      void selectEmail(representative, { source: 'row_click', keepCollapsed: true, skipReveal: true })
+    },
+
+    onDetailRetry(): void {
+      if (!store.selectedEmailId) return
+      const row = [...store.emails, ...listOf(store.thread)].find(({ id }) => id === store.selectedEmailId)
+      store.detailError = null
+      if (row) void selectEmail(row, { source: 'row_click' })
+    },
+
+    openEmailInWindow(email = store.selection ?? store.detail, source: WindowSource = 'header_button'): void {
+      if (!email?.id || !email.accountId || email.isDraft || store.isScheduledView) return
+      const { id: emailId, accountId } = email
+      // The window closes when the message leaves this folder, so an empty id must not pass.
+      const folderId =
+        email.folderId ||
+        resolveFolderId(findAccount(accountId), store.activeFolderKey) ||
+        store.activeFolderId
+      mail
+        .openEmailDetailWindow?.({ accountId, emailId, threadId: email.threadId || null, folderId, source })
+        .catch(error => log.warn(`[MailWorkspace] openEmailDetailWindow failed reason:${messageOf(error)}`))
+    },
+  }
+}
+
+const describeUse = (email: EmailRow, surface: 'mail_list' | 'mail_detail') => ({
+  surface,
+  accountProvider: providerKindFromAccountId(email.accountId),
+})
+
+const reportOpening = ({ store }: Context, email: EmailRow, options: SelectOptions): void => {
+  const { id: emailId, threadId, accountId } = email
+  mailTelemetry.emailOpened({
+    source: options.source ?? 'unknown',
+    isDraft: email.isDraft,
+    wasUnread: email.unread,
+    hasAttachment: email.hasAttachments === true,
+    threadSize: store.threadsMetadata.get(threadId ?? '')?.messageCount ?? 1,
+    folder: store.activeFolderId ?? store.activeFolderKey,
+    provider: providerKindFromAccountId(accountId),
+    bodyCached: options.prefetched !== undefined,
+    emailId,
+    threadId,
+    accountId,
+  })
+  featureFunnel.start('thread_open', describeUse(email, 'mail_list'))
+}
+
+const reportOutcome = ({ store }: Context, email: EmailRow): void => {
+  const use = describeUse(email, 'mail_list')
+  if (store.detailError) featureFunnel.fail('thread_open', { ...use, reason: 'error' })
+  else featureFunnel.ok('thread_open', use)
+  if (store.detailError || email.isDraft) return
+  for (const feature of ['reply', 'reply_all', 'forward'] as const)
+    featureFunnel.view(feature, describeUse(email, 'mail_detail'))
+}

@@ -1,0 +1,124 @@
+// E-mails that are named from outside the list, as by a notification or a search: the view goes to their folder, they
+// open, and the list moves to their row.
+
+import { until } from '@vueuse/core'
+import { nextTick } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { findFolderById, resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { listOf, messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
+
+type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
+
+type Target = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
+
+export const createRevealEmail = (context: Context) => {
+  const { store, actions, log, findAccount } = context
+  let latestRequest = 0
+
+  const openEmailFromAction = async (request: OpenEmailRequest): Promise<void> => {
+    const { emailId, accountId = null, keepListSearch = false } = request
+    if (!emailId) return log.warn('[MailWorkspace] openEmailFromAction ignored reason:missing_email_id')
+    const number = ++latestRequest
+    const isLatest = () => number === latestRequest
+    const findRow = () => store.emails.find(({ id }) => id === emailId)
+
+    await actions.waitForFirstView()
+    if (!isLatest() || !actions.admitAccount(accountId)) return
+    const row = findRow()
+    if (row) return actions.selectEmail(row, { source: 'deep_link' })
+
+    const account = accountId ? findAccount(accountId) : store.activeAccount
+    const folderId =
+      request.folderId || (account && pickHomeFolderId(context, account, listOf(request.folderIds)))
+    actions.navigateToView(accountId, folderId, { keepListSearch })
+    // The switch starts a load, and that clears the selection.
+    await nextTick()
+    if (!isLatest()) return
+    store.clearSelection()
+    store.pendingRestoreEmailId = emailId
+    store.markSelectedById(emailId, null)
+    if (!accountId) return
+
+    await nextTick()
+    if (isLatest() && !findRow()) await openUnlistedEmail(context, { emailId, accountId, folderId })
+  }
+
+  return {
+    openEmailFromAction,
+    revealEmailInList: (email: EmailRow, options?: RevealOptions) =>
+      revealEmailInList(context, email, options),
+  }
+}
+
+/** Of an e-mail that is filed in several folders: the viewed one, else the inbox, else the first that is known. */
+const pickHomeFolderId = (
+  { store }: Context,
+  account: Account,
+  folderIds: readonly string[],
+): string | null => {
+  const viewed = resolveActiveFolderId(account, store.activeFolderKey, store.activeFolderId)
+  const known = folderIds.filter(id => findFolderById(account, id))
+  return [viewed, resolveFolderId(account, 'inbox'), ...known].find(id => id && known.includes(id)) ?? null
+}
+
+const openUnlistedEmail = async (
+  context: Context,
+  { emailId, accountId, folderId }: Target,
+): Promise<void> => {
+  const { store, mail, actions, log } = context
+  const cancelled = () => store.selectedEmailId !== emailId
+  store.detailLoading = true
+  store.detailError = null
+  try {
+    const conversationView = appPreferences.conversationViewEnabled
+    const opened = await mail.openEmail({
+      emailId,
+      accountId,
+      conversationView,
+      folderId: folderId ?? undefined,
+    })
+    if (cancelled()) return
+    void actions.selectEmail(opened.email, { source: 'deep_link', prefetched: opened })
+    void revealEmailInList(context, opened.email, { cancelled, folderId })
+  } catch (error) {
+    log.error(
+      `[MailWorkspace] openEmailFromAction fallback openEmail failed email_id:${emailId} reason:${messageOf(error)}`,
+    )
+    if (cancelled()) return
+    store.detailLoading = false
+    store.detailError = i18n.global.t('mail.detail.loadFailed')
+  }
+}
+
+const revealEmailInList = async (
+  context: Context,
+  email: EmailRow,
+  options: RevealOptions = {},
+): Promise<void> => {
+  const { store, list, actions } = context
+  const { cancelled = () => false, folderId = email.folderId, preserveComposer = false } = options
+  const { id, threadId } = email
+  const isListed = () => store.emails.some(row => row.id === id || (threadId && row.threadId === threadId))
+  // A folder that is opened for the first time has no rows before its sync.
+  const isLoading = () => store.listLoading || store.listAwaitingFirstSync || store.listFillPending
+
+  actions.navigateToView(email.accountId, folderId, { preserveComposer })
+  await nextTick()
+  await until(() => cancelled() || !isLoading()).toBe(true)
+  if (cancelled()) return
+
+  if (!isListed()) {
+    const ts = email.listSortTs ?? Date.parse(email.date)
+    if (!Number.isFinite(ts)) return
+    await store.jumpToWindowCursor({ ts, id })
+  }
+  await nextTick()
+  if (cancelled() || !isListed()) return
+  if (threadId) list.value?.openThread(threadId)
+  list.value?.scrollEmailIntoView(id, threadId)
+}

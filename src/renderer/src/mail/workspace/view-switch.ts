@@ -1,0 +1,174 @@
+// Which list is shown. Anyone may write the store's view or its filters; one watcher here loads the list, once for all
+// that has changed in a tick, and decides what survives a change of account or folder.
+
+import { computed, getCurrentScope, ref, watch } from 'vue'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { findFolderById, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { useAccountsStore } from '../store/accounts.ts'
+import type { SwitchOptions, WorkspaceContext } from './workspace-context.ts'
+
+type Context = WorkspaceContext<'stashComposer'>
+type Store = Context['store']
+
+type View = Readonly<{ accountId: string | null; folderKey: FolderKey | null; folderId: string | null }>
+
+const INBOX = { folderKey: 'inbox', folderId: null } as const
+
+export const createViewSwitch = (context: Context) => {
+  const { store, log, findAccount } = context
+  let loaded = readList(store)
+  /** Set right before the view is written, for the one switch that follows. */
+  let nextSwitch: SwitchOptions = {}
+
+  const loadList = (): void => {
+    loaded = readList(store)
+    void store.loadEmails({ source: 'cache' })
+    void store.refreshCategoryUnread()
+  }
+
+  watch(
+    () => readList(store),
+    ({ view, filters }) => {
+      const options = nextSwitch
+      nextSwitch = {}
+      if (!isSameView(view, loaded.view)) switchView(context, loaded.view, options, loadList)
+      else if (filters !== loaded.filters) loadList()
+    },
+  )
+  announceActiveFolder(context)
+
+  const scope = getCurrentScope()
+  const hasFirstView = ref(false)
+  const showFirstView = async (): Promise<void> => {
+    await useAccountsStore().ensureLoaded()
+    if (!scope?.active) return
+    void store.refreshFailedDraftIds()
+    loadList()
+    hasFirstView.value = true
+    const accountProvider = providerOf(store.activeAccountId)
+    featureFunnel.view('inbox_list', { surface: 'mail_list', accountProvider })
+    featureFunnel.view('compose', { surface: 'mail_list' })
+  }
+  const firstView = showFirstView()
+
+  const admitAccount = (accountId: string | null | undefined): boolean => {
+    if (!accountId || findAccount(accountId)) return true
+    log.warn(`[MailWorkspace] view kept reason:account_not_in_roster provider:${providerOf(accountId)}`)
+    return false
+  }
+
+  return {
+    hasFirstView,
+    waitForFirstView: () => firstView,
+    admitAccount,
+
+    /** Without an account it stays in the viewed one. A folder that the account lacks leads to the inbox. */
+    navigateToView(accountId: string | null, folderId: string | null, options: SwitchOptions = {}): void {
+      if (!admitAccount(accountId)) return
+      const targetId = accountId || store.activeAccountId
+      const folder = findFolderById(findAccount(targetId), folderId)
+      const folderKey = folder && folderKeyOf(folder)
+      const place = folder ? { folderKey, folderId: folderKey ? null : folder.id } : INBOX
+      const view = { accountId: targetId, ...place }
+      if (isSameView(view, readView(store))) return
+      nextSwitch = options
+      store.suppressFolderRestore = true
+      writeView(store, view)
+    },
+
+    /** Null shows all accounts. The message that was open there comes back. */
+    async openInbox(accountId?: string | null): Promise<void> {
+      await firstView
+      if (!admitAccount(accountId)) return
+      writeView(store, { accountId: accountId === undefined ? store.activeAccountId : accountId, ...INBOX })
+    },
+  }
+}
+
+const switchView = (context: Context, left: View, options: SwitchOptions, loadList: () => void): void => {
+  const { store, state, actions } = context
+  const { accountId, folderKey, folderId } = readView(store)
+  const { selectedEmailId, selectedThreadId, detail, thread } = store
+  if (!options.keepListSearch) store.listSearchTerm = ''
+
+  store.rememberSelection(
+    left.accountId,
+    left.folderKey,
+    left.folderId,
+    state.composer ? null : selectedEmailId,
+  )
+  if (!options.preserveComposer) actions.stashComposer()
+  store.pendingRestoreEmailId = store.suppressFolderRestore
+    ? null
+    : store.recallSelection(accountId, folderKey, folderId)
+  store.suppressFolderRestore = false
+
+  store.clearSelection()
+  loadList()
+  // Every load clears the selection.
+  if (options.preserveComposer)
+    store.$patch(now => Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread }))
+
+  void store.refreshFailedDraftIds()
+  if (store.activeFilter === 'unread') store.triggerUnreadCountsRefresh()
+  mailTelemetry.folderSwitched({
+    folder: folderId ?? folderKey,
+    accountScope: accountId ? 'single' : 'aggregate',
+    provider: providerOf(accountId),
+  })
+}
+
+/**
+ * The main process refreshes that folder at once. A watcher of its own, because the first view comes without a switch,
+ * and the folders of a new account come after it.
+ */
+const announceActiveFolder = ({ store, mail, log }: Context): void => {
+  const realFolderId = computed(() => {
+    const { activeAccount, activeFolderKey, activeFolderId } = store
+    const id = activeAccount && resolveActiveFolderId(activeAccount, activeFolderKey, activeFolderId)
+    return id && !id.startsWith('aggregate:') && !isVirtualFolderId(id) ? id : null
+  })
+  watch(
+    [() => store.activeAccountId, realFolderId],
+    ([accountId, folderId]) => {
+      if (!accountId || !folderId) return
+      mail
+        .setActiveFolder({ accountId, folderId })
+        .catch(error => log.debug(`[MailWorkspace] setActiveFolder failed reason:${messageOf(error)}`))
+    },
+    { immediate: true },
+  )
+}
+
+const readView = (store: Store): View => ({
+  accountId: store.activeAccountId,
+  folderKey: store.activeFolderKey,
+  folderId: store.activeFolderId,
+})
+
+const writeView = (store: Store, view: View): void => {
+  store.activeAccountId = view.accountId
+  store.activeFolderKey = view.folderKey
+  store.activeFolderId = view.folderId
+}
+
+const isSameView = (one: View, other: View): boolean =>
+  one.accountId === other.accountId && one.folderKey === other.folderKey && one.folderId === other.folderId
+
+const readList = (store: Store) => ({
+  view: readView(store),
+  filters: JSON.stringify([
+    store.activeFilter,
+    store.filterFlagged,
+    store.activeCategory,
+    store.listSearchTerm.trim(),
+  ]),
+})
+
+const providerOf = (accountId: string | null) =>
+  accountId ? providerKindFromAccountId(accountId) : undefined

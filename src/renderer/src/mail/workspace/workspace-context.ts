@@ -1,0 +1,116 @@
+// What every section of the mail screen gets: the page's state, its neighbours, and the operations of the other
+// sections. Sections call each other in circles (opening a mail switches the view, a switch reopens a mail), so they go
+// through `context.actions` and import no neighbour.
+
+import { computed, shallowReactive, shallowRef } from 'vue'
+import { getLogger } from '#renderer/core/logger.ts'
+import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
+import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
+import type { ShellHost } from '#renderer/core/shell-host.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import type { MailListApi } from '../list/list-types.ts'
+import { useMail } from '../mail-facade.ts'
+import { useEmailStore } from '../store/email/email-store.ts'
+
+/** `WorkspaceContext<'selectEmail'>` may call that operation of another section, once the page is set up. */
+export type WorkspaceContext<Needed extends keyof SharedOperations = never> = ReturnType<
+  typeof createWorkspaceContext
+> &
+  Readonly<{ actions: Pick<SharedOperations, Needed> }>
+
+/** What one section offers to the others. What only the templates call needs no line here. */
+type SharedOperations = Readonly<{
+  /** Settles when the roster is there and the first list has been asked for. */
+  waitForFirstView(): Promise<void>
+  /** False, with a line in the log, for an account that the roster lacks. */
+  admitAccount(accountId: string | null | undefined): boolean
+  navigateToView(accountId: string | null, folderId: string | null, options?: SwitchOptions): void
+  openInbox(accountId?: string | null): Promise<void>
+
+  selectEmail(email: EmailRow, options?: SelectOptions): Promise<void>
+  openEmailFromAction(request: OpenEmailRequest): Promise<void>
+  revealEmailInList(email: EmailRow, options?: RevealOptions): Promise<void>
+  advanceMessage(direction: Direction): void
+
+  stashComposer(): void
+  requestComposeTo(address: string): void
+  replyFromDetachedWindow(request: ReplyRequest): Promise<void>
+}>
+
+export type SwitchOptions = Readonly<{ preserveComposer?: boolean; keepListSearch?: boolean }>
+
+export type SelectOptions = Readonly<{
+  source?: 'row_click' | 'deep_link' | 'keyboard' | 'watcher' | 'unknown'
+  /** Spares the reading pane its own read. */
+  prefetched?: EmailOpenResponse
+  /** The row's conversation stays closed in the list. */
+  keepCollapsed?: boolean
+  /** The list does not scroll to the row. */
+  skipReveal?: boolean
+}>
+
+export type RevealOptions = Readonly<{
+  cancelled?: () => boolean
+  /** In place of the e-mail's own folder. Null is the inbox. */
+  folderId?: string | null
+  preserveComposer?: boolean
+}>
+
+export type ReplyRequest = Readonly<{
+  emailId: string
+  accountId: string
+  mode: 'reply' | 'replyAll' | 'forward'
+}>
+
+/** Down the list, or up. */
+export type Direction = 1 | -1
+
+export type BulkSelectionSummary = Readonly<{
+  count: number
+  anyUnread: boolean
+  loadedCount: number
+  allLoadedSelected: boolean
+  viewLabel: string
+}>
+
+/** Each field is a shallow ref. What one section alone needs stays in that section. */
+type WorkspaceState = {
+  /** What the open composer was started with. It takes the place of the reading pane. */
+  composer: Readonly<{ mode: 'new' | 'draft' | ReplyRequest['mode'] }> | null
+  bulkSelection: BulkSelectionSummary
+}
+
+const createState = (): WorkspaceState => ({
+  composer: null,
+  bulkSelection: { count: 0, anyUnread: false, loadedCount: 0, allLoadedSelected: false, viewLabel: '' },
+})
+
+type ReadingPaneApi = Readonly<{
+  isShowingTranslation(): boolean
+  findBodyFrame(): HTMLIFrameElement | null
+}>
+
+export type WorkspaceHosts = Readonly<{ shell: ShellHost; intents: ShellIntentBus; dock: AgentDock | null }>
+
+/** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */
+export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
+  const store = useEmailStore()
+  return {
+    ...hosts,
+    store,
+    mail: useMail(),
+    log: getLogger('MailWorkspace'),
+    state: shallowReactive(createState()),
+
+    /** The page stays mounted while another mode shows. */
+    isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
+    /** The columns fill these two while they are mounted. */
+    list: shallowRef<MailListApi | null>(null),
+    readingPane: shallowRef<ReadingPaneApi | null>(null),
+
+    findAccount: (accountId: string | null | undefined): Account | null =>
+      store.accounts.find(({ id }) => id === accountId) ?? null,
+  }
+}

@@ -1,0 +1,50 @@
+// The mail screen without its layout. A further section is a file with one `createX(context)` and a line below.
+
+import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { createAgentContext } from './agent-context.ts'
+import { createBodyPaging } from './body-paging.ts'
+import { createColumnLayout } from './column-layout.ts'
+import { createComposerSlot } from './composer-slot.ts'
+import { createHostEvents } from './host-events.ts'
+import { createListFilters } from './list-filters.ts'
+import { createMessageNavigation } from './message-navigation.ts'
+import { createOpenEmail } from './open-email.ts'
+import { createRevealEmail } from './reveal-email.ts'
+import { createViewFlags } from './view-flags.ts'
+import { createViewSwitch } from './view-switch.ts'
+import { createWorkspaceContext, type WorkspaceHosts } from './workspace-context.ts'
+
+/** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
+export const createWorkspace = (hosts: WorkspaceHosts) => {
+  const context = createWorkspaceContext(hosts)
+  const actions = joinActions(context, [
+    createComposerSlot,
+    createViewSwitch,
+    createViewFlags,
+    createListFilters,
+    createColumnLayout,
+    createAgentContext,
+    createOpenEmail,
+    createRevealEmail,
+    createMessageNavigation,
+    createBodyPaging,
+    // Last: requests that have waited for the page are served while it is set up.
+    createHostEvents,
+  ])
+  const { store, state, dock, isShown, list, readingPane } = context
+  return proxyRefs({ store, state, dock, isShown, list, readingPane, ...actions })
+}
+
+export type Workspace = ReturnType<typeof createWorkspace>
+
+const WORKSPACE: InjectionKey<Workspace> = Symbol('mailWorkspace')
+
+export const provideWorkspace = (workspace: Workspace): void => provide(WORKSPACE, workspace)
+
+/** For the toolbar and the columns of the page. Components that have other hosts too take inputs instead. */
+export const useWorkspace = (): Workspace => {
+  const workspace = inject(WORKSPACE)
+  if (!workspace) throw new Error('This component only works inside the mail screen')
+  return workspace
+}

@@ -1,0 +1,59 @@
+// The running application, signed in as the sample user, with the Gmail inbox on screen.
+
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import { startApp } from './start-app.ts'
+import { createUserBrowser, openLink } from './user-desktop.ts'
+
+export type MailScreen = Awaited<ReturnType<typeof createMailScreen>>
+
+/** Settles when the first rows show. */
+export const startMailScreen = async (sample?: SampleOptions): Promise<MailScreen> => {
+  const screen = await createMailScreen(sample)
+  await screen.signIn()
+  return screen
+}
+
+/** Still at the login screen: for a test that fills a mailbox or plans a fault before `signIn`. */
+export const createMailScreen = async (sample: SampleOptions = { messagesPerMailbox: 30 }) => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: browser.environment, sample })
+  const sampleMailboxes = app.backend.store.of(mailboxes)
+
+  const listColumn = () => app.page().getByRole('region', { name: 'Messages' })
+  const readingPane = () => app.page().getByRole('region', { name: 'Open mail' })
+  /** Of messages and conversations, without the date headings. */
+  const lines = () => listColumn().locator('[data-line-key]')
+
+  return {
+    app,
+    gmail: sampleMailboxes.of('gmail'),
+    outlook: sampleMailboxes.of('outlook'),
+
+    listColumn,
+    listTitle: () => listColumn().getByRole('heading', { level: 2 }),
+    lines,
+    line: (text: string) => lines().filter({ hasText: text }),
+    readingPane,
+    body: () => readingPane().locator('.body-frame').contentFrame().locator('body'),
+
+    async signIn(): Promise<void> {
+      await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+      await browser.signIn(app, 'Mara Ellison')
+      await lines().first().waitFor()
+    },
+
+    /** As the search and the assistant ask for it: through the e-mail store. */
+    async requestOpenEmail(request: OpenEmailRequest): Promise<void> {
+      const stores = "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia.state.value"
+      await app.page().evaluate(`${stores}.email.pendingOpenEmail = ${JSON.stringify(request)}`)
+    },
+
+    /** As the system reports the click: by a link. */
+    async clickNotification(target: Readonly<{ emailId?: string; accountId?: string }>): Promise<void> {
+      const { ended } = await openLink(app, `vedovud://notif?${new URLSearchParams(target)}`)
+      await ended
+    },
+  }
+}
