@@ -133,7 +133,7 @@ test('all accounts: an empty cache is filled, one failing account is no error, a
   expect(new Set(emails.map(({ accountId }) => accountId)).size).toBeGreaterThan(1)
 
   const pushesBefore = world.pushed('onFolderSyncCompleted').length
-  for (const route of [LIST_ROUTE, CHANGES_ROUTE])
+  for (const route of [LIST_ROUTE, CHANGES_ROUTE] as const)
     world.backend.faults.plan(route, { answer: refusal(400, 'Out of order') })
   await store.refreshList()
   const outcomes = world
