@@ -32,7 +32,7 @@ test('a move that cannot be followed leaves no row in the old folder', async () 
 
 test('a move that the removal of its account overtakes fails', async () => {
   const { mailbox, accountId, emailId } = await openInbox()
-  const moved = messageWrites(mailbox).relocateEmailToFolder(emailId, accountId, 'Junk')
+  const moved = messageWrites(mailbox).relocateEmailToFolder(emailId, accountId, 'Junk', undefined)
   const removed = mailbox.cache?.removeAccountData(accountId)
   await expect(moved).rejects.toThrow('Account cache lease expired')
   await removed
