@@ -11,7 +11,7 @@ import type { ListWindow } from './list-window.ts'
 const FOCUS_ATTEMPTS = 3
 
 export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
-  const { region, layout, renderedRows, keyboardRowId, findLineElement } = listWindow
+  const { region, layout, renderedRows, keyboardRowId, topInset, findLineElement } = listWindow
   let movesInFlight = 0
   let followFrame = 0
 
@@ -27,8 +27,9 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
 
   /** Where only gaps are in view the region itself keeps the focus, until lines arrive. */
   const keepPlaceInView = async (takesFocus: boolean): Promise<void> => {
-    const view = listWindow.readViewport()
-    const keys = linesInView(layout.value, view).map(line => line.key)
+    const { top, height } = listWindow.readViewport()
+    const uncovered = { top: top + topInset.value, height: height - topInset.value }
+    const keys = linesInView(layout.value, uncovered).map(line => line.key)
     if (!keys.includes(keyboardRowId.value ?? '')) keyboardRowId.value = keys[0] ?? keyboardRowId.value
     if (!takesFocus) return
     await nextTick()
