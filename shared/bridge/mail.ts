@@ -33,6 +33,8 @@ import type {
   OpsQueueSummary,
   OpsReauthNotice,
   OpsReductionHint,
+  OutboxEntry,
+  SendAsRecoveryAction,
 } from '#shared/types/op-queue.ts'
 import type {
   FolderStats,
@@ -123,6 +125,18 @@ export const mailTable = {
   markFolderRead: operation<[folder: AccountFolder], true>(),
   /** In every account. Fails only when all have; a key that does not offer it changes nothing. */
   markAggregateFolderRead: operation<[request: Readonly<{ folderKey: string }>], true>(),
+
+  opsQueueSummary: operation<[], OpsQueueSummary>(),
+  /** The queue's rows of all accounts and of every status, oldest first. */
+  opsListOutbox: operation<[], readonly OutboxEntry[]>(),
+  /** False when the operation has not failed for good. */
+  opsRetryDead: operation<[opId: string], boolean>(),
+  /** Whatever its status. False when it is gone already. A send becomes a draft. */
+  opsDiscardOp: operation<[opId: string], boolean>(),
+  /** Undo Send. False when it is too late; after a failure the message leaves too. */
+  opsDiscardHeldSend: operation<[opId: string], boolean>(),
+  /** For a send whose sender was refused. Answers whether another send has taken its place. */
+  recoverSendAsFailure: operation<[opId: string, action: SendAsRecoveryAction], boolean>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -2,6 +2,7 @@ import type { HandlersOf } from '../registrar.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
+import { outboxHandlers } from './outbox-handlers.ts'
 import { readingHandlers } from './reading-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
 
@@ -9,6 +10,7 @@ export const mailHandlers = (services: MailServices) =>
   ({
     ...accountHandlers(services),
     ...listHandlers(services),
+    ...outboxHandlers(services),
     ...readingHandlers(services),
     ...unreadHandlers(services),
   }) satisfies HandlersOf<'mail'>
