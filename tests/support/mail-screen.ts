@@ -1,5 +1,6 @@
 // The running application, signed in as the sample user, with the Gmail inbox on screen.
 
+import type { Locator } from 'playwright'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
@@ -37,6 +38,15 @@ export const createMailScreen = async (sample: SampleOptions = { messagesPerMail
     line: (text: string) => lines().filter({ hasText: text }),
     readingPane,
     body: () => readingPane().locator('.body-frame').contentFrame().locator('body'),
+
+    /** Playwright calls a line visible also when it is scrolled away. */
+    async isInView(line: Locator): Promise<boolean> {
+      const [box, list] = await Promise.all([
+        line.boundingBox(),
+        listColumn().getByRole('treegrid').boundingBox(),
+      ])
+      return Boolean(box && list && box.y >= list.y - 1 && box.y + box.height <= list.y + list.height + 1)
+    },
 
     async signIn(): Promise<void> {
       await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()

@@ -8,6 +8,7 @@ import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import { channelOf, type EventName, type OperationName, type PayloadOf } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { InboxAction } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
 import { createMemoryHost } from '../memory-host.ts'
 import { type createMailbox, USER } from '../open-mailbox.ts'
@@ -93,6 +94,12 @@ export const openStores = ({ api, service, pushListeners }: World) => {
     /** Beside those that the service pushes by itself. */
     push: <Name extends EventName<MailTable>>(name: Name, payload: PayloadOf<MailTable[Name]>) =>
       push(channelOf('mail', name), payload),
+
+    pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),
+
+    /** Name and properties of each usage event so far. */
+    usageEvents: () =>
+      calls.filter(({ channel }) => channel === channelOf('tracking', 'event')).map(({ args }) => args),
 
     toastTexts: (): readonly string[] => useAppToast().toasts.value.map(({ text }) => text),
 

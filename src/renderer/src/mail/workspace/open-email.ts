@@ -29,7 +29,7 @@ export const createOpenEmail = (context: Context) => {
     actions.stashComposer()
     store.markSelected(email)
     if (email.threadId && !options.keepCollapsed) list.value?.openThread(email.threadId)
-    if (!options.skipReveal) void nextTick(() => list.value?.scrollSelectedIntoView())
+    if (!options.skipReveal) void nextTick().then(() => list.value?.scrollSelectedIntoView())
     store.detailLoading = true
     store.detailError = null
 

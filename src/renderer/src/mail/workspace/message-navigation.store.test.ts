@@ -1,0 +1,59 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import type { Direction } from './workspace-context.ts'
+
+/** Newest first: A, B2, C, B1, where B2 answers B1. */
+const openInbox = async () => {
+  const opened = await openWorkspace()
+  const { gmail, store, sync, settle } = opened
+  const deliver = (subject: string, ageMinutes: number) => ({
+    subject,
+    date: Date.now() - ageMinutes * 60_000,
+  })
+  const previous = gmail.deliver(deliver('B1', 4))
+  gmail.deliver(deliver('C', 3))
+  gmail.deliver({ ...deliver('B2', 2), previous })
+  gmail.deliver(deliver('A', 1))
+  await sync(gmail, 'INBOX')
+
+  /** The open message after each step. */
+  const walk = async (step: (direction: Direction) => unknown, ...directions: readonly Direction[]) => {
+    const subjects = []
+    for (const direction of directions) {
+      step(direction)
+      await settle()
+      subjects.push(store.selection?.subject)
+    }
+    return subjects
+  }
+  const idsOf = (...subjects: readonly string[]) =>
+    new Set(store.emails.filter(({ subject }) => subjects.includes(subject)).map(({ id }) => id))
+  return { ...opened, walk, idsOf }
+}
+
+test('list steps stop once at a conversation, message steps walk through it, and neither wraps', async () => {
+  const { workspace, store, walk } = await openInbox()
+  expect(await walk(workspace.tryAdvanceListRow, -1, 1, -1, -1, -1)).toEqual(['C', 'C', 'B2', 'A', 'A'])
+  store.clearSelection()
+  expect(await walk(workspace.smartScrollOrAdvance, 1, 1, 1, 1, 1)).toEqual(['A', 'B2', 'B1', 'C', 'C'])
+})
+
+test('without conversations every message is a stop', async () => {
+  applyConfirmed({ conversationViewEnabled: false })
+  onTestFinished(() => applyConfirmed({ conversationViewEnabled: true }))
+  const { workspace, walk } = await openInbox()
+  expect(await walk(workspace.advanceMessage, 1, 1, 1, 1)).toEqual(['A', 'B2', 'C', 'B1'])
+})
+
+test('a neighbour is the next one that stays, else the nearest before', async () => {
+  const { workspace, walk, idsOf } = await openInbox()
+  expect(workspace.listRowNeighbor(idsOf())).toBeNull()
+  await walk(workspace.advanceMessage, 1, 1)
+  const skipped = [idsOf(), idsOf('C'), idsOf('A', 'C')]
+  expect(skipped.map(ids => workspace.listRowNeighbor(ids)?.subject)).toEqual(['C', 'A', undefined])
+  expect([idsOf(), idsOf('B1')].map(ids => workspace.threadMemberNeighbor(ids)?.subject)).toEqual([
+    'B1',
+    undefined,
+  ])
+})

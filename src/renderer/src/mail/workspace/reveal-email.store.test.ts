@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+
+test('an action that comes before the roster opens its message in the other account', async () => {
+  const { store, main, outlook } = await openWorkspace()
+  const [accountId, folderId] = [outlook.accountId, outlook.folderId('archive')]
+  const { id: emailId } = outlook.deliver({ folderIds: [folderId] })
+  expect(store.accountsInitialized).toBe(false)
+  main.pushInboxAction({ kind: 'openEmail', emailId, accountId, folderId })
+  await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
+  expect([store.activeAccountId, store.activeFolderKey]).toEqual([accountId, 'archive'])
+})
+
+test('of two requests only the second stays, also when the first answers last', async () => {
+  const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
+  await settle()
+  const [first, second] = [outlook.deliver(), gmail.deliver({ folderIds: ['SENT'] })]
+  const late = main.holdNext('openEmail')
+  store.pendingOpenEmail = { emailId: first.id, accountId: outlook.accountId }
+  await late.answered
+  const payload = { emailId: second.id, accountId: gmail.accountId, folderId: 'SENT' }
+  intents.post({ kind: 'mail.openEmail', target: 'mail', payload })
+  late.release()
+  await expect.poll(() => store.detail?.id).toBe(second.id)
+  await settle()
+  expect([
+    store.activeAccountId,
+    store.activeFolderKey,
+    store.selectedEmailId,
+    store.pendingOpenEmail,
+  ]).toEqual([gmail.accountId, 'sent', second.id, null])
+})
+
+test('a message in several folders shows in the viewed one, else in the inbox, else in the first known', async () => {
+  const { store, workspace, settle } = await openWorkspace()
+  for (const [folderIds, key] of [
+    [['unknown', 'SENT', 'TRASH'], 'sent'],
+    [['INBOX', 'SENT'], 'sent'],
+    [['TRASH', 'INBOX'], 'inbox'],
+  ] as const) {
+    await workspace.openEmailFromAction({ emailId: 'unlisted', folderIds })
+    await settle()
+    expect(store.activeFolderKey).toBe(key)
+  }
+})
+
+test('a bad request leaves the open message alone, and a failed one says so', async () => {
+  const { store, main, workspace, gmail, sync } = await openWorkspace()
+  const { accountId } = gmail
+  const { id: emailId } = gmail.deliver()
+  await sync(gmail, 'INBOX')
+  await workspace.openEmailFromAction({ emailId })
+  await workspace.openEmailFromAction({ emailId: 'other', accountId: 'gmail-gone@mail.test' })
+  await workspace.openEmailFromAction({ emailId: '', accountId, folderId: 'SENT' })
+  expect([store.activeAccountId, store.activeFolderKey, store.detail?.id]).toEqual([
+    accountId,
+    'inbox',
+    emailId,
+  ])
+
+  // The pane must not go on showing one message while another is selected.
+  await workspace.openEmailFromAction({ emailId: 'unlisted' })
+  expect([store.selectedEmailId, store.detail]).toEqual(['unlisted', null])
+
+  main.intercept('openEmail', () => FAILURE)
+  await workspace.openEmailFromAction({ emailId: 'other', accountId, folderId: 'no such folder' })
+  expect([store.activeFolderKey, store.emails.length, store.detailLoading, store.detailError]).toEqual([
+    'inbox',
+    1,
+    false,
+    'This message could not be loaded.',
+  ])
+})

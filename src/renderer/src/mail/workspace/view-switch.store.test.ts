@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+
+/** One message in the Gmail inbox, which is shown and has it open, and one in Sent. */
+const openWithMessage = async () => {
+  const opened = await openWorkspace()
+  const { gmail, store, workspace, sync, settle } = opened
+  const received = gmail.deliver({ starred: true })
+  gmail.deliver({ folderIds: ['SENT'] })
+  await sync(gmail, 'SENT')
+  await sync(gmail, 'INBOX')
+  await settle()
+  for (const row of store.emails) await workspace.selectEmail(row)
+  expect(store.detail?.id).toBe(received.id)
+  const readView = () => [store.activeAccountId, store.activeFolderKey, store.activeFolderId]
+  return { ...opened, received, readView }
+}
+
+test('a list that answers late stays out of the next folder, and coming back reopens the message', async () => {
+  const { store, main, received, settle } = await openWithMessage()
+  const late = main.holdNext('listFromCache')
+  store.activeFolderKey = 'sent'
+  await late.answered
+  expect([store.emails, store.detail]).toEqual([[], null])
+
+  store.activeFolderKey = 'inbox'
+  await expect.poll(() => store.detail?.id).toBe(received.id)
+  late.release()
+  await settle()
+  expect(store.emails.map(({ id }) => id)).toEqual([received.id])
+})
+
+test('a switch by request forgets the search term and the open message, unless it is told to keep them', async () => {
+  const { store, workspace, received, settle } = await openWithMessage()
+  store.listSearchTerm = 'bridge'
+  workspace.navigateToView(null, 'SENT', { keepListSearch: true, preserveComposer: true })
+  await settle()
+  expect([store.listSearchTerm, store.selectedEmailId, store.detail?.id]).toEqual([
+    'bridge',
+    received.id,
+    received.id,
+  ])
+
+  // The options of a request that switches nothing must not reach the next one.
+  workspace.navigateToView(null, 'SENT', { keepListSearch: true })
+  workspace.navigateToView(null, 'no such folder')
+  await settle()
+  expect([store.activeFolderKey, store.listSearchTerm, store.emails.length]).toEqual(['inbox', '', 1])
+  expect(store.selectedEmailId).toBeNull()
+})
+
+test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {
+  const { store, main, shell, gmail, outlook, received, readView, settle } = await openWithMessage()
+  store.activeFolderKey = 'sent'
+  shell.activeMode.value = 'calendar'
+  main.pushInboxAction({ kind: 'openInbox', accountId: 'gmail-gone@mail.test' })
+  await expect.poll(() => shell.activeMode.value).toBe('mail')
+  await settle()
+  expect(readView()).toEqual([gmail.accountId, 'sent', null])
+
+  main.pushInboxAction({ kind: 'openInbox' })
+  await expect.poll(() => store.detail?.id).toBe(received.id)
+  main.pushInboxAction({ kind: 'openInbox', accountId: outlook.accountId })
+  await expect.poll(readView).toEqual([outlook.accountId, 'inbox', null])
+})
+
+test('the main process hears of the first folder and of each real one after it', async () => {
+  const { store, main, gmail, settle } = await openWorkspace()
+  await settle()
+  for (const [accountId, key, id] of [
+    [null, 'sent', null],
+    [gmail.accountId, null, '__vedovud_snoozed'],
+    [gmail.accountId, 'sent', null],
+  ] as const) {
+    store.$patch({ activeAccountId: accountId, activeFolderKey: key, activeFolderId: id })
+    await settle()
+  }
+  expect(main.callsOf('setActiveFolder')).toEqual(
+    ['INBOX', 'SENT'].map(folderId => ({ accountId: gmail.accountId, folderId })),
+  )
+})
+
+test('the star and the other filters exclude each other, at the cost of one load a change', async () => {
+  const { store, main, workspace, settle } = await openWithMessage()
+  const change = async (run: () => void) => {
+    const [loads, events] = [main.callsOf('listFromCache').length, main.usageEvents().length]
+    run()
+    await nextTick()
+    await settle()
+    return {
+      filters: [store.activeFilter, store.filterFlagged],
+      loads: main.callsOf('listFromCache').length - loads,
+      events: main
+        .usageEvents()
+        .slice(events)
+        .map(([name]) => name),
+    }
+  }
+  await change(() => workspace.onFilterChange('without-attachments'))
+  expect(await change(() => workspace.onFlaggedFilterChange(true))).toEqual({
+    filters: ['all', true],
+    loads: 1,
+    events: ['search_filter_toggled', 'mail_filter_flagged_toggled'],
+  })
+  expect(await change(() => workspace.onFilterChange('unread', 'auto'))).toEqual({
+    filters: ['unread', false],
+    loads: 1,
+    events: [],
+  })
+})
+
+test.each([
+  ['imap-a@mail.test', 'trash', { canPermanentlyDelete: true, deleteDisabledInTrash: false }],
+  ['imap-a@mail.test', 'inbox', { canPermanentlyDelete: false, deleteDisabledInTrash: false }],
+  ['gmail-a@mail.test', 'trash', { canPermanentlyDelete: false, deleteDisabledInTrash: true }],
+  [null, 'trash', { canPermanentlyDelete: false, deleteDisabledInTrash: true }],
+] as const)('deleting for good in %s, %s', async (activeAccountId, activeFolderKey, flags) => {
+  const { store, workspace, settle } = await openWorkspace()
+  await settle()
+  store.$patch({ activeAccountId, activeFolderKey })
+  const { canPermanentlyDelete, deleteDisabledInTrash } = workspace
+  expect({ canPermanentlyDelete, deleteDisabledInTrash }).toEqual(flags)
+})
