@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { openBadges } from '#tests/support/open-badges.ts'
 import { _buildUnreadCorrectionHooks } from './commit-hooks.ts'
@@ -60,11 +61,11 @@ test('a read of the badges that a commit overtakes is done again', async () => {
   const { hooks, target, timing, readFirst, mailbox, accountId, folderId } = await openHooks()
   const { revision } = await listFolderUnreadOverrides(mailbox)
   const overtaken = listFolderUnreadOverrides(mailbox)
-  await Promise.resolve()
+  await nextTurn()
   await hooks.trackCommit({ opId: 'op', target, timing, commit: readFirst })
   const answer = await overtaken
   expect(answer.overrides).toEqual([{ accountId, folderId, unread: 1 }])
-  expect(answer.revision).toBeGreaterThan(revision)
+  expect(answer.revision).toBe(revision + 2)
 })
 
 test('commits from before a sign-out book nothing, and those that have not begun do not write', async () => {
