@@ -2,6 +2,7 @@
 
 import { applyDarkModeRewrite } from '#renderer/core/html/dark-mode.ts'
 import type { EmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 
 /** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
@@ -12,6 +13,8 @@ export type FrameLook = Readonly<{
   colors: EmailThemeColors
   /** A value for the `font` shorthand. */
   font: string
+  /** A frame that fills a pane keeps the pane's margins inside, so that its scrollbar stands at the edge. */
+  layout?: 'bare' | 'pane'
 }>
 
 export type FrameDocument = Readonly<{ html: string; blocked: boolean }>
@@ -40,11 +43,23 @@ const disarmMarkup = (html: string): string =>
     // the same; in the name of an attribute it is not decoded.
     .replace(/s(?=hadowrootmode|rcdoc)/gi, letter => `&#${letter.charCodeAt(0)};`)
 
+/** Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. */
+const PANE_STYLES = `@media screen {
+  html { box-sizing: border-box !important; padding: 4px 24px 8px !important; }
+  body:not(:has(table)) { max-inline-size: 640px; }
+  body > :first-child, body > div:first-of-type > p:first-child { margin-block-start: 0; }
+  body > :last-child { margin-block-end: 0; }
+}`
+
 /** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
-const buildBaseStyles = ({ theme, colors, font }: FrameLook): string => `
+const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => `
   html { color-scheme: ${theme} !important; scrollbar-width: thin; }
   body { display: flow-root; margin: 0; color: ${colors.text}; font: ${font}; overflow-wrap: break-word; }
   :any-link { color: ${colors.link}; }
+  a[${OWN_MENTION_ATTRIBUTE}] {
+    padding: 1px 3px; border-radius: 4px; background: color-mix(in srgb, ${colors.link} 14%, transparent);
+    font-weight: 600; text-decoration: none;
+  }
   img { max-width: 100%; object-fit: contain; }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
@@ -60,5 +75,6 @@ const buildBaseStyles = ({ theme, colors, font }: FrameLook): string => `
   .inline-att-chip { gap: 4px; padding: 2px 8px; border: 1px solid ${colors.secondaryContainer}; text-decoration: none; }
   .inline-att-name { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   .inline-att-size { flex: none; }
+  ${layout === 'pane' ? PANE_STYLES : ''}
   ${theme === 'dark' ? `html, body { background: transparent !important; color: ${colors.text} !important; }` : ''}
 `

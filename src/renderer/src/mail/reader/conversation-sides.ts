@@ -1,0 +1,28 @@
+import type { EmailRow } from '#shared/types/email.ts'
+
+type Member = Pick<EmailRow, 'id' | 'accountId' | 'threadId' | 'conversationId' | 'date' | 'isDraft'>
+
+/**
+ * The messages before and after the open one, oldest first. A host's `thread` may still be that of the message that
+ * was open before.
+ */
+export const splitConversation = <Row extends Member>(open: Row, thread: readonly Row[]) => {
+  const key = conversationKeyOf(open)
+  const others = thread.filter(
+    row =>
+      key &&
+      conversationKeyOf(row) === key &&
+      row.accountId === open.accountId &&
+      row.id !== open.id &&
+      !row.isDraft,
+  )
+  const members = [...others, open].toSorted(
+    (one, other) => timeOf(one) - timeOf(other) || one.id.localeCompare(other.id),
+  )
+  const place = members.indexOf(open)
+  return { earlier: members.slice(0, place), later: members.slice(place + 1) }
+}
+
+const conversationKeyOf = (row: Member) => row.threadId || row.conversationId
+
+const timeOf = (row: Member): number => Date.parse(row.date) || 0

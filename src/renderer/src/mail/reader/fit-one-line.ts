@@ -1,0 +1,59 @@
+// How many chips of known widths stand on one line. All values are pixels.
+
+export const RECIPIENT_ROW_GAP_PX = 4
+export const RECIPIENT_CHIP_GAP_PX = 4
+export const STRIP_GAP_PX = 8
+const RECIPIENT_OVERFLOW_RESERVE_PX = 40
+const CC_LABEL_SIDE_PX = 8
+const OVERFLOW_BTN_RESERVE_PX = 64
+
+export type RecipientRowWidths = Readonly<{
+  row: number
+  label: number
+  folderChips: number
+  ccLabel: number
+  /** Those of To, then those of Cc. */
+  chips: readonly number[]
+  toCount: number
+}>
+
+export type RecipientFit = Readonly<{ visibleRecipientCount: number; showInlineCcLabel: boolean }>
+
+/** At least one recipient shows, however narrow the row is. */
+export const fitRecipients = (widths: RecipientRowWidths): RecipientFit => {
+  const { chips, toCount } = widths
+  const hasCc = chips.length > toCount
+  const folderRoom = widths.folderChips > 0 ? widths.folderChips + RECIPIENT_ROW_GAP_PX : 0
+  const available = widths.row - widths.label - RECIPIENT_ROW_GAP_PX - folderRoom
+  const budget = available - (hasCc ? widths.ccLabel + 2 * CC_LABEL_SIDE_PX : 0)
+  if (countWithin(chips, RECIPIENT_CHIP_GAP_PX, budget) === chips.length)
+    return { visibleRecipientCount: chips.length, showInlineCcLabel: hasCc }
+
+  const count = countBesideOverflow(chips, budget)
+  if (!hasCc || count > toCount) return { visibleRecipientCount: count, showInlineCcLabel: hasCc }
+  // No chip of Cc shows, so the room of its label goes to those of To.
+  const withoutLabel = countBesideOverflow(chips, available)
+  return { visibleRecipientCount: Math.min(withoutLabel, toCount), showInlineCcLabel: false }
+}
+
+/** May be none: the overflow button then stands alone. */
+export const fitAttachments = (chips: readonly number[], strip: number): number => {
+  const besideOverflow = countWithin(chips, STRIP_GAP_PX, strip - OVERFLOW_BTN_RESERVE_PX)
+  // The last chip needs no button after it.
+  return besideOverflow === chips.length - 1 ? countWithin(chips, STRIP_GAP_PX, strip) : besideOverflow
+}
+
+const countBesideOverflow = (chips: readonly number[], room: number): number =>
+  Math.max(
+    1,
+    countWithin(chips, RECIPIENT_CHIP_GAP_PX, room - RECIPIENT_ROW_GAP_PX - RECIPIENT_OVERFLOW_RESERVE_PX),
+  )
+
+const countWithin = (chips: readonly number[], gap: number, room: number): number => {
+  let used = -gap
+  for (const [index, width] of chips.entries()) {
+    used += gap + width
+    if (used > room) return index
+  }
+  return chips.length
+}
