@@ -23,7 +23,7 @@ export const createMailScreen = async (sample: SampleOptions = { messagesPerMail
   const sampleMailboxes = app.backend.store.of(mailboxes)
 
   const listColumn = () => app.page().getByRole('region', { name: 'Messages' })
-  const readingPane = () => app.page().getByRole('region', { name: 'Open mail' })
+  const readingPane = () => app.page().getByRole('region', { name: 'Open message' })
   /** Of messages and conversations, without the date headings. */
   const lines = () => listColumn().locator('[data-line-key]')
 

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { createMailScreen } from './support/mail-screen.ts'
+
+const HOUR_MS = 3_600_000
+const PROJECTS = { id: 'projects', name: 'Projects', wellKnownName: null, parentId: null }
+
+test('a request for a message far down in a folder of another account shows it, and each folder keeps its open message', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { app, gmail, outlook } = screen
+  const readSelectedLine = () => screen.lines().and(app.page().locator('[aria-selected="true"]'))
+  const readBody = () => screen.body().innerText()
+  outlook.addFolder(PROJECTS)
+  const filed = Array.from({ length: 90 }, (_, age) =>
+    outlook.deliver({
+      folderIds: [PROJECTS.id],
+      subject: `Drawing ${age}`,
+      paragraphs: [`Sheet ${age} is attached.`],
+      date: Date.now() - age * HOUR_MS,
+    }),
+  )
+  gmail.deliver({ subject: 'Site visit', paragraphs: ['Friday suits us.'] })
+  await screen.signIn()
+
+  await screen.line('Site visit').click()
+  await expect.poll(readBody).toContain('Friday suits us.')
+
+  const request = (age: number) =>
+    screen.requestOpenEmail({
+      emailId: filed[age]?.id ?? '',
+      accountId: outlook.accountId,
+      folderId: PROJECTS.id,
+    })
+  await request(30)
+  await request(45)
+  await expect.poll(readBody).toContain('Sheet 45 is attached.')
+  expect(await screen.listTitle().innerText()).toBe('Projects')
+  await expect.poll(() => readSelectedLine().innerText()).toContain('Drawing 45')
+  await expect.poll(() => screen.isInView(readSelectedLine())).toBe(true)
+
+  await screen.clickNotification({ accountId: gmail.accountId })
+  await expect.poll(readBody).toContain('Friday suits us.')
+  expect(await screen.line('Drawing').count()).toBe(0)
+})
