@@ -1,3 +1,4 @@
+import type { WindowMenu } from '#shared/types/menus.ts'
 import { event, operation, plainOperation } from './table.ts'
 
 /** On the screen, in pixels. */
@@ -18,4 +19,8 @@ export const windowTable = {
   titlebarDragStart: operation<[pointer: PointerPosition], true>(),
   titlebarDragMove: operation<[pointer: PointerPosition], true>(),
   titlebarDragEnd: operation<[], true>(),
+  /** The window draws it in place of any earlier one, and answers once. */
+  onMenuRequested: event<WindowMenu>(),
+  /** With the action of the picked item; null when the menu was dismissed. */
+  answerMenu: operation<[menuId: number, picked: string | null], true>(),
 } as const

@@ -1,4 +1,5 @@
 import type { PlatformWindow } from '#platform/window-types.ts'
+import { answerWindowMenu } from '../menus/window-menu.ts'
 import { requestClose } from '../windows/close-rules.ts'
 import { endDrag, moveDrag, startDrag } from '../windows/title-bar-drag.ts'
 import { answer } from './envelope.ts'
@@ -17,4 +18,5 @@ export const windowHandlers = {
   titlebarDragStart: (window, pointer) => answer(() => startDrag(window, pointer)),
   titlebarDragMove: (window, pointer) => answer(() => moveDrag(window, pointer)),
   titlebarDragEnd: window => answer(() => endDrag(window)),
+  answerMenu: (window, menuId, picked) => answer(() => answerWindowMenu(window, menuId, picked)),
 } satisfies HandlersOf<'window'>

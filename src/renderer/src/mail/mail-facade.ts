@@ -12,7 +12,8 @@ type Unwrapped<Member> = Member extends (...args: infer Arguments) => Promise<in
   ? (...args: Arguments) => Promise<Extract<Answer, { success: true; data: unknown }>['data']>
   : Member
 
-type MailApi = NamespaceApi<typeof mailTable>
+/** The folder menu answers without an envelope: it goes through `callMainPlain`. */
+type MailApi = Omit<NamespaceApi<typeof mailTable>, 'popupFolderMenu'>
 
 export type MailFacade = { readonly [Name in keyof MailApi]: Unwrapped<MailApi[Name]> }
 

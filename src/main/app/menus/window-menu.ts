@@ -1,0 +1,39 @@
+// Has a window draw a menu at its last right click, and waits for the pick. A window shows one menu at a time.
+
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { WindowMenuItem } from '#shared/types/menus.ts'
+import { pushEvent } from '../bridge/push-event.ts'
+
+type OpenMenu = Readonly<{ menuId: number; close(picked: string | null): void }>
+
+/** After each of these, the page that drew the menu is gone and will never answer. */
+const PAGE_ENDINGS = ['closed', 'crashed', 'loaded'] as const
+
+const openMenus = new WeakMap<PlatformWindow, OpenMenu>()
+let lastMenuId = 0
+
+/** Null when the menu is dismissed or replaced by another, and at once when it has no items. */
+export const popupWindowMenu = async <Action extends string>(
+  window: PlatformWindow,
+  items: readonly WindowMenuItem<Action>[],
+): Promise<Action | null> => {
+  if (items.length === 0 || window.isClosed()) return null
+  openMenus.get(window)?.close(null)
+
+  const { promise, resolve } = Promise.withResolvers<Action | null>()
+  const close = (picked: string | null): void => {
+    openMenus.delete(window)
+    for (const stop of listeners) stop()
+    resolve(items.find(({ action }) => action === picked)?.action ?? null)
+  }
+  const listeners = PAGE_ENDINGS.map(name => window.on(name, () => close(null)))
+  const menuId = ++lastMenuId
+  openMenus.set(window, { menuId, close })
+  pushEvent([window], 'window', 'onMenuRequested', { menuId, items })
+  return promise
+}
+
+export const answerWindowMenu = (window: PlatformWindow, menuId: number, picked: string | null): void => {
+  const menu = openMenus.get(window)
+  if (menu?.menuId === menuId) menu.close(picked)
+}

@@ -1,0 +1,39 @@
+// The rules of a new folder, wherever the user makes one: which names pass, and what a refusal says.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { MAX_FOLDER_NAME_LENGTH } from '#shared/mail/limits.ts'
+import { MailIpcError } from './mail-error.ts'
+
+export type NewFolderName =
+  | Readonly<{ kind: 'ok'; name: string }>
+  | Readonly<{ kind: 'cancel' }>
+  | Readonly<{ kind: 'error'; errorKey: string }>
+
+const REFUSAL_CODES = [
+  'DUPLICATE_NAME',
+  'INVALID_NAME',
+  'MAX_DEPTH_EXCEEDED',
+  'PERMISSION_DENIED',
+  'PROVIDER_ERROR',
+]
+
+export const validateNewFolderName = (typed: string): NewFolderName => {
+  const name = typed.trim()
+  if (!name) return { kind: 'cancel' }
+  if (name.includes('/')) return { kind: 'error', errorKey: 'mail.sidebar.folderNameNoSlash' }
+  if (name.length > MAX_FOLDER_NAME_LENGTH)
+    return { kind: 'error', errorKey: 'mail.sidebar.folderNameTooLong' }
+  return { kind: 'ok', name }
+}
+
+/** A refusal with a code brings the server's own words. */
+export const folderCreateFailText = (error: unknown): string =>
+  error instanceof MailIpcError && error.code && error.message
+    ? error.message
+    : i18n.global.t('mail.sidebar.folderCreateFailed')
+
+/** For usage events. */
+export const folderCreateFailReason = (error: unknown): string => {
+  const code = error instanceof MailIpcError ? error.code : undefined
+  return code && REFUSAL_CODES.includes(code) ? code.toLowerCase() : 'other'
+}

@@ -1,0 +1,99 @@
+// The one row in which the user names a new folder.
+
+import { shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { Account } from '#shared/types/account.ts'
+import { folderCreateFailReason, folderCreateFailText, validateNewFolderName } from '../folder-name.ts'
+import type { SidebarEntry } from './sidebar-entries.ts'
+import { customFoldersExpanded, rowIds, type SidebarFolds } from './sidebar-folds.ts'
+
+export type CreateFolder = (
+  folder: Readonly<{ accountId: string; folderName: string; parentFolderId: string | null }>,
+) => Promise<unknown>
+
+export type FolderDraft = Readonly<{
+  /** Tells it from the draft that it has replaced. */
+  draftId: number
+  accountId: string
+  provider: string
+  parentFolderId: string | null
+  /** Counted from 1 at the account's root. */
+  level: number
+  renderDepth: number
+  name: string
+  pending: boolean
+  error: string | null
+}>
+
+export const useFolderDraft = (folds: SidebarFolds) => {
+  const user = useUserScope()
+  const draft = shallowRef<FolderDraft | null>(null)
+  let lastDraftId = 0
+
+  const change = (fields: Partial<FolderDraft>): void => {
+    draft.value &&= { ...draft.value, ...fields }
+  }
+  const closeDraft = (): void => {
+    draft.value = null
+  }
+
+  /** The folder itself comes with the next update of the accounts, before or after the answer. */
+  const create = async (submitted: FolderDraft, folderName: string, createFolder: CreateFolder) => {
+    const { draftId, accountId, parentFolderId, level: depth, provider } = submitted
+    const isSameUser = user.fence()
+    const isStillOpen = () => draft.value?.draftId === draftId
+    const startedAt = Date.now()
+    change({ pending: true, error: null })
+    mailTelemetry.folderCreateStarted({ depth, provider })
+    try {
+      await createFolder({ accountId, folderName, parentFolderId })
+      mailTelemetry.folderCreateSucceeded({ depth, provider, durationMs: Date.now() - startedAt })
+      if (isStillOpen()) closeDraft()
+    } catch (error) {
+      const reason = folderCreateFailReason(error)
+      mailTelemetry.folderCreateFailed({ depth, provider, durationMs: Date.now() - startedAt, reason })
+      const text = folderCreateFailText(error)
+      if (isStillOpen()) change({ pending: false, error: text })
+      else if (isSameUser())
+        user.showToast({ tone: 'error', text, logKey: 'mail.sidebar.folderCreateFailed' })
+    }
+  }
+
+  return {
+    draft,
+    closeDraft,
+    renameDraft: (name: string): void => change({ name }),
+
+    /** Without a parent, at the account's root. */
+    openFolderDraft(account: Account, parent: Pick<SidebarEntry, 'folderId' | 'depth'> | null): void {
+      folds.open(rowIds.account(account.id))
+      if (parent) {
+        folds.reveal(account, parent.folderId)
+        folds.open(rowIds.folder(account.id, parent.folderId))
+      } else if (!customFoldersExpanded(account)) folds.open(rowIds.more(account.id))
+
+      const renderDepth = parent ? parent.depth + 1 : 0
+      draft.value = {
+        draftId: ++lastDraftId,
+        accountId: account.id,
+        provider: account.platform || 'unknown',
+        parentFolderId: parent?.folderId ?? null,
+        level: renderDepth + 1,
+        renderDepth,
+        name: '',
+        pending: false,
+        error: null,
+      }
+    },
+
+    async submitDraft(createFolder: CreateFolder): Promise<void> {
+      if (!draft.value || draft.value.pending) return
+      const checked = validateNewFolderName(draft.value.name)
+      if (checked.kind === 'cancel') closeDraft()
+      else if (checked.kind === 'error') change({ error: i18n.global.t(checked.errorKey) })
+      else await create(draft.value, checked.name, createFolder)
+    },
+  }
+}

@@ -1,0 +1,56 @@
+// What a right click on a row offers. The main process owns the menu itself.
+
+import { callMainPlain } from '#renderer/core/bridge.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { findFolderById } from '#shared/mail/folder-tree.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
+import { supportsFolderCreation } from '../account-rules.ts'
+import { aggregateMarkAllReadTarget } from '../folder-view.ts'
+import { pathToFolder, type SidebarEntry } from './sidebar-entries.ts'
+import type { FolderRow } from './sidebar-rows.ts'
+
+export type MarkAllReadTarget =
+  | Readonly<{ kind: 'folder'; accountId: string; folderId: string }>
+  | Readonly<{ kind: 'aggregate'; folderKey: FolderKey; accountCount: number }>
+
+/** Levels of folders. IMAP servers have limits of their own. */
+const MAX_FOLDER_DEPTH = 3
+
+export const canCreateSubfolder = ({ account, entry }: FolderRow): boolean =>
+  account !== null &&
+  supportsFolderCreation(account) &&
+  isCreateTargetFolder(account, entry) &&
+  (isImap(account) || entry.depth + 2 <= MAX_FOLDER_DEPTH)
+
+export const findMarkAllReadTarget = (
+  { account, entry }: FolderRow,
+  accounts: readonly Account[],
+): MarkAllReadTarget | null => {
+  if (!account) return entry.key && aggregateMarkAllReadTarget(accounts, entry.key)
+  if (entry.key === 'drafts' || isGroupFolderId(entry.folderId)) return null
+  return isCreateTargetFolder(account, entry)
+    ? { kind: 'folder', accountId: account.id, folderId: entry.folderId }
+    : null
+}
+
+/** Null when nothing is picked. A click that offers nothing opens no menu. */
+export const popupFolderMenu = async (
+  click: MouseEvent,
+  request: FolderMenuRequest,
+): Promise<FolderMenuAction | null> => {
+  if (!request.canCreate && !request.canMarkAllRead) return null
+  click.preventDefault()
+  const picked = await callMainPlain(main => main.mail?.popupFolderMenu(request))
+  return picked.success ? picked.data : null
+}
+
+/** Under `more` Gmail and Outlook list what is left of their system folders, but IMAP the user's own. */
+const isCreateTargetFolder = (account: Account, { key, folderId }: SidebarEntry): boolean =>
+  isImap(account)
+    ? findFolderById(account, folderId) !== null
+    : key !== 'outbox' && pathToFolder(account.folders?.primary, folderId) !== null
+
+const isImap = ({ platform }: Account): boolean => canonicalPlatform(platform) === 'imap'
