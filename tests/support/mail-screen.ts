@@ -32,6 +32,13 @@ export const createMailScreen = async (sample: SampleOptions = { messagesPerMail
     gmail: sampleMailboxes.of('gmail'),
     outlook: sampleMailboxes.of('outlook'),
 
+    /** Of one mailbox, by its address. Without one, that of all mailboxes. */
+    folder: (name: string, address = 'All mailboxes') =>
+      app
+        .page()
+        .getByRole('navigation', { name: 'Folders' })
+        .getByRole('group', { name: address })
+        .getByTitle(name, { exact: true }),
     listColumn,
     listTitle: () => listColumn().getByRole('heading', { level: 2 }),
     lines,

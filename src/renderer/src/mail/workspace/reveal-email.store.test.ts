@@ -12,6 +12,34 @@ test('an action that comes before the roster opens its message in the other acco
   expect([store.activeAccountId, store.activeFolderKey]).toEqual([accountId, 'archive'])
 })
 
+test.each([
+  ['moves the window to a row far down', false],
+  ['leaves the list to a user who scrolls meanwhile', true],
+])('a request %s', async (_, doesUserScroll) => {
+  const { store, main, workspace, gmail, sync, settle } = await openWorkspace()
+  const sent = Array.from({ length: 130 }, (_, age) =>
+    gmail.deliver({ folderIds: ['SENT'], date: Date.now() - age * 60_000 }),
+  )
+  const target = { emailId: sent.at(-1)?.id ?? '', accountId: gmail.accountId, folderId: 'SENT' }
+  store.activeFolderKey = 'sent'
+  await sync(gmail, 'SENT')
+  await settle()
+  while (store.emails.length < sent.length) await store.loadMoreEmails('scroll')
+  store.activeFolderKey = 'inbox'
+  await settle()
+
+  const late = main.holdNext('openEmail')
+  const opening = workspace.openEmailFromAction(target)
+  await late.answered
+  await expect.poll(() => store.listLoading).toBe(false)
+  if (doesUserScroll) workspace.stopReveal()
+  late.release()
+  await opening
+  await settle()
+  expect(store.detail?.id).toBe(target.emailId)
+  expect(store.emails.some(({ id }) => id === target.emailId)).toBe(!doesUserScroll)
+})
+
 test('of two requests only the second stays, also when the first answers last', async () => {
   const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
   await settle()

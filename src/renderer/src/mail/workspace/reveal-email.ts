@@ -2,7 +2,7 @@
 // open, and the list moves to their row.
 
 import { until } from '@vueuse/core'
-import { nextTick } from 'vue'
+import { nextTick, ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { findFolderById, resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
@@ -19,6 +19,13 @@ type Target = Readonly<{ emailId: string; accountId: string; folderId: string | 
 export const createRevealEmail = (context: Context) => {
   const { store, actions, log, findAccount } = context
   let latestRequest = 0
+  const userScrolls = ref(0)
+
+  /** Take it before a wait. Afterwards it tells whether the user has taken the list elsewhere. */
+  const watchScrolling = (): (() => boolean) => {
+    const before = userScrolls.value
+    return () => userScrolls.value !== before
+  }
 
   const openEmailFromAction = async (request: OpenEmailRequest): Promise<void> => {
     const { emailId, accountId = null, keepListSearch = false } = request
@@ -45,11 +52,16 @@ export const createRevealEmail = (context: Context) => {
     if (!accountId) return
 
     await nextTick()
-    if (isLatest() && !findRow()) await openUnlistedEmail(context, { emailId, accountId, folderId })
+    if (!isLatest() || findRow()) return
+    await openUnlistedEmail(context, { emailId, accountId, folderId }, watchScrolling())
   }
 
   return {
     openEmailFromAction,
+    /** The message still opens, but the list stays where the user has scrolled it. */
+    stopReveal(): void {
+      userScrolls.value++
+    },
     revealEmailInList: (email: EmailRow, options?: RevealOptions) =>
       revealEmailInList(context, email, options),
   }
@@ -69,9 +81,11 @@ const pickHomeFolderId = (
 const openUnlistedEmail = async (
   context: Context,
   { emailId, accountId, folderId }: Target,
+  hasUserScrolled: () => boolean,
 ): Promise<void> => {
   const { store, mail, actions, log } = context
-  const cancelled = () => store.selectedEmailId !== emailId
+  const isDeselected = () => store.selectedEmailId !== emailId
+  const cancelled = () => isDeselected() || hasUserScrolled()
   store.detailLoading = true
   store.detailError = null
   try {
@@ -82,14 +96,18 @@ const openUnlistedEmail = async (
       conversationView,
       folderId: folderId ?? undefined,
     })
-    if (cancelled()) return
-    void actions.selectEmail(opened.email, { source: 'deep_link', prefetched: opened })
+    if (isDeselected()) return
+    void actions.selectEmail(opened.email, {
+      source: 'deep_link',
+      prefetched: opened,
+      skipReveal: cancelled(),
+    })
     void revealEmailInList(context, opened.email, { cancelled, folderId })
   } catch (error) {
     log.error(
       `[MailWorkspace] openEmailFromAction fallback openEmail failed email_id:${emailId} reason:${messageOf(error)}`,
     )
-    if (cancelled()) return
+    if (isDeselected()) return
     store.detailLoading = false
     store.detailError = i18n.global.t('mail.detail.loadFailed')
   }

@@ -1,0 +1,65 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, provide, reactive } from 'vue'
+import { AGENT_DOCK_KEY, type AgentDock } from '#renderer/core/ports/agent-dock.ts'
+import { provideShellHost } from '#renderer/core/shell-host.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MailWorkspace from './mail-workspace.vue'
+
+const createDock = (): AgentDock => {
+  const createSlot = () => reactive({ open: false, width: 320, context: null, telemetrySource: null })
+  const slots = { mail: createSlot(), calendar: createSlot() }
+  return {
+    slots,
+    panel: { render: () => h('aside') },
+    toggle(workspace) {
+      slots[workspace].open = !slots[workspace].open
+    },
+    bindContext() {},
+  }
+}
+
+const resizeWindow = (width: number) => page.viewport(width, 800)
+const click = (name: string | RegExp) => page.getByRole('button', { name }).click()
+
+const expectColumns = (...open: readonly ('folders' | 'assistant')[]) =>
+  expect
+    .poll(() => [
+      ...(document.querySelector('.sidebar')?.checkVisibility({ visibilityProperty: true })
+        ? ['folders']
+        : []),
+      ...(document.querySelector('aside') ? ['assistant'] : []),
+    ])
+    .toEqual(open)
+
+test('a narrow window shows the folders or the assistant, and brings back only what it has closed itself', async () => {
+  const [width, height] = [innerWidth, innerHeight]
+  onTestFinished(() => page.viewport(width, height))
+  await resizeWindow(1200)
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
+  showComponent({
+    setup() {
+      provideShellHost('mail')
+      provide(AGENT_DOCK_KEY, createDock())
+      return () => h(MailWorkspace)
+    },
+  })
+
+  await click('Assistant')
+  await expectColumns('assistant')
+  await click('Show folders')
+  await expectColumns('folders')
+  await resizeWindow(1500)
+  await expectColumns('folders', 'assistant')
+  await resizeWindow(1200)
+  await expectColumns('assistant')
+  await click('Assistant')
+  await expectColumns('folders')
+
+  await click('Hide folders')
+  await click('Assistant')
+  await resizeWindow(1500)
+  await click('Assistant')
+  await expectColumns()
+})
