@@ -43,10 +43,16 @@ const disarmMarkup = (html: string): string =>
     // the same; in the name of an attribute it is not decoded.
     .replace(/s(?=hadowrootmode|rcdoc)/gi, letter => `&#${letter.charCodeAt(0)};`)
 
-/** Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. */
+/**
+ * Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. The
+ * scrollbar is that of the other panes.
+ */
 const PANE_STYLES = `@media screen {
-  html { box-sizing: border-box !important; padding: 4px 24px 8px !important; }
-  body:not(:has(table)) { max-inline-size: 640px; }
+  html { box-sizing: border-box !important; padding: 4px 24px 8px !important; scrollbar-width: auto; }
+  ::-webkit-scrollbar { width: 8px; height: 8px; }
+  ::-webkit-scrollbar-corner { background: none; }
+  ::-webkit-scrollbar-thumb { border: 2px solid transparent; border-radius: 4px; background: #85838c99 content-box; }
+  body:not(:has(table, > :dir(rtl))) { max-inline-size: 640px; }
   body > :first-child, body > div:first-of-type > p:first-child { margin-block-start: 0; }
   body > :last-child { margin-block-end: 0; }
 }`

@@ -1,0 +1,38 @@
+import { onScopeDispose, type Ref, ref, watch } from 'vue'
+import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
+import { findBodyRoot } from './body/frame-listeners.ts'
+
+/** The height in pixels at which a frame would not scroll. It follows pictures that load and text that wraps anew. */
+export const useContentHeight = (
+  frameWindow: Readonly<Ref<Window | null>>,
+): Readonly<Ref<number | undefined>> => {
+  const heightPx = ref<number>()
+  const findRoot = () => frameWindow.value && findBodyRoot(frameWindow.value.document)?.parentElement
+
+  const measure = (): void => {
+    const root = findRoot()
+    // A pane that is not on screen has no layout.
+    if (!frameWindow.value || !root?.clientWidth) return
+    const scrollbarPx = frameWindow.value.innerHeight - root.clientHeight
+    // What a mail has positioned freely adds nothing to the root's own height.
+    const overflowPx = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0
+    heightPx.value = Math.ceil(Math.max(root.getBoundingClientRect().height, overflowPx) + scrollbarPx)
+  }
+
+  let pendingFrame = 0
+  const observer = createTrackedResizeObserver('MailDetailPanel:body', () => {
+    cancelAnimationFrame(pendingFrame)
+    pendingFrame = requestAnimationFrame(measure)
+  })
+  watch(frameWindow, () => {
+    observer.disconnect()
+    const root = findRoot()
+    if (root) observer.observe(root)
+    measure()
+  })
+  onScopeDispose(() => {
+    observer.disconnect()
+    cancelAnimationFrame(pendingFrame)
+  })
+  return heightPx
+}
