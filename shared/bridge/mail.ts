@@ -1,8 +1,6 @@
-import type { Account, Folder } from '#shared/types/account.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
-import type { ComposeEmailData, DraftRewire, FileUpload, PendingDraft, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailOpenResponse, EmailRow, ListWindowResult } from '#shared/types/email.ts'
-import type { BatchChange, BatchOutcome, MessageChange, MessageRef, MessageRemoval, NewFolder, RemovalOutcome, RemovalReceipt, SourceFolder, TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import type {
   AccountsRefresh,
   AccountsUpdate,
@@ -36,8 +34,6 @@ import type {
   OpsQueueSummary,
   OpsReauthNotice,
   OpsReductionHint,
-  UndoRemovalRequest,
-  UndoRemovalResult,
   OutboxEntry,
   SendAsRecoveryAction,
 } from '#shared/types/op-queue.ts'
@@ -145,45 +141,6 @@ export const mailTable = {
   /** For a send whose sender was refused. Answers whether another send has taken its place. */
   recoverSendAsFailure: operation<[opId: string, action: SendAsRecoveryAction], boolean>(),
 
-  /**
-   * Changes answer once they are queued, and lists show them from then on. They fail with "GROUP_OP_UNSUPPORTED" for a
-   * post of a group mailbox; archiving and moving fail with "SNOOZED_MAIL_IMMOVABLE" for snoozed mail.
-   */
-  markRead: operation<[change: MessageChange & Readonly<{ isRead: boolean }>], true>(),
-  toggleStar: operation<[change: MessageChange & Readonly<{ isStarred: boolean }>], true>(),
-  /** These two need the `folderId`. */
-  archive: operation<[change: MessageRemoval], RemovalReceipt>(),
-  remove: operation<[change: MessageRemoval], RemovalReceipt>(),
-  /** Without a `folderId` it goes straight to the server. */
-  moveToFolder: operation<[change: MessageRemoval & TargetFolder], true>(),
-  markSpam: operation<[change: MessageRemoval], true>(),
-  markNotSpam: operation<[change: MessageRemoval], true>(),
-  reportPhishing: operation<[change: MessageRemoval], true>(),
-  threadMove: operation<[change: ThreadChange & TargetFolder], true>(),
-  threadArchive: operation<[change: ThreadChange], RemovalReceipt>(),
-  threadTrash: operation<[change: ThreadChange], RemovalReceipt>(),
-  /** A selection skips the posts of group mailboxes. */
-  markReadBatch: operation<[batch: BatchChange & Readonly<{ isRead: boolean }>], true>(),
-  toggleStarBatch: operation<[batch: BatchChange & Readonly<{ isStarred: boolean }>], true>(),
-  /** In these three, items without a `folderId` go straight to the server and have no undo. */
-  archiveBatch: operation<[batch: BatchChange], RemovalOutcome>(),
-  moveToFolderBatch: operation<[batch: BatchChange & TargetFolder], BatchOutcome>(),
-  deleteBatch: operation<[batch: BatchChange & SourceFolder], RemovalOutcome>(),
-  undoRemoval: operation<[request: UndoRemovalRequest], UndoRemovalResult>(),
-  /** Waits for the server. The new tree comes with `onAccountsUpdated`. */
-  createFolder: operation<[folder: NewFolder], Folder>(),
-
-  /** Answers once the text is safe on this device. */
-  upsertDraft: operation<[draft: ComposeEmailData], SavedDraft>(),
-  deleteDraft: operation<[draft: MessageRef & Readonly<{ draftId?: string | null }>], true>(),
-  getPendingDraft: operation<[emailId: string], PendingDraft | null>(),
-  clearPendingDraft: operation<[emailId: string], true>(),
-  isEmailInOwnDrafts: operation<[query: MessageRef], boolean>(),
-  /** The drafts whose newest text has not reached the server. */
-  listFailedDraftIds: operation<[account: string | Readonly<{ accountId: string }>], readonly string[]>(),
-  uploadAttachment: operation<[file: FileUpload], Readonly<{ storageUrl: string; pageUrl: string | null }>>(),
-  uploadInlineImage: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
-
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),
   onOpsDrainSuccess: event<OpsDrainSuccess>(),
@@ -191,5 +148,4 @@ export const mailTable = {
   onOpsReductionMerged: event<OpsReductionHint>(),
   onOpsNetworkStateChanged: event<Readonly<{ state: NetworkState }>>(),
   onDraftSyncState: event<DraftSyncState>(),
-  onDraftIdRewired: event<DraftRewire>(),
 } as const
