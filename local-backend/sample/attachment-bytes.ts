@@ -3,6 +3,7 @@
 
 import { strToU8, zipSync } from 'fflate'
 import { pngNamed } from './inline-pictures.ts'
+import { readPicture } from './picture-files.ts'
 import type { SampleAttachment } from './records.ts'
 
 type Parts = Readonly<Record<string, string>>
@@ -12,7 +13,8 @@ const RELATIONSHIPS = `${OFFICE}/officeDocument/2006/relationships`
 const OFFICE_TYPE = 'application/vnd.openxmlformats-officedocument'
 const TEXT = 'This sample file belongs to a sample message.'
 
-export const sampleBytesOf = ({ filename, mimeType, size, text }: SampleAttachment): Uint8Array => {
+export const sampleBytesOf = ({ filename, mimeType, size, text, picture }: SampleAttachment): Uint8Array => {
+  if (picture) return readPicture(picture)
   if (text !== undefined) return Buffer.from(text)
   if (mimeType === 'application/pdf') return pdfOf(size)
   if (mimeType === 'image/png') return Buffer.concat([pngNamed(filename)], size)

@@ -12,7 +12,10 @@ export type FolderPlan = Readonly<{
   placeIn(place: Place): readonly string[]
 }>
 
-const OWN_FOLDERS: readonly (readonly [name: string, parent: string | null])[] = [
+/** Those that the user has made. */
+export type OwnFolders = readonly (readonly [name: string, parent: string | null])[]
+
+const OWN_FOLDERS: OwnFolders = [
   ['Clients', null],
   ['Nordkai', 'Clients'],
   ['Lumen & Sons', 'Clients'],
@@ -32,8 +35,8 @@ const GMAIL_LABELS = [
   ['TRASH', 'trash'],
 ] as const
 
-const gmailFolders = (random: Random): FolderPlan => {
-  const own = OWN_FOLDERS.map(([name, parent], index) => ({
+const gmailFolders = (random: Random, ownFolders: OwnFolders): FolderPlan => {
+  const own = ownFolders.map(([name, parent], index) => ({
     id: `Label_${index + 1}`,
     name: parent ? `${parent}/${name}` : name,
     wellKnownName: null,
@@ -70,11 +73,11 @@ export const GROUP_FOLDER: SampleFolder = {
   parentId: null,
 }
 
-const outlookFolders = (random: Random): FolderPlan => {
+const outlookFolders = (random: Random, ownFolders: OwnFolders): FolderPlan => {
   const root = random.hex(56)
-  const idOf = new Map([...OUTLOOK_FOLDERS, ...OWN_FOLDERS].map(([key]) => [key, `${root}${random.hex(8)}=`]))
+  const idOf = new Map([...OUTLOOK_FOLDERS, ...ownFolders].map(([key]) => [key, `${root}${random.hex(8)}=`]))
   const id = (key: string) => idOf.get(key) ?? ''
-  const own = OWN_FOLDERS.map(([name, parent]) => ({
+  const own = ownFolders.map(([name, parent]) => ({
     id: id(name),
     name,
     wellKnownName: null,
@@ -102,8 +105,8 @@ const IMAP_FOLDERS = {
 } as const
 
 /** An IMAP folder is known by its path. */
-const imapFolders = (random: Random): FolderPlan => {
-  const own = OWN_FOLDERS.map(([name, parentId]) => ({
+const imapFolders = (random: Random, ownFolders: OwnFolders): FolderPlan => {
+  const own = ownFolders.map(([name, parentId]) => ({
     id: parentId ? `${parentId}/${name}` : name.replaceAll('/', '-'),
     name,
     wellKnownName: null,
@@ -123,5 +126,8 @@ const imapFolders = (random: Random): FolderPlan => {
 
 const PLANS = { gmail: gmailFolders, outlook: outlookFolders, imap: imapFolders } as const
 
-export const foldersOf = (provider: SampleMailbox['provider'], random: Random): FolderPlan =>
-  PLANS[provider](random)
+export const foldersOf = (
+  provider: SampleMailbox['provider'],
+  random: Random,
+  ownFolders = OWN_FOLDERS,
+): FolderPlan => PLANS[provider](random, ownFolders)

@@ -1,4 +1,4 @@
-import { foldersOf, GROUP_FOLDER, type Place } from './folders.ts'
+import { foldersOf, GROUP_FOLDER, type OwnFolders, type Place } from './folders.ts'
 import { SAMPLE_GROUP } from './identities.ts'
 import { idMaker } from './ids.ts'
 import { inlinePicture } from './inline-pictures.ts'
@@ -12,6 +12,10 @@ export type MailboxPlan = Readonly<{
   owner: SampleContact
   /** About this many messages: the last thread comes in whole. */
   size: number
+  /** Further mail is made until the inbox holds this many. */
+  inboxSize?: number | undefined
+  /** What lies on top. The generated mail is older than `sinceMs`, and nearly all of it is read. */
+  recent?: Readonly<{ threads: readonly Thread[]; sinceMs: number; ownFolders: OwnFolders }> | undefined
 }>
 
 const LONGEST_THREAD = 120
@@ -60,25 +64,26 @@ const addressedToGroup = (thread: Thread): Thread => {
 }
 
 export const createMailbox = (
-  { provider, owner, size }: MailboxPlan,
+  { provider, owner, size, inboxSize = 0, recent }: MailboxPlan,
   random: Random,
   now: number,
 ): SampleMailbox => {
-  const scene = { random, owner, now }
-  const { folders, placeIn } = foldersOf(provider, random)
+  const scene = { random, owner, now: recent?.sinceMs ?? now }
+  const { folders, placeIn } = foldersOf(provider, random, recent?.ownFolders)
   const accountId = `${provider}-${owner.address}`
   const ids = idMaker(accountId, random)
   const messages: SampleMessage[] = []
+  const forgottenShare = recent ? 0.002 : 0.04
 
   const takeIn = (thread: Thread, folderIds?: readonly string[]) => {
     const { kind, language } = thread
-    const place = placeOf(thread, random)
+    const place = thread.place ?? placeOf(thread, random)
     let previous: SampleMessage | undefined
     for (const letter of thread.letters) {
       const isOwn = letter.from.address === owner.address
-      const isDraft = isOwn && letter === thread.letters.at(-1) && random.chance(0.05)
+      const isDraft = isOwn && !thread.place && letter === thread.letters.at(-1) && random.chance(0.05)
       const own = ids.ofMessage(letter.from.address)
-      const pictures = kind === 'conversation' && !isDraft ? picturesAt(messages.length) : []
+      const pictures = kind === 'conversation' && !isDraft && !thread.place ? picturesAt(messages.length) : []
       previous = {
         ...letter,
         ...own,
@@ -89,8 +94,9 @@ export const createMailbox = (
         snippet: snippetOf(letter.paragraphs),
         isBulk: kind !== 'conversation' && kind !== 'invitation',
         language,
-        unread: !isOwn && random.chance(now - letter.date < FRESH_MS ? 0.6 : 0.04),
-        starred: random.chance(0.03),
+        unread:
+          letter.unread ?? (!isOwn && random.chance(now - letter.date < FRESH_MS ? 0.6 : forgottenShare)),
+        starred: letter.starred ?? random.chance(0.03),
         category: CATEGORIES[provider][kind],
       }
       messages.push(previous)
@@ -104,6 +110,14 @@ export const createMailbox = (
     for (const length of GROUP_THREAD_LENGTHS)
       takeIn(addressedToGroup(conversation(scene, length)), [GROUP_FOLDER.id])
   if (provider === 'imap') for (const thread of openInvitations(scene)) takeIn(thread, placeIn('inbox'))
+  for (const thread of recent?.threads ?? []) takeIn(thread)
+  const [inboxId = ''] = placeIn('inbox')
+  let missing = inboxSize - messages.filter(({ folderIds }) => folderIds.includes(inboxId)).length
+  while (missing > 0) {
+    const thread = anyThread(scene)
+    takeIn({ ...thread, place: 'inbox' })
+    missing -= thread.letters.filter(({ from }) => from.address !== owner.address).length
+  }
   messages.sort((one, other) => other.date - one.date)
   return { accountId, provider, owner, folders, messages }
 }

@@ -7,8 +7,10 @@ export type SampleAttachment = Readonly<{
   filename: string
   mimeType: string
   size: number
-  /** Where its bytes lie. Without one they are `text`, or are made from the type and the size. */
+  /** Where its bytes lie. Without one they are `text` or `picture`, or are made from the type and the size. */
   uploadId?: string
+  /** The name of a file in `pictures/`. */
+  picture?: string
   text?: string
   storageUrl?: string | undefined
   contentId?: string | undefined

@@ -1,6 +1,7 @@
 import { SAMPLE_IMAP_LOGIN } from './identities.ts'
 import { createMailbox } from './mailbox.ts'
 import { Random } from './random.ts'
+import { createRecentMail } from './recent/recent-mail.ts'
 import type { SampleMailbox } from './records.ts'
 
 export type SampleUser = Readonly<{ id: string; name: string; email: string }>
@@ -10,6 +11,10 @@ export type SampleOptions = Readonly<{
   seed?: number
   now?: number
   messagesPerMailbox?: number
+  /** At least this many messages lie in the Gmail inbox. */
+  gmailInboxSize?: number | undefined
+  /** For people to look at: the last weeks are ordinary mail, and what is odd or foreign lies below them. */
+  isLifelike?: boolean
 }>
 
 export type SampleData = Readonly<{
@@ -38,19 +43,21 @@ export const createSampleData = ({
   seed = 1,
   now = Date.now(),
   messagesPerMailbox = 2_500,
+  gmailInboxSize,
+  isLifelike = false,
 }: SampleOptions = {}): SampleData => {
   let mailboxes: readonly SampleMailbox[] | undefined
   let nextSeed = seed + MAILBOXES.length
   return {
     user: USER,
     mailboxes: () => {
-      mailboxes ??= MAILBOXES.map(({ provider, address }, index) =>
-        createMailbox(
-          { provider, owner: { name: USER.name, address }, size: messagesPerMailbox },
-          new Random(seed + index),
-          now,
-        ),
-      )
+      mailboxes ??= MAILBOXES.map(({ provider, address }, index) => {
+        const owner = { name: USER.name, address }
+        const random = new Random(seed + index)
+        const inboxSize = provider === 'gmail' ? gmailInboxSize : undefined
+        const recent = isLifelike ? createRecentMail(provider, { random, owner, now }) : undefined
+        return createMailbox({ provider, owner, size: messagesPerMailbox, inboxSize, recent }, random, now)
+      })
       return mailboxes
     },
     furtherMailbox: (provider, address) => {

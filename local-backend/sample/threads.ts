@@ -2,6 +2,7 @@
 
 import { asInvitationFile, attachmentNamed, someAttachments } from './attachments.ts'
 import { COMPANIES } from './companies.ts'
+import type { Place } from './folders.ts'
 import { english } from './languages/english.ts'
 import type { Language, Sent } from './languages/language.ts'
 import { LANGUAGES } from './languages.ts'
@@ -9,16 +10,30 @@ import type { Random } from './random.ts'
 import type { SampleContact, SampleMessage } from './records.ts'
 import { wording } from './wording.ts'
 
-type Letter = Pick<
+export type Letter = Pick<
   SampleMessage,
-  'from' | 'to' | 'cc' | 'subject' | 'paragraphs' | 'date' | 'attachments' | 'invitation'
->
+  'from' | 'to' | 'cc' | 'subject' | 'paragraphs' | 'date' | 'attachments' | 'invitation' | 'written'
+> &
+  Partial<Pick<SampleMessage, 'unread' | 'starred'>>
 
 export type ThreadKind = 'conversation' | 'invitation' | 'newsletter' | 'receipt' | 'notice'
 
-export type Thread = Readonly<{ kind: ThreadKind; language: Language; letters: readonly Letter[] }>
+export type Thread = Readonly<{
+  kind: ThreadKind
+  language: Language
+  letters: readonly Letter[]
+  /** A thread that names its place is taken in as it is: chance adds no picture and makes no draft of it. */
+  place?: Place
+}>
 
-type Scene = Readonly<{ random: Random; owner: SampleContact; now: number }>
+export type Scene = Readonly<{
+  random: Random
+  owner: SampleContact
+  now: number
+  /** Without them, threads are in any language and up to three years old. */
+  languages?: readonly Language[]
+  oldestMs?: number
+}>
 
 /** What is left out is up to chance. */
 type MeetingPlan = Readonly<{
@@ -35,7 +50,8 @@ const OLDEST_MS = 3 * 365 * DAY_MS
 const LONGEST_EXCHANGE_MS = 10 * DAY_MS
 
 /** The newer the likelier: one in thirty is from today. */
-const someTime = ({ random, now }: Scene): number => now - 60_000 - Math.floor(random.next() ** 2 * OLDEST_MS)
+const someTime = ({ random, now, oldestMs = OLDEST_MS }: Scene): number =>
+  now - 60_000 - Math.floor(random.next() ** 2 * oldestMs)
 
 type Person = SampleContact & Readonly<{ shortName: string }>
 
@@ -62,7 +78,7 @@ const ownerAsPerson = (owner: SampleContact): Person => ({
 /** Turns between the owner and one or two others. A subject given here replaces the language's own. */
 export const conversation = (scene: Scene, length: number, givenSubject?: string): Thread => {
   const { random, now } = scene
-  const language = random.pick(LANGUAGES)
+  const language = random.pick(scene.languages ?? LANGUAGES)
   const topic = random.pick(language.conversations)
   const people = peopleOf(language)
   const partner = random.below(people.length)
@@ -97,7 +113,7 @@ export const conversation = (scene: Scene, length: number, givenSubject?: string
 
 const invitation = (scene: Scene, plan: MeetingPlan = {}): Thread => {
   const { random, owner } = scene
-  const language = plan.language ?? random.pick(LANGUAGES)
+  const language = plan.language ?? random.pick(scene.languages ?? LANGUAGES)
   const [organizer, ...guests] = peopleOf(language)
   if (!organizer) throw new Error(`Nobody speaks ${language.locale}`)
   const date = plan.date ?? someTime(scene)
@@ -146,9 +162,9 @@ export const openInvitations = (scene: Scene): Thread[] => {
   ]
 }
 
-const bulk = (scene: Scene, kind: 'newsletter' | 'receipt' | 'notice'): Thread => {
+export const bulk = (scene: Scene, kind: 'newsletter' | 'receipt' | 'notice'): Thread => {
   const { random, owner } = scene
-  const language = random.pick(LANGUAGES)
+  const language = random.pick(scene.languages ?? LANGUAGES)
   const mails: Record<typeof kind, readonly Sent[]> = {
     newsletter: language.newsletters,
     receipt: language.receipts,

@@ -1,0 +1,66 @@
+// The last weeks of a lifelike mailbox: some days of mail that was written by hand, and below them everyday mail in which
+// no subject comes twice.
+
+import type { OwnFolders } from '../folders.ts'
+import { english } from '../languages/english.ts'
+import type { Language } from '../languages/language.ts'
+import type { SampleMailbox } from '../records.ts'
+import { bulk, conversation, type Scene, type Thread } from '../threads.ts'
+import { createHomeMail } from './home-mail.ts'
+import { OFFICE_MAIL } from './office-mail.ts'
+import { type Script, threadOf } from './script.ts'
+import { createStudioMail } from './studio-mail.ts'
+
+type Provider = SampleMailbox['provider']
+
+const DAY_MS = 86_400_000
+const SCRIPTED_MS = 4 * DAY_MS
+const EVERYDAY_MS = 24 * DAY_MS
+
+const SCRIPTS: Readonly<Record<Provider, () => readonly Script[]>> = {
+  gmail: createStudioMail,
+  outlook: () => OFFICE_MAIL,
+  imap: createHomeMail,
+}
+
+const OWN_FOLDERS: Readonly<Record<Provider, OwnFolders>> = {
+  gmail: [
+    ['Projects', null],
+    ['Harbour footbridge', 'Projects'],
+    ['Library extension', 'Projects'],
+    ['Invoices', null],
+    ['Travel', null],
+  ],
+  outlook: [
+    ['Clients', null],
+    ['Nordkai', 'Clients'],
+    ['Lumen & Sons', 'Clients'],
+    ['Tenders', null],
+  ],
+  imap: [
+    ['Family', null],
+    ['House', null],
+  ],
+}
+
+export const createRecentMail = (provider: Provider, scene: Scene) => ({
+  threads: [...SCRIPTS[provider]().map(script => threadOf(script, scene)), ...createEverydayMail(scene)],
+  sinceMs: scene.now - SCRIPTED_MS - EVERYDAY_MS,
+  ownFolders: OWN_FOLDERS[provider],
+})
+
+const createEverydayMail = (scene: Scene): Thread[] => {
+  const narrowTo = (texts: Partial<Language>): Scene => ({
+    ...scene,
+    now: scene.now - SCRIPTED_MS,
+    oldestMs: EVERYDAY_MS,
+    languages: [{ ...english, ...texts }],
+  })
+  return [
+    ...english.conversations.map(topic =>
+      conversation(narrowTo({ conversations: [topic] }), 1 + scene.random.below(3)),
+    ),
+    ...english.newsletters.map(mail => bulk(narrowTo({ newsletters: [mail] }), 'newsletter')),
+    ...english.receipts.map(mail => bulk(narrowTo({ receipts: [mail] }), 'receipt')),
+  ]
+}

@@ -1,0 +1,82 @@
+// Turns mail that was written by hand into threads, dated from now.
+
+import { asInvitationFile, attachmentNamed } from '../attachments.ts'
+import { english } from '../languages/english.ts'
+import type { SampleAttachment, SampleContact, SampleInvitation } from '../records.ts'
+import type { Letter, Scene, Thread, ThreadKind } from '../threads.ts'
+
+export type ScriptedLetter = Pick<Letter, 'written'> &
+  Readonly<{
+    /** Without one the owner has written it. */
+    from?: SampleContact
+    hoursAgo: number
+    /** One paragraph a line. */
+    text: readonly string[]
+    files?: readonly (SampleAttachment | readonly [filename: string, kilobytes: number])[]
+    isUnread?: boolean
+    isStarred?: boolean
+  }>
+
+type Meeting = Readonly<{ summary: string; location: string; workdaysAhead: number; hour: number }>
+
+export type Script = Readonly<{
+  subject: string
+  kind?: ThreadKind
+  /** The oldest first. Each goes to all who write in the thread. */
+  letters: readonly ScriptedLetter[]
+  meeting?: Meeting
+}>
+
+const HOUR_MS = 3_600_000
+const FRIDAY = 5
+
+export const threadOf = (script: Script, scene: Scene): Thread => {
+  const { subject, meeting, kind = meeting ? 'invitation' : 'conversation' } = script
+  const { owner, now, random } = scene
+  const people = new Set([owner, ...script.letters.flatMap(({ from }) => from ?? [])])
+  const letters = script.letters.map(
+    ({ from = owner, hoursAgo, text, files = [], ...rest }, turn): Letter => {
+      const letter = {
+        from,
+        to: [...people].filter(person => person !== from),
+        cc: [],
+        subject: turn === 0 ? subject : `${english.replyPrefix}${subject}`,
+        paragraphs: text,
+        date: now - Math.round(hoursAgo * HOUR_MS),
+        attachments: files.map(file =>
+          'id' in file ? file : { ...attachmentNamed(file[0], random), size: file[1] * 1024 },
+        ),
+        unread: rest.isUnread ?? false,
+        starred: rest.isStarred ?? false,
+        ...(rest.written && { written: rest.written }),
+      }
+      if (!meeting) return letter
+      const invitation = invitationOf(meeting, scene)
+      const file = asInvitationFile(attachmentNamed('invite.ics', random), invitation, letter)
+      return { ...letter, invitation, attachments: [...letter.attachments, file] }
+    },
+  )
+  return { kind, language: english, letters, place: 'inbox' }
+}
+
+/** By this computer's clock, so that nobody is invited for the middle of the night. */
+const invitationOf = (
+  { summary, location, workdaysAhead, hour }: Meeting,
+  scene: Scene,
+): SampleInvitation => {
+  let start = Temporal.Instant.fromEpochMilliseconds(scene.now)
+    .toZonedDateTimeISO(Temporal.Now.timeZoneId())
+    .withPlainTime({ hour })
+  for (let workdays = 0; workdays < workdaysAhead; ) {
+    start = start.add({ days: 1 })
+    if (start.dayOfWeek <= FRIDAY) workdays++
+  }
+  const startsAt = start.epochMilliseconds
+  return {
+    uid: `${scene.random.hex(24)}@sample.example`,
+    summary,
+    location,
+    startsAt,
+    endsAt: startsAt + HOUR_MS,
+  }
+}
