@@ -15,7 +15,20 @@ type Unwrapped<Member> = Member extends (...args: infer Arguments) => Promise<in
 /** The folder menu answers without an envelope: it goes through `callMainPlain`. */
 type MailApi = Omit<NamespaceApi<typeof mailTable>, 'popupFolderMenu'>
 
-export type MailFacade = { readonly [Name in keyof MailApi]: Unwrapped<MailApi[Name]> }
+/** These keep their envelope: by it their callers keep or take back what the list already shows. */
+const BATCH_CHANGES = [
+  'markReadBatch',
+  'toggleStarBatch',
+  'archiveBatch',
+  'moveToFolderBatch',
+  'deleteBatch',
+] as const
+
+export type MailFacade = {
+  readonly [Name in keyof MailApi]: Name extends (typeof BATCH_CHANGES)[number]
+    ? MailApi[Name]
+    : Unwrapped<MailApi[Name]>
+}
 
 const log = getLogger('Mail')
 
@@ -26,8 +39,10 @@ const memberOf = <Answer>(
 
 const createOperation =
   (name: string) =>
-  async (...args: unknown[]) =>
-    unwrap(await callMain(({ mail }) => memberOf<Promise<IpcResult<unknown>>>(mail, name)?.(...args)), name)
+  async (...args: unknown[]) => {
+    const result = await callMain(({ mail }) => memberOf<Promise<IpcResult<unknown>>>(mail, name)?.(...args))
+    return BATCH_CHANGES.some(batch => batch === name) ? result : unwrap(result, name)
+  }
 
 const createSubscription = (name: string) => (listener: unknown) =>
   listenToMain(({ mail }) => memberOf<() => void>(mail, name)?.(listener))

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { failureOf } from '#tests/support/store/open-list.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+import { useMail } from './mail-facade.ts'
+
+test('a failed change throws, but a failed batch answers its envelope', async () => {
+  const main = openStores(await openQuietMailbox())
+  for (const name of ['markRead', 'markReadBatch'] as const) main.intercept(name, () => failureOf('refused'))
+  const message = { emailId: 'm1', accountId: 'gmail-a' }
+  await expect(useMail().markRead({ ...message, isRead: true })).rejects.toThrow('refused')
+  expect(await useMail().markReadBatch({ items: [message], isRead: true })).toEqual(failureOf('refused'))
+})
