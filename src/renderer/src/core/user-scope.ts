@@ -4,7 +4,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { shallowReactive } from 'vue'
 import { listenToMain, readFromMain } from './bridge.ts'
-import { dismissToast, showToast, type ToastSpec } from './toasts.ts'
+import { dismissToast, showToast, type ToastSpec, useAppToast } from './toasts.ts'
 
 type Stop = () => void
 
@@ -16,6 +16,8 @@ export type UserScope = Readonly<{
   state<State extends object>(createFirstState: () => State): State
   /** Take it before a wait. Afterwards it tells whether the same user is still signed in. */
   fence(): () => boolean
+  /** Like `fence`, for requests that can overlap: it also fails once a later one of the same subject has started. */
+  fenceLatest(subject: string): () => boolean
   /** These three end at sign-out at the latest, whichever component has called them. */
   setTimeout(run: () => void, delayMs: number): Stop
   listen: typeof listenToMain
@@ -27,6 +29,8 @@ export type UserScope = Readonly<{
 /** Called once, while a store is set up. */
 export const useUserScope = (): UserScope => {
   let generation = 0
+  let toastIds: readonly string[] = []
+  const latestRequests = new Map<string, symbol>()
   const running = new Set<Stop>()
   const signOutHooks: (() => void)[] = []
   const resets: (() => void)[] = []
@@ -41,6 +45,8 @@ export const useUserScope = (): UserScope => {
 
   const end = () => {
     generation++
+    latestRequests.clear()
+    for (const id of toastIds) dismissToast(id)
     for (const step of [...running, ...signOutHooks, ...resets]) step()
   }
   listenToMain(main => main.auth?.onLoggedOut(end))
@@ -56,6 +62,11 @@ export const useUserScope = (): UserScope => {
       const started = generation
       return () => generation === started
     },
+    fenceLatest(subject) {
+      const request = Symbol(subject)
+      latestRequests.set(subject, request)
+      return () => latestRequests.get(subject) === request
+    },
     setTimeout(run, delayMs) {
       const timer = setTimeout(() => {
         cancel()
@@ -70,9 +81,11 @@ export const useUserScope = (): UserScope => {
     },
     showToast(spec) {
       const id = showToast(spec)
-      own(() => dismissToast(id))
+      toastIds = [...toastIds.filter(isToastShown), id]
       return id
     },
     onSignOut: run => void signOutHooks.push(run),
   }
 }
+
+const isToastShown = (toastId: string): boolean => useAppToast().toasts.value.some(({ id }) => id === toastId)

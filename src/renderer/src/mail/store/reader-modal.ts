@@ -31,8 +31,7 @@ export const useEmailReaderModal = (
 ) => {
   const user = useUserScope()
   const state = user.state(createClosedState)
-  let latestOpen = 0
-  user.onSignOut(() => latestOpen++)
+  let isLatestOpen = () => false
 
   const markOpenedRead = (email: EmailRow): void => {
     // A group mailbox has no read state.
@@ -44,15 +43,16 @@ export const useEmailReaderModal = (
 
   /** The latest one wins. Closing does not cancel it. */
   const open = async (request: OpenEmailQuery): Promise<void> => {
-    const ownOpen = ++latestOpen
+    const isLatest = user.fenceLatest('open')
+    isLatestOpen = isLatest
     Object.assign(state, createClosedState(), { isOpen: true, loading: true })
     try {
       const email = await fetchEmail(request)
-      if (ownOpen !== latestOpen) return
+      if (!isLatest()) return
       state.detail = email
       markOpenedRead(email)
     } catch (error) {
-      if (ownOpen !== latestOpen) return
+      if (!isLatest()) return
       log.warn('[ReaderModal] reader detail load failed', error)
       state.error = i18n.global.t('mail.detail.loadFailed')
     }
@@ -61,8 +61,8 @@ export const useEmailReaderModal = (
 
   /** For every message whose cached copy has changed. */
   const refreshFromCache = async (emailId: string, accountId: string): Promise<void> => {
-    const ownOpen = latestOpen
-    const isShown = () => ownOpen === latestOpen && state.isOpen && state.detail?.id === emailId
+    const isSameOpen = isLatestOpen
+    const isShown = () => isSameOpen() && state.isOpen && state.detail?.id === emailId
     if (!readCached || !isShown()) return
     try {
       const email = await readCached(emailId, accountId)
@@ -82,5 +82,6 @@ export const useEmailReaderModalStore = defineStore('emailReaderModal', () => {
   return useEmailReaderModal(
     async request => (await mail.openEmail(request)).email,
     (emailId, accountId) => mail.readEmail({ emailId, accountId, skipSilentRefresh: true }),
+    change => mail.markRead(change),
   )
 })

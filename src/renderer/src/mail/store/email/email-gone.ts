@@ -5,11 +5,7 @@ export const emailGone = ({ state, user, actions }: EmailContext<'clearSelection
   /** Tells the user when the message that is read or edited has been deleted or moved elsewhere. */
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void {
     if (!emailId || ![state.selectedEmailId, state.composerActiveEmailId].includes(emailId)) return
-    if (emailId === state.selectedEmailId) {
-      actions.clearSelection()
-      state.detailLoading = false
-      state.detailError = null
-    }
+    if (emailId === state.selectedEmailId) actions.clearSelection()
     const key = kind === 'unmapped' ? 'mail.detail.movedByOther' : 'mail.detail.removedByOther'
     user.showToast({ tone: 'info', text: i18n.global.t(key), logKey: key })
   },

@@ -17,7 +17,6 @@ export type SharedActions = Readonly<{
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void
 
   clearSelection(): void
-  openReadingEmail(row: EmailRow): Promise<void>
   fetchThreadMembers(
     threadId: string,
     accountId: string,
@@ -25,7 +24,7 @@ export type SharedActions = Readonly<{
   ): Promise<readonly EmailRow[]>
   cacheThreadMembers(threadId: string, members: readonly EmailRow[]): void
   cacheExpandedThread(threadId: string, members: readonly EmailRow[]): void
-  renderedThreadIds(): ReadonlySet<string>
+  listedThreadIds(): ReadonlySet<string>
   loadLocalThreadMembers(threadId: string, accountId: string): Promise<void>
   refreshCachedThreads(accountId: string): Promise<void>
   invalidateThread(threadId: string): void
@@ -34,9 +33,7 @@ export type SharedActions = Readonly<{
 
   refreshFolderStats(): Promise<void>
   showLocalInboxUnread(): void
-  refreshInboxUnread(accountId: string): Promise<void>
-  refreshDraftsCount(accountId: string): Promise<void>
-  refreshMaskedFolderUnread(): Promise<void>
+  refreshLocalCounts(accountIds: Iterable<string>): void
   refreshFailedDraftIds(accountId?: string): Promise<void>
   scheduleUnreadCountsRefresh(): void
   persistHasNewMail(hasNewMail: boolean): void

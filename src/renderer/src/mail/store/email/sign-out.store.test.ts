@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { isReactive } from 'vue'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { failureOf, openList } from '#tests/support/store/open-list.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useMail } from '../../mail-facade.ts'
 import { describeProviderDegraded, useProviderHealth } from '../../provider-health.ts'
@@ -11,7 +12,8 @@ import { useEmailStore } from './email-store.ts'
 import { createEmailState } from './state.ts'
 
 test('what a user has seen follows a change, and all of it is gone after the sign-out', async () => {
-  const main = openStores(await openQuietMailbox())
+  const world = await openQuietMailbox()
+  const main = openStores(world)
   const [store, modal, mail] = [useEmailStore(), useEmailReaderModalStore(), useMail()]
   await useAccountsStore().load()
   const accountId = store.accounts.find(({ platform }) => platform === 'gmail')?.id ?? ''
@@ -38,8 +40,10 @@ test('what a user has seen follows a change, and all of it is gone after the sig
   expect([new Set(main.toastTexts()).size, store.detailError]).toEqual([3, null])
   store.reportActionError(new Error('HTTP_500'))
   expect(store.detailError).toBe('This message could not be loaded.')
-  await modal.open({ emailId: row.id, accountId })
-  expect(modal.detail?.id).toBe(row.id)
+  const emailId = world.mail.of('gmail').deliver({ unread: true }).id
+  await modal.open({ emailId, accountId })
+  expect(modal.detail?.id).toBe(emailId)
+  await expect.poll(() => main.callsOf('markRead')).toEqual([{ emailId, accountId, isRead: true }])
 
   main.signOut()
   expect(store.$state).toMatchObject({ ...createEmailState(), accounts: [] })
@@ -73,4 +77,18 @@ test('a pushed outage outweighs a read that was under way, and is not the next u
   useProviderHealth()
   main.push('onProviderHealthChanged', { degraded: [outage] })
   expect(degraded.value).toEqual([outage])
+})
+
+test('a screen that loads the reset view gets no mail while the mailbox is still closing', async () => {
+  const { main, store, load } = await openList(3)
+  main.signOut()
+  store.activeFolderKey = 'trash'
+  await load()
+  await store.reloadListFromCache()
+  expect(store.$state).toMatchObject({ ...createEmailState(), activeFolderKey: 'trash' })
+
+  main.signIn('other')
+  main.intercept('listAccounts', () => failureOf('accounts_unavailable'))
+  await store.loadAccounts()
+  await expect.poll(() => main.callsOf('listFromCacheAggregate')).toHaveLength(1)
 })

@@ -12,7 +12,6 @@ import { readStoredChoice, storeChoice } from './stored-choices.ts'
 
 export const categories = (store: EmailContext<'activeViewListTarget'>) => {
   const { state, internal, user, roster, mail, category, categoryScope, actions } = store
-  const work = user.state(() => ({ latestRequest: Symbol('count') }))
 
   watch(
     () => roster.userId,
@@ -45,8 +44,7 @@ export const categories = (store: EmailContext<'activeViewListTarget'>) => {
   }
 
   const refreshCategoryUnread = async (): Promise<void> => {
-    const request = Symbol('count')
-    work.latestRequest = request
+    const isLatest = user.fenceLatest('categoryUnread')
     const [scope, tab] = [categoryScope.value, category.value]
     if (tab === 'all') {
       state.categoryUnread = null
@@ -57,8 +55,7 @@ export const categories = (store: EmailContext<'activeViewListTarget'>) => {
     const unread = await (target.kind === 'single'
       ? countUnread({ accountId: target.accountId, folderId: target.folderId }, tab)
       : countUnreadOfAll(target.scope, tab))
-    const isCurrent =
-      work.latestRequest === request && categoryScope.value === scope && category.value === tab
+    const isCurrent = isLatest() && categoryScope.value === scope && category.value === tab
     if (isCurrent && typeof unread === 'number') state.categoryUnread = unread
   }
 

@@ -11,9 +11,7 @@ export const rosterHooks = ({
   user,
   roster,
   actions,
-}: EmailContext<
-  'reconcileActiveSelection' | 'refreshInboxUnread' | 'refreshDraftsCount' | 'refreshMaskedFolderUnread'
->) => {
+}: EmailContext<'reconcileActiveSelection' | 'refreshLocalCounts'>) => {
   const promo = user.state<{ settings: PromoSettings | null }>(() => ({ settings: null }))
 
   /** Until the settings are known, an account that comes without the flag keeps the one that it had. */
@@ -35,11 +33,7 @@ export const rosterHooks = ({
       project: reconcilePromoProjection,
       afterLoad(accounts, { first }) {
         actions.reconcileActiveSelection(accounts, first)
-        for (const { id } of accounts) {
-          void actions.refreshInboxUnread(id)
-          void actions.refreshDraftsCount(id)
-        }
-        void actions.refreshMaskedFolderUnread()
+        actions.refreshLocalCounts(accounts.map(({ id }) => id))
       },
     }),
   )

@@ -6,7 +6,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { inboxUnreadForAccount } from '../../../account-rules.ts'
 import type { EmailContext } from '../context.ts'
 
-export const badges = ({ state, internal, roster, generations }: EmailContext) => {
+export const badges = ({ state, internal, user, roster, generations }: EmailContext) => {
   const newMessageCount = computed(() =>
     roster.accounts.reduce(
       (sum, account) => sum + inboxUnreadForAccount(account, state.inboxUnreadByAccount),
@@ -17,6 +17,8 @@ export const badges = ({ state, internal, roster, generations }: EmailContext) =
   const persistHasNewMail = (hasNewMail: boolean): void => {
     void callMainPlain(main => main.config?.setHasNewMail(hasNewMail))
   }
+  // The dot is stored for the device, so the next user would inherit it.
+  user.onSignOut(() => persistHasNewMail(false))
 
   return {
     /** Unread in the inboxes of all accounts. */

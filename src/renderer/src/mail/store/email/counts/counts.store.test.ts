@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { maskedFolderKey } from '#shared/mail/folder-ids.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
 
 test('the latest count of an inbox wins and shows above the list; an answer without a number changes nothing', async () => {
@@ -92,6 +93,41 @@ test('the server’s counts replace the roster and keep the promotional flag; af
   for (const { release } of held) release()
   await Promise.all(running)
   expect([store.accounts, store.draftsCountByAccount.size, store.folderUnread]).toEqual([[], 0, null])
+})
+
+test('the servers are asked once, 2 s after the last change, and a closed mailbox empties no roster', async () => {
+  const { store, main } = await openReadingStore()
+  const { accounts } = store
+  main.intercept('refreshUnreadCounts', () => ({ success: true, data: [] }))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  afterUse(() => void vi.useRealTimers())
+  const steps = [
+    [store.scheduleUnreadCountsRefresh, 1999, []],
+    [store.scheduleUnreadCountsRefresh, 1999, []],
+    [() => {}, 1, [{}]],
+    [store.scheduleUnreadCountsRefresh, 1, [{}]],
+    [store.triggerUnreadCountsRefresh, 2000, [{}, { force: true }]],
+  ] as const
+  for (const [step, waitMs, requests] of steps) {
+    step()
+    vi.advanceTimersByTime(waitMs)
+    await new Promise(setImmediate)
+    expect(main.callsOf('refreshUnreadCounts')).toEqual(requests)
+  }
+  expect(store.accounts).toBe(accounts)
+})
+
+test('the number on the icon is that of all inboxes, by the cache where it has counted', async () => {
+  const { store, accountId } = await openReadingStore()
+  store.accounts = store.accounts.map(account => {
+    const primary = account.folders?.primary?.map(folder => ({ ...folder, unreadCount: 5 }))
+    return { ...account, folders: { ...account.folders, primary } }
+  })
+  store.inboxUnreadByAccount = new Map([
+    [accountId, 2],
+    ['gmail-removed', 100],
+  ])
+  expect([store.accounts.length, store.dockBadgeCount]).toEqual([3, 2 + 5 + 5])
 })
 
 test('beyond their limit, the read rows that are still in the window stay longest', async () => {

@@ -1,18 +1,14 @@
 // The numbers of the sidebar: each account's inbox and drafts, and the unread mail of all other folders.
 // No failure here is shown: the last number stays.
 
-import { callMain } from '#renderer/core/bridge.ts'
 import { maskedFolderKey } from '#shared/mail/folder-ids.ts'
 import type { EmailContext } from '../context.ts'
-import { awaitedMail } from '../pushes/awaited-mail.ts'
 
 const UNREAD_COUNTS_DELAY_MS = 2000
 
 type CountField = 'inboxUnreadByAccount' | 'draftsCountByAccount'
 
 type Work = {
-  /** By field and account. */
-  latestRequests: Map<string, symbol>
   overridesRevision: number
   overridesRead: Promise<void> | null
   mustReadOverridesAgain: boolean
@@ -22,24 +18,16 @@ type Work = {
 export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePromoProjection'>) => {
   const { state, user, roster, mail, log, actions } = store
   const work = user.state<Work>(() => ({
-    latestRequests: new Map(),
     overridesRevision: -1,
     overridesRead: null,
     mustReadOverridesAgain: false,
     cancelScheduledRefresh: null,
   }))
 
-  /** Answers how to tell later whether no newer request for the same has started. */
-  const startRequest = (subject: string): (() => boolean) => {
-    const request = Symbol(subject)
-    work.latestRequests.set(subject, request)
-    return () => work.latestRequests.get(subject) === request
-  }
-
   /** Answers whether the number was taken. */
   const refreshCount = async (field: CountField, accountId: string, count: typeof mail.countDrafts) => {
     if (!accountId) return false
-    const isLatest = startRequest(`${field}\0${accountId}`)
+    const isLatest = user.fenceLatest(`${field}:${accountId}`)
     const answer = await count({ accountId }).catch(() => null)
     if (!isLatest() || typeof answer?.count !== 'number') return false
     state[field] = new Map(state[field]).set(accountId, answer.count)
@@ -68,38 +56,52 @@ export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePr
     const isSameUser = user.fence()
     try {
       const accounts = await mail.refreshUnreadCounts(options)
-      if (isSameUser()) roster.accounts = actions.reconcilePromoProjection(accounts)
+      // A mailbox that is not open answers with no accounts. That the last one has left, a push would say.
+      if (isSameUser() && accounts.length > 0) roster.accounts = actions.reconcilePromoProjection(accounts)
     } catch (error) {
       log.warn('[EmailStore] refreshUnreadCounts failed', error)
     }
   }
 
-  return {
-    async refreshInboxUnread(accountId: string): Promise<void> {
-      if (await refreshCount('inboxUnreadByAccount', accountId, mail.countInboxUnread))
-        actions.showLocalInboxUnread()
-    },
-    async refreshDraftsCount(accountId: string): Promise<void> {
-      await refreshCount('draftsCountByAccount', accountId, mail.countDrafts)
-    },
+  const refreshInboxUnread = async (accountId: string): Promise<void> => {
+    if (await refreshCount('inboxUnreadByAccount', accountId, mail.countInboxUnread))
+      actions.showLocalInboxUnread()
+  }
 
-    /** Resolves when the overrides are current. Calls during a read cost one more read together. */
-    refreshMaskedFolderUnread(): Promise<void> {
-      work.mustReadOverridesAgain = true
-      work.overridesRead ??= readOverrides()
-      return work.overridesRead
+  const refreshDraftsCount = async (accountId: string): Promise<void> => {
+    await refreshCount('draftsCountByAccount', accountId, mail.countDrafts)
+  }
+
+  /** Resolves when the overrides are current. Calls during a read cost one more read together. */
+  const refreshMaskedFolderUnread = (): Promise<void> => {
+    work.mustReadOverridesAgain = true
+    work.overridesRead ??= readOverrides()
+    return work.overridesRead
+  }
+
+  return {
+    refreshInboxUnread,
+    refreshDraftsCount,
+    refreshMaskedFolderUnread,
+
+    /** Inbox and drafts of these accounts, and the overrides of all. Asks no server. */
+    refreshLocalCounts(accountIds: Iterable<string>): void {
+      for (const accountId of accountIds) {
+        void refreshInboxUnread(accountId)
+        void refreshDraftsCount(accountId)
+      }
+      void refreshMaskedFolderUnread()
     },
 
     async refreshFailedDraftIds(accountId?: string): Promise<void> {
-      const isLatest = startRequest('failedDraftIds')
+      const isLatest = user.fenceLatest('failedDraftIds')
       const ownerId = accountId || state.activeAccountId
       if (!ownerId) {
         state.failedDraftIds = new Set()
         return
       }
-      const answer = await callMain(main => awaitedMail(main)?.listFailedDraftIds?.({ accountId: ownerId }))
-      if (isLatest() && answer.success && Array.isArray(answer.data))
-        state.failedDraftIds = new Set(answer.data)
+      const ids = await mail.listFailedDraftIds({ accountId: ownerId }).catch(() => null)
+      if (isLatest() && Array.isArray(ids)) state.failedDraftIds = new Set(ids)
     },
 
     /** Asks the servers once a run of changes has ended. */

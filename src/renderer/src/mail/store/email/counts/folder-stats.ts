@@ -8,7 +8,6 @@ import type { EmailContext } from '../context.ts'
 
 export const folderStats = (store: EmailContext) => {
   const { state, user, roster, mail, activeAccount } = store
-  const work = user.state(() => ({ latestRequest: Symbol('stats') }))
 
   const viewedFolder = (): string =>
     [state.activeAccountId, state.activeFolderKey, state.activeFolderId].join('\0')
@@ -42,8 +41,7 @@ export const folderStats = (store: EmailContext) => {
 
   const refreshFolderStats = async (): Promise<void> => {
     if (store.isScheduledView.value || store.isSnoozedView.value) return
-    const request = Symbol('stats')
-    work.latestRequest = request
+    const isLatest = user.fenceLatest('folderStats')
     const folder = viewedFolder()
     const account = activeAccount.value
     const folderId = (account && store.activeFolderIdFor(account)) ?? state.activeFolderKey
@@ -55,7 +53,7 @@ export const folderStats = (store: EmailContext) => {
     showLocalInboxUnread()
 
     const stats = await mail.folderStats({ accountId: account?.id, folderId }).catch(() => null)
-    if (work.latestRequest !== request || viewedFolder() !== folder) return
+    if (!isLatest() || viewedFolder() !== folder) return
     state.folderFlagged = stats?.flagged ?? 0
     if (showsUnread()) state.folderUnread = localInboxUnread() ?? stats?.unread ?? 0
   }

@@ -119,6 +119,22 @@ test('an account without the viewed folder shows no other one, and its list come
   await expect.poll(() => main.callsOf('listFromNetwork')).toHaveLength(1)
 })
 
+test('a failed refresh names the provider that has trouble, if it is the viewed account’s', async () => {
+  const { main, store, folder } = await openList()
+  vi.stubGlobal('navigator', { onLine: true })
+  main.intercept('updateFolder', () => failureOf('HTTP_503'))
+  await store.refreshList()
+  const outage = { provider: 'gmail', state: 'degraded', reason: '503', since: 1, lastOkAt: null } as const
+  for (const [accountId, text] of [
+    [folder.accountId, /^Gmail /],
+    ['gmail-another', /could not be refreshed/],
+  ] as const) {
+    main.push('onProviderHealthChanged', { degraded: [{ ...outage, accountId }] })
+    await store.refreshList()
+    expect(main.toastTexts()).toEqual([expect.stringMatching(text)])
+  }
+})
+
 test('all accounts: an empty cache is filled, one failing account is no error, all failing are one toast', async () => {
   const { world, main, store, load } = await openList()
   Object.assign(store, { activeAccountId: null, activeFolderKey: 'inbox' })

@@ -9,10 +9,12 @@ export type ListView = AccountFolder | Readonly<{ folderKey: FolderKey }>
 
 export const LIST_PAGE_SIZE = 50
 
-/** Null where the cache has no such list: in Scheduled and Snoozed, and for an unknown account or folder. */
+/** Null where the cache has no such list: in Scheduled and Snoozed, for an unknown account or folder, and signed out. */
 export const readListView = (store: EmailContext): ListView | null => {
-  const { state, activeAccount, isScheduledView, isSnoozedView } = store
+  const { state, roster, activeAccount, isScheduledView, isSnoozedView } = store
   if (isScheduledView.value || isSnoozedView.value) return null
+  // A sign-out resets the view, which screens take for a switch, while the mailbox is still closing and would answer.
+  if (!roster.accountsInitialized && roster.accounts.length === 0) return null
   if (state.activeAccountId === null) return state.activeFolderKey && { folderKey: state.activeFolderKey }
   const folderId = activeAccount.value && store.activeFolderIdFor(activeAccount.value)
   return folderId ? { accountId: state.activeAccountId, folderId } : null

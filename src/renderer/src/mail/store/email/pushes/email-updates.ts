@@ -6,11 +6,9 @@ import type { EmailContext } from '../context.ts'
 
 type Store = EmailContext<
   | 'refreshCachedThreads'
-  | 'refreshDraftsCount'
   | 'refreshFailedDraftIds'
   | 'refreshFolderStats'
-  | 'refreshInboxUnread'
-  | 'refreshMaskedFolderUnread'
+  | 'refreshLocalCounts'
   | 'reloadListFromCache'
   | 'scheduleUnreadCountsRefresh'
 >
@@ -74,11 +72,7 @@ const noteUpdate = (store: Store, refreshes: Refreshes, update: EmailsUpdate): v
 
 const runRefreshes = ({ actions }: Store, refreshes: Refreshes): void => {
   for (const accountId of refreshes.threadAccountIds) void actions.refreshCachedThreads(accountId)
-  for (const accountId of refreshes.countAccountIds) {
-    void actions.refreshInboxUnread(accountId)
-    void actions.refreshDraftsCount(accountId)
-  }
-  void actions.refreshMaskedFolderUnread()
+  actions.refreshLocalCounts(refreshes.countAccountIds)
   if (refreshes.needsFolderStats) void actions.refreshFolderStats()
   if (refreshes.needsListReload) void actions.reloadListFromCache()
 }

@@ -27,11 +27,10 @@ export const createNotificationPushes =
 
 /** A change of the setting is announced as an update of the accounts, also without a list of them. */
 const followSetting = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
-  let latestRead = 0
   const readSetting = async (): Promise<void> => {
-    const read = ++latestRead
+    const isLatest = user.fenceLatest('notificationSettings')
     const answer = await callMain(main => awaitedMail(main)?.getNotificationSettings?.())
-    if (answer.success && isFollowing() && read === latestRead)
+    if (answer.success && isFollowing() && isLatest())
       internal.enhancedNotificationsEnabled = answer.data?.enhanced_notifications_enabled === true
   }
   void readSetting()

@@ -1,3 +1,4 @@
+import { createPinia, disposePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
@@ -6,6 +7,7 @@ import { recordOf } from '#shared/outside-values.ts'
 import type { EmailsUpdate } from '#shared/types/mail-events.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { failureOf, openList } from '#tests/support/store/open-list.ts'
+import { useEmailStore } from '../email-store.ts'
 
 const openAttached = async () => {
   const list = await openList(3)
@@ -156,7 +158,7 @@ test('the wait for a first mailbox ends with the roster, with a failure, or afte
   expect(main.toastTexts()).toHaveLength(1)
 })
 
-test('new mail sets the dot only off the mail screen and without enhanced notifications; it is stored', async () => {
+test('new mail sets the dot only off the mail screen and without enhanced notifications; it outlives a restart, not the user', async () => {
   const { main, store, folder, detach } = await openAttached()
   const dotAfterNewMail = (enhancedNotificationsEnabled: boolean) => {
     main.push('onNewMailArrived', { accountId: folder.accountId, enhancedNotificationsEnabled })
@@ -169,10 +171,16 @@ test('new mail sets the dot only off the mail screen and without enhanced notifi
   expect(dotAfterNewMail(false)).toBe(true)
 
   detach()
+  const nextRun = createPinia()
+  afterUse(() => disposePinia(nextRun))
+  const restarted = useEmailStore(nextRun)
+  restarted.attachEventBus()
+  await expect.poll(() => restarted.hasNewMail).toBe(true)
+
   main.signOut()
-  expect(store.hasNewMail).toBe(false)
-  store.attachEventBus()
-  await expect.poll(() => store.hasNewMail).toBe(true)
+  restarted.attachEventBus()
+  await restarted.loadAccounts()
+  expect(restarted.hasNewMail).toBe(false)
 })
 
 test('a pushed badge count outweighs the first read', async () => {

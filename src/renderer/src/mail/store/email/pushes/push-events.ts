@@ -69,11 +69,7 @@ const takeAccounts = (store: Store, update: AccountsUpdate): void => {
   const { accounts, createdFolderId: folderId, createdFolderAccountId } = update
   if (!Array.isArray(accounts)) return
   actions.reconcileActiveSelection(accounts)
-  for (const { id } of accounts) {
-    void actions.refreshInboxUnread(id)
-    void actions.refreshDraftsCount(id)
-  }
-  void actions.refreshMaskedFolderUnread()
+  actions.refreshLocalCounts(accounts.map(({ id }) => id))
 
   if (!folderId) return
   const accountId = createdFolderAccountId ?? accounts.find(account => findFolderById(account, folderId))?.id

@@ -123,7 +123,7 @@ test('what was asked for before a sign-out does not reach the next user, who nee
   expect([...store.threadMessagesCache.keys()]).toEqual([next?.threadId])
 })
 
-test('conversations share their reads, and the cache drops the oldest that the list does not show', async () => {
+test('conversations share their reads, and the cache drops the oldest whose members are not on screen', async () => {
   const { store, main, accountId, deliverThread } = await openReadingStore()
   const members = await deliverThread(3)
   const threadId = members[0]?.threadId ?? ''
@@ -136,6 +136,9 @@ test('conversations share their reads, and the cache drops the oldest that the l
     true,
   ])
 
+  const folded = members.slice(0, 1).map(row => ({ ...row, id: 'folded', threadId: 't0' }))
+  store.emails = [...store.emails, ...folded]
+  store.syncOpenThreadDrawers([threadId])
   for (let count = 0; count < 51; count++) store.cacheThreadMembers(`t${count}`, members)
   const cachedIds = [...store.threadMessagesCache.keys()]
   expect([cachedIds.length, ...cachedIds.slice(0, 2)]).toEqual([50, threadId, 't2'])
@@ -145,4 +148,50 @@ test('conversations share their reads, and the cache drops the oldest that the l
   await Promise.all([1, 2, 3, 4].map(() => store.refreshCachedThreads(accountId)))
   await store.refreshFolderStats()
   expect(read).toHaveBeenCalledTimes(2)
+  expect([...store.threadMessagesCache.keys()]).toEqual([threadId])
+})
+
+test('an opened drawer is filled from the cache, and a closed one loses the mark of a draft that is gone', async () => {
+  const { store, main, deliverThread } = await openReadingStore()
+  const members = await deliverThread(2)
+  const threadId = members[0]?.threadId ?? ''
+  await store.loadEmails({ source: 'cache' })
+  await store.reloadListFromCache()
+  store.threadsMetadata = new Map(
+    [...store.threadsMetadata].map(([id, own]) => [id, { ...own, hasDraft: true }]),
+  )
+  const isMarkedAfterClosing = () => {
+    for (const open of [[threadId], []]) store.syncOpenThreadDrawers(open)
+    return store.threadsMetadata.get(threadId)?.hasDraft
+  }
+
+  expect(isMarkedAfterClosing()).toBe(true)
+  await expect.poll(() => store.threadMessagesCache.get(threadId)).toHaveLength(2)
+  for (const isDraft of [true, false]) {
+    store.patchEmailRow(members[1]?.id ?? '', { isDraft })
+    expect(isMarkedAfterClosing()).toBe(isDraft)
+  }
+  expect(main.callsOf('getLocalThreadMembers')).toHaveLength(1)
+})
+
+test('a change finds its row in the list or in a conversation, and only with an account of the roster', async () => {
+  const { store, accountId, deliverThread } = await openReadingStore()
+  const [listed, member] = await deliverThread(2)
+  if (!listed || !member) throw new Error('Nothing was delivered')
+  store.emails = [
+    listed,
+    { ...listed, id: 'orphan', accountId: '' },
+    { ...listed, id: 'left', accountId: 'gmail-x' },
+  ]
+  store.cacheThreadMembers('thread', [member])
+  const ownersOf = (...ids: string[]) => ids.map(id => store.resolveAccountForEmail(id)?.account.id ?? null)
+  expect(ownersOf(listed.id, member.id, 'orphan', 'left', 'unknown')).toEqual([
+    accountId,
+    accountId,
+    null,
+    null,
+    null,
+  ])
+  store.activeFolderId = SCHEDULED_FOLDER_ID
+  expect(ownersOf(listed.id)).toEqual([null])
 })

@@ -15,7 +15,6 @@ const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
 export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThreadMembers'>) => {
   const { state, user, log, actions } = store
   const work = user.state(() => ({
-    latestOpen: Symbol('open'),
     lastSlowOpen: Promise.resolve(),
     runningTopUps: new Set<string>(),
   }))
@@ -58,13 +57,12 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
   }
 
   const startOpening = (row: EmailRow): Opening => {
-    const open = Symbol('open')
-    work.latestOpen = open
+    const isLatest = user.fenceLatest('open')
     state.detailError = null
     return {
       row,
       reader: createMessageReader(store, row),
-      isCurrent: () => work.latestOpen === open && state.selectedEmailId === row.id,
+      isCurrent: () => isLatest() && state.selectedEmailId === row.id,
     }
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import type { EmailRow } from '#shared/types/email.ts'
-import { openReadingStore } from '#tests/support/store/open-reading-store.ts'
+import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
 
 const LONG_ENOUGH_MS = 50_000
 
@@ -82,4 +82,16 @@ test('a click joins the running read, tells of a message that is gone, and is st
   await show(undefined)
   late.release()
   expect([await click, await settled, store.threadAttachments]).toEqual([{ disposition: 'stale' }, false, []])
+})
+
+test('the file of a draft that has not reached the server is pending, not lost', async () => {
+  const { store, main, world, rows, show } = await openThreadWithFiles(['a.pdf', 'b.pdf'])
+  const draft = await world.storage.getEmail(rows[1]?.id ?? '')
+  main.intercept('getLocalThreadMembers', () => ({ success: true, data: [{ ...draft, isDraft: true }] }))
+  main.intercept('readEmail', () => FAILURE)
+  await show(rows[0])
+  await store.waitForThreadAttachmentsSettled(LONG_ENOUGH_MS)
+  expect(await Promise.all(store.threadAttachments.map(store.hydrateThreadEntryForOpen))).toEqual([
+    { disposition: 'draft-pending', reason: 'error' },
+  ])
 })

@@ -14,9 +14,9 @@ export const threadCache = ({
 }: EmailContext<'loadLocalThreadMembers'>) => {
   const drawers = user.state<{ openThreadIds: ReadonlySet<string> }>(() => ({ openThreadIds: new Set() }))
 
-  /** Those of the list window, and the selected one, which the reading pane shows also when the window has moved on. */
+  /** Their members are on screen: in a drawer of the list, or in the reading pane. */
   const renderedThreadIds = (): ReadonlySet<string> =>
-    new Set([...state.emails.map(row => row.threadId), state.selectedThreadId].filter(id => id !== null))
+    new Set([...drawers.openThreadIds, state.selectedThreadId].filter(id => id !== null))
 
   const withCachedThread = (
     cache: ThreadCache,
@@ -46,7 +46,9 @@ export const threadCache = ({
   }
 
   return {
-    renderedThreadIds,
+    /** The rendered ones, and those that have a folded row in the list window. */
+    listedThreadIds: (): ReadonlySet<string> =>
+      new Set([...renderedThreadIds(), ...state.emails.flatMap(({ threadId }) => threadId ?? [])]),
 
     cacheThreadMembers(threadId: string, members: readonly EmailRow[]): void {
       const headers = members.map(stripBodyForCache)

@@ -9,7 +9,7 @@ type FetchOptions = Readonly<{ folderId?: string | undefined }>
 type ExpandRequest = Readonly<{ threadId: string; accountId?: string | null | undefined }>
 
 export const threadMembers = (
-  store: EmailContext<'cacheThreadMembers' | 'cacheExpandedThread' | 'renderedThreadIds'>,
+  store: EmailContext<'cacheThreadMembers' | 'cacheExpandedThread' | 'invalidateThread' | 'listedThreadIds'>,
 ) => {
   const { state, user, mail, generations, actions } = store
   const work = user.state(() => ({
@@ -43,10 +43,12 @@ export const threadMembers = (
       return
     }
     sweepingAccounts.add(accountId)
-    const threadIds = [...actions.renderedThreadIds()].filter(
-      threadId => state.threadMessagesCache.get(threadId)?.[0]?.accountId === accountId,
-    )
-    await Promise.all(threadIds.map(threadId => loadLocalThreadMembers(threadId, accountId)))
+    const cached = [...state.threadMessagesCache].filter(([, [first]]) => first?.accountId === accountId)
+    const cachedIds = new Set(cached.map(([threadId]) => threadId))
+    const listedIds = cachedIds.intersection(actions.listedThreadIds())
+    // Kept unread, they would show their old members when the window comes back.
+    for (const threadId of cachedIds.difference(listedIds)) actions.invalidateThread(threadId)
+    await Promise.all([...listedIds].map(threadId => loadLocalThreadMembers(threadId, accountId)))
     sweepingAccounts.delete(accountId)
     if (accountsToSweepAgain.delete(accountId)) void refreshCachedThreads(accountId)
   }
