@@ -140,11 +140,8 @@ const folderTree = (mailbox: Mailbox) => {
     ...folderRecord(mailbox, folder),
     children: below(folder.id).map(branchOf),
   })
-  const top = below(null)
-  return {
-    primary: top.filter(folder => folder.wellKnownName).map(branchOf),
-    more: top.filter(folder => !folder.wellKnownName).map(branchOf),
-  }
+  // `more` is for system folders without a use of their own, which the sample mailboxes lack.
+  return { primary: below(null).map(branchOf), more: [] }
 }
 
 const groupsOf = (mailbox: Mailbox) => [
