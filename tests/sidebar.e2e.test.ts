@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { startMailScreen } from './support/mail-screen.ts'
+
+test('a folder is picked with the keyboard, and marked as read from its menu', async () => {
+  const { app, outlook, listTitle } = await startMailScreen()
+  const page = app.page()
+  const section = page.getByRole('group', { name: outlook.owner.address })
+  const inbox = section.getByTitle('Inbox', { exact: true })
+  const countUnread = () =>
+    outlook.messages.filter(
+      ({ unread, folderIds }) => unread && folderIds.includes(outlook.folders[0]?.id ?? ''),
+    ).length
+
+  await inbox.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => listTitle().innerText()).toBe('Archive')
+  await expect.poll(() => inbox.textContent()).toBe(`Inbox${countUnread()}`)
+
+  await inbox.click({ button: 'right', position: { x: 60, y: 10 } })
+  const [menu, row] = [await page.getByRole('menu').boundingBox(), await inbox.boundingBox()]
+  expect(menu?.x).toBeCloseTo((row?.x ?? 0) + 60, 0)
+  await page.keyboard.press('Escape')
+
+  await page.keyboard.press('ContextMenu')
+  await page.getByRole('menuitem', { name: 'Mark all as read' }).press('Enter')
+  await page.getByRole('button', { name: 'Mark as read' }).press('Enter')
+  await expect.poll(() => inbox.textContent()).toBe('Inbox')
+  await expect.poll(countUnread).toBe(0)
+})
