@@ -1,25 +1,59 @@
-// Takes a picture of one screen of the real application in light and one in dark.
+// Takes pictures of the real application with the sample mail, and renews those of the README when asked.
 
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { closeAll } from '#tests/support/after-use.ts'
-import { startApp } from '#tests/support/start-app.ts'
+import { copyFileSync, mkdirSync, mkdtempDisposableSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { parseArgs } from 'node:util'
+import type { Page } from 'playwright'
+import { freePort } from '#tests/support/free-port.ts'
+import { headlessVariables, launchApplication, withMainWindow } from '../sample/application.ts'
+import { takeMailPictures, takePicture } from '../sample/pictures.ts'
+import { startSampleServers } from '../sample/servers.ts'
+import { findSignInButton, prepareSignIn } from '../sample/sign-in.ts'
 
-const [route = '/'] = process.argv.slice(2)
-const folder = join(import.meta.dirname, '../../build/pictures')
-const name = route.replace(/[^\w]+/g, '-').replace(/^-|-$/g, '') || 'start'
+const README_PICTURES = join(import.meta.dirname, '../../docs/pictures')
+const WINDOW_SIZE = { width: 1440, height: 900 }
 
-try {
-  mkdirSync(folder, { recursive: true })
-  const page = (await startApp()).page()
+const { values, positionals } = parseArgs({
+  options: { readme: { type: 'boolean' } },
+  allowPositionals: true,
+})
+const [route] = positionals
+
+const takeRoutePictures = async (page: Page, route: string): Promise<string[]> => {
   await page.evaluate(`location.hash = ${JSON.stringify(route)}`)
-  for (const colorScheme of ['light', 'dark'] as const) {
-    await page.emulateMedia({ colorScheme })
-    await page.waitForLoadState('networkidle')
-    const path = join(folder, `${name}-${colorScheme}.png`)
-    await page.screenshot({ path, animations: 'disabled' })
-    console.log(path)
-  }
-} finally {
-  await closeAll()
+  await page.waitForLoadState('networkidle')
+  const name = route.replace(/[^\w]+/g, '-').replace(/^-|-$/g, '') || 'start'
+  return [await takePicture(page, `${name}-light`, 'light'), await takePicture(page, `${name}-dark`, 'dark')]
 }
+
+const takeInboxPictures = async (page: Page): Promise<string[]> => {
+  const pictures = await takeMailPictures(page)
+  if (values.readme) {
+    mkdirSync(README_PICTURES, { recursive: true })
+    for (const path of [pictures.newsletter, pictures.dark])
+      copyFileSync(path, join(README_PICTURES, basename(path)))
+  }
+  return Object.values(pictures)
+}
+
+using folder = mkdtempDisposableSync(join(tmpdir(), 'vedovud-pictures-'))
+await using servers = await startSampleServers({ port: 0 })
+const profile = join(folder.path, 'profile')
+const automatic = prepareSignIn(folder.path, profile)
+const debugPort = await freePort()
+const variables = {
+  ...servers.variables,
+  ...automatic.variables,
+  ...headlessVariables(folder.path),
+  VEDOVUD_DEBUG_PORT: String(debugPort),
+}
+await using _application = launchApplication({ profile, variables })
+
+const paths = await withMainWindow(debugPort, async page => {
+  await page.setViewportSize(WINDOW_SIZE)
+  if (route === '/login') await findSignInButton(page).waitFor()
+  else await automatic.signIn(page, servers.backend.store.user.name)
+  return route ? takeRoutePictures(page, route) : takeInboxPictures(page)
+})
+console.log(paths.join('\n'))

@@ -27,14 +27,10 @@ const INSTALL = `
   git config --global safe.directory '*'
   git clone --quiet /origin /project`
 
-/** The application would run for ever: it has started when it says so, and ends with this script. */
+/** Without a display it ends by itself, and with 0 only when the inbox has shown mail. */
 const START = `
   cd /project
-  while IFS= read -r line; do
-    echo "$line"
-    if [[ $line == *'Boot complete'* ]]; then exit 0; fi
-  done < <(VEDOVUD_HEADLESS=1 timeout 30m npm start 2>&1)
-  exit 1`
+  timeout 30m npm start`
 
 const TEST = `
   cd /project

@@ -11,7 +11,7 @@ type WireRecord = Readonly<Record<string, unknown>>
 const headerForm = ({ name, address }: SampleContact): string =>
   name ? `"${name.replaceAll('"', '')}" <${address}>` : address
 
-const ancestorsOf = ({ previous }: SampleMessage): string[] =>
+export const ancestorsOf = ({ previous }: SampleMessage): string[] =>
   previous ? [...ancestorsOf(previous), previous.messageId] : []
 
 const invitationRecord = ({ invitation, from, to }: SampleMessage): WireRecord | null =>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { english } from './languages/english.ts'
 import { bodyOf } from './message-body.ts'
 import { ODD_SUBJECTS } from './odd-subjects.ts'
 import { createSampleData } from './sample-data.ts'
@@ -48,4 +49,29 @@ test('a reply quotes what it answers, and subjects cannot break the page', () =>
   expect(reply && bodyOf(reply).text).toContain(`> ${answered}`)
   const letter = messages.find(message => message.isBulk)
   expect(letter && bodyOf({ ...letter, subject: '<script>' }).html).not.toContain('<script>')
+})
+
+test('a lifelike inbox begins with ordinary mail of every kind, also when it is large', () => {
+  const mailboxes = createSampleData({ now, isLifelike: true, gmailInboxSize: 5_000 }).mailboxes()
+  const inboxes = mailboxes.map(({ folders, messages }) => {
+    const inbox = folders.find(folder => folder.wellKnownName === 'inbox')
+    return messages.filter(message => message.folderIds.includes(inbox?.id ?? ''))
+  })
+  for (const inbox of inboxes) {
+    const top = inbox.slice(0, 20)
+    expect(
+      top.filter(({ language, subject }) => language !== english || ODD_SUBJECTS.includes(subject)),
+    ).toEqual([])
+    expect(top.filter(({ date }) => date > now)).toEqual([])
+    expect(top.find(message => message.invitation)?.invitation?.startsAt).toBeGreaterThan(now)
+  }
+
+  const [gmail = []] = inboxes
+  expect(gmail.length).toBeGreaterThanOrEqual(5_000)
+  const unread = gmail.slice(0, 6).filter(message => message.unread)
+  expect(unread.some(({ previous, attachments }) => previous && attachments.length > 0)).toBe(true)
+  const newsletter = unread.find(message => message.isBulk)
+  const shownIds = newsletter && bodyOf(newsletter).html?.match(/(?<=src="cid:)[^"]+/g)
+  expect(shownIds).toHaveLength(3)
+  expect(newsletter?.attachments.map(file => file.contentId)).toEqual(shownIds)
 })

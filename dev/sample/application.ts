@@ -1,0 +1,77 @@
+// The application as a development task runs it.
+
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+export type Application = AsyncDisposable &
+  Readonly<{
+    exitCode: Promise<number>
+    /** The end of what it has written to the terminal. */
+    lastOutput(): string
+    quit(): void
+  }>
+
+export type Launch = Readonly<{
+  profile: string
+  variables: NodeJS.ProcessEnv
+  arguments?: readonly string[]
+  isVerbose?: boolean
+}>
+
+const ENTRY = join(import.meta.dirname, '../../src/main/main.ts')
+const KEPT_OUTPUT_LENGTH = 2000
+const START_LIMIT_MS = 60_000
+
+export const launchApplication = ({ profile, variables, ...launch }: Launch): Application => {
+  const child = spawn(process.execPath, [ENTRY, ...(launch.arguments ?? [])], {
+    env: {
+      ...process.env,
+      APP_ENV: 'localhost',
+      VEDOVUD_DEV: '1',
+      VEDOVUD_USER_DATA_DIR: profile,
+      ...variables,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', text => {
+      output = (output + text).slice(-KEPT_OUTPUT_LENGTH)
+      if (launch.isVerbose) process.stdout.write(text)
+    })
+  const exitCode = once(child, 'exit').then(([code]) => (code as number | null) ?? 1)
+  const quit = () => void child.kill()
+  return {
+    exitCode,
+    lastOutput: () => output.slice(output.indexOf('\n') + 1),
+    quit,
+    async [Symbol.asyncDispose]() {
+      quit()
+      await exitCode
+    },
+  }
+}
+
+/** Without a window, and away from the desktop's keychain, notifications and handlers of links. */
+export const headlessVariables = (folder: string): NodeJS.ProcessEnv => ({
+  VEDOVUD_HEADLESS: '1',
+  DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(folder, 'no-bus')}`,
+  XDG_CONFIG_HOME: folder,
+  XDG_DATA_HOME: folder,
+})
+
+/** Lets `work` use the main window, and leaves the window as a person has it. */
+export const withMainWindow = async <Result>(debugPort: number, work: (page: Page) => Promise<Result>) => {
+  const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, { noDefaults: true })
+  await using browser = await waitFor("the application's browser", connect, START_LIMIT_MS)
+  // A window is empty until the application has told it what to show.
+  const findPage = () =>
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find(page => page.url().startsWith('http'))
+  return await work(await waitFor('the main window', findPage, START_LIMIT_MS))
+}

@@ -1,0 +1,42 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { findRows } from './sign-in.ts'
+
+const PICTURES_FOLDER = join(import.meta.dirname, '../../build/pictures')
+
+const ARE_PICTURES_SHOWN =
+  '[...document.images].every(picture => picture.complete && picture.naturalWidth > 1)'
+
+/** Gives the path of the picture. */
+export const takePicture = async (
+  page: Page,
+  name: string,
+  colorScheme: 'light' | 'dark',
+): Promise<string> => {
+  const path = join(PICTURES_FOLDER, `${name}.png`)
+  await page.emulateMedia({ colorScheme })
+  await page.mouse.move(0, 0)
+  await page.screenshot({ path, animations: 'disabled' })
+  return path
+}
+
+/** The inbox, an open conversation in light and dark, and the newsletter. */
+export const takeMailPictures = async (page: Page) => {
+  const body = page.locator('.body-frame').last().contentFrame()
+  const inbox = await takePicture(page, 'inbox', 'light')
+
+  await findRows(page).filter({ hasText: 'Seven small bridges' }).click()
+  await body.getByText('Saltworks Weekly').waitFor()
+  await waitFor('the pictures of the newsletter', () =>
+    body.locator('body').evaluate<boolean>(ARE_PICTURES_SHOWN),
+  )
+  const newsletter = await takePicture(page, 'newsletter', 'light')
+
+  await findRows(page).filter({ hasText: 'Harbour footbridge' }).first().click()
+  await body.getByText('the panel would like to see both').waitFor()
+  const openMail = await takePicture(page, 'open-mail', 'light')
+  const dark = await takePicture(page, 'open-mail-dark', 'dark')
+  await page.emulateMedia({ colorScheme: null })
+  return { inbox, newsletter, openMail, dark }
+}

@@ -1,0 +1,145 @@
+// The part of `npm start` that needs the project's own Node: the servers, the application, and the way into the inbox.
+
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { Page } from 'playwright'
+import { DEFAULT_PORT } from '#local-backend/http/ports.ts'
+import { allAccounts } from '#local-backend/mail/accounts.ts'
+import { explainFailedStart } from '#local-backend/start-failures.ts'
+import { dataFolderOf } from '#local-backend/store/storage.ts'
+import type { UserStore } from '#local-backend/store/user-store.ts'
+import { claimInstance, handOverToRunning } from '#platform/process/single-instance.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { freePort } from '#tests/support/free-port.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import {
+  type Application,
+  headlessVariables,
+  launchApplication,
+  withMainWindow,
+} from '../sample/application.ts'
+import { takeMailPictures } from '../sample/pictures.ts'
+import { countSyncedMail, emptyFolder, findFolders, forgetUser } from '../sample/profiles.ts'
+import { startSampleServers } from '../sample/servers.ts'
+import { prepareSignIn } from '../sample/sign-in.ts'
+import { readStartOptions, type StartOptions } from '../sample/start-options.ts'
+
+const START_LIMIT_MS = 60_000
+
+const interruption = new AbortController()
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => interruption.abort())
+
+const openSample = async (options: StartOptions): Promise<void> => {
+  const { isSignInManual, isHeadless, applicationArguments } = options
+  const { usualProfile, sampleFolder } = findFolders()
+  const taskFolder = join(sampleFolder, isSignInManual ? 'sign-in' : 'inbox')
+  const runFolder = join(taskFolder, 'run')
+  const profile = isSignInManual ? usualProfile : join(runFolder, 'profile')
+
+  // The task has a lock of its own, for the seconds in which its application does not run yet.
+  const isRunning =
+    (await handOverToRunning({ userDataFolder: profile, arguments: applicationArguments })) ||
+    !(await claimInstance({ userDataFolder: taskFolder, arguments: [], onLaterStart: () => undefined }))
+  if (isRunning) return console.log('Vedovud is running already; its window comes to the front.')
+
+  console.log('Building Vedovud and starting a local server with sample mail …')
+  emptyFolder(runFolder)
+  await buildUi()
+  await using servers = await startServers(options)
+  const { store } = servers.backend
+  if (isSignInManual) forgetUser(profile, store.user.id)
+
+  const automatic = isSignInManual ? undefined : prepareSignIn(runFolder, profile)
+  const debugPort = await freePort()
+  const bootMarker = join(runFolder, 'boot.json')
+  const variables = {
+    ...servers.variables,
+    ...automatic?.variables,
+    ...(isHeadless && headlessVariables(runFolder)),
+    ...((isHeadless || automatic) && { VEDOVUD_DEBUG_PORT: String(debugPort) }),
+    VEDOVUD_BOOT_MARKER: bootMarker,
+  }
+  interruption.signal.throwIfAborted()
+  const { isVerbose } = options
+  await using application = launchApplication({
+    profile,
+    variables,
+    arguments: applicationArguments,
+    isVerbose,
+  })
+  interruption.signal.addEventListener('abort', application.quit)
+  const log = join(profile, 'logs/app.log')
+
+  const attend = async () => {
+    await waitFor('the application to start', () => existsSync(bootMarker), START_LIMIT_MS)
+    if (automatic)
+      await withMainWindow(debugPort, async page => {
+        await automatic.signIn(page, store.user.name)
+        if (isHeadless) await showWithoutDisplay(page, profile, store)
+      })
+    if (!options.staysUp) return console.log(`The log is in ${log}`)
+
+    servers.startNewMail()
+    console.log(
+      automatic
+        ? 'Vedovud is open with sample mail from a local server.'
+        : `Vedovud is open. Sign in there: as ${store.user.name} you get sample mail from a local server.`,
+    )
+    if (isHeadless) console.log(`Its debugging port is http://127.0.0.1:${debugPort}`)
+    console.log(`The log is in ${log}\nCtrl+C ends it.`)
+    await watchEnd(application)
+  }
+  await Promise.race([attend(), watchEnd(application)])
+}
+
+const buildUi = async (): Promise<void> => {
+  const { signal } = interruption
+  await promisify(execFile)(process.execPath, [join(import.meta.dirname, 'build.mjs')], { signal }).catch(
+    error => {
+      throw new Error(`${messageOf(error)}\nThe UI could not be built; the reason stands above.`)
+    },
+  )
+}
+
+/** Only a person signs in to "Your own mail", so only then is its store opened. */
+const startServers = ({ isSignInManual, inboxSize }: StartOptions) => {
+  const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? (isSignInManual ? DEFAULT_PORT : 0))
+  const ownMail = isSignInManual && { dataFolder: dataFolderOf(process.env) }
+  return startSampleServers({ port, inboxSize, ...ownMail }).catch(error => {
+    throw new Error(explainFailedStart(error, port))
+  })
+}
+
+const showWithoutDisplay = async (page: Page, profile: string, store: UserStore): Promise<void> => {
+  const countMail = () => countSyncedMail(profile, store.user.id)
+  await waitFor(
+    'every mailbox to sync',
+    () => countMail().mailboxes === allAccounts(store).length,
+    START_LIMIT_MS,
+  )
+  const pictures = Object.values(await takeMailPictures(page))
+  const { messages, mailboxes } = countMail()
+  console.log(
+    `There is no display, so Vedovud runs without a window. It has synced ${messages} messages of ${mailboxes} sample mailboxes.`,
+  )
+  console.log(['This is how it looks:', ...pictures].join('\n  '))
+}
+
+const watchEnd = async ({ exitCode, lastOutput }: Application): Promise<void> => {
+  const code = await exitCode
+  if (code !== 0)
+    throw new Error(`${lastOutput()}\nVedovud has ended with code ${code}; its last words stand above.`)
+}
+
+try {
+  await openSample(readStartOptions(process.argv.slice(2), process.env))
+} catch (error) {
+  if (!interruption.signal.aborted) {
+    console.error(`\n${messageOf(error)}`)
+    process.exitCode = 1
+  }
+}
+// When the application ends early, the waits for its window would go on until their limits.
+process.exit()
