@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { createMailScreen } from './support/mail-screen.ts'
+import { plainMessage } from './support/open-imap.ts'
 
 const HOUR_MS = 3_600_000
 const PROJECTS = { id: 'projects', name: 'Projects', wellKnownName: null, parentId: null }
 
-test('a request for a message far down in a folder of another account shows it, and each folder keeps its open message', async () => {
+test('mail of every account opens by click and by request, and a folder keeps its open message', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, outlook } = screen
   const readSelectedLine = () => screen.lines().and(app.page().locator('[aria-selected="true"]'))
@@ -19,6 +20,8 @@ test('a request for a message far down in a folder of another account shows it, 
     }),
   )
   gmail.deliver({ subject: 'Site visit', paragraphs: ['Friday suits us.'] })
+  const dovecot = await screen.addDovecotAccount()
+  await dovecot.otherClient.append('INBOX', plainMessage('Timber', 'The larch has come.'))
   await screen.signIn()
 
   await screen.line('Site visit').click()
@@ -36,6 +39,10 @@ test('a request for a message far down in a folder of another account shows it, 
   expect(await screen.listTitle().innerText()).toBe('Projects')
   await expect.poll(() => readSelectedLine().innerText()).toContain('Drawing 45')
   await expect.poll(() => screen.isInView(readSelectedLine())).toBe(true)
+
+  await screen.folder('Inbox', dovecot.address).click()
+  await screen.line('Timber').click()
+  await expect.poll(readBody).toContain('The larch has come.')
 
   await screen.clickNotification({ accountId: gmail.accountId })
   await expect.poll(readBody).toContain('Friday suits us.')

@@ -1,9 +1,16 @@
 // The running application, signed in as the sample user, with the Gmail inbox on screen.
 
+import { ImapFlow } from 'imapflow'
 import type { Locator } from 'playwright'
+import { inject } from 'vitest'
+import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import { afterUse } from './after-use.ts'
+import { mailAccount } from './mail-account.ts'
+import { endpointOf, trustTestAuthority } from './mail-credentials.ts'
+import { smtpServer } from './smtp-server.ts'
 import { startApp } from './start-app.ts'
 import { createUserBrowser, openLink } from './user-desktop.ts'
 
@@ -19,7 +26,9 @@ export const startMailScreen = async (sample?: SampleOptions): Promise<MailScree
 /** Still at the login screen: for a test that fills a mailbox or plans a fault before `signIn`. */
 export const createMailScreen = async (sample: SampleOptions = { messagesPerMailbox: 30 }) => {
   const browser = createUserBrowser()
-  const app = await startApp({ environment: browser.environment, sample })
+  // A script outside the test run has no mail servers to trust.
+  const trust = process.env.VITEST && { NODE_EXTRA_CA_CERTS: inject('certificates').authority }
+  const app = await startApp({ environment: { ...browser.environment, ...trust }, sample })
   const sampleMailboxes = app.backend.store.of(mailboxes)
 
   const listColumn = () => app.page().getByRole('region', { name: 'Messages' })
@@ -53,6 +62,28 @@ export const createMailScreen = async (sample: SampleOptions = { messagesPerMail
         listColumn().getByRole('treegrid').boundingBox(),
       ])
       return Boolean(box && list && box.y >= list.y - 1 && box.y + box.height <= list.y + list.height + 1)
+    },
+
+    /** One more account, before `signIn`: an empty mailbox on Dovecot, with another mail program logged in to it. */
+    async addDovecotAccount() {
+      trustTestAuthority()
+      const account = mailAccount()
+      const { address, password, host, tlsPort: port } = account
+      const smtp = await smtpServer(account)
+      const endpoints = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
+      const { accountId } = app.backend.store
+        .of(imapAccounts)
+        .put({ address, username: address, password, ...endpoints })
+      const otherClient = new ImapFlow({
+        host,
+        port,
+        secure: true,
+        auth: { user: address, pass: password },
+        logger: false,
+      })
+      afterUse(() => otherClient.close())
+      await otherClient.connect()
+      return { accountId, address, smtp, otherClient }
     },
 
     async signIn(): Promise<void> {

@@ -2,10 +2,12 @@
 
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
+type Context = Pick<WorkspaceContext<'advanceMessage'>, 'readingPane' | 'actions'>
+
 /** Zoomed pages end a fraction of a pixel short of their edge. */
 const EDGE_TOLERANCE_PX = 2
 
-export const createBodyPaging = ({ readingPane, actions }: WorkspaceContext<'advanceMessage'>) => ({
+export const createBodyPaging = ({ readingPane, actions }: Context) => ({
   smartScrollOrAdvance(direction: Direction): void {
     const body = readingPane.value?.findBodyFrame()?.contentDocument?.scrollingElement
     if (body && canScroll(body, direction))

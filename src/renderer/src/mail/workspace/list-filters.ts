@@ -1,6 +1,6 @@
 // What narrows the list: read state or attachments, the star, and the category tab. The first two exclude each other.
 
-import { computed } from 'vue'
+import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -21,6 +21,12 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
     appPreferences.unifiedCategoriesLoaded && store.categoryTabs.length > 0
       ? ['all', ...store.categoryTabs]
       : [],
+  )
+
+  // The count on the chosen tab follows that of the inbox.
+  watch(
+    () => store.inboxUnreadByAccount,
+    () => void store.refreshCategoryUnread(),
   )
 
   return {

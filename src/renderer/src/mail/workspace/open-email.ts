@@ -45,10 +45,6 @@ export const createOpenEmail = (context: Context) => {
     },
   )
 
-  watch([() => store.detail?.threadId, () => store.detail?.accountId], ([threadId, accountId]) => {
-    if (threadId && accountId) void store.loadThreadAttachments(threadId, accountId)
-  })
-
   return {
     selectEmail,
 
