@@ -14,11 +14,12 @@ test('the mailbox chosen in the rail survives a restart, and the next user sees 
     await button('Sign in').click()
     await browser.signIn(app, name)
   }
-  const chosen = () => app.page().locator('[aria-current="true"]').allInnerTexts()
+  const menu = () => app.page().getByRole('dialog', { name: 'Account' })
+  const chosen = () => menu().locator('[aria-current="true"]').allInnerTexts()
 
   await signIn(SAMPLE)
   await button(SAMPLE).press('Enter')
-  await button(OUTLOOK).press('Enter')
+  await menu().getByRole('button', { name: OUTLOOK, exact: true }).press('Enter')
 
   await app.process().quit()
   await app.startAgain()
