@@ -28,9 +28,7 @@ export const takeMailPictures = async (page: Page) => {
 
   await findRows(page).filter({ hasText: 'Seven small bridges' }).click()
   await body.getByText('Saltworks Weekly').waitFor()
-  await waitFor('the pictures of the newsletter', () =>
-    body.locator('body').evaluate<boolean>(ARE_PICTURES_SHOWN),
-  )
+  await waitFor('the pictures of the newsletter', () => body.locator('body').evaluate(ARE_PICTURES_SHOWN))
   const newsletter = await takePicture(page, 'newsletter', 'light')
 
   await findRows(page).filter({ hasText: 'Harbour footbridge' }).first().click()

@@ -60,7 +60,9 @@ test('a lifelike inbox begins with ordinary mail of every kind, also when it is 
   for (const inbox of inboxes) {
     const top = inbox.slice(0, 20)
     expect(
-      top.filter(({ language, subject }) => language !== english || ODD_SUBJECTS.includes(subject)),
+      top.filter(
+        ({ language, subject }) => language.locale !== english.locale || ODD_SUBJECTS.includes(subject),
+      ),
     ).toEqual([])
     expect(top.filter(({ date }) => date > now)).toEqual([])
     expect(top.find(message => message.invitation)?.invitation?.startsAt).toBeGreaterThan(now)
