@@ -59,7 +59,8 @@ test('a quit stores what was typed in one window although another one hangs', as
   await Promise.all(windows.map(window => new Promise<void>(resolve => window.on('loaded', resolve))))
 
   const start = performance.now()
-  const result = await flushDraftsForQuit(first.runtime.windows, 'test')
+  const drainMain = async () => ({ pending: 0, timedOut: false })
+  const result = await flushDraftsForQuit(first.runtime.windows, drainMain, 'test')
   expect(result).toMatchObject({ windows: 2, acked: 1, rendererTimedOut: true })
   for (const window of first.runtime.windows()) void window.close()
   await first.runtime.close()

@@ -111,6 +111,59 @@ export type SavedAttachment = Readonly<{
   contentId: string | null
 }>
 
+export type FileUpload = Readonly<{ filename: string; mimeType: string; fileBytes: Uint8Array | ArrayBuffer }>
+
+/** `emailId` names the draft from now on. The ids of its server follow with a `DraftRewire`. */
+export type SavedDraft = Readonly<{ emailId: string; draftId: string | null }>
+
+/** A server has stored the draft. The two ids are equal when only `draftId` is new. */
+export type DraftRewire = Readonly<{
+  accountId: string
+  oldId: string
+  newId: string
+  draftId: string
+  /** Only when the save has carried a list of files. */
+  attachments?: readonly ReconciledAttachment[]
+  /** Absent when the draft was stored on its way to being sent. */
+  savedAttachments?: readonly SavedAttachment[]
+}>
+
+/** The last save of a draft, for as long as no server has confirmed it. */
+export type PendingDraftPayload = Pick<
+  ComposeEmailData,
+  'to' | 'subject' | 'body' | 'contentType' | 'references' | 'accountEmail' | 'attachments'
+> &
+  Readonly<{
+    cc: readonly string[]
+    bcc: readonly string[]
+    replyToMessageId: string | null
+    threadId: string | null
+    conversationId: string | null
+    groupId: string | null
+    inReplyTo: string | null
+    originalMessageId: string | null
+  }>
+
+export type PendingDraft<Payload = PendingDraftPayload> = Readonly<{
+  emailId: string
+  accountId: string
+  payload: Payload
+  /** ISO text; null while a save may still be on its way. */
+  failedAt: string | null
+  /** When the first of these unsaved versions was written. */
+  createdAt: string
+}>
+
+/** The message waits in the queue, so it has no `messageId` yet. */
+export type QueuedSend = Readonly<{
+  messageId: ''
+  platform: string
+  queued: true
+  opId: string
+  /** Until then the send can be taken back, in epoch milliseconds. Absent when it leaves at once. */
+  undoUntil?: number
+}>
+
 /** A recipient that the server could not turn into an address. */
 export type UnresolvedRecipient = Readonly<{
   /** As the user typed it. */

@@ -17,6 +17,12 @@ export type EmailAttachment = Readonly<{
   /** Where the file lies in the user's cloud drive. Outlives `storageUrl`, so an old draft can still be sent. */
   orvistoFileId?: string | null
   orvistoPath?: string | null
+  /** In a draft, for a file of another message: the only way to its bytes until a server holds a copy. */
+  originMessageId?: string | null
+  originAttachmentId?: string | null
+  originGroupId?: string | null
+  originGroupConversationId?: string | null
+  originGroupPostId?: string | null
 }>
 
 export type AttendeeStatus = 'NEEDS-ACTION' | 'ACCEPTED' | 'DECLINED' | 'TENTATIVE' | 'DELEGATED'

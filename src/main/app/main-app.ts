@@ -54,7 +54,7 @@ export class MainApp {
       ...telemetry.services,
       ...links.services,
     })
-    core.appWindows.startRuntime({ calls, schemes: mail.schemes })
+    core.appWindows.startRuntime({ calls, schemes: mail.schemes }, mail.drainDraftWrites)
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }

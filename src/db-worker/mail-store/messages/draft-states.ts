@@ -4,19 +4,23 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { IS_DRAFT_AT_WORK } from '../core/query-conditions.ts'
 import type { StoreContext } from '../core/store-context.ts'
+import { _hasPendingDraft, hasWaitingSave } from './pending-drafts.ts'
 
 type DraftState = NonNullable<EmailRow['draftState']>
 
 export type DraftGuard = Readonly<{
   /** For a write of what the server has answered: it leaves a draft alone that the user may be writing. */
   sparesDraftAtWork?: boolean
+  /** For a write of the answer to a save: it leaves a draft alone that has been saved again since. */
+  sparesNewerSave?: boolean
 }>
 
 export const _isDraftAtWork = (store: StoreContext, emailId: string): boolean =>
   store.get(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`, emailId || null) !== undefined
 
 export const isSparedDraft = (store: StoreContext, emailId: string, guard: DraftGuard | undefined): boolean =>
-  guard?.sparesDraftAtWork === true && _isDraftAtWork(store, emailId)
+  (guard?.sparesDraftAtWork === true && _isDraftAtWork(store, emailId)) ||
+  (guard?.sparesNewerSave === true && (_hasPendingDraft(store, emailId) || hasWaitingSave(store, emailId)))
 
 export const draftStates = (store: StoreContext) => {
   const clear = (emailId: string, state: DraftState): boolean =>
@@ -44,6 +48,13 @@ export const draftStates = (store: StoreContext) => {
 
     /** False when it was not being sent. */
     clearEmailSending: (emailId: string): boolean => clear(emailId, 'sending'),
+
+    /** False when it was not being sent: of two who report its end, only the first counts. */
+    failEmailSending: (emailId: string): boolean =>
+      store.run(
+        `UPDATE emails SET draft_state = 'send_failed' WHERE id = ? AND draft_state = 'sending'`,
+        emailId || null,
+      ) > 0,
 
     clearEmailSendFailed: (emailId: string): boolean => clear(emailId, 'send_failed'),
 

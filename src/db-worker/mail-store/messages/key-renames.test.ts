@@ -25,7 +25,7 @@ test.each(['before', 'after'])('a draft made offline takes its server id, %s the
   put('temporary', { isDraft: true, unread: true, subject: 'lamp', textBody: 'Oil' })
   opened.mail.setPendingDraft('temporary', IMAP, { subject: 'lamp' })
   opened.mail.setPendingDraft('served', IMAP, { subject: 'left over' })
-  wait('draft-upsert', {}, { account_id: IMAP, email_id: 'temporary' })
+  wait('draft-upsert', {}, { account_id: IMAP, email_id: 'temporary', status: 'running' })
   opened.store.connection.exec(`UPDATE emails SET draft_state = 'sending', sending_since = 'now'`)
   if (order === 'after') put('served', { isDraft: true, subject: 'lamp', textBody: 'Oil' })
   expect(opened.mail.countDraftsInFolder(IMAP, 'Drafts')).toBe(order === 'after' ? 1 : 0)

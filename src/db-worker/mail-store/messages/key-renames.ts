@@ -8,6 +8,7 @@ import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
 import { _writeFolderMembership } from '../folders/folder-membership.ts'
 import { reindexEmail } from '../search/full-text-index.ts'
+import { hasWaitingSave } from './pending-drafts.ts'
 import { storedEmailRow } from './row-write.ts'
 
 /** A message on its way whose sent copy has arrived. */
@@ -52,7 +53,9 @@ export const keyRenames = (store: StoreContext) => ({
             id: newId,
           })
         }
-        store.run('DELETE FROM draft_pending WHERE email_id IN (?, ?)', oldId, newId)
+        // A save that has overtaken this one is not confirmed yet.
+        if (!hasWaitingSave(store, newId))
+          store.run('DELETE FROM draft_pending WHERE email_id IN (?, ?)', oldId, newId)
         return isThere
       })
     if (!oldId || oldId === newId) return confirm(() => true)

@@ -1,19 +1,10 @@
 // What the user has written and the server has not confirmed. While a draft has an entry here, nothing that comes from the
 // server may change it.
 
+import type { PendingDraft } from '#shared/types/compose.ts'
 import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedValue } from '../core/stored-json.ts'
-
-export type PendingDraft = Readonly<{
-  emailId: string
-  accountId: string
-  payload: unknown
-  /** ISO text; null while a save may still be on its way. */
-  failedAt: string | null
-  /** When the first of these unsaved versions was written. */
-  createdAt: string
-}>
 
 type PendingRow = Readonly<{
   email_id: string
@@ -24,7 +15,7 @@ type PendingRow = Readonly<{
 }>
 
 /** Nothing for a payload that cannot be read. The row stays. */
-const draftsOf = (rows: readonly PendingRow[]): readonly PendingDraft[] =>
+const draftsOf = (rows: readonly PendingRow[]): readonly PendingDraft<unknown>[] =>
   rows.flatMap(row => {
     const payload = storedValue(row.payload_json)
     if (payload === undefined) return []
@@ -58,13 +49,13 @@ export const pendingDrafts = (store: StoreContext) => ({
     )
   },
 
-  getPendingDraft(emailId: string): PendingDraft | null {
+  getPendingDraft(emailId: string): PendingDraft<unknown> | null {
     const rows = store.all<PendingRow>('SELECT * FROM draft_pending WHERE email_id = ?', emailId || null)
     return draftsOf(rows)[0] ?? null
   },
 
   /** Oldest first, as is the next. */
-  listPendingDrafts(accountId: string): readonly PendingDraft[] {
+  listPendingDrafts(accountId: string): readonly PendingDraft<unknown>[] {
     return draftsOf(
       store.all<PendingRow>(
         'SELECT * FROM draft_pending WHERE account_id = ? ORDER BY created_at, rowid',
@@ -73,7 +64,7 @@ export const pendingDrafts = (store: StoreContext) => ({
     )
   },
 
-  listFailedDrafts(accountId: string): readonly PendingDraft[] {
+  listFailedDrafts(accountId: string): readonly PendingDraft<unknown>[] {
     return draftsOf(
       store.all<PendingRow>(
         `SELECT * FROM draft_pending WHERE account_id = ? AND failed_at IS NOT NULL ORDER BY created_at, rowid`,
@@ -108,3 +99,10 @@ export const pendingDrafts = (store: StoreContext) => ({
 
 export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
   store.get('SELECT 1 FROM draft_pending WHERE email_id = ?', emailId || null) !== undefined
+
+/** Unlike `hasQueuedDraftUpsert`, without the save that is on its way. */
+export const hasWaitingSave = (store: StoreContext, emailId: string): boolean =>
+  store.get(
+    `SELECT 1 FROM op_queue WHERE email_id = ? AND op_type = 'draft-upsert' AND status = 'queued'`,
+    emailId || null,
+  ) !== undefined

@@ -1,4 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
+import { drainDraftWrites } from '#main/mail/mailbox/drafts/draft-chains.ts'
 import { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
@@ -72,6 +73,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
       emailApi,
       getAccountPlatform: accountId => mailService.getAccountPlatform(accountId),
     }),
+    drainDraftWrites: (timeoutMs: number) => drainDraftWrites(mailService.context, timeoutMs),
     gauges: () => readGauges(mailService),
     open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],
     signOut: [{ name: 'mailbox', run: signOut }],

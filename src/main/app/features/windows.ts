@@ -1,6 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { initMainI18n } from '#main/foundation/translations.ts'
-import { flushDraftsForQuit } from '../lifecycle/quit.ts'
 import type { Core } from './core.ts'
 
 const log = getLogger('main')
@@ -17,7 +16,7 @@ export const createWindows = ({ appWindows, config, lifecycle }: Core) => {
     services: { windows, syncWindowBackground: () => appWindows.syncBackground() },
     start: [{ name: 'translations', run: () => initMainI18n(config.getLocale(), log) }],
     quit: [
-      { name: 'drafts', run: () => flushDraftsForQuit(windows, 'before_quit') },
+      { name: 'drafts', run: () => appWindows.flushDrafts() },
       { name: 'windows', run: () => appWindows.closeAll() },
     ],
     /** The windows disappear early in the quit; the wait for the browser comes after the services have ended. */

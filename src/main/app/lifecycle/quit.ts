@@ -1,6 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
-import { type FlushResult, quitDraftFlush } from '#main/foundation/quit-draft-flush.ts'
+import {
+  type FlushCollaborators,
+  type FlushResult,
+  quitDraftFlush,
+} from '#main/foundation/quit-draft-flush.ts'
 import type { TrackingService } from '#main/foundation/tracking/service.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { finishInTurn, type Step } from './steps.ts'
@@ -10,13 +14,13 @@ const log = getLogger('main')
 /** Has every window store what is being typed. Never rejects, and takes three and a half seconds at most. */
 export const flushDraftsForQuit = (
   windows: () => readonly PlatformWindow[],
+  drainMain: FlushCollaborators['drainMain'],
   reason: string,
 ): Promise<FlushResult> =>
   quitDraftFlush.flush(
     {
       getTargets: () => windows().map(({ id, push }) => ({ id, send: push })),
-      // This process holds none back.
-      drainMain: async () => ({ pending: 0, timedOut: false }),
+      drainMain,
       log,
     },
     reason,

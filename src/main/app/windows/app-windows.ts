@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { getLogger } from '#main/foundation/logger.ts'
+import type { FlushCollaborators, FlushResult } from '#main/foundation/quit-draft-flush.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
@@ -37,6 +38,7 @@ export class AppWindows {
   readonly events = new EventEmitter<WindowEvents>()
   readonly #needs: WindowNeeds
   readonly #opening = Promise.withResolvers<WindowRuntime>()
+  readonly #draftDrain = Promise.withResolvers<FlushCollaborators['drainMain']>()
   #runtime: WindowRuntime | undefined
   #main: PlatformWindow | undefined
   #mainOpening: Promise<void> | undefined
@@ -47,8 +49,9 @@ export class AppWindows {
   }
 
   /** Apart from the constructor, because the services that answer the pages need the windows themselves. */
-  startRuntime(pageServices: PageServices): void {
+  startRuntime(pageServices: PageServices, drainDraftWrites: FlushCollaborators['drainMain']): void {
     const { lifecycle, config } = this.#needs
+    this.#draftDrain.resolve(drainDraftWrites)
     this.#opening.resolve(openRuntime({ ...pageServices, lifecycle, locale: config.getLocale() }))
     void this.#opening.promise.then(runtime => {
       this.#runtime = runtime
@@ -100,6 +103,10 @@ export class AppWindows {
     await syncWindowBackground(this.all(), { config, displays })
   }
 
+  /** Before the quit, and before the main window closes. Never rejects. */
+  async flushDrafts(): Promise<FlushResult> {
+    return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, 'before_quit')
+  }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {
     this.#isEnding = true
@@ -124,7 +131,7 @@ export class AppWindows {
       pageBegins: mainPageGone,
       onFirstShow: shown => this.events.emit('mainFirstShown', shown),
       isEnding: () => this.#isEnding,
-      flushDrafts: () => flushDraftsForQuit(() => this.all(), 'before_quit'),
+      flushDrafts: () => this.flushDrafts(),
     })
     window.on('crashed', mainPageGone)
     window.on('closed', () => {

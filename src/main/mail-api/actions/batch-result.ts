@@ -8,17 +8,8 @@ import {
   wireBoolean,
   wireList,
 } from '#shared/read-fields.ts'
+import type { BatchFailure } from '#shared/types/mail-changes.ts'
 import { parseWriteTiming, type WriteTiming } from './write-timing.ts'
-
-export type BatchFailure = Readonly<{
-  emailId: string
-  errorCode?: string | undefined
-  /** Whether the same request can succeed later. */
-  retryable?: boolean | undefined
-  recommendedClientAction?: string | undefined
-  retryAfterSeconds?: number | undefined
-  message?: string | undefined
-}>
 
 export type MovedMessage = Readonly<{
   /** The new id. Absent when the mail server did not tell it. */

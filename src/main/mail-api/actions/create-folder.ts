@@ -2,6 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { Folder } from '#shared/types/account.ts'
+import type { NewFolder } from '#shared/types/mail-changes.ts'
 import { imapAccountPath } from '../accounts/paths.ts'
 import type { NativeImap } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
@@ -11,12 +12,6 @@ import { parseFolder } from '../wire/account.ts'
 import { _parseImapFolder } from '../wire/imap-folder.ts'
 
 /** Without a parent it lies at the root of the mailbox. */
-type NewFolder = Readonly<{
-  accountId: string
-  folderName: string
-  parentFolderId?: string | null | undefined
-}>
-
 const IMAP_FOLDER_TIMEOUT_MS = 30_000
 
 const log = getLogger('main')

@@ -5,7 +5,7 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
-import type { Account } from '#shared/types/account.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
   CalendarStorageProxy,
@@ -29,6 +29,7 @@ import type { ReconcileService } from '../sync/repair/reconcile-service.ts'
 import type { ViewportReconciler } from '../sync/repair/viewport-reconciler.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
+import type { DraftStep } from './drafts/draft-chains.ts'
 import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
 import { createUnreadState, type UnreadState } from './unread/unread-state.ts'
 
@@ -43,6 +44,10 @@ export type MailboxSurroundings = Readonly<{
   bootProbe: NetworkProbe
   onBootTransportStall: (stallMs: number) => void
   isSendByDraftRevisionEnabled: () => boolean
+  /** Tells the user that a message has bounced. `folderId` is the Drafts folder, where it lies again. */
+  notifySendFailed?: (
+    notice: Readonly<Record<'subject' | 'emailId' | 'accountId' | 'folderId', string>>,
+  ) => void
   /** Puts the service's tag in front of each line. */
   log: Log
   now: () => number
@@ -55,6 +60,8 @@ export type MailboxSurroundings = Readonly<{
 
 /** A count that is under way, and the one that all later callers share. */
 type CountRun = { readonly inFlight: Promise<number | null>; followUp?: Promise<number | null> }
+
+export type CreatedFolder = Readonly<{ folder: Folder; parentFolderId: string | null; createdAt: number }>
 
 /** Built by each opening. All are null while no mailbox is open, and some while one opens or closes. */
 type Collaborators = {
@@ -89,12 +96,17 @@ export const createSessionState = () => ({
   disconnectRecheckPending: false,
   /** Account and folder pairs that were reported as foreign. */
   foreignFolderPairsSeen: new Set<string>(),
+  /** By account: made on this device, and in no list of the server yet. */
+  recentlyCreatedFolders: new Map<string, CreatedFolder[]>(),
 
   /** As the server has last answered. */
   unifiedCategoriesEnabled: false,
 
   /** By kind of count and account. */
   countRuns: new Map<string, CountRun>(),
+
+  /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
+  draftSteps: new Set<DraftStep>(),
 
   /** -1 until it is measured. */
   dbSizeBytesCached: -1,
@@ -129,6 +141,9 @@ export type MailboxContext = MailboxSurroundings &
     lastStreamCoveredSweepAt: number
     /** The accounts that the current sweep leaves to the stream. */
     tickHeldAccountIds: ReadonlySet<string>
+
+    /** Cancelled sends that are drafts again. The server answers a repeated cancel like the first. */
+    readonly retreatedScheduledActionIds: Set<string>
 
     dbSizeRefreshInFlight: boolean
   }
@@ -174,6 +189,7 @@ export const createMailboxContext = (
     lastLongPollHealthy: false,
     lastStreamCoveredSweepAt: 0,
     tickHeldAccountIds: new Set(),
+    retreatedScheduledActionIds: new Set(),
     dbSizeRefreshInFlight: false,
   }
 }

@@ -5,6 +5,7 @@ import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type {
   ActiveFolderRead,
   NetworkState,
@@ -16,7 +17,6 @@ import type {
 } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
-import type { RemovalReceipt } from './actions/action-steps.ts'
 import * as batches from './actions/batch-actions.ts'
 import * as folderReads from './actions/folder-read.ts'
 import * as messages from './actions/message-actions.ts'
@@ -36,6 +36,7 @@ import {
   type QueuedDraft,
   queueDraftUpsert,
   resolveEmailId,
+  storeDraftSaveNow,
 } from './sending/draft-saves.ts'
 import { recoverSendAsFailure } from './sending/failed-send.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
@@ -218,8 +219,12 @@ export class OpsService {
     return onOpSettled(this.#context, listener)
   }
 
-  queueDraftUpsert(data: ComposeEmailData): Promise<QueuedDraft> {
-    return queueDraftUpsert(this.#context, data)
+  queueDraftUpsert(data: ComposeEmailData, isOvertaken?: () => boolean): Promise<QueuedDraft> {
+    return queueDraftUpsert(this.#context, data, isOvertaken)
+  }
+
+  storeDraftSaveNow(data: ComposeEmailData): Promise<void> {
+    return storeDraftSaveNow(this.#context, data)
   }
 
   deleteDraft(

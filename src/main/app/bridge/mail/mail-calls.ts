@@ -32,6 +32,24 @@ export const answerMail = <Result>(
     }
   })
 
+/** The same for work without a result. */
+export const confirmMail = (
+  mailService: MailService,
+  operation: string,
+  work: () => Promise<void>,
+  details?: string,
+) => answerMail(mailService, operation, () => work().then(() => true as const), details)
+
+export const requireBoolean = (value: unknown): boolean => {
+  if (typeof value !== 'boolean') throw new Error('invalid_args')
+  return value
+}
+
+export const requireList = <Item>(value: readonly Item[] | undefined): readonly Item[] => {
+  if (!Array.isArray(value)) throw new Error('invalid_args')
+  return value
+}
+
 /** For an argument that must be text and not empty. */
 export const requireText = (value: unknown): string => {
   if (typeof value !== 'string' || value === '') throw new Error('invalid_args')

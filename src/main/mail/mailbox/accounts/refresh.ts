@@ -2,6 +2,7 @@
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
+import { _reviveRecentlyCreatedFolders } from '../changes/folder-creation.ts'
 import { listTopLevelFolders } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -110,7 +111,8 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
 
     const merged = sortAccountsByOrder(mergeWithRegistry(mailbox, listed, reason), order)
     recordProviderOutages(mailbox, listed)
-    registerAccounts(mailbox, _carryForwardFolders(log, mailbox.accounts, merged))
+    const withFolders = _carryForwardFolders(log, mailbox.accounts, merged)
+    registerAccounts(mailbox, _reviveRecentlyCreatedFolders(mailbox, withFolders))
     retireRemovalRecord(mailbox, listed)
     const accounts = announceAccounts(mailbox)
     mailbox.lastAccountsRefreshAt = mailbox.now()

@@ -3,14 +3,12 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'
 import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
+import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
-
-/** The operations that an undo can name. */
-export type RemovalReceipt = Readonly<{ opIds: readonly string[] }>
 
 /** What the usage event of an action says beyond what its rows tell. */
 export type ActionDetails = Pick<TrackedAction, 'source' | 'toFolder' | 'value'>

@@ -1,6 +1,7 @@
 // Changes of a selection, which may span accounts. Each message gets a row of its own, and the worker joins them into
 // batches again. Probes, log lines and usage events come once for each account, never for each message.
 
+import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult, OpType } from '#shared/types/op-queue.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _assertStarted } from '../queue-access.ts'
@@ -11,7 +12,6 @@ import {
   type ActionDetails,
   beginAction,
   deleteOpType,
-  type RemovalReceipt,
   receiptOf,
   refreshAndWake,
   removalHold,

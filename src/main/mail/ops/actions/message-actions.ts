@@ -1,6 +1,7 @@
 // Changes of one message. None of them asks a server: the row in the queue shows the change until its worker has sent it.
 
 import { messageOf } from '#shared/outside-values.ts'
+import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { hasStableMoveIds } from '../op-families.ts'
 import type { OpsContext } from '../ops-context.ts'
@@ -12,7 +13,6 @@ import {
   beginAction,
   deleteOpType,
   enqueueAndReport,
-  type RemovalReceipt,
   receiptOf,
   refreshAndWake,
   removalHold,

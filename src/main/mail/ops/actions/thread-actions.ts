@@ -2,6 +2,7 @@
 
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { OpApply } from '#shared/types/op-queue.ts'
 import { hasStableMoveIds, removalReversible } from '../op-families.ts'
 import type { OpsContext } from '../ops-context.ts'
@@ -9,7 +10,6 @@ import {
   type AccountAction,
   beginAction,
   enqueueAndReport,
-  type RemovalReceipt,
   receiptOf,
   refreshAndWake,
   removalHold,

@@ -1,11 +1,12 @@
 // One call of the mail API for a run of changes that share their batch key.
 
 import type { BatchItem } from '#main/mail-api/actions/batch-actions.ts'
-import type { BatchActionResult, BatchFailure as FailedItem } from '#main/mail-api/actions/batch-result.ts'
+import type { BatchActionResult } from '#main/mail-api/actions/batch-result.ts'
 import type { WriteTiming } from '#main/mail-api/actions/write-timing.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { secondsAsMs } from '#main/mail-api/mail-api-error.ts'
 import { filledText } from '#shared/read-fields.ts'
+import type { BatchFailure as FailedItem } from '#shared/types/mail-changes.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../op-payload.ts'
 import { classifyError, isRetryableProviderError, mapReasonToErrorClass } from './classify-error.ts'

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { DraftSaveInput, EnqueueResult, QueuedOp } from '#shared/types/op-queue.ts'
+import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _emitReductionMergedIfNeeded, _logEnqueueResult } from '../actions/action-log.ts'
 import { parsePayload } from '../op-payload.ts'
@@ -17,19 +18,31 @@ export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
 export const resolveEmailId = ({ run }: OpsContext, emailId: string): string =>
   run?.emailIdAliases.resolve(emailId) ?? emailId
 
-export const queueDraftUpsert = async (context: OpsContext, data: ComposeEmailData): Promise<QueuedDraft> => {
+/** Writes nothing when, by its turn, `isOvertaken` says that newer text has been stored. */
+export const queueDraftUpsert = async (
+  context: OpsContext,
+  data: ComposeEmailData,
+  isOvertaken?: () => boolean,
+): Promise<QueuedDraft> => {
   const run = _assertStarted(context)
   const lease = captureLease(run, data.accountId)
   const givenId = data.emailId || randomUUID()
   return run.draftTurns.take(givenId, async emailId => {
-    assertLease(lease)
     if (emailId !== givenId) context.log.debug(`queueDraftUpsert alias hit stale:${givenId} real:${emailId}`)
     const save = draftSaveOf(data, emailId)
-    await writeLocalDraft(context, run, save)
-    assertLease(lease)
-    announceSave(context, run, save, await run.opQueueStorage.enqueueDraftSave(save))
+    if (!isOvertaken?.()) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
   })
+}
+
+/** Does not wait for an upload of the draft, and that upload is not tried again. Also takes the text of a send. */
+export const storeDraftSaveNow = async (
+  context: OpsContext,
+  { clientSendId, draftRevision, scheduledTime, ...data }: ComposeEmailData,
+): Promise<void> => {
+  const run = _assertStarted(context)
+  const save = draftSaveOf(data, resolveEmailId(context, data.emailId || randomUUID()))
+  await storeSave(context, run, captureLease(run, data.accountId), save)
 }
 
 /** A save that came after a send or a discard would bring the draft back. Answers how many there were. */
@@ -110,6 +123,13 @@ const draftSaveOf = (data: ComposeEmailData, emailId: string) =>
     apply: { composeData: { ...data, emailId } },
     provisional: !data.emailId || (!data.draftId && isClientTempEmailId(emailId)),
   }) as const
+
+const storeSave = async (context: OpsContext, run: OpsRun, lease: AccountLease, save: DraftSaveInput) => {
+  assertLease(lease)
+  await writeLocalDraft(context, run, save)
+  assertLease(lease)
+  announceSave(context, run, save, await run.opQueueStorage.enqueueDraftSave(save))
+}
 
 /** Never fails: the row in the queue keeps the text. */
 const writeLocalDraft = ({ log }: OpsContext, { cache }: OpsRun, save: DraftSaveInput): Promise<void> => {

@@ -60,7 +60,7 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
     const textBody =
       record.textBody || record.text_body || (typeof record.body === 'string' ? record.body : null)
     await storage.updateEmailBody(emailId, { htmlBody, textBody }, guard)
-    if (guard?.sparesDraftAtWork) bodies.delete(emailId)
+    if (guard?.sparesDraftAtWork || guard?.sparesNewerSave) bodies.delete(emailId)
     else bodies.set(emailId, { htmlBody, textBody })
   },
 

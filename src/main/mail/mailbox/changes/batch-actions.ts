@@ -1,0 +1,129 @@
+// Changes of a selection, through the queue.
+
+import type { BatchOutcome, RemovalOutcome } from '#shared/types/mail-changes.ts'
+import type { MarkReadBatchInput, QueuedMove } from '../../ops/actions/batch-actions.ts'
+import type { OpSettledEvent } from '../../ops/ops-context.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _requireOps } from '../require-ops.ts'
+
+type Item = Readonly<{
+  emailId: string
+  accountId: string
+  accountEmail: string
+  /** The folder that the message leaves. */
+  folderId: string
+  /** Of that folder. A deletion from the trash is for good. */
+  folderWellKnownName?: string | undefined
+}>
+
+type Batch = Readonly<{ items: readonly Item[]; source?: string | undefined }>
+type MoveBatch = Batch & Readonly<{ targetFolderId: string }>
+
+type Verdict = 'moved' | 'rejected' | 'auth'
+
+export type AwaitedMoves = Readonly<{
+  moved: string[]
+  /** "unsupported" is a post of a group mailbox. */
+  failed: Readonly<{ emailId: string; reason: 'unsupported' | 'rejected' | 'auth' }>[]
+  /** The queue goes on with these. */
+  pending: string[]
+}>
+
+const MOVE_OUTCOME_TIMEOUT_MS = 30_000
+
+/** A change that is tried again has none yet. */
+const VERDICTS: Partial<Record<OpSettledEvent['result'], Verdict>> = {
+  ok: 'moved',
+  gone: 'moved',
+  reject: 'rejected',
+  auth: 'auth',
+}
+
+export const archiveBatchViaOps = async (mailbox: MailboxContext, batch: Batch): Promise<RemovalOutcome> => {
+  const { opIds } = await _requireOps(mailbox).archiveBatch(toQueueInput(batch))
+  return { ...acceptAll(batch), opIds }
+}
+
+export const deleteBatchViaOps = async (mailbox: MailboxContext, batch: Batch): Promise<RemovalOutcome> => {
+  const { opIds } = await _requireOps(mailbox).deleteBatch(toQueueInput(batch))
+  return { ...acceptAll(batch), opIds }
+}
+
+export const moveToFolderBatchViaOps = async (
+  mailbox: MailboxContext,
+  batch: MoveBatch,
+): Promise<BatchOutcome> => {
+  await queueMoves(mailbox, batch)
+  return acceptAll(batch)
+}
+
+export const markReadBatchViaOps = async (
+  mailbox: MailboxContext,
+  batch: MarkReadBatchInput,
+): Promise<void> => _requireOps(mailbox).markReadBatch(batch)
+
+/** Answers when the servers have, or when the time is up. */
+export const moveToFolderBatchAwaitOutcome = async (
+  mailbox: MailboxContext,
+  { timeoutMs = MOVE_OUTCOME_TIMEOUT_MS, ...batch }: MoveBatch & Readonly<{ timeoutMs?: number | undefined }>,
+): Promise<AwaitedMoves> => {
+  const verdicts = new Map<string, Verdict>()
+  const awaitedOpIds = new Set<string>()
+  const { promise: allSettled, resolve: stopWaiting } = Promise.withResolvers<void>()
+  // Before the first move is queued: it can be settled while the later ones are still being written.
+  const unsubscribe = _requireOps(mailbox).onOpSettled(({ opId, opType, result }) => {
+    const verdict = VERDICTS[result]
+    if (opType !== 'move' || !verdict) return
+    verdicts.set(opId, verdict)
+    if (awaitedOpIds.delete(opId) && awaitedOpIds.size === 0) stopWaiting()
+  })
+  try {
+    const moves = await queueMoves(mailbox, batch)
+    for (const { opId, cancelOut } of moves) if (!cancelOut && !verdicts.has(opId)) awaitedOpIds.add(opId)
+    if (awaitedOpIds.size > 0) {
+      const timer = setTimeout(stopWaiting, timeoutMs).unref()
+      await allSettled
+      clearTimeout(timer)
+    }
+    const outcome = sortByVerdict(batch.items, moves, verdicts)
+    mailbox.log.info(
+      `moveBatchAwaitOutcome target:${batch.targetFolderId} count:${batch.items.length} moved:${outcome.moved.length} failed:${outcome.failed.length} pending:${outcome.pending.length}`,
+    )
+    return outcome
+  } finally {
+    unsubscribe()
+  }
+}
+
+const queueMoves = (mailbox: MailboxContext, batch: MoveBatch): Promise<readonly QueuedMove[]> =>
+  _requireOps(mailbox).moveBatch({ ...toQueueInput(batch), targetFolderId: batch.targetFolderId })
+
+const toQueueInput = ({ items, source }: Batch) => ({
+  items: items.map(({ folderId, ...message }) => ({ ...message, sourceFolder: folderId })),
+  source,
+})
+
+/** What goes wrong from here on, the queue reports. */
+const acceptAll = ({ items }: Batch): BatchOutcome => ({
+  success: items.map(item => item.emailId),
+  failed: [],
+})
+
+const sortByVerdict = (
+  items: readonly Item[],
+  moves: readonly QueuedMove[],
+  verdicts: ReadonlyMap<string, Verdict>,
+): AwaitedMoves => {
+  const keyOf = ({ accountId, emailId }: Item | QueuedMove) => `${accountId}\0${emailId}`
+  const movesByKey = new Map(moves.map(move => [keyOf(move), move]))
+  const outcome: AwaitedMoves = { moved: [], failed: [], pending: [] }
+  for (const item of items) {
+    const { emailId } = item
+    const move = movesByKey.get(keyOf(item))
+    const verdict = move ? (move.cancelOut ? 'moved' : verdicts.get(move.opId)) : 'unsupported'
+    if (verdict === 'moved') outcome.moved.push(emailId)
+    else if (verdict) outcome.failed.push({ emailId, reason: verdict })
+    else outcome.pending.push(emailId)
+  }
+  return outcome
+}

@@ -1,0 +1,82 @@
+// A new folder shows at once, and stays through account lists that the server has made without it. It does not go
+// through the queue: its callers need the id that the server gives it.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { findFolderById, insertFolderIntoTree } from '#shared/mail/folder-tree.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import type { NewFolder } from '#shared/types/mail-changes.ts'
+import { listKnownAccounts } from '../accounts/lookups.ts'
+import { registerAccounts } from '../accounts/registry.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { CreatedFolder, MailboxContext } from '../mailbox-context.ts'
+
+const _CREATED_FOLDER_REVIVE_MS = 10 * 60_000
+
+export const createFolder = async (
+  mailbox: MailboxContext,
+  { accountId, folderName, parentFolderId = null }: NewFolder,
+): Promise<Folder> => {
+  const { api, log } = mailbox
+  const isSameSession = captureSessionLease(mailbox)
+  const folder = await api.createFolder({ accountId, folderName, parentFolderId })
+  if (!isSameSession()) return folder
+  const created = { folder, parentFolderId, createdAt: mailbox.now() }
+  mailbox.recentlyCreatedFolders.getOrInsert(accountId, []).push(created)
+
+  const subject = `account_id:${accountId} folder_id:${folder.id}`
+  const parent = `parent_id:${parentFolderId || '-'}`
+  const account = mailbox.accounts.get(accountId)
+  // An IMAP server also answers with a folder that was there before.
+  const grown = account && (findFolderById(account, folder.id) ? account : withFolder(account, created))
+  if (!grown) {
+    log.warn(
+      `createFolder ${account ? `parent_not_in_tree ${subject} ${parent}` : `no_cached_account ${subject}`}`,
+    )
+    return folder
+  }
+  registerAccounts(
+    mailbox,
+    listKnownAccounts(mailbox).map(known => (known.id === accountId ? grown : known)),
+  )
+  mailbox.sendToRenderers('mail', 'onAccountsUpdated', {
+    accounts: listKnownAccounts(mailbox),
+    createdFolderId: folder.id,
+    createdFolderAccountId: accountId,
+  })
+  log.info(`createFolder ok ${subject} ${parent}`)
+  return folder
+}
+
+/** Takes the accounts as the server has listed them. */
+export const _reviveRecentlyCreatedFolders = (
+  mailbox: MailboxContext,
+  accounts: readonly Account[],
+): readonly Account[] => accounts.map(account => reviveFolders(mailbox, account))
+
+const reviveFolders = ({ recentlyCreatedFolders, log, now }: MailboxContext, listed: Account): Account => {
+  const kept: CreatedFolder[] = []
+  let account = listed
+  let revivedCount = 0
+  for (const created of recentlyCreatedFolders.get(listed.id) ?? []) {
+    if (findFolderById(listed, created.folder.id)) continue
+    if (now() - created.createdAt > _CREATED_FOLDER_REVIVE_MS) {
+      log.info(`createFolder revive expired account_id:${listed.id} folder_id:${created.folder.id}`)
+      continue
+    }
+    kept.push(created)
+    const grown = findFolderById(account, created.folder.id) ? null : withFolder(account, created)
+    if (grown) revivedCount++
+    account = grown ?? account
+  }
+  if (kept.length > 0) recentlyCreatedFolders.set(listed.id, kept)
+  else recentlyCreatedFolders.delete(listed.id)
+  if (revivedCount > 0) log.info(`createFolder revived account_id:${listed.id} count:${revivedCount}`)
+  return account
+}
+
+/** Null when the account lacks the parent. */
+const withFolder = (account: Account, { folder, parentFolderId }: CreatedFolder): Account | null => {
+  const rootList = isImapAccountId(account.id) ? 'more' : 'primary'
+  const folders = insertFolderIntoTree(account.folders, parentFolderId, folder, rootList)
+  return folders && { ...account, folders }
+}

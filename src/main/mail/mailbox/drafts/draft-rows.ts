@@ -1,0 +1,189 @@
+// The cached row of a draft that this device writes, ahead of its server.
+
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
+import { identityDisplayName } from '#shared/mail/identities.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { cutText } from '#shared/text/cut.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { getAccountEmail, getAccountPlatform, listKnownAccounts } from '../accounts/lookups.ts'
+import { _resolveDraftsFolderId } from '../folder-lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitAccountEmails } from '../window-events.ts'
+import { _composeRefsToCacheAttachments } from './draft-attachments.ts'
+
+type DraftIds = Readonly<{ emailId: string; draftId: string | null }>
+
+const SNIPPET_LENGTH = 200
+
+/** Never fails: the row in the queue keeps the text. */
+export const _writeLocalDraftRowToCache = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  emailId: string,
+  draftId: string | null,
+): Promise<void> => {
+  const { cache, log } = mailbox
+  const { accountId } = data
+  if (!cache) return
+  const lease = captureAccountCacheLease(mailbox, accountId)
+  try {
+    assertLease(lease)
+    // Null is a first save. After a failed read nobody knows.
+    const cached = await cache.getEmail(emailId).catch(() => undefined)
+    const row = _buildLocalDraftRow(mailbox, data, { emailId, draftId }, cached)
+    assertLease(lease)
+    await cache.setEmail(row, { bypassPendingGuard: true, extrasMode: 'overwrite' })
+    assertLease(lease)
+    if (cached === null) _bumpFolderTotalInCache(mailbox, accountId, 'drafts', 1)
+    mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
+    emitDraftsFolder(mailbox, accountId)
+  } catch (error) {
+    log.warn(`draft row cache write failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+}
+
+/** A save without a list of files keeps those of the `cached` row. */
+export const _buildLocalDraftRow = (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  { emailId, draftId }: DraftIds,
+  cached?: EmailRow | null,
+): EmailRow => {
+  const { accountId, body = '', contentType } = data
+  const attachments = data.attachments
+    ? _composeRefsToCacheAttachments(data.attachments)
+    : cached?.attachments
+  const now = new Date().toISOString()
+  return {
+    id: emailId,
+    accountId,
+    accountEmail: data.accountEmail ?? null,
+    folderId: _resolveDraftsFolderId(mailbox, accountId),
+    threadId: data.threadId ?? null,
+    conversationId: data.conversationId ?? null,
+    groupId: data.groupId ?? null,
+    subject: data.subject ?? '',
+    snippet: snippetOfBody(body),
+    from: _localRowFromValue(mailbox.accounts.get(accountId), data),
+    to: data.to ?? [],
+    cc: data.cc ?? [],
+    bcc: data.bcc ?? [],
+    date: now,
+    unread: false,
+    isStarred: false,
+    isDraft: true,
+    hasAttachments: data.attachments ? data.attachments.length > 0 : (cached?.hasAttachments ?? false),
+    ...(attachments && { attachments }),
+    draftId: draftId || cached?.draftId || null,
+    replyToMessageId: data.replyToMessageId ?? null,
+    inReplyTo: data.inReplyTo ?? null,
+    ...(data.references && { references: data.references }),
+    platform: getAccountPlatform(mailbox, accountId),
+    hasFullBody: true,
+    htmlBody: contentType === 'html' ? body : null,
+    textBody: contentType === 'plain' ? body : null,
+    cachedAt: now,
+  }
+}
+
+export const snippetOfBody = (body: string): string =>
+  cutText(
+    body
+      .replace(/<[^>]+>/g, ' ')
+      .replace(/\s+/g, ' ')
+      .trim(),
+    SNIPPET_LENGTH,
+  )
+
+/** Carries the alias that the user has chosen: a reopened draft takes its sender from here. */
+export const _localRowFromValue = (
+  account: Account | null | undefined,
+  { fromAddress, accountEmail }: ComposeEmailData,
+): string | null => {
+  if (!account) return fromAddress || accountEmail || null
+  const address = fromAddress || account.email
+  const identity = account.sendAs?.find(entry =>
+    fromAddress ? sameEmail(entry.address, fromAddress) : entry.source === 'primary',
+  )
+  const name = identityDisplayName(identity, !fromAddress || identity?.source === 'primary', account)
+  return name ? `${name} <${address}>` : address
+}
+
+/** Nothing happens when a sync has removed it already. */
+export const removeCachedDraft = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<void> => {
+  const { cache } = mailbox
+  const lease = captureAccountCacheLease(mailbox, accountId)
+  if (!cache) return
+  assertLease(lease)
+  if (!(await cache.getEmail(emailId))) return
+  assertLease(lease)
+  await cache.removeDraft(emailId)
+  assertLease(lease)
+  _bumpFolderTotalInCache(mailbox, accountId, 'drafts', -1)
+  emitDraftsFolder(mailbox, accountId)
+}
+
+/** The next sync corrects any drift. */
+export const _bumpFolderTotalInCache = (
+  mailbox: MailboxContext,
+  accountId: string,
+  key: 'drafts' | 'sent',
+  delta: number,
+): void => {
+  const account = mailbox.accounts.get(accountId)
+  if (!account?.folders || delta === 0) return
+  const bump = (folders: readonly Folder[] = []) =>
+    folders.map(folder =>
+      FOLDER_MATCHERS[key](folder)
+        ? { ...folder, totalCount: Math.max(0, (folder.totalCount ?? 0) + delta) }
+        : folder,
+    )
+  const { primary, more } = account.folders
+  mailbox.accounts.set(accountId, { ...account, folders: { primary: bump(primary), more: bump(more) } })
+  const accounts = listKnownAccounts(mailbox)
+  mailbox.cache
+    ?.setAccountsMetaWithPersist(accounts)
+    .catch(error => mailbox.log.warn(`persisting the accounts failed reason:${messageOf(error)}`))
+  mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts })
+}
+
+/** A server rewrites the body of a draft at each save, and gives its pictures new content ids. Never fails. */
+export const _pullDraftDetailIntoCache = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<void> => {
+  const { api, cache, log } = mailbox
+  if (!cache) return
+  if (isClientTempEmailId(emailId))
+    return log.warn(`_pullDraftDetailIntoCache skipped temp id email_id:${emailId}`)
+  const accountEmail = getAccountEmail(mailbox, accountId)
+  if (accountEmail === null) return
+  const lease = captureAccountCacheLease(mailbox, accountId)
+  const guard = { sparesNewerSave: true }
+  try {
+    const detail = await api.readEmail({ emailId, accountEmail, accountId })
+    assertLease(lease)
+    await cache.setEmailBodyWithPersist(emailId, detail, guard)
+    if (!detail.isDraft || !detail.attachments) return
+    assertLease(lease)
+    await cache.setEmailAttachmentsWithPersist(emailId, detail.attachments, guard)
+  } catch (error) {
+    log.warn(
+      `_pullDraftDetailIntoCache failed email_id:${emailId} account_id:${accountId} reason:${messageOf(error)}`,
+    )
+  }
+}
+
+export const emitDraftsFolder = (mailbox: MailboxContext, accountId: string): void =>
+  _emitAccountEmails(mailbox, accountId, _resolveDraftsFolderId(mailbox, accountId))

@@ -1,0 +1,57 @@
+// The snapshot of a draft whose text no server has confirmed. While it exists, nothing from a server changes the draft.
+
+import type { ComposeEmailData, PendingDraftPayload } from '#shared/types/compose.ts'
+import { _resolveDraftsFolderId } from '../folder-lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { emitDraftsFolder } from './draft-rows.ts'
+
+export const _composeToPendingPayload = (data: ComposeEmailData): PendingDraftPayload => ({
+  to: data.to ?? [],
+  cc: data.cc ?? [],
+  bcc: data.bcc ?? [],
+  subject: data.subject ?? '',
+  body: data.body ?? '',
+  contentType: data.contentType,
+  replyToMessageId: data.replyToMessageId ?? null,
+  threadId: data.threadId ?? null,
+  conversationId: data.conversationId ?? null,
+  groupId: data.groupId ?? null,
+  inReplyTo: data.inReplyTo ?? null,
+  references: data.references,
+  originalMessageId: data.originalMessageId ?? null,
+  accountEmail: data.accountEmail,
+  attachments: data.attachments,
+})
+
+export const getPendingDraft = async ({ cache }: MailboxContext, emailId: string) => {
+  const draft = await cache?.getPendingDraft(emailId)
+  return draft ? { ...draft, payload: draft.payload as PendingDraftPayload } : null
+}
+
+export const clearPendingDraft = async ({ cache }: MailboxContext, emailId: string): Promise<void> =>
+  cache?.clearPendingDraft(emailId)
+
+export const listFailedDraftIds = async (
+  { cache }: MailboxContext,
+  accountId: string,
+): Promise<readonly string[]> => (await cache?.listFailedDrafts(accountId))?.map(draft => draft.emailId) ?? []
+
+/** No upload outlasts a restart. Must end before the first save is accepted, which it would mark as well. */
+export const promotePendingDraftsOnStartup = async (mailbox: MailboxContext): Promise<number> => {
+  const count = (await mailbox.cache?.promoteAllPendingToFailed(new Date().toISOString())) ?? 0
+  if (count === 0) return 0
+  mailbox.log.info(`Promoted orphaned pending drafts to failed count:${count}`)
+  for (const accountId of mailbox.accounts.keys()) emitDraftsFolder(mailbox, accountId)
+  return count
+}
+
+/** A draft that was filed before the account's folders were known lies under one of the two literals. */
+export const isEmailInOwnDrafts = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<boolean> => {
+  for (const folderId of new Set(['drafts', 'DRAFT', _resolveDraftsFolderId(mailbox, accountId)]))
+    if (await mailbox.storage?.isEmailInFolder(emailId, accountId, folderId)) return true
+  return false
+}
