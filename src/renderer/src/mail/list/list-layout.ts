@@ -87,6 +87,8 @@ export const resolveRow = (layout: ListLayout, index: number, start: number): Li
   return { kind: 'gap', key: `${isAbove ? 'gap' : 'below'}:${index}`, index, start, size: LINE_HEIGHT }
 }
 
+export const placeOf = ({ start, size }: Place) => ({ insetBlockStart: `${start}px`, blockSize: `${size}px` })
+
 export const linesInView = (layout: ListLayout, { top, height }: Viewport): readonly EntryRow[] =>
   layout.lines.filter(line => line.start + line.size > top && line.start < top + height)
 

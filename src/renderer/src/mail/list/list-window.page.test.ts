@@ -63,7 +63,7 @@ test('a jump fills the place under the scrollbar, and a window that another has 
 
 test('new mail moves no line in view, also while the list is hidden, and shows to who waits at the top', async () => {
   const folder = createFolder(300)
-  const { store, isHidden, places, scrollTo, settle } = await showExampleList(folder)
+  const { region, store, isHidden, places, scrollTo, settle } = await showExampleList(folder)
   const arrive = async (id: string, threadId: string) => {
     folder.unshift(exampleEmail(id, Date.now(), { threadId }))
     await store.reloadListFromCache()
@@ -79,6 +79,7 @@ test('new mail moves no line in view, also while the list is hidden, and shows t
 
   isHidden.value = true
   await arrive('third', 'third')
+  region.dispatchEvent(new Event('scroll'))
   isHidden.value = false
   await settle()
   expect(places()).toEqual(before)

@@ -1,7 +1,8 @@
 // Draws the rows that are in view, and keeps them in place while the loaded window changes around them.
 
 import { useVirtualizer } from '@tanstack/vue-virtual'
-import { computed, nextTick, type Ref, shallowRef, watch } from 'vue'
+import { useEventListener } from '@vueuse/core'
+import { computed, nextTick, type Ref, shallowRef, triggerRef, watch } from 'vue'
 import {
   carryOffset,
   HEADING_HEIGHT,
@@ -42,22 +43,36 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
 
   const isShown = computed(() => Boolean(virtualizer.value.scrollRect?.height))
 
-  /** A hidden region has no size and no offset of its own: it counts as standing where it was last seen. */
-  const readViewport = (): Viewport =>
-    region.value?.clientHeight
-      ? { top: region.value.scrollTop, height: region.value.clientHeight }
-      : { top: virtualizer.value.scrollOffset ?? 0, height: window.innerHeight }
+  /** A hidden region reads as scrolled to the top, also to the virtualiser. This is where it really stands. */
+  let keptOffset = 0
 
-  const applyOffset = () => region.value?.scrollTo({ top: virtualizer.value.scrollOffset ?? 0 })
+  const readViewport = (): Viewport =>
+    isShown.value && region.value?.clientHeight
+      ? { top: region.value.scrollTop, height: region.value.clientHeight }
+      : { top: keptOffset, height: window.innerHeight }
+
+  useEventListener(
+    region,
+    'scroll',
+    () => {
+      keptOffset = readViewport().top
+    },
+    { passive: true },
+  )
 
   /** The virtualiser learns the offset first, so the lines in view are never unmounted on the way. */
+  const scrollWithNextRender = (offset: number): void => {
+    keptOffset = offset
+    virtualizer.value.scrollOffset = offset
+    triggerRef(virtualizer)
+    void nextTick(() => region.value?.scrollTo({ top: offset }))
+  }
+
   const moveWithNextRender = (offset: number): void => {
     const { top, height } = readViewport()
     const target = Math.max(0, Math.min(offset, layout.value.height - height))
     // Writing the offset would stop a wheel turn that is still gliding.
-    if (Math.abs(target - top) < 0.5) return
-    virtualizer.value.scrollOffset = target
-    void nextTick(applyOffset)
+    if (Math.abs(target - top) >= 0.5) scrollWithNextRender(target)
   }
 
   let expectsJump = false
@@ -70,7 +85,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     if (hasJumped) expectsJump = false
     moveWithNextRender(follows ? after.windowTop : carryOffset(before, after, view, keyboardRowId.value))
   })
-  watch(isShown, shown => shown && applyOffset(), { flush: 'post' })
+  watch(isShown, shown => shown && scrollWithNextRender(keptOffset))
 
   const renderedItems = computed(() => virtualizer.value.getVirtualItems())
 

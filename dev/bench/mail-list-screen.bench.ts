@@ -1,0 +1,110 @@
+// A folder of 100,000 messages in the running application: from the click to its first lines, and scrolling through it.
+
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator } from 'playwright'
+import { createSqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
+import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
+import { closeAll } from '#tests/support/after-use.ts'
+import { startApp } from '#tests/support/start-app.ts'
+import { createUserBrowser } from '#tests/support/user-desktop.ts'
+import { compare } from './compare.ts'
+import { MESSAGES, messageOf, PAGE, pageOf } from './sample-mail.ts'
+
+const browser = createUserBrowser()
+const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 5 } })
+
+/** Answers the id of the Gmail account. */
+const signIn = async (): Promise<string> => {
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await browser.signIn(app, 'Mara Ellison')
+  await app.page().locator('.mail-row').first().waitFor()
+  return app
+    .page()
+    .evaluate(
+      `vedovudBridge.mail.listAccounts().then(({ data }) => data.find(one => one.platform === 'gmail').id)`,
+    )
+}
+
+const fillTrash = async (accountId: string): Promise<void> => {
+  const baseDir = app.userDataFolder
+  const client = new DbWorkerClient({
+    baseDir,
+    logsDir: join(baseDir, 'logs'),
+    logger: { ...console, debug() {}, info() {} },
+  })
+  const store = createSqliteStorageProxy(client)
+  await store.open(readdirSync(join(baseDir, 'cache'))[0] ?? '')
+  const expiresAt = '2100-01-01T00:00:00.000Z'
+  for (let first = 0; first < MESSAGES; first += PAGE) {
+    const page = pageOf(first, false)
+    await store.setEmails(
+      page.map(({ email }) => ({ email: { ...email, accountId, expiresAt }, folders: ['TRASH'] })),
+    )
+  }
+  await client.terminate()
+}
+
+/** Of the Gmail account, whose folders follow those of all accounts. */
+const folderRow = (name: string): Locator => app.page().locator('nav').getByText(name, { exact: true }).nth(1)
+
+/** Runs in the page. Until the frame that shows a line of the large folder. */
+const CLICK_TO_LINES = `new Promise(resolve => addEventListener('click', () => {
+  const start = performance.now()
+  const look = () => document.querySelector('[data-row-key="t0-0"]')
+    ? resolve(performance.now() - start)
+    : requestAnimationFrame(look)
+  look()
+}, { once: true, capture: true }))`
+
+const openTrash = async (): Promise<number> => {
+  await folderRow('Inbox').click()
+  await app.page().locator('[data-row-key="t0-0"]').waitFor({ state: 'detached' })
+  await app.page().evaluate(`void (window.untilLines = ${CLICK_TO_LINES})`)
+  await folderRow('Trash').click()
+  return app.page().evaluate('window.untilLines')
+}
+
+const callList = (accountId: string) => (): Promise<number> =>
+  app.page().evaluate(`(async () => {
+    const start = performance.now()
+    await vedovudBridge.mail.listFromCache({ accountId: '${accountId}', folderId: 'TRASH', limit: 50 })
+    return performance.now() - start
+  })()`)
+
+/** Runs in the page. */
+const scrollFrames = (pixelsPerFrame: number) => `(async () => {
+  const region = document.querySelector('[role="treegrid"]')
+  const frames = []
+  let mostLines = 0
+  for (let last = await new Promise(requestAnimationFrame); frames.length < 400; ) {
+    region.scrollTop += ${pixelsPerFrame}
+    const now = await new Promise(requestAnimationFrame)
+    frames.push(now - last)
+    last = now
+    mostLines = Math.max(mostLines, region.querySelectorAll('.mail-row, .line-skeleton').length)
+  }
+  frames.sort((a, b) => a - b)
+  return 'median frame ' + frames[200].toFixed(1) + ' ms, 99 of 100 within ' + frames[395].toFixed(1) +
+    ' ms, longest ' + frames.at(-1).toFixed(1) + ' ms, at most ' + mostLines + ' lines'
+})()`
+
+try {
+  const accountId = await signIn()
+  await app.process().quit()
+  // The server has none of these messages, and a reconcile would remove them.
+  await app.backend.close()
+  await fillTrash(accountId)
+  await app.startAgain()
+
+  await compare('From the click to the first lines', openTrash, 'the bare list call', callList(accountId), 9)
+  console.log(`Standing still: ${await app.page().evaluate(scrollFrames(0))}`)
+  console.log(`Scrolling page after page: ${await app.page().evaluate(scrollFrames(100))}`)
+  console.log(`Dragging to the end: ${await app.page().evaluate(scrollFrames(13_000))}`)
+  await app
+    .page()
+    .locator(`[data-row-key="${messageOf(MESSAGES - 1).email.threadId}"]`)
+    .waitFor()
+} finally {
+  await closeAll()
+}
