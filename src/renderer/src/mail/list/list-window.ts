@@ -65,7 +65,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     keptOffset = offset
     virtualizer.value.scrollOffset = offset
     triggerRef(virtualizer)
-    void nextTick(() => region.value?.scrollTo({ top: offset }))
+    void nextTick().then(() => region.value?.scrollTo({ top: offset }))
   }
 
   const moveWithNextRender = (offset: number): void => {
