@@ -23,6 +23,9 @@ export const providerKindFromAccountId = (accountId: string | null | undefined):
 export const isImapAccountId = (accountId: string | null | undefined): boolean =>
   providerKindFromAccountId(accountId) === 'imap'
 
+export const isOutlookAccountId = (accountId: string | null | undefined): boolean =>
+  providerKindFromAccountId(accountId) === 'outlook'
+
 export const imapAccountIdOf = (address: string): string => `imap-${address.trim().toLowerCase()}`
 
 /** The address that the id of an account ends with; empty for anything else. */

@@ -1,5 +1,6 @@
 // The cached row of a draft that this device writes, ahead of its server.
 
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
@@ -81,6 +82,8 @@ export const _buildLocalDraftRow = (
     hasAttachments: data.attachments ? data.attachments.length > 0 : (cached?.hasAttachments ?? false),
     ...(attachments && { attachments }),
     draftId: draftId || cached?.draftId || null,
+    // Outlook keeps it through every save, and the Sent copy or a bounce names the message by it.
+    ...(isOutlookAccountId(accountId) && { messageId: cached?.messageId ?? null }),
     replyToMessageId: data.replyToMessageId ?? null,
     inReplyTo: data.inReplyTo ?? null,
     ...(data.references && { references: data.references }),

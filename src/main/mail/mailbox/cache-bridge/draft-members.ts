@@ -1,0 +1,154 @@
+// What the queue writes into the cache for a draft: its text at the save, its ids once the server has answered. They run
+// inside the draft's turn in the queue, for which a step of the draft's chain may be waiting, so none joins that chain.
+
+import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { _reconciledToCacheAttachments } from '../drafts/draft-attachments.ts'
+import {
+  _pullDraftDetailIntoCache,
+  _writeLocalDraftRowToCache,
+  emitDraftsFolder,
+  removeCachedDraft,
+} from '../drafts/draft-rows.ts'
+import { _composeToPendingPayload } from '../drafts/pending-drafts.ts'
+import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitOutboxFolder } from '../window-events.ts'
+import { leaseStorage } from './leased-storage.ts'
+
+type LocalDraft = Readonly<{ emailId: string; draftId: string | null; failedAt: string | null }>
+
+export const draftMembers = (mailbox: MailboxContext) =>
+  ({
+    applyLocalDraftWrite: (data, emailId, draftId) =>
+      writeRowAndSnapshot(mailbox, data, { emailId, draftId, failedAt: null }),
+
+    // Once the failed send is discarded this is the only copy. The snapshot keeps the server's older draft off it.
+    async restoreDraftContentFromSend(data, emailId, enqueuedAt) {
+      const lease = captureAccountCacheLease(mailbox, data.accountId)
+      if (!mailbox.cache) return
+      const cached = await mailbox.cache.getEmail(emailId).catch(() => null)
+      if (cached && Date.parse(cached.date) > enqueuedAt) return
+      assertLease(lease)
+      const failedAt = new Date().toISOString()
+      await writeRowAndSnapshot(mailbox, data, { emailId, draftId: data.draftId ?? null, failedAt })
+    },
+
+    async applyDraftUpsertResult(
+      oldId,
+      newId,
+      accountId,
+      draftId,
+      reconciled,
+      isForward,
+      clientSentAttachments,
+      savedAttachments,
+    ) {
+      const lease = captureAccountCacheLease(mailbox, accountId)
+      const storage = leaseStorage(mailbox, accountId)
+      if (!storage || !mailbox.cache) return
+      const isRewritten = (await storage().confirmDraftUpsert(oldId, newId, draftId)) || oldId === newId
+      if (!isRewritten)
+        mailbox.log.warn(
+          `applyDraftUpsertResult row gone — fanning out rewire anyway old:${oldId} new:${newId}`,
+        )
+      const attachments = clientSentAttachments ? reconciled : undefined
+      const hasWrittenAttachments =
+        isRewritten && (await writeAttachments(mailbox, lease, newId, attachments))
+      mailbox.sendToRenderers('mail', 'onDraftIdRewired', {
+        accountId,
+        oldId,
+        newId,
+        draftId,
+        ...(attachments && { attachments }),
+        savedAttachments,
+      })
+      emitDraftsFolder(mailbox, accountId)
+
+      const mayBeRewritten =
+        clientSentAttachments || !isOutlookAccountId(accountId) || (isForward && oldId !== newId)
+      // An IMAP server has not got the save: what it holds under this id is the older text.
+      if (hasWrittenAttachments || !mayBeRewritten || isImapAccountId(accountId)) return
+      assertLease(lease)
+      await _pullDraftDetailIntoCache(mailbox, newId, accountId)
+    },
+
+    // Reads nothing back: the send is waiting.
+    async rekeyDraftRowForSend(oldId, newId, accountId, draftId) {
+      if (!mailbox.storage || oldId === newId) return
+      if (!(await mailbox.storage.confirmDraftUpsert(oldId, newId, draftId)))
+        mailbox.log.warn(
+          `rekeyDraftRowForSend row gone — fanning out rewire anyway old:${oldId} new:${newId}`,
+        )
+      mailbox.sendToRenderers('mail', 'onDraftIdRewired', { accountId, oldId, newId, draftId })
+      emitDraftsFolder(mailbox, accountId)
+      _emitOutboxFolder(mailbox, accountId)
+    },
+
+    async markDraftSyncFailed(emailId, accountId) {
+      try {
+        await leaseStorage(mailbox, accountId)?.().markPendingDraftFailed(emailId, new Date().toISOString())
+        emitDraftsFolder(mailbox, accountId)
+      } catch (error) {
+        mailbox.log.warn(`bridge.markDraftSyncFailed failed email_id:${emailId} reason:${messageOf(error)}`)
+      }
+    },
+
+    removeDraft: (emailId, accountId) => removeCachedDraft(mailbox, emailId, accountId),
+
+    async readServerDraftId(emailId, accountId) {
+      try {
+        const row = await leaseStorage(mailbox, accountId)?.().getEmail(emailId)
+        if (row?.draftId) return row.draftId
+        // Outlook addresses a draft by the id of its message.
+        return row?.isDraft && isOutlookAccountId(accountId) && !isClientTempEmailId(emailId) ? emailId : null
+      } catch (error) {
+        mailbox.log.debug(`bridge.readServerDraftId failed email_id:${emailId} reason:${messageOf(error)}`)
+        return null
+      }
+    },
+  }) satisfies Partial<OpsCacheBridge>
+
+/** Fails only when the account or the mailbox has gone before it begins. */
+const writeRowAndSnapshot = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  { emailId, draftId, failedAt }: LocalDraft,
+): Promise<void> => {
+  const { cache, log } = mailbox
+  const lease = captureAccountCacheLease(mailbox, data.accountId)
+  if (!cache) return
+  assertLease(lease)
+  // The snapshot first: without it, a sync could write the server's older draft over the row in between.
+  try {
+    await cache.setPendingDraft(emailId, data.accountId, _composeToPendingPayload(data), failedAt)
+  } catch (error) {
+    log.warn(`bridge.setPendingDraft failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+  if (lease()) await _writeLocalDraftRowToCache(mailbox, data, emailId, draftId)
+}
+
+/** False when there were none, or they could not be written. */
+const writeAttachments = async (
+  { cache, log }: MailboxContext,
+  lease: MailboxLease,
+  emailId: string,
+  attachments: readonly ReconciledAttachment[] | undefined,
+): Promise<boolean> => {
+  if (!attachments?.length) return false
+  try {
+    assertLease(lease)
+    const entries = _reconciledToCacheAttachments(attachments)
+    await cache?.setEmailAttachmentsWithPersist(emailId, entries, { sparesNewerSave: true })
+    return true
+  } catch (error) {
+    log.warn(
+      `applyDraftUpsertResult attachment writeback failed email_id:${emailId} reason:${messageOf(error)}`,
+    )
+    return false
+  }
+}
