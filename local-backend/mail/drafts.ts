@@ -30,7 +30,7 @@ export const saveDraft = (
   if (earlier && !keepsId) mailbox.remove(earlier.id)
   return mailbox.deliver({
     ...content,
-    ...(keepsId && { id: earlier.id }),
+    ...(keepsId && { id: earlier.id, messageId: earlier.messageId }),
     folderIds: [mailbox.folderId('drafts')],
     unread: false,
     draft: { id: earlier && draftIdOf(earlier, mailbox), revision: randomUUID() },

@@ -6,6 +6,7 @@ import { findDraft } from '../../mail/drafts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import {
   assertDeliverable,
+  type Composed,
   compose,
   contentOf,
   fileAsSent,
@@ -13,7 +14,9 @@ import {
   Outgoing,
   WrittenBody,
 } from '../../mail/outgoing.ts'
+import { outlookSends, submitOutlookDraft } from '../../mail/outlook-sends.ts'
 import { userRoute } from '../../router.ts'
+import type { SampleMessage } from '../../sample/records.ts'
 import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
@@ -21,6 +24,15 @@ const GroupReply = OfMailbox.extend({ ...WrittenBody.shape, group_id: z.string()
 
 /** The id of the sent message, by account and client send id. */
 const deliveredSends = keptRecords<string>('delivered-send')
+
+/** Answers the id that the sender is told. */
+const submit = (store: UserStore, mailbox: Mailbox, message: Composed, draft?: SampleMessage): string => {
+  if (draft && mailbox.provider === 'outlook')
+    return submitOutlookDraft(mailbox, message, draft, store.of(outlookSends).outcome)
+  const { id } = fileAsSent(mailbox, message)
+  if (draft) mailbox.remove(draft.id)
+  return id
+}
 
 /** Never waits: two attempts that arrive together must not both pass the ledger. */
 const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
@@ -33,9 +45,8 @@ const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
   const draft = findDraft(mailbox, asked.draft_id, asked.original_message_id)
   const isSentById = asked.draft_revision !== undefined && asked.draft_revision === draft?.draft?.revision
   const message = compose(store, mailbox, isSentById ? { ...asked, attachments: undefined } : asked, draft)
-  const { id } = fileAsSent(mailbox, message)
+  const id = submit(store, mailbox, message, draft)
   if (key) ledger.set(key, id)
-  if (draft) mailbox.remove(draft.id)
   if (isSentById) return { message_id: id, send_mode: 'draft_id' }
   const reason = draft ? 'revision_mismatch' : 'draft_not_found'
   return { message_id: id, send_mode: 'full', fallback_reason: asked.draft_revision && reason }
