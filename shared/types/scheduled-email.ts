@@ -44,6 +44,18 @@ export type CancelScheduledOutcome =
   | 'notCancelableOther'
   | 'error'
 
+/** `email` is the row as it was listed. */
+export type CancelScheduledRequest = Readonly<{
+  accountId: string
+  scheduledActionId: string
+  email?: ScheduledEmail | null
+}>
+
 export type CancelScheduledResult =
-  | Readonly<{ outcome: 'cancelled'; email: ScheduledEmail | null }>
+  | Readonly<{
+      outcome: 'cancelled'
+      email: ScheduledEmail | null
+      /** The message could not be put back into Drafts. Another cancel tries that again. */
+      retreatFailed?: true
+    }>
   | Readonly<{ outcome: Exclude<CancelScheduledOutcome, 'cancelled'> }>

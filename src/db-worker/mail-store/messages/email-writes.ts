@@ -121,14 +121,14 @@ export const emailWrites = (store: StoreContext) => {
     },
 
     /** Over what is stored. The changes that still wait stay in the queue: the server may refuse them. */
-    updateEmail(emailId: string, updates: IncomingEmail): void {
+    updateEmail(emailId: string, updates: IncomingEmail, guard?: DraftGuard): void {
       const row = emailId && updates ? storedEmailRow(store, emailId) : undefined
       if (!row) return
       const body = store.get<EmailBodyRow>(
         'SELECT html_body, text_body FROM email_bodies WHERE email_id = ?',
         emailId,
       )
-      setEmail({ ...rowToEmail(row, body), ...updates }, null)
+      setEmail({ ...rowToEmail(row, body), ...updates }, null, guard)
     },
   }
 }

@@ -9,6 +9,7 @@ import { _resolveInboxFolderId } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
+import { _inspectPossibleNdrs } from './sending/bounces.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
 import { refreshCountsQuietly } from './unread/count-polls.ts'
 import { _releaseFolderReadIfSettled, listActiveFolderReadOps } from './unread/folder-read.ts'
@@ -56,10 +57,12 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
   const { cache, sendToRenderers, log } = mailbox
   const { accountId, emails, byFolder } = event
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  if (cache && emails.length > 0) {
+  // The run has stored them all. A draft may have been saved again or sent since, and must not be put back.
+  const settled = emails.filter(({ isDraft }) => !isDraft)
+  if (cache && settled.length > 0) {
     // None is awaited: the database takes all three before any read that the pushes below cause.
     cache
-      .distributeNewEmails(accountId, emails)
+      .distributeNewEmails(accountId, settled)
       .catch(error =>
         log.warn(`distributeNewEmails failed account_id:${accountId} reason:${messageOf(error)}`),
       )
@@ -67,6 +70,9 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
     void _reassertResurfaceFloors(mailbox, accountId, 'distribute_new_emails')
   }
   for (const folderId of Object.keys(byFolder)) _emitAccountEmails(mailbox, accountId, folderId)
+  _inspectPossibleNdrs(mailbox, event).catch(error =>
+    log.warn(`NDR inspection failed reason:${messageOf(error)}`),
+  )
 
   const folderReads = await listActiveFolderReadOps(mailbox, accountId)
   if (!isCurrent()) return

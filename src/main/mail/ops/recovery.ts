@@ -1,14 +1,16 @@
 // Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
 
 import { messageOf } from '#shared/outside-values.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { _restoreFailedSendDraft } from './sending/failed-send.ts'
 
 const RECOVERY_ATTEMPTS = 3
 
-export const recoverAtStart = async (context: OpsContext, { opQueueStorage }: OpsRun): Promise<void> => {
+export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<void> => {
+  const { opQueueStorage } = run
   const { interruptedSends } = await opQueueStorage.recoverRunning()
-  for (const send of interruptedSends) await _restoreFailedSendDraft(context, send)
+  await restoreInterruptedSends(context, run, interruptedSends)
   await opQueueStorage.expireStaleQueued()
   await opQueueStorage.evictExcessDead()
 }
@@ -35,16 +37,27 @@ export const recoverAfterRestart = async (context: OpsContext): Promise<void> =>
 }
 
 /** Only once every worker rests is a running row known to be nobody's. Answers the number of such rows. */
-const rollBackRunning = async (context: OpsContext, { opQueueStorage }: OpsRun): Promise<number> => {
+const rollBackRunning = async (context: OpsContext, run: OpsRun): Promise<number> => {
+  const { opQueueStorage } = run
   const fibers = [...context.fibers.values()]
   try {
     const areIdle = await Promise.all(fibers.map(fiber => fiber.pauseForRecovery()))
     if (areIdle.includes(false)) throw new Error('timed out waiting for active send dispatches')
     const changes = await opQueueStorage.recoverRunning('skip')
     const sends = await opQueueStorage.recoverRunning('quarantine')
-    for (const send of sends.interruptedSends) await _restoreFailedSendDraft(context, send)
+    await restoreInterruptedSends(context, run, sends.interruptedSends)
     return changes.total + sends.total
   } finally {
     for (const fiber of fibers) fiber.resumeAfterRecovery()
   }
+}
+
+/** The given rows are as they were before the recovery, without the code of their failure. */
+const restoreInterruptedSends = async (
+  context: OpsContext,
+  { opQueueStorage }: OpsRun,
+  sends: readonly QueuedOp[],
+): Promise<void> => {
+  for (const send of sends)
+    await _restoreFailedSendDraft(context, (await opQueueStorage.getById(send.id)) ?? send)
 }

@@ -115,7 +115,7 @@ const storeBodies = async (
   const cachedAt = new Date(sync.now()).toISOString()
   for (const { unread: _unread, isStarred: _isStarred, ...email } of emails) {
     if (!lease()) return
-    await sync.storage.updateEmail(email.id, { ...email, cachedAt })
+    await sync.storage.updateEmail(email.id, { ...email, cachedAt }, { sparesDraftAtWork: email.isDraft })
   }
   await _sweepSendConfirms(sync)
   if (lease() && emails.some(({ folderId }) => folderId)) await reassertSortFloors(sync, accountId)

@@ -61,7 +61,8 @@ const _handleSideEffects = async (
   const writer = { context, cache, op, payload: payload ?? { apply: {} }, lease }
   if (op.opType === 'mark-folder-read') return finishFolderRead(writer, result)
   if (result.kind === 'retry' || result.kind === 'auth') return
-  if (op.opType === 'send' && result.kind === 'reject' && lease()) return _restoreFailedSendDraft(context, op)
+  if (op.opType === 'send' && result.kind === 'reject' && lease())
+    return _restoreFailedSendDraft(context, { ...op, lastErrorCode: result.code ?? null })
   if (!payload || !(op.emailId || THREAD_OP_TYPES.has(op.opType))) return
   if (result.kind === 'reject') return rollBack(writer)
 

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { trackingService } from '#main/foundation/tracking/service.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp, SendAsRecoveryAction } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -14,7 +14,11 @@ import { callListener, tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
 import { queueSend } from './send.ts'
 
-/** A message that never was a draft becomes one. Never fails. */
+/** The user is told to look in Sent, and at Outlook the copy there may have the draft's id. */
+export const maySentCopyReplaceDraft = ({ accountId, lastErrorCode }: QueuedOp): boolean =>
+  isOutlookAccountId(accountId) && lastErrorCode === 'send_outcome_unknown'
+
+/** Takes the row with the code of its failure. A message that never was a draft becomes one. Never fails. */
 export const _restoreFailedSendDraft = async (
   { run, log, summary }: OpsContext,
   op: QueuedOp,
@@ -31,11 +35,14 @@ export const _restoreFailedSendDraft = async (
       assertLease(lease)
       return call()
     })
+  const expectsCopy = maySentCopyReplaceDraft(op) && op.emailId !== null
+  if (expectsCopy && (await write('confirmation check', () => cache.isSendConfirmed(emailId)))) return
   if (data)
     await write('draft restore', () =>
       cache.restoreDraftContentFromSend({ ...data, emailId }, emailId, op.createdAt),
     )
   await write('state update', () => cache.setDraftState(emailId, accountId, 'send_failed'))
+  if (expectsCopy) await write('sent copy lookup', () => cache.expectSentCopy(emailId, accountId))
   if (op.emailId) return
   if (await write('email id attach', () => run.opQueueStorage.attachOpEmailId(opId, emailId)))
     summary.noteChange()
@@ -137,7 +144,7 @@ const postToGroupConversation = async (
   data: ComposeEmailData,
 ): Promise<string | null> => {
   const { fromAddress, clientSendId, ...message } = data
-  const isOutlook = providerKindFromAccountId(data.accountId) === 'outlook'
-  if (!isOutlook || !data.groupId || !data.threadId || data.attachments?.length) return null
+  if (!isOutlookAccountId(data.accountId) || !data.groupId || !data.threadId || data.attachments?.length)
+    return null
   return queueSend(context, { ...message, deliveryMode: 'outlook_group_reply', attachments: [] })
 }

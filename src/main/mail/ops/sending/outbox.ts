@@ -10,6 +10,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
 import { turnSendIntoDraft } from './draft-saves.ts'
+import { maySentCopyReplaceDraft } from './failed-send.ts'
 
 /** Rows of every status, oldest first. */
 export const listOutbox = async ({ run }: OpsContext, accountId?: string): Promise<readonly OutboxEntry[]> =>
@@ -68,7 +69,13 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   const { emailId, accountId } = op
   const data = textToKeep(run, op)
   if (data && !emailId) return (await turnSendIntoDraft(context, run, op, data)) !== null
-  if (data && emailId && cache && (await isStillDraft(cache, emailId, accountId))) {
+  if (
+    data &&
+    emailId &&
+    cache &&
+    !maySentCopyReplaceDraft(op) &&
+    (await isStillDraft(cache, emailId, accountId))
+  ) {
     await cache.restoreDraftContentFromSend(data, emailId, op.createdAt)
     await cache.clearSendingMark(emailId, accountId)
   }

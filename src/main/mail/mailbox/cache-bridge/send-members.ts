@@ -1,0 +1,99 @@
+// What the queue writes into the cache for a send: the mark that hides its draft, and the end of that draft.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
+import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { completeSendSuccess, isKnownToServer } from '../sending/send.ts'
+import { startSentFolderUpdate } from '../sending/sent-row.ts'
+import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
+import { leaseStorage } from './leased-storage.ts'
+
+export const sendMembers = (mailbox: MailboxContext) =>
+  ({
+    async markSendingIfEligible(emailId, accountId, { held = false } = {}) {
+      const storage = leaseStorage(mailbox, accountId)
+      const provider = providerKindFromAccountId(accountId)
+      if (!storage || !(held || provider === 'gmail' || provider === 'outlook')) return false
+      const draft = await storage().getEmail(emailId)
+      if (!draft || (provider === 'outlook' && !held && !isKnownToServer(draft))) return false
+      await storage().markEmailSending(emailId, new Date(mailbox.now()).toISOString())
+      emitAccountAndOutbox(mailbox, accountId)
+      trackEvent('mail_send_submitted', {
+        provider: provider === 'outlook' ? 'outlook' : 'google',
+        has_attachments: draft.hasAttachments === true,
+        mode: draft.draftId && isSentByDraftId(mailbox) ? 'draft_by_id' : 'full',
+      })
+      return true
+    },
+
+    async clearSendingMark(emailId, accountId) {
+      if (await leaseStorage(mailbox, accountId)?.().clearEmailSending(emailId))
+        emitAccountAndOutbox(mailbox, accountId)
+    },
+
+    async setDraftState(emailId, accountId, state) {
+      const storage = leaseStorage(mailbox, accountId)
+      if (!storage) return
+      await storage().setEmailDraftState(emailId, state)
+      emitAccountAndOutbox(mailbox, accountId)
+    },
+
+    async clearSendFailedMark(emailId, accountId) {
+      if (!(await leaseStorage(mailbox, accountId)?.().clearEmailSendFailed(emailId))) return
+      emitDraftsFolder(mailbox, accountId)
+      _emitOutboxFolder(mailbox, accountId)
+    },
+
+    async isSendConfirmed(emailId) {
+      const row = await mailbox.cache?.getEmail(emailId)
+      return Boolean(row && !row.isDraft && !row.draftState)
+    },
+
+    async expectSentCopy(emailId, accountId) {
+      await leaseStorage(mailbox, accountId)?.().clearPendingDraft(emailId)
+      startSentFolderUpdate(mailbox, accountId)
+    },
+
+    completeSendSuccess: (sent, result) =>
+      afterDraftWrites(mailbox, sent, data => completeSendSuccess(mailbox, data, result)),
+
+    completeGroupReplySuccess: sent =>
+      afterDraftWrites(mailbox, sent, async ({ emailId, accountId, groupId }) => {
+        if (emailId) await removeCachedDraft(mailbox, emailId, accountId)
+        if (groupId) _emitAccountEmails(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)
+      }),
+  }) satisfies Partial<OpsCacheBridge>
+
+/** A save that is still under way lands first. `closeOut` gets the id that the draft has by then. */
+const afterDraftWrites = (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  closeOut: (data: ComposeEmailData) => Promise<void>,
+): Promise<void> => {
+  const lease = captureAccountCacheLease(mailbox, data.accountId)
+  return _runOnDraftChain(mailbox, data.emailId, async () => {
+    const emailId = data.emailId && (mailbox.opsService?.resolveEmailId(data.emailId) ?? data.emailId)
+    if (lease()) await closeOut({ ...data, emailId })
+  })
+}
+
+const isSentByDraftId = ({ isSendByDraftRevisionEnabled, log }: MailboxContext): boolean => {
+  try {
+    return isSendByDraftRevisionEnabled()
+  } catch (error) {
+    log.warn(`isSendByDraftRevisionEnabled threw msg:${messageOf(error)}`)
+    return false
+  }
+}
+
+const emitAccountAndOutbox = (mailbox: MailboxContext, accountId: string): void => {
+  _emitAccountEmails(mailbox, accountId, null)
+  _emitOutboxFolder(mailbox, accountId)
+}

@@ -1,0 +1,71 @@
+// A report that names an Outlook send which is still on its way turns that send into a failed draft.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { normalizeMessageId } from '#shared/mail/message-ids.ts'
+import { messageOf, textOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { NewEmailsEvent } from '../../sync/sync-types.ts'
+import { getAccountEmail } from '../accounts/lookups.ts'
+import { leaseStorage } from '../cache-bridge/leased-storage.ts'
+import { emitDraftsFolder } from '../drafts/draft-rows.ts'
+import { _resolveDraftsFolderId } from '../folder-lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitOutboxFolder } from '../window-events.ts'
+import { measureSendingMs } from './send-confirmation.ts'
+
+const _NDR_FROM_RE = /(?:postmaster|mailer-daemon|microsoftexchange[\da-f]*)@/i
+const _NDR_SUBJECT_RE = /^(?:undeliverable|delivery has failed|delivery status notification)/i
+
+export const _inspectPossibleNdrs = async (
+  mailbox: MailboxContext,
+  { accountId, emails }: Pick<NewEmailsEvent, 'accountId' | 'emails'>,
+): Promise<void> => {
+  if (!isOutlookAccountId(accountId)) return
+  const suspects = emails.filter(isBounceSuspect)
+  const storage = leaseStorage(mailbox, accountId)
+  const accountEmail = getAccountEmail(mailbox, accountId)
+  if (suspects.length === 0 || !storage || !accountEmail) return
+  const sends = await storage().listSendingEmails(accountId)
+  if (sends.length === 0) return
+
+  for (const suspect of suspects) {
+    const report = await readReport(mailbox, suspect, { accountId, accountEmail })
+    for (const send of sends) {
+      const messageId = normalizeMessageId(send.messageId)
+      if (messageId && report.includes(messageId) && (await storage().failEmailSending(send.id)))
+        announceBounce(mailbox, send, suspect.id)
+    }
+  }
+}
+
+/** A wrong suspicion costs one read: only a report with the send's Message-ID counts. */
+export const isBounceSuspect = ({ from, subject }: Pick<EmailRow, 'from' | 'subject'>): boolean =>
+  _NDR_FROM_RE.test(textOf(from)) || _NDR_SUBJECT_RE.test(textOf(subject))
+
+const readReport = async (
+  { api, log }: MailboxContext,
+  { id, subject, snippet }: ParsedEmail,
+  account: Readonly<{ accountId: string; accountEmail: string }>,
+): Promise<string> => {
+  const report = await api
+    .readEmail({ emailId: id, ...account })
+    .catch(error => void log.warn(`NDR body fetch failed email_id:${id} reason:${messageOf(error)}`))
+  return [subject, snippet, report?.htmlBody, report?.textBody].join('\n')
+}
+
+const announceBounce = (mailbox: MailboxContext, send: EmailRow, reportId: string): void => {
+  const { id: emailId, accountId, subject } = send
+  const ageMs = measureSendingMs(mailbox, send.sendingSince)
+  mailbox.log.warn(`send failed via NDR email_id:${emailId} ndr_id:${reportId} age_ms:${ageMs ?? 'unknown'}`)
+  trackEvent('mail_send_ndr', {
+    provider: 'outlook',
+    kind: 'submission',
+    ...(ageMs !== undefined && { age_ms: ageMs }),
+  })
+  emitDraftsFolder(mailbox, accountId)
+  _emitOutboxFolder(mailbox, accountId)
+  const folderId = _resolveDraftsFolderId(mailbox, accountId)
+  mailbox.notifySendFailed?.({ subject: textOf(subject), emailId, accountId, folderId })
+}

@@ -1,0 +1,52 @@
+// A message that is marked as being sent shows in no list. When nothing has been heard of it for long, it is a draft again.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { SYSTEM_TIMERS } from '../../sync/live/scheduled-task.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
+import { measureSendingMs } from './send-confirmation.ts'
+
+const _SEND_GIVE_UP_MS = 10 * 60_000
+const _SEND_SWEEP_INTERVAL_MS = 60_000
+
+/** Once for each opening. It stops when the mailbox begins to close. */
+export const _startSendTimeoutSweep = (mailbox: MailboxContext): void => {
+  const { closing, log, schedulerTimers: timers = SYSTEM_TIMERS } = mailbox
+  const sweep = () =>
+    void _sweepSendTimeouts(mailbox).catch(error =>
+      log.warn(`send timeout sweep failed reason:${messageOf(error)}`),
+    )
+  const timer = timers.setInterval(sweep, _SEND_SWEEP_INTERVAL_MS)
+  closing.signal.addEventListener('abort', () => timers.clearInterval(timer))
+}
+
+export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void> => {
+  const { storage, opsService, log } = mailbox
+  const isSameSession = captureSessionLease(mailbox)
+  const marked = (await storage?.listSendingEmails(null)) ?? []
+  if (!storage || marked.length === 0) return
+  const waitingSends = ((await opsService?.listOutbox()) ?? []).filter(
+    ({ opType, status }) => opType === 'send' && (status === 'queued' || status === 'running'),
+  )
+
+  const changedAccountIds = new Set<string>()
+  for (const { id, accountId, sendingSince } of marked) {
+    const ageMs = measureSendingMs(mailbox, sendingSince) ?? _SEND_GIVE_UP_MS
+    const isStillQueued = waitingSends.some(send => send.emailId === id && send.accountId === accountId)
+    if (ageMs < _SEND_GIVE_UP_MS || isStillQueued) continue
+    // A queue that has stopped lists nothing.
+    if (!isSameSession()) return
+    if (!(await storage.clearEmailSending(id))) continue
+    log.warn(`send confirm timed out — mark cleared email_id:${id} age_ms:${ageMs}`)
+    const provider = providerKindFromAccountId(accountId) === 'gmail' ? 'google' : 'outlook'
+    trackEvent('mail_send_confirm_timeout', { provider, age_ms: ageMs })
+    changedAccountIds.add(accountId)
+  }
+  for (const accountId of changedAccountIds) {
+    _emitAccountEmails(mailbox, accountId, null)
+    _emitOutboxFolder(mailbox, accountId)
+  }
+}

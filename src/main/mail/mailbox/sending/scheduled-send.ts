@@ -1,0 +1,149 @@
+// Sends that the server carries out later. They pass the queue by, whose retries are for what is due now.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
+import type { OpsService } from '../../ops/ops-service.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { getAccountEmail } from '../accounts/lookups.ts'
+import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { removeCachedDraft } from '../drafts/draft-rows.ts'
+import { upsertDraft } from '../drafts/draft-writes.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _requireOps } from '../require-ops.ts'
+
+/** After every failure the draft is still there. */
+export const scheduleSend = async (
+  mailbox: MailboxContext,
+  given: ComposeEmailData,
+): Promise<ScheduleResult> => {
+  const { accountId } = given
+  const lease = captureAccountCacheLease(mailbox, accountId)
+  const queue = _requireOps(mailbox)
+  const schedule = async (): Promise<ScheduleResult> => {
+    const { emailId, draftId } = await queue.prepareDirectDispatch(given.emailId, accountId)
+    assertLease(lease)
+    const data = { ...given, emailId, draftId: given.draftId || draftId }
+    const scheduled = await requestSchedule(mailbox, data).catch(async error => {
+      if (lease()) await requeueDroppedSave(mailbox, queue, data)
+      throw error
+    })
+    // Reported as failed, it would be scheduled a second time.
+    if (emailId && lease())
+      await removeCachedDraft(mailbox, emailId, accountId).catch(error =>
+        mailbox.log.warn(`scheduleSend draft removal failed email_id:${emailId} reason:${messageOf(error)}`),
+      )
+    return scheduled
+  }
+  return _runOnDraftChain(mailbox, given.emailId, schedule, { kind: 'write', data: withoutSchedule(given) })
+}
+
+export const listScheduled = async (
+  { accounts, api }: MailboxContext,
+  accountId: string,
+): Promise<readonly ScheduledEmail[]> => {
+  const account = accounts.get(accountId)
+  if (!account) throw new Error(`listScheduled: unknown account_id ${accountId}`)
+  return api.listScheduledEmails({ accountId, accountEmail: account.email, provider: account.platform })
+}
+
+/**
+ * The server keeps no draft of a cancelled send, so one is made here: only after the cancel, or a message that still
+ * leaves would stay in Drafts too. `listed` serves when the answer lacks the message. Never fails.
+ */
+export const cancelScheduled = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  actionId: string,
+  listed?: ScheduledEmail | null,
+): Promise<CancelScheduledResult> => {
+  const { api, log, retreatedScheduledActionIds: retreatedIds } = mailbox
+  const lease = captureAccountCacheLease(mailbox, accountId)
+  const result = await api.cancelScheduledSend(actionId)
+  if (result.outcome !== 'cancelled') return result
+  if (!lease()) return { ...result, retreatFailed: true }
+  if (retreatedIds.has(actionId)) {
+    log.info(`cancelScheduled retreat_skipped reason:already_retreated action_id:${actionId}`)
+    return result
+  }
+
+  retreatedIds.add(actionId)
+  try {
+    if (await _retreatScheduledToDrafts(mailbox, accountId, actionId, result.email ?? listed)) return result
+  } catch (error) {
+    log.warn(`cancelScheduled retreat_enqueue_failed action_id:${actionId} reason:${messageOf(error)}`)
+  }
+  retreatedIds.delete(actionId)
+  return { ...result, retreatFailed: true }
+}
+
+const requestSchedule = async (
+  { api, now }: MailboxContext,
+  data: ComposeEmailData,
+): Promise<ScheduleResult> => {
+  const isAhead = Date.parse(data.scheduledTime ?? '') > now()
+  if (!isAhead) throw new Error('That send time has already passed — pick a later time.')
+  return api.scheduleEmail(data)
+}
+
+const withoutSchedule = ({ scheduledTime, clientSendId, ...draft }: ComposeEmailData): ComposeEmailData =>
+  draft
+
+/** The preparation has dropped the saves that still waited, and the composer counts them as saved. Never fails. */
+const requeueDroppedSave = async (
+  { storage, log }: MailboxContext,
+  queue: OpsService,
+  data: ComposeEmailData,
+): Promise<void> => {
+  try {
+    if (data.emailId && (await storage?.hasPendingDraft(data.emailId)))
+      await queue.queueDraftUpsert(withoutSchedule(data))
+  } catch (error) {
+    log.warn(`scheduleSend draft requeue failed email_id:${data.emailId} reason:${messageOf(error)}`)
+  }
+}
+
+const _retreatScheduledToDrafts = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  actionId: string,
+  email: ScheduledEmail | null | undefined,
+): Promise<boolean> => {
+  const { log } = mailbox
+  const accountEmail = email?.accountEmail || getAccountEmail(mailbox, accountId)
+  if (!email || !accountEmail) {
+    const reason = email ? 'no_account_email' : 'no_payload'
+    log.warn(`cancelScheduled retreat_skipped reason:${reason} action_id:${actionId}`)
+    return false
+  }
+  const attachments = email.attachments.filter(({ storageUrl }) => storageUrl)
+  const dropped = email.attachments.length - attachments.length
+  if (dropped > 0)
+    log.warn(
+      `cancelScheduled retreat_dropped_attachments action_id:${actionId} dropped:${dropped} reason:no_storage_url kept:${attachments.length}`,
+    )
+  await upsertDraft(mailbox, { accountId, accountEmail, ...draftContentOf(email), attachments })
+  log.info(`cancelScheduled retreated_to_drafts action_id:${actionId} account_id:${accountId}`)
+  return true
+}
+
+/** The conversation of a new message was that of its draft, and has gone with it. */
+const draftContentOf = (email: ScheduledEmail) => {
+  const { to, cc, bcc, subject, body, contentType, threadId, conversationId } = email
+  const { replyToMessageId, inReplyTo, references, forwardFromMessageId, isReplyAll } = email
+  return {
+    to,
+    cc,
+    bcc,
+    subject,
+    body,
+    contentType,
+    ...((replyToMessageId || forwardFromMessageId) && { threadId, conversationId }),
+    replyToMessageId,
+    inReplyTo,
+    references,
+    forwardFromMessageId,
+    isReplyAll,
+  }
+}

@@ -1,0 +1,101 @@
+// A message from the composer into the queue, and what becomes of its draft once a server has taken it.
+
+import type { SendResult } from '#main/mail-api/sending/send.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import type { ComposeEmailData, QueuedSend } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { getAccountPlatform } from '../accounts/lookups.ts'
+import { leaseStorage } from '../cache-bridge/leased-storage.ts'
+import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
+import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _requireOps } from '../require-ops.ts'
+import { _emitOutboxFolder } from '../window-events.ts'
+import { _adoptDirectSend } from './send-confirmation.ts'
+import { startSentFolderUpdate, writeLocalSentRow } from './sent-row.ts'
+
+type SendOptions = Readonly<{ undoDelayMs?: number }>
+
+/** Answers as soon as the queue has the message. What becomes of it is told by the queue's pushes. */
+export const sendEmail = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  { undoDelayMs = 0 }: SendOptions = {},
+): Promise<QueuedSend> => {
+  const queue = _requireOps(mailbox)
+  const { accountId } = data
+  const holdMs = Number.isFinite(undoDelayMs) ? Math.floor(undoDelayMs) : 0
+  const enqueue = async (): Promise<QueuedSend> => {
+    // The queue and the window compare it with the system's time.
+    const undoUntil = holdMs > 0 ? Date.now() + holdMs : undefined
+    const opId = await queue.queueSend(data, undoUntil ? { initialNextRetryAt: undoUntil } : {})
+    if (undoUntil)
+      mailbox.log.info(`sendEmail held_for_undo op_id:${opId} account_id:${accountId} delay_ms:${holdMs}`)
+    const platform = getAccountPlatform(mailbox, accountId) ?? ''
+    return { messageId: '', platform, queued: true, opId, ...(undoUntil && { undoUntil }) }
+  }
+  return _runOnDraftChain(mailbox, data.emailId, enqueue, { kind: 'write', data })
+}
+
+/** For a send that passes the queue by: the draft's present ids, and no save of it is left to bring it back. */
+export const prepareDirectSend = (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+): Promise<ComposeEmailData> =>
+  _runOnDraftChain(mailbox, data.emailId, async () => {
+    const { emailId, draftId } = await _requireOps(mailbox).prepareDirectDispatch(
+      data.emailId,
+      data.accountId,
+    )
+    return { ...data, ...(emailId && { emailId }), ...(draftId && { draftId }) }
+  })
+
+/** The Sent row takes the draft's place. Outlook has only submitted the message, so its draft waits for the Sent copy. */
+export const completeSendSuccess = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  result: SendResult,
+): Promise<void> => {
+  const lease = captureAccountCacheLease(mailbox, data.accountId)
+  const isLeftToServer =
+    isOutlookAccountId(data.accountId) && (await followOutlookSend(mailbox, data, result, lease))
+  if (!isLeftToServer) {
+    if (data.emailId) await removeCachedDraft(mailbox, data.emailId, data.accountId)
+    assertLease(lease)
+    await writeLocalSentRow(mailbox, data, result)
+  }
+  if (lease()) startSentFolderUpdate(mailbox, data.accountId)
+}
+
+/** By one of these the Sent copy of an Outlook draft is recognised. */
+export const isKnownToServer = ({ draftId, messageId }: EmailRow): boolean => Boolean(draftId || messageId)
+
+const followOutlookSend = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  { messageId }: SendResult,
+  lease: MailboxLease,
+): Promise<boolean> => {
+  if (data.emailId && (await keepInFlight(mailbox, data.emailId, data.accountId))) return true
+  return messageId !== '' && lease() && _adoptDirectSend(mailbox, data, messageId)
+}
+
+const keepInFlight = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<boolean> => {
+  const storage = leaseStorage(mailbox, accountId)
+  if (!storage) return false
+  // The snapshot of a save that the send has dropped would keep out a Sent copy with the draft's id.
+  await storage().clearPendingDraft(emailId)
+  const draft = await storage().getEmail(emailId)
+  if (draft?.draftState !== 'sending' || !isKnownToServer(draft)) return false
+  // The wait for the copy begins now, however long the queue has taken.
+  await storage().markEmailSending(emailId, new Date(mailbox.now()).toISOString())
+  emitDraftsFolder(mailbox, accountId)
+  _emitOutboxFolder(mailbox, accountId)
+  return true
+}

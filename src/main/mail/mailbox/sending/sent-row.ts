@@ -1,0 +1,103 @@
+// What Sent shows of a message until the provider's own copy has arrived.
+
+import type { SendResult } from '#main/mail-api/sending/send.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { canonicalImapRfcThreadId, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { getAccountPlatform } from '../accounts/lookups.ts'
+import { _bumpFolderTotalInCache, _localRowFromValue, snippetOfBody } from '../drafts/draft-rows.ts'
+import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitAccountEmails } from '../window-events.ts'
+
+/** Never fails: the message has left. */
+export const writeLocalSentRow = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  result: SendResult,
+): Promise<void> => {
+  const { cache, log } = mailbox
+  if (!cache || !result.messageId) return
+  const lease = captureAccountCacheLease(mailbox, data.accountId)
+  try {
+    // The change stream can be faster than the answer, and the provider's copy knows more than ours.
+    if (await cache.getEmail(result.messageId)) return
+    assertLease(lease)
+    const row = _buildLocalSentRow(mailbox, data, result)
+    await cache.setEmail(row, { bypassPendingGuard: true, extrasMode: 'overwrite' })
+    assertLease(lease)
+    _bumpFolderTotalInCache(mailbox, data.accountId, 'sent', 1)
+    emitSentFolder(mailbox, data.accountId)
+  } catch (error) {
+    log.warn(`sendEmail sent-row synthesise failed reason:${messageOf(error)}`)
+  }
+}
+
+export const _buildLocalSentRow = (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  { messageId, messageIdProvisional }: SendResult,
+): EmailRow => {
+  const { accountId, body = '', contentType } = data
+  const isImap = isImapAccountId(accountId)
+  const now = new Date().toISOString()
+  return {
+    id: messageId,
+    accountId,
+    accountEmail: data.accountEmail ?? null,
+    folderId: _resolveSentItemsFolderId(mailbox, accountId),
+    threadId: isImap ? _localImapSentThreadId(data, messageId) : (data.threadId ?? null),
+    conversationId: data.conversationId ?? null,
+    subject: data.subject ?? '',
+    snippet: snippetOfBody(body),
+    from: _localRowFromValue(mailbox.accounts.get(accountId), data),
+    to: data.to ?? [],
+    cc: data.cc ?? [],
+    bcc: data.bcc ?? [],
+    date: now,
+    unread: false,
+    isStarred: false,
+    isDraft: false,
+    hasAttachments: Boolean(data.attachments?.length),
+    inReplyTo: data.inReplyTo ?? null,
+    ...(data.references && { references: data.references }),
+    // By these the provider's copy, which has another id, takes this row over.
+    ...(isImap && { messageId, localSmtpSent: true }),
+    ...(isImap && messageIdProvisional && { localSmtpSentIdProvisional: true }),
+    platform: getAccountPlatform(mailbox, accountId),
+    hasFullBody: true,
+    htmlBody: contentType === 'html' ? body : null,
+    textBody: contentType === 'plain' ? body : null,
+    cachedAt: now,
+  }
+}
+
+/** The id that the provider's copy will get. Null for a reply whose headers are unknown. */
+export const _localImapSentThreadId = (
+  { accountId, threadId, replyToMessageId, inReplyTo, references }: ComposeEmailData,
+  messageId: string,
+): string | null => {
+  if (threadId) return canonicalImapRfcThreadId(threadId, accountId)
+  if (replyToMessageId && !inReplyTo && !references?.length) return null
+  return imapRfcThreadId(accountId, references, inReplyTo, messageId)
+}
+
+/**
+ * Forced, because the change feed tells of a copy only once. If that was before the send's answer, the draft's snapshot
+ * has kept it out, or it has found no local row to take over.
+ */
+export const startSentFolderUpdate = (mailbox: MailboxContext, accountId: string): void => {
+  const folderId = _resolveSentItemsFolderId(mailbox, accountId)
+  mailbox.syncManager
+    ?.updateFolder(accountId, folderId, { force: true, rerunAfterInFlight: true })
+    .catch(error =>
+      mailbox.log.debug(`Sent update failed account_id:${accountId} reason:${messageOf(error)}`),
+    )
+}
+
+export const emitSentFolder = (mailbox: MailboxContext, accountId: string): void =>
+  _emitAccountEmails(mailbox, accountId, _resolveSentItemsFolderId(mailbox, accountId))
