@@ -111,6 +111,10 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
       expect(left >= pane.left && right <= pane.right, control.outerHTML).toBe(true)
     }
   }
+  // Body and files are measured in a later animation frame.
+  await expect
+    .poll(() => Math.min(boxOf('.body-frame').height, boxOf('.attachment-strip').height))
+    .toBeGreaterThan(30)
   expectNoOverlap()
   expect(boxOf('.attachment-strip').bottom).toBeLessThanOrEqual(boxOf('.mail-detail').bottom)
   expect(frameDocument()?.documentElement.scrollHeight).toBeGreaterThan(boxOf('.body-frame').height)

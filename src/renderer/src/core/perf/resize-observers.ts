@@ -17,9 +17,16 @@ type RecentActivity = Readonly<Omit<Activity, 'lastAtMs'> & { name: string; msAg
 /** Observers of one name share their entry. */
 const activityByName = new Map<string, Activity>()
 
-/** Use it like any resize observer. The name says where it sits: "WorkspaceLayout:body". */
-export const createTrackedResizeObserver = (name: string, callback: ResizeObserverCallback): ResizeObserver =>
-  new ResizeObserver((entries, observer) => {
+/**
+ * Use it like any resize observer. The name says where it sits: "WorkspaceLayout:body". For an element inside a frame,
+ * pass the frame's window: an observer of the outer page is reported as a loop when that frame is replaced.
+ */
+export const createTrackedResizeObserver = (
+  name: string,
+  callback: ResizeObserverCallback,
+  view: object = globalThis,
+): ResizeObserver =>
+  new (view as typeof globalThis).ResizeObserver((entries, observer) => {
     noteCall(name, entries[0]?.contentRect)
     callback(entries, observer)
   })

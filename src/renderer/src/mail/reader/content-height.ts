@@ -20,19 +20,18 @@ export const useContentHeight = (
   }
 
   let pendingFrame = 0
-  const observer = createTrackedResizeObserver('MailDetailPanel:body', () => {
+  const scheduleMeasure = (): void => {
     cancelAnimationFrame(pendingFrame)
     pendingFrame = requestAnimationFrame(measure)
-  })
-  watch(frameWindow, () => {
-    observer.disconnect()
+  }
+  watch(frameWindow, (view, _, onCleanup) => {
     const root = findRoot()
-    if (root) observer.observe(root)
+    if (!view || !root) return
+    const observer = createTrackedResizeObserver('MailDetailPanel:body', scheduleMeasure, view)
+    observer.observe(root)
+    onCleanup(() => observer.disconnect())
     measure()
   })
-  onScopeDispose(() => {
-    observer.disconnect()
-    cancelAnimationFrame(pendingFrame)
-  })
+  onScopeDispose(() => cancelAnimationFrame(pendingFrame))
   return heightPx
 }
