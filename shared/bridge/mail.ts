@@ -1,6 +1,27 @@
-import type { Account } from '#shared/types/account.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
+import type {
+  ComposeEmailData,
+  DraftRewire,
+  FileUpload,
+  PendingDraft,
+  QueuedSend,
+  SavedDraft,
+} from '#shared/types/compose.ts'
 import type { EmailOpenResponse, EmailRow, ListWindowResult } from '#shared/types/email.ts'
+import type {
+  BatchChange,
+  BatchOutcome,
+  MessageChange,
+  MessageRef,
+  MessageRemoval,
+  NewFolder,
+  RemovalOutcome,
+  RemovalReceipt,
+  SourceFolder,
+  TargetFolder,
+  ThreadChange,
+} from '#shared/types/mail-changes.ts'
 import type {
   AccountsRefresh,
   AccountsUpdate,
@@ -36,6 +57,8 @@ import type {
   OpsReductionHint,
   OutboxEntry,
   SendAsRecoveryAction,
+  UndoRemovalRequest,
+  UndoRemovalResult,
 } from '#shared/types/op-queue.ts'
 import type {
   FolderStats,
@@ -46,6 +69,12 @@ import type {
   ReadEmailQuery,
   ThreadQuery,
 } from '#shared/types/reading.ts'
+import type {
+  CancelScheduledRequest,
+  CancelScheduledResult,
+  ScheduledEmail,
+  ScheduleResult,
+} from '#shared/types/scheduled-email.ts'
 import { event, operation, plainOperation } from './table.ts'
 
 /** The mailboxes of the signed-in user. */
@@ -129,6 +158,14 @@ export const mailTable = {
   /** Answers when the menu closes: null when nothing was picked. */
   popupFolderMenu: plainOperation<[request: FolderMenuRequest], FolderMenuAction | null>(),
 
+  /** Answers once the message is stored, held for the user's Undo Send delay. Its outcome comes with the queue's events. */
+  send: operation<[message: ComposeEmailData], QueuedSend>(),
+  /** For its `scheduledTime`. Needs the network; after a failure the draft is still there. */
+  scheduleSend: operation<[message: ComposeEmailData], ScheduleResult>(),
+  listScheduled: operation<[query: Readonly<{ accountId: string }>], readonly ScheduledEmail[]>(),
+  /** A cancelled message becomes a draft, once. */
+  cancelScheduled: operation<[request: CancelScheduledRequest], CancelScheduledResult>(),
+
   opsQueueSummary: operation<[], OpsQueueSummary>(),
   /** The queue's rows of all accounts and of every status, oldest first. */
   opsListOutbox: operation<[], readonly OutboxEntry[]>(),
@@ -141,6 +178,45 @@ export const mailTable = {
   /** For a send whose sender was refused. Answers whether another send has taken its place. */
   recoverSendAsFailure: operation<[opId: string, action: SendAsRecoveryAction], boolean>(),
 
+  /**
+   * Changes answer once they are queued, and lists show them from then on. They fail with "GROUP_OP_UNSUPPORTED" for a
+   * post of a group mailbox; archiving and moving fail with "SNOOZED_MAIL_IMMOVABLE" for snoozed mail.
+   */
+  markRead: operation<[change: MessageChange & Readonly<{ isRead: boolean }>], true>(),
+  toggleStar: operation<[change: MessageChange & Readonly<{ isStarred: boolean }>], true>(),
+  /** These two need the `folderId`. */
+  archive: operation<[change: MessageRemoval], RemovalReceipt>(),
+  remove: operation<[change: MessageRemoval], RemovalReceipt>(),
+  /** Without a `folderId` it goes straight to the server. */
+  moveToFolder: operation<[change: MessageRemoval & TargetFolder], true>(),
+  markSpam: operation<[change: MessageRemoval], true>(),
+  markNotSpam: operation<[change: MessageRemoval], true>(),
+  reportPhishing: operation<[change: MessageRemoval], true>(),
+  threadMove: operation<[change: ThreadChange & TargetFolder], true>(),
+  threadArchive: operation<[change: ThreadChange], RemovalReceipt>(),
+  threadTrash: operation<[change: ThreadChange], RemovalReceipt>(),
+  /** A selection skips the posts of group mailboxes. */
+  markReadBatch: operation<[batch: BatchChange & Readonly<{ isRead: boolean }>], true>(),
+  toggleStarBatch: operation<[batch: BatchChange & Readonly<{ isStarred: boolean }>], true>(),
+  /** In these three, items without a `folderId` go straight to the server and have no undo. */
+  archiveBatch: operation<[batch: BatchChange], RemovalOutcome>(),
+  moveToFolderBatch: operation<[batch: BatchChange & TargetFolder], BatchOutcome>(),
+  deleteBatch: operation<[batch: BatchChange & SourceFolder], RemovalOutcome>(),
+  undoRemoval: operation<[request: UndoRemovalRequest], UndoRemovalResult>(),
+  /** Waits for the server. The new tree comes with `onAccountsUpdated`. */
+  createFolder: operation<[folder: NewFolder], Folder>(),
+
+  /** Answers once the text is safe on this device. */
+  upsertDraft: operation<[draft: ComposeEmailData], SavedDraft>(),
+  deleteDraft: operation<[draft: MessageRef & Readonly<{ draftId?: string | null }>], true>(),
+  getPendingDraft: operation<[emailId: string], PendingDraft | null>(),
+  clearPendingDraft: operation<[emailId: string], true>(),
+  isEmailInOwnDrafts: operation<[query: MessageRef], boolean>(),
+  /** The drafts whose newest text has not reached the server. */
+  listFailedDraftIds: operation<[account: string | Readonly<{ accountId: string }>], readonly string[]>(),
+  uploadAttachment: operation<[file: FileUpload], Readonly<{ storageUrl: string; pageUrl: string | null }>>(),
+  uploadInlineImage: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
+
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),
   onOpsDrainSuccess: event<OpsDrainSuccess>(),
@@ -148,4 +224,5 @@ export const mailTable = {
   onOpsReductionMerged: event<OpsReductionHint>(),
   onOpsNetworkStateChanged: event<Readonly<{ state: NetworkState }>>(),
   onDraftSyncState: event<DraftSyncState>(),
+  onDraftIdRewired: event<DraftRewire>(),
 } as const

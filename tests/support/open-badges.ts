@@ -1,11 +1,9 @@
 // An open mailbox whose queue commits into the cache, and its badges as a window computes them.
 
 import { ok } from '#local-backend/answers.ts'
-import { _buildOpsCacheBridge } from '#main/mail/mailbox/cache-bridge/build-bridge.ts'
 import { countInboxUnread } from '#main/mail/mailbox/unread/coalesced-count.ts'
 import { listFolderUnreadOverrides } from '#main/mail/mailbox/unread/overrides.ts'
 import { refreshUnreadCounts } from '#main/mail/mailbox/unread/refresh-counts.ts'
-import type { OpsCacheBridge } from '#main/mail/ops/cache-bridge.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import { createImapMailbox, createMailbox } from './open-mailbox.ts'
 import { waitFor } from './wait-for.ts'
@@ -23,20 +21,11 @@ export const openImapBadges = async () => addBadges(await createImapMailbox(EMPT
 
 const addBadges = async <Created extends Awaited<ReturnType<typeof createMailbox>>>(created: Created) => {
   const { mailbox, service, backend, stores } = created
-  const open = async (): Promise<void> => {
-    await created.open()
-    const { opsService, opQueueStorage } = stores()
-    await opsService.stop()
-    const cache: Partial<OpsCacheBridge> = _buildOpsCacheBridge(mailbox)
-    await opsService.start({ opQueueStorage, api: created.api, cache: cache as OpsCacheBridge })
-    service.registerAccounts(service.listKnownAccounts())
-  }
   for (const server of created.mail.all) for (const { id } of [...server.messages]) server.remove(id)
-  await open()
+  await created.open()
 
   return {
     ...created,
-    open,
     refreshCounts: () => refreshUnreadCounts(mailbox, { force: true, fresh: true }),
 
     /** The next request for the counts gets these. */

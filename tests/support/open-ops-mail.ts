@@ -24,7 +24,7 @@ const addQueue = async <Opened extends Awaited<ReturnType<typeof openSync>>>(
 ) => {
   const { api, storage, cache, database, manager } = opened
   const accounts = await api.listAccounts({ includeFolders: true })
-  const bridged = storeOpsCache({ storage, cache, accounts })
+  const bridged = storeOpsCache({ api, storage, cache, accounts })
   let skippedMs = 0
   const clock: Clock = { ...systemClock, now: () => Date.now() + skippedMs }
   const { storage: queue, ...service } = await openOps({

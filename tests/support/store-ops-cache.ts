@@ -2,22 +2,25 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { SqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
-import { _buildOpsCacheBridge } from '#main/mail/mailbox/cache-bridge/build-bridge.ts'
+import { _buildOpsCacheBridge } from '#main/mail/mailbox/cache-bridge/ops-cache-bridge.ts'
 import { createSessionState, type MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
 import type { OpsCacheBridge, UnreadCorrectionHooks } from '#main/mail/ops/cache-bridge.ts'
 import type { EmailCache } from '#main/mail/sync/cache/email-cache.ts'
-import { assertLease } from '#main/mail/sync/write-guards.ts'
-import { findFolderByKey } from '#shared/mail/folder-tree.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailsUpdate } from '#shared/types/mail-events.ts'
-import { storeDraftMembers } from './store-draft-members.ts'
 
-type Stores = Readonly<{ storage: SqliteStorageProxy; cache: EmailCache; accounts: readonly Account[] }>
+type Stores = Readonly<{
+  api: EmailApiService
+  storage: SqliteStorageProxy
+  cache: EmailCache
+  accounts: readonly Account[]
+}>
 
 export type BridgeCall = readonly [name: string, ...args: unknown[]]
 
 /** The members are looked up at each call, so a test may replace one to hold it up or let it fail. */
-export const storeOpsCache = ({ storage, cache, accounts }: Stores) => {
+export const storeOpsCache = ({ api, storage, cache, accounts }: Stores) => {
   const refreshes: Readonly<{ accountId: string; folderId: string | null }>[] = []
   /** Of the members that are only noted here: the bookings of unread counts, and the follow-ups of a folder read. */
   const calls: BridgeCall[] = []
@@ -25,7 +28,6 @@ export const storeOpsCache = ({ storage, cache, accounts }: Stores) => {
     (name: string) =>
     (...args: unknown[]) =>
       void calls.push([name, ...args])
-  const findAccount = (accountId: string) => accounts.find(({ id }) => id === accountId)
   const { hooks, heldCommits } = serialUnreadHooks(note)
   /** As much of a mailbox as its members need. */
   const mailbox = {
@@ -34,29 +36,24 @@ export const storeOpsCache = ({ storage, cache, accounts }: Stores) => {
     storage,
     cache,
     accounts: new Map(accounts.map(account => [account.id, account])),
+    api,
+    now: Date.now,
+    isSendByDraftRevisionEnabled: () => false,
     log: getLogger('main'),
-    sendToRenderers(_namespace, _event, update) {
+    sendToRenderers(_namespace, event, update) {
+      if (event !== 'onEmailsUpdated') return
       const { accountId, folderId } = update as EmailsUpdate
       refreshes.push({ accountId, folderId })
     },
   } satisfies Partial<MailboxContext> as unknown as MailboxContext
 
-  const members: Partial<OpsCacheBridge> = {
+  const bridge: Writable<OpsCacheBridge> = {
     ..._buildOpsCacheBridge(mailbox),
     unreadCorrections: hooks,
     repairFolderReadOnFuse: async (...args) => note('repairFolderReadOnFuse')(...args),
     onFolderReadConfirmed: note('onFolderReadConfirmed'),
-
-    ...storeDraftMembers(
-      storage,
-      accountId => findFolderByKey(findAccount(accountId), 'drafts')?.id ?? 'DRAFT',
-    ),
-    async removeDraft(emailId, accountId) {
-      assertLease(cache.captureAccountLease(accountId))
-      await cache.removeDraft(emailId)
-    },
   }
-  return { bridge: members as Writable<OpsCacheBridge>, refreshes, bridgeCalls: calls, heldCommits }
+  return { bridge, refreshes, bridgeCalls: calls, heldCommits }
 }
 
 type Writable<Record> = { -readonly [Name in keyof Record]: Record[Name] }

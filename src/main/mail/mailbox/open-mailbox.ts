@@ -23,9 +23,13 @@ import type { UpdateFolderOptions } from '../sync/sync-types.ts'
 import { _hydrateAccountsFromStorage } from './accounts/hydration.ts'
 import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import { registerAccounts } from './accounts/registry.ts'
+import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
+import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { observeNetwork, reportPollResult } from './network-signals.ts'
+import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
+import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
 import { warmSignatureCache } from './signatures.ts'
 import { startBodyPrefetch } from './start-prefetch.ts'
 import { startRepair } from './start-repair.ts'
@@ -64,6 +68,9 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
 
   // Its listeners come before the stream and the scheduler: new mail is announced only once.
   const syncManager = await startSyncManager(mailbox, storage)
+  await promotePendingDraftsOnStartup(mailbox).catch(error =>
+    mailbox.log.warn(`promotePendingDraftsOnStartup failed reason:${messageOf(error)}`),
+  )
   await startQueue(mailbox, opQueueStorage, syncManager)
   startRepair(mailbox, { storage, segmentStore, syncManager })
   const scheduler = createScheduler(mailbox)
@@ -75,6 +82,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   registerAccounts(mailbox, [...mailbox.accounts.values()])
   scheduler.start()
   startBodyPrefetch(mailbox, storage)
+  _startSendTimeoutSweep(mailbox)
 
   void refreshAccountsFromServer(mailbox, { reason: 'open' })
   void warmSignatureCache(mailbox)
@@ -136,6 +144,9 @@ const startSyncManager = async (
   syncManager.installHook('onEmailUnmappedNotify', (emailId, accountId, folderId) =>
     sendToRenderers('mail', 'onEmailUnmappedFromFolder', { accountId, folderId, emailId }),
   )
+  syncManager.installHook('onSendConfirmCandidates', candidates =>
+    _handleSendConfirmCandidates(mailbox, candidates),
+  )
   await syncManager.hydrate()
   _wireSyncManagerEvents(mailbox)
   return syncManager
@@ -156,6 +167,7 @@ const startQueue = (
   return queue.start({
     opQueueStorage,
     api,
+    cache: _buildOpsCacheBridge(mailbox),
     rateLimitGate,
     bootProbe,
     onBootTransportStall,

@@ -1,18 +1,26 @@
 import type { HandlersOf } from '../registrar.ts'
 import { accountHandlers } from './account-handlers.ts'
+import { batchHandlers } from './batch-handlers.ts'
+import { changeHandlers } from './change-handlers.ts'
+import { draftHandlers } from './draft-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
 import { menuHandlers } from './menu-handlers.ts'
 import { outboxHandlers } from './outbox-handlers.ts'
 import { readingHandlers } from './reading-handlers.ts'
+import { sendHandlers } from './send-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
 
 export const mailHandlers = (services: MailServices) =>
   ({
     ...accountHandlers(services),
+    ...batchHandlers(services),
+    ...changeHandlers(services),
+    ...draftHandlers(services),
     ...listHandlers(services),
     ...outboxHandlers(services),
     ...menuHandlers,
     ...readingHandlers(services),
+    ...sendHandlers(services),
     ...unreadHandlers(services),
   }) satisfies HandlersOf<'mail'>

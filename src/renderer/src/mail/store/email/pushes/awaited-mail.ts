@@ -8,7 +8,6 @@ type Subscription<Payload> = (listener: (payload: Payload) => void) => () => voi
 type AwaitedMail = Readonly<{
   getNotificationSettings(): Promise<IpcResult<CloudNotificationSettings>>
   getNotificationBadgeCount(): Promise<IpcResult<number>>
-  listFailedDraftIds(query: Readonly<{ accountId: string }>): Promise<IpcResult<readonly string[]>>
   addAccount(
     provider: 'google' | 'outlook',
     options?: Readonly<{ reconnectAccountId?: string }>,

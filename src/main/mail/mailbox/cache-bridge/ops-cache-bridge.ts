@@ -5,16 +5,19 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _buildUnreadCorrectionHooks } from '../unread/commit-hooks.ts'
 import { followAcceptedFolderRead } from '../unread/count-polls.ts'
 import { _repairFolderReadOnFuse } from '../unread/folder-read-repair.ts'
+import { draftMembers } from './draft-members.ts'
 import { messageWrites } from './message-writes.ts'
 import { bridgeReads } from './reads.ts'
+import { sendMembers } from './send-members.ts'
 
-export const _buildOpsCacheBridge = (mailbox: MailboxContext) =>
-  ({
-    unreadCorrections: _buildUnreadCorrectionHooks(mailbox),
-    ...bridgeReads(mailbox),
-    ...messageWrites(mailbox),
-    ...folderReadMembers(mailbox),
-  }) satisfies Partial<OpsCacheBridge>
+export const _buildOpsCacheBridge = (mailbox: MailboxContext): OpsCacheBridge => ({
+  unreadCorrections: _buildUnreadCorrectionHooks(mailbox),
+  ...bridgeReads(mailbox),
+  ...messageWrites(mailbox),
+  ...folderReadMembers(mailbox),
+  ...draftMembers(mailbox),
+  ...sendMembers(mailbox),
+})
 
 const folderReadMembers = (mailbox: MailboxContext) =>
   ({

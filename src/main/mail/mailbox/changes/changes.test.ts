@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import { findFolderById } from '#shared/mail/folder-tree.ts'
+import { dataOf, openImapMailCalls, openMailCalls } from '#tests/support/open-mail-calls.ts'
+import { moveToFolderBatchAwaitOutcome } from './batch-actions.ts'
+import { _reviveRecentlyCreatedFolders } from './folder-creation.ts'
+
+const MOVE_ROUTE = 'POST /api/vu-zodar/emails/move-to-folder-batch'
+
+test('a folder made on an IMAP server shows at once, and outlives account lists that lack it for ten minutes', async () => {
+  const { call, accountId, mailbox, service, clock, pushed, connectOtherClient } = await openImapMailCalls()
+  const staleList = service.listKnownAccounts()
+  const parent = await dataOf(call.createFolder({ accountId, folderName: 'Travel' }))
+  const child = await dataOf(call.createFolder({ accountId, folderName: 'Oslo', parentFolderId: parent.id }))
+  expect((await (await connectOtherClient()).list()).map(({ name }) => name)).toContain('Oslo')
+  expect(mailbox.accounts.get(accountId)?.folders?.more?.at(-1)).toMatchObject({
+    id: parent.id,
+    children: [{ id: child.id }],
+  })
+  expect(pushed('onAccountsUpdated').findLast(update => update.createdFolderId)).toMatchObject({
+    createdFolderId: child.id,
+    createdFolderAccountId: accountId,
+  })
+  // The server answers with the folder that it has.
+  await dataOf(call.createFolder({ accountId, folderName: 'Travel' }))
+  expect(mailbox.accounts.get(accountId)?.folders?.more?.filter(({ id }) => id === parent.id)).toHaveLength(1)
+
+  const isRevived = () =>
+    _reviveRecentlyCreatedFolders(mailbox, staleList).some(account => findFolderById(account, child.id))
+  clock.advance(10 * 60_000 - 1000)
+  expect(isRevived()).toBe(true)
+  clock.advance(2000)
+  expect(isRevived()).toBe(false)
+})
+
+test('a new folder is kept until the server has listed it, and no longer', async () => {
+  const { call, mail, mailbox, service, api } = await openMailCalls()
+  const { accountId } = mail.of('outlook')
+  const staleList = await api.listAccounts({ includeFolders: true })
+  const { id } = await dataOf(call.createFolder({ accountId, folderName: 'Travel' }))
+  const listAccounts = api.listAccounts
+  const isShownAfter = async (list: typeof listAccounts) => {
+    Object.assign(api, { listAccounts: list })
+    await service.refreshAccountsFromServer({ force: true })
+    return findFolderById(mailbox.accounts.get(accountId), id) !== null
+  }
+  expect(await isShownAfter(async () => staleList)).toBe(true)
+  expect(await isShownAfter(listAccounts)).toBe(true)
+  expect(await isShownAfter(async () => staleList)).toBe(false)
+})
+
+test('a move that is waited for tells of each message what has become of it', async () => {
+  const { mail, mailbox, backend, pull, stores, untilSettled } = await openMailCalls()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const accountEmail = server.owner.address
+  const [folderId, targetFolderId] = [server.folderId('inbox'), server.folderId('archive')]
+  const [moved, refused, slow, post] = [
+    server.deliver(),
+    server.deliver(),
+    server.deliver(),
+    server.deliver(),
+  ]
+  await pull(accountId, folderId)
+  await stores().storage.setEmailFolders(post.id, accountId, ['group-team'])
+  const move = (ids: readonly string[], timeoutMs?: number) =>
+    moveToFolderBatchAwaitOutcome(mailbox, {
+      items: ids.map(emailId => ({ emailId, accountId, accountEmail, folderId })),
+      targetFolderId,
+      timeoutMs,
+    })
+
+  expect(await move([post.id, moved.id])).toEqual({
+    moved: [moved.id],
+    failed: [{ emailId: post.id, reason: 'unsupported' }],
+    pending: [],
+  })
+  backend.faults.plan(MOVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+  expect(await move([refused.id])).toMatchObject({ failed: [{ emailId: refused.id, reason: 'rejected' }] })
+
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(MOVE_ROUTE, { heldUntil: held.promise })
+  expect(await move([slow.id], 1)).toEqual({ moved: [], failed: [], pending: [slow.id] })
+  held.resolve()
+  await untilSettled()
+  expect(server.messages.find(({ id }) => id === slow.id)?.folderIds).toEqual([targetFolderId])
+})

@@ -1,0 +1,185 @@
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import { findFolderByKey } from '#shared/mail/folder-tree.ts'
+import type { Account } from '#shared/types/account.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { plainMessage } from '#tests/support/open-imap.ts'
+import { dataOf, openImapMailCalls, openMailCalls, SAVE_ROUTE } from '#tests/support/open-mail-calls.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { _localRowFromValue, _pullDraftDetailIntoCache } from './draft-rows.ts'
+
+const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
+const NOTES = { filename: 'notes.txt', mimeType: 'text/plain', size: 5 }
+
+const openDrafts = async (provider: 'gmail' | 'outlook') => {
+  const opened = await openMailCalls()
+  const server = opened.mail.of(provider)
+  const { accountId } = server
+  const save = async (given: Parameters<typeof composeData>[0]) =>
+    (await dataOf(opened.call.upsertDraft(composeData({ accountId, ...given })))).emailId
+  return {
+    ...opened,
+    server,
+    accountId,
+    save,
+    /** Answers the server's id. */
+    async upload(given: Parameters<typeof composeData>[0]) {
+      const emailId = await save(given)
+      await opened.untilSettled()
+      return opened.stores().opsService.resolveEmailId(emailId)
+    },
+    rowOf: (emailId: string) => opened.stores().storage.getEmail(emailId),
+  }
+}
+
+test.each(['gmail', 'outlook'] as const)('at %s a draft is saved, uploaded and discarded', async provider => {
+  const { call, server, accountId, mailbox, upload, rowOf, pushed, ...opened } = await openDrafts(provider)
+  const readTotal = () => findFolderByKey(mailbox.accounts.get(accountId), 'drafts')?.totalCount ?? 0
+  const totalBefore = readTotal()
+  const { storageUrl } = await dataOf(call.uploadAttachment({ ...NOTES, fileBytes: Buffer.from('hello') }))
+  const firstId = await upload({ attachments: [{ ...NOTES, clientId: 'chip', storageUrl }] })
+  expect(pushed('onDraftIdRewired')).toMatchObject([
+    {
+      newId: firstId,
+      attachments: [{ filename: 'notes.txt' }],
+      savedAttachments: [{ clientId: 'chip', size: 5 }],
+    },
+  ])
+  const emailId = await upload({ emailId: firstId, body: '<p>Hi</p>\n\n<b>there</b>' })
+  expect(server.messages.map(({ id }) => id)).toEqual([emailId])
+  expect(await rowOf(emailId)).toMatchObject({
+    snippet: 'Hi there',
+    hasAttachments: true,
+    attachments: [{ filename: 'notes.txt' }],
+  })
+  expect(await dataOf(call.isEmailInOwnDrafts({ emailId, accountId }))).toBe(true)
+  expect([await dataOf(call.getPendingDraft(emailId)), readTotal()]).toEqual([null, totalBefore + 1])
+
+  await dataOf(call.deleteDraft({ accountId, emailId: firstId }))
+  expect(await opened.shownIds(accountId, server.folderId('drafts'))).toEqual([])
+  await waitFor('the total to fall', () => readTotal() === totalBefore)
+  expect([server.messages, await rowOf(emailId)]).toEqual([[], null])
+})
+
+test('a draft counts as failed after a refusal and after a restart, until it is saved again', async () => {
+  const { call, accountId, backend, save, upload, service, open, fillDisk } = await openDrafts('outlook')
+  backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+  const emailId = await upload({ subject: 'refused' })
+  await waitFor('the mark', async () => (await dataOf(call.listFailedDraftIds(accountId))).includes(emailId))
+
+  backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' }, 1000)
+  await save({ emailId, subject: 'offline' })
+  expect(await dataOf(call.listFailedDraftIds({ accountId }))).toEqual([])
+  await service.close()
+  await open()
+  expect(await dataOf(call.listFailedDraftIds({ accountId }))).toEqual([emailId])
+  expect(await dataOf(call.getPendingDraft(emailId))).toMatchObject({ payload: { subject: 'offline' } })
+  await dataOf(call.clearPendingDraft(emailId))
+  expect(await dataOf(call.getPendingDraft(emailId))).toBeNull()
+
+  fillDisk()
+  await expect(save({ subject: 'lost' })).rejects.toThrow('The disk is full')
+})
+
+test('the server’s body is read back after a save, but never over newer text', async () => {
+  const { accountId, backend, call, mailbox, server, save, upload, rowOf, stores } = await openDrafts('gmail')
+  const emailId = await upload({ body: '<p>old</p>' })
+  const pullBody = async () => {
+    await _pullDraftDetailIntoCache(mailbox, emailId, accountId)
+    return (await rowOf(emailId))?.htmlBody
+  }
+  await stores().storage.updateEmailBody(emailId, { htmlBody: 'not read back' })
+  expect(await pullBody()).toBe('<p>old</p>')
+
+  // Holds the worker, so that the next save stays queued.
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+  await save({ subject: 'another draft' })
+  await save({ emailId, body: '<p>new</p>' })
+  await dataOf(call.clearPendingDraft(emailId))
+  expect(await pullBody()).toBe('<p>new</p>')
+  await save({ emailId, body: '<p>newer</p>' })
+  await stores().opsService.cancelQueuedDraftUpserts(emailId, server.accountId)
+  expect(await pullBody()).toBe('<p>newer</p>')
+  held.resolve()
+})
+
+test('the text of a refused send stays, whatever the server says of its older draft', async () => {
+  const { call, accountId, server, backend, upload, rowOf, stores, ...opened } = await openDrafts('outlook')
+  const { opsService } = stores()
+  const emailId = await upload({ subject: 'old', body: '<p>old</p>' })
+  const last = { subject: 'last', body: '<p>last words</p>' }
+  backend.faults.plan(SEND_ROUTE, { answer: refusal(400, 'invalid_request') })
+  const opId = await opsService.queueSend(
+    composeData({ accountId, accountEmail: server.owner.address, emailId, ...last }),
+  )
+  await waitFor('the failure', async () => (await rowOf(emailId))?.draftState === 'send_failed')
+
+  await opsService.discardOp(opId)
+  await call.openEmail({ accountId, emailId })
+  await call.readEmail({ accountId, emailId, forceRemote: true })
+  await opened.pull(accountId, server.folderId('drafts'))
+  expect(server.messages).toMatchObject([{ id: emailId, subject: 'old' }])
+  expect(await rowOf(emailId)).toMatchObject({ subject: 'last', htmlBody: last.body })
+  expect(await dataOf(call.listFailedDraftIds(accountId))).toEqual([emailId])
+})
+
+test('an IMAP draft has its uploaded and its forwarded file after a restart, and both arrive', async () => {
+  const { call, accountId, account, smtp, service, stores, untilSettled, ...opened } =
+    await openImapMailCalls()
+  const letter = [
+    'From: grace@post.example\r\nSubject: Map\r\nContent-Type: multipart/mixed; boundary=b\r\n',
+    '--b\r\nContent-Type: text/plain\r\n\r\nHere it is',
+    '--b\r\nContent-Type: text/plain\r\nContent-Disposition: attachment; filename=map.txt\r\n\r\nnorth\r\n--b--\r\n',
+  ]
+  await (await opened.connectOtherClient()).append('INBOX', letter.join('\r\n'))
+  await opened.pull(accountId, 'INBOX')
+  const [originMessageId = ''] = await opened.shownIds(accountId, 'INBOX')
+  const [map] = (await dataOf(call.readEmail({ accountId, emailId: originMessageId }))).attachments ?? []
+  const { storageUrl } = await dataOf(call.uploadAttachment({ ...NOTES, fileBytes: Buffer.from('hello') }))
+  const attachments = [
+    { ...NOTES, storageUrl },
+    { ...NOTES, filename: 'map.txt', originMessageId, originAttachmentId: map?.id },
+  ]
+  const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId, attachments })))
+  await untilSettled()
+  await dataOf(call.upsertDraft(composeData({ accountId, emailId, subject: 'without a list' })))
+  await untilSettled()
+  await service.close()
+  await opened.open()
+
+  const draft = await dataOf(call.readEmail({ accountId, emailId }))
+  await stores().opsService.queueSend(
+    composeData({ accountId, accountEmail: account.address, emailId, attachments: draft.attachments }),
+  )
+  await untilSettled()
+  const { simpleParser } = await import('mailparser')
+  const arrived = await Promise.all(smtp.mails.map(({ content }) => simpleParser(content)))
+  expect(
+    arrived.map(message => message.attachments.map(file => `${file.filename}: ${file.content}`)),
+  ).toEqual([['notes.txt: hello', 'map.txt: north']])
+})
+
+test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
+  const { call, accountId, pull, shownIds, stores, untilSettled, connectOtherClient } =
+    await openImapMailCalls()
+  await (await connectOtherClient()).append('Drafts', plainMessage('Theirs'), ['\\Draft'])
+  await pull(accountId, 'Drafts')
+  const [emailId = ''] = await shownIds(accountId, 'Drafts')
+  await dataOf(call.upsertDraft(composeData({ accountId, emailId, body: '<p>mine</p>' })))
+  await untilSettled()
+  expect((await stores().storage.getEmail(emailId))?.htmlBody).toBe('<p>mine</p>')
+})
+
+test.each([
+  [undefined, 'Ada <ada@post.example>'],
+  ['SHOP@post.example', 'The Shop <SHOP@post.example>'],
+  ['other@post.example', 'other@post.example'],
+])('a draft from %s shows its sender as %s', (fromAddress, shown) => {
+  const sendAs = [
+    { address: 'ada@post.example', displayName: 'Ada', source: 'primary' },
+    { address: 'shop@post.example', displayName: 'The Shop', source: 'alias' },
+  ]
+  const account = { email: 'ada@post.example', platform: 'gmail', sendAs } as unknown as Account
+  expect(_localRowFromValue(account, composeData({ fromAddress }))).toBe(shown)
+})

@@ -1,0 +1,56 @@
+// An open mailbox with the handlers of the `mail` namespace in front of it, called as a window calls them.
+
+import { batchHandlers } from '#main/app/bridge/mail/batch-handlers.ts'
+import { changeHandlers } from '#main/app/bridge/mail/change-handlers.ts'
+import { draftHandlers } from '#main/app/bridge/mail/draft-handlers.ts'
+import { readingHandlers } from '#main/app/bridge/mail/reading-handlers.ts'
+import type { mailTable } from '#shared/bridge/mail.ts'
+import type { NamespaceApi } from '#shared/bridge/table.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openBadges, openImapBadges } from './open-badges.ts'
+
+export const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
+
+/** With the backend's Gmail and Outlook accounts, both empty. */
+export const openMailCalls = async () => addCalls(await openBadges())
+
+/** With one more account, `accountId`, on Dovecot. */
+export const openImapMailCalls = async () => addCalls(await openImapBadges())
+
+export const dataOf = async <Data>(answer: Promise<IpcResult<Data>>): Promise<Data> => {
+  const result = await answer
+  if (!result.success) throw new Error(result.error.message)
+  return result.data
+}
+
+const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened: Opened) => {
+  const services = { mailService: opened.service, emailApi: opened.api }
+  const handlers = {
+    ...batchHandlers(services),
+    ...changeHandlers(services),
+    ...draftHandlers(services),
+    ...readingHandlers(services),
+  }
+  const calls = Object.entries(handlers).map(([name, handler]) => [
+    name,
+    (argument: never) => handler(undefined as never, argument),
+  ])
+  return {
+    ...opened,
+    call: Object.fromEntries(calls) as Pick<NamespaceApi<typeof mailTable>, keyof typeof handlers>,
+
+    /** As the list shows them, with the waiting changes over the cache. */
+    async shownIds(accountId: string, folderId: string): Promise<readonly string[]> {
+      const { emails } = await opened
+        .stores()
+        .storage.getEmailsForFolder(accountId, folderId, { limit: 2000 })
+      return emails.map(({ id }) => id).toSorted()
+    },
+
+    /** From now on the queue takes no row. */
+    fillDisk: () =>
+      opened.query(
+        `CREATE TRIGGER full_disk BEFORE INSERT ON op_queue BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`,
+      ),
+  }
+}
