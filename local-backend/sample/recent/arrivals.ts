@@ -116,6 +116,7 @@ export const createArrival = (
     owner: ownerOf(provider),
     now: Date.now(),
     languages: [english],
+    oldestMs: 0,
   }
   const { letters } = script ? threadOf(script, scene) : conversation(scene, 2)
   const letter = letters.find(({ from }) => from.address !== scene.owner.address)
