@@ -1,7 +1,9 @@
 // Saving and discarding a draft. Both answer as soon as the cache and the queue have the change, also offline.
 
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
@@ -39,14 +41,18 @@ export const _deleteDraftViaOpsCore = async (
 ): Promise<void> => {
   if (!emailId) return
   const queue = _requireOps(mailbox)
-  const serverDraftId = draftId || (await readCachedDraftId(mailbox, queue.resolveEmailId(emailId)))
+  const cached = await readCachedDraft(mailbox, queue.resolveEmailId(emailId))
+  // Outlook's Sent copy can keep the draft's id, and a deletion behind the send would hit that copy.
+  if (isOutlookAccountId(accountId) && cached && (cached.draftState === 'sending' || !cached.isDraft))
+    return mailbox.log.info(`deleteDraft skipped reason:sent email_id:${cached.id}`)
+  const serverDraftId = draftId || cached?.draftId || null
   await queue.deleteDraft(accountId, emailId, serverDraftId, _resolveDraftsFolderId(mailbox, accountId))
 }
 
 /** The dispatch asks again, so a failed read costs nothing. */
-const readCachedDraftId = async ({ cache, log }: MailboxContext, emailId: string): Promise<string | null> => {
+const readCachedDraft = async ({ cache, log }: MailboxContext, emailId: string): Promise<EmailRow | null> => {
   try {
-    return (await cache?.getEmail(emailId))?.draftId ?? null
+    return (await cache?.getEmail(emailId)) ?? null
   } catch (error) {
     log.debug(`reading the draft id failed email_id:${emailId} reason:${messageOf(error)}`)
     return null
