@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { json, refusal } from '#local-backend/answers.ts'
+import { dataOf } from '#tests/support/open-mail-calls.ts'
+import { openSending, WINDOW } from '#tests/support/open-sending.ts'
+
+const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
+const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'
+
+const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
+
+/** With one message that waits on the server. */
+const openScheduled = async () => {
+  const world = await openSending('gmail')
+  const { handlers, accountId } = world
+  const emailId = await world.upload('Draft')
+  const message = world.message('Later', { emailId, scheduledTime: inHours(1) })
+  const { scheduledActionId } = await dataOf(handlers.scheduleSend(WINDOW, message))
+  const [listed] = await dataOf(handlers.listScheduled(WINDOW, { accountId }))
+  if (!listed) throw new Error('Nothing is scheduled')
+  const cancel = (email: typeof listed | null = listed) =>
+    dataOf(handlers.cancelScheduled(WINDOW, { accountId, scheduledActionId, email }))
+  return { ...world, listed, cancel }
+}
+
+test('a scheduled message leaves Drafts, and comes back once however often it is cancelled', async () => {
+  const world = await openScheduled()
+  expect([world.listed.subject, await world.shown('drafts'), world.onServer('drafts')]).toEqual([
+    'Later',
+    [],
+    [],
+  ])
+
+  const answers = [...(await Promise.all([world.cancel(), world.cancel()])), await world.cancel()]
+  expect(answers).toEqual(answers.map(() => ({ outcome: 'cancelled', email: expect.anything() })))
+  await world.untilSettled()
+  expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([['Later'], ['Later']])
+  expect(world.mail.of('gmail').messages[0]?.written?.html).toBe('<p>Later</p>')
+})
+
+test('a cancel that comes while the message is being sent makes no draft', async () => {
+  const world = await openScheduled()
+  world.backend.faults.plan(CANCEL_ROUTE, {
+    answer: refusal(409, 'not_cancelable', 'No', { current_status: 'RUNNING' }),
+  })
+  expect(await world.cancel()).toEqual({ outcome: 'sendingNow' })
+  expect(await world.shown('drafts')).toEqual([])
+})
+
+test('when the answer lacks the message the listed one serves, without the files and the conversation that are gone', async () => {
+  const world = await openScheduled()
+  world.backend.faults.plan(CANCEL_ROUTE, { answer: json({ status: 0, cancelled: true }) }, 2)
+  expect(await world.cancel(null)).toMatchObject({ outcome: 'cancelled', retreatFailed: true })
+
+  const file = { mimeType: 'text/plain', size: 1 }
+  const attachments = [
+    { ...file, filename: 'kept', storageUrl: 'https://files.example/1' },
+    { ...file, filename: 'gone' },
+  ]
+  world.stores().opsService.reportNavigator(false)
+  expect(await world.cancel({ ...world.listed, threadId: 'of the draft', attachments })).toEqual({
+    outcome: 'cancelled',
+    email: null,
+  })
+  expect(await world.list('drafts')).toMatchObject([
+    { subject: 'Later', threadId: null, attachments: [{ filename: 'kept' }] },
+  ])
+})
+
+test.for([
+  { why: 'in the past', scheduledTime: inHours(-1), message: /already passed/, requests: 0 },
+  { why: 'no time', scheduledTime: 'soon', message: /already passed/, requests: 0 },
+  { why: 'refused by the server', scheduledTime: inHours(400 * 24), message: /year/, requests: 1 },
+])(
+  'after a schedule that is $why, the last save still reaches the server',
+  async ({ scheduledTime, message, requests }) => {
+    const world = await openSending('gmail')
+    const emailId = await world.upload('Uploaded')
+    const { opQueueStorage, opsService } = world.stores()
+    const goOnline = world.goOffline()
+    await world.save('Waiting', emailId)
+    // As after a failed attempt: the network is back, and the save still waits.
+    const waiting = (await world.outbox()).filter(({ status }) => status === 'queued')
+    for (const { id } of waiting) await opQueueStorage.reschedule(id, Date.now() + 3_600_000, 0, null, false)
+    goOnline()
+
+    const answer = await world.handlers.scheduleSend(
+      WINDOW,
+      world.message('Waiting', { emailId, scheduledTime }),
+    )
+    expect(answer).toMatchObject({ error: { message: expect.stringMatching(message) } })
+    await world.untilSettled()
+    expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([['Waiting'], ['Waiting']])
+    expect([
+      waiting.length,
+      world.backend.requests.to(SCHEDULE_ROUTE).length,
+      opsService.isOffline(),
+    ]).toEqual([1, requests, false])
+  },
+)

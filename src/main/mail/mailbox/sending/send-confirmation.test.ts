@@ -1,0 +1,160 @@
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { deliverBounce, submitOutlookDraft } from '#local-backend/mail/outlook-sends.ts'
+import { SEND_ROUTE } from '#tests/support/open-composer.ts'
+import { dataOf } from '#tests/support/open-mail-calls.ts'
+import { openSending, type Sending, WINDOW } from '#tests/support/open-sending.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { _fetchAndUpdateBodies } from '../../sync/body-fetch.ts'
+import { _emit } from '../../sync/sync-events.ts'
+import { _inspectPossibleNdrs, isBounceSuspect } from './bounces.ts'
+import { _sweepSendTimeouts } from './give-up-sweep.ts'
+import { _handleSendConfirmCandidates } from './send-confirmation.ts'
+
+const MINUTE_MS = 60_000
+
+/** Outlook has taken the message, and nothing more has happened. */
+const openSilentSend = async () => {
+  const world = await openSending('outlook', { outlook: 'silence' })
+  const emailId = await world.upload('Report')
+  await world.send('Report', emailId)
+  await world.untilSettled()
+  const box = world.mail.of('outlook')
+  const draft = box.find(emailId)
+  if (!draft) throw new Error('The server has no draft')
+  return { ...world, emailId, box, draft }
+}
+
+const listSending = ({ query }: Sending) => query(`SELECT subject FROM emails WHERE draft_state = 'sending'`)
+
+test.for(['with the same id', 'with another id'] as const)('a Sent copy %s ends the wait', async kind => {
+  const world = await openSilentSend()
+  const { box, draft } = world
+  expect([await world.shown('drafts'), await world.shown('sent'), listSending(world)]).toEqual([
+    [],
+    [],
+    ['Report'],
+  ])
+  // Only the copy may end it here, not the feed's word that the draft is gone.
+  box.withoutEvents(() => box.remove(draft.id))
+  submitOutlookDraft(box, { ...draft, bcc: [], written: { html: null, text: '' } }, draft, `copy ${kind}`)
+  await waitFor('the confirmation', () => listSending(world).length === 0)
+  await waitFor(
+    'one row',
+    () => world.query('SELECT id FROM emails WHERE account_id = ?', world.accountId).length === 1,
+  )
+  expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
+})
+
+test('a row that is no draft any more confirms nothing outside Sent', async () => {
+  const world = await openSilentSend()
+  const candidate = {
+    id: world.emailId,
+    accountId: world.accountId,
+    messageId: null,
+    sendingSince: null,
+    sentRowId: null,
+  }
+  await _handleSendConfirmCandidates(world.mailbox, [candidate])
+  expect(listSending(world)).toEqual(['Report'])
+})
+
+test('a bounce gives the draft back and tells the user, also when the last save was not uploaded', async () => {
+  const world = await openSending('outlook', { outlook: 'bounce' })
+  const emailId = await world.upload('Report')
+  const goOnline = world.goOffline()
+  await world.save('Report', emailId)
+  await world.send('Report', emailId)
+  goOnline()
+  await waitFor('the notice', () => world.failureNotices.length > 0)
+  await world.untilSettled()
+  expect(world.failureNotices).toEqual([
+    { subject: 'Report', emailId, accountId: world.accountId, folderId: world.folderId('drafts') },
+  ])
+  expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([['Report send_failed'], []])
+})
+
+test('the bounce of another message changes nothing, and two of this one are one failure', async () => {
+  const world = await openSilentSend()
+  const { box, draft, accountId } = world
+  const inspect = (messageId: string) => {
+    const { id, subject } = box.withoutEvents(() => deliverBounce(box, { subject: 'Report', messageId }))
+    const email = { id, accountId, subject, folderId: '', threadId: null, from: null, date: '' }
+    return _inspectPossibleNdrs(world.mailbox, {
+      accountId,
+      emails: [{ ...email, unread: true, isStarred: false, isDraft: false }],
+    })
+  }
+  await inspect('<other@post.example>')
+  expect(listSending(world)).toEqual(['Report'])
+  await Promise.all([inspect(draft.messageId), inspect(draft.messageId)])
+  expect([await world.shown('drafts'), world.failureNotices.length]).toEqual([['Report send_failed'], 1])
+})
+
+test.for([
+  ['MicrosoftExchange329e71ec@corp.example', 'Hello', true],
+  ['Mail <MAILER-DAEMON@post.example>', 'Hello', true],
+  ['ada@post.example', 'Undeliverable: Plans', true],
+  ['ada@post.example', 'Re: undeliverable parcels', false],
+  ['microsoftexchange-news@post.example', 'Hello', false],
+] as const)('mail from %s with the subject "%s" may be a bounce: %s', ([from, subject, isSuspect]) => {
+  expect(isBounceSuspect({ from, subject })).toBe(isSuspect)
+})
+
+test('after ten silent minutes the message is a draft again, counted from when the server took it', async () => {
+  const world = await openSending('outlook', { outlook: 'silence' })
+  const { clock, mailbox } = world
+  const emailId = await world.upload('Report')
+  const goOnline = world.goOffline()
+  await world.send('Report', emailId)
+  clock.advance(30 * MINUTE_MS)
+  await _sweepSendTimeouts(mailbox)
+  expect(listSending(world)).toEqual(['Report'])
+
+  goOnline()
+  await world.untilSettled()
+  clock.advance(10 * MINUTE_MS - 1000)
+  await _sweepSendTimeouts(mailbox)
+  expect(listSending(world)).toEqual(['Report'])
+  clock.advance(MINUTE_MS)
+  await waitFor('the draft', async () => `${await world.shown('drafts')}` === 'Report')
+})
+
+test('a copy with the id of the draft lands after an open outcome, and stays when the send is abandoned', async () => {
+  const world = await openSending('outlook')
+  const box = world.mail.of('outlook')
+  const emailId = await world.upload('Report')
+  await world.mailbox.longPollService?.stop()
+  world.backend.faults.plan(SEND_ROUTE, { answer: json({ status: 0, sent: 'unknown' }) })
+  // By a server whose clock is behind ours.
+  box.deliver({
+    id: emailId,
+    subject: 'Report',
+    folderIds: [box.folderId('sent')],
+    date: Date.now() - MINUTE_MS,
+  })
+  const { opId } = await world.send('Report', emailId)
+  await waitFor('the copy', async () => (await world.list('sent')).length === 1)
+  expect(await dataOf(world.handlers.opsDiscardOp(WINDOW, opId))).toBe(true)
+  expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
+})
+
+test('what a slow sync has read of the draft does not bring it back after the send', async () => {
+  const world = await openSending('outlook', { outlook: 'copy with the same id' })
+  const { accountId, api, stores } = world
+  const emailId = await world.upload('Draft')
+  const stale = await api.readEmail({
+    emailId,
+    accountId,
+    accountEmail: world.mail.of('outlook').owner.address,
+  })
+  await world.mailbox.longPollService?.stop()
+  await world.send('Final', emailId)
+  await waitFor('the copy', async () => `${await world.shown('sent')}` === 'Final')
+
+  const { context } = stores().syncManager
+  _emit(context, 'newEmails', { accountId, emails: [stale], byFolder: {}, newlyAddedIds: [] })
+  const emailApi = { ...api, readEmailBatch: async () => [stale] }
+  await _fetchAndUpdateBodies({ ...context, emailApi }, accountId, [emailId])
+  expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Final']])
+})

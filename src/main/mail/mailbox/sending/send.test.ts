@@ -1,0 +1,220 @@
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import type { OutlookOutcome } from '#local-backend/mail/outlook-sends.ts'
+import type { ProviderKind } from '#shared/mail/account-ids.ts'
+import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/open-composer.ts'
+import { dataOf } from '#tests/support/open-mail-calls.ts'
+import { openSending, type Sending, WINDOW } from '#tests/support/open-sending.ts'
+import { seededRandom } from '#tests/support/seeded-random.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { prepareDirectSend, sendEmail } from './send.ts'
+
+type Server = Readonly<{ provider: ProviderKind; outlook?: OutlookOutcome; sendsByDraftId?: boolean }>
+
+const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
+
+const SERVERS: readonly Server[] = [
+  { provider: 'gmail' },
+  { provider: 'gmail', sendsByDraftId: true },
+  { provider: 'outlook', outlook: 'copy with another id' },
+  { provider: 'outlook', outlook: 'copy with the same id' },
+  { provider: 'outlook', outlook: 'copy with the same id', sendsByDraftId: true },
+  { provider: 'imap' },
+]
+
+const listCachedIds = ({ query, accountId }: Sending) =>
+  query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+
+/** Also after the provider's own copy has come. */
+const expectSentOnce = async (world: Sending, subject: string): Promise<void> => {
+  await world.untilSettled()
+  await waitFor("the provider's copy alone", async () => {
+    await world.sync('sent')
+    const [row, ...others] = await world.stores().storage.getEmails(listCachedIds(world))
+    return (
+      others.length === 0 &&
+      Boolean(row?.messageId) &&
+      row?.id !== row?.messageId &&
+      !row?.isDraft &&
+      !row?.draftState
+    )
+  })
+  expect(world.delivered()).toEqual([subject])
+  expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], [subject]])
+  expect(world.query('SELECT email_id FROM draft_pending')).toEqual([])
+}
+
+test.for(SERVERS)(
+  'after 30 saves the message leaves once, and its copy takes the place of its draft: %j',
+  async server => {
+    const world = await openSending(server.provider, server)
+    let emailId = await world.save('Version 1')
+    for (let version = 2; version <= 30; version++) emailId = await world.save(`Version ${version}`, emailId)
+    await world.untilSettled()
+    expect(await world.shown('drafts')).toEqual(['Version 30'])
+
+    expect(await world.send('Final', emailId)).toEqual({
+      messageId: '',
+      platform: expect.stringMatching(/./),
+      queued: true,
+      opId: expect.any(String),
+    })
+    await expectSentOnce(world, 'Final')
+    await world.service.refreshAccountsFromServer({ force: true })
+    expect([world.total('drafts'), world.total('sent')]).toEqual([0, 1])
+  },
+)
+
+test.for(SERVERS)(
+  'a save that still waits at the send neither leaves nor keeps the copy out: %j',
+  async server => {
+    const world = await openSending(server.provider, server)
+    const emailId = await world.upload('Uploaded')
+    const goOnline = world.goOffline()
+    await world.save('Waiting', emailId)
+    await world.send('Final', emailId)
+    goOnline()
+    await expectSentOnce(world, 'Final')
+    if (server.provider !== 'imap') expect(world.onServer('drafts')).toEqual([])
+  },
+)
+
+test.for(['gmail', 'imap'] as const)(
+  '%s: Sent and both totals show the message before any sync',
+  async provider => {
+    const world = await openSending(provider)
+    await world.mailbox.longPollService?.stop()
+    const emailId = await world.save('Draft')
+    await world.untilSettled()
+    expect([world.total('drafts'), world.total('sent')]).toEqual([1, 0])
+    world.mailbox.syncManager?.destroy()
+    await world.send('Final', emailId)
+    await world.untilSettled()
+    expect([world.total('drafts'), world.total('sent')]).toEqual([0, 1])
+    expect(await world.list('sent')).toMatchObject([
+      {
+        subject: 'Final',
+        snippet: 'Final',
+        threadId: provider === 'imap' ? expect.stringMatching(/^imap-thread:/) : null,
+      },
+    ])
+  },
+)
+
+test.for(PROVIDERS)(
+  '%s: a send that is undone in time is a draft with its full text; too late, it leaves once',
+  async provider => {
+    const world = await openSending(provider)
+    const { handlers } = world
+    await world.config.setUndoSendDelaySeconds(30)
+    const emailId = await world.upload('Half')
+    const held = await world.send('Whole', emailId)
+    expect(held.undoUntil).toBeGreaterThan(Date.now() + 20_000)
+    expect(await world.shown('drafts')).toEqual([])
+    expect(await dataOf(handlers.opsDiscardHeldSend(WINDOW, held.opId))).toBe(true)
+    await world.untilSettled()
+    expect([world.delivered(), await world.shown('drafts')]).toEqual([[], ['Whole']])
+
+    const late = await sendEmail(world.mailbox, world.message('Whole', { emailId }), { undoDelayMs: 1.5 })
+    await world.untilSettled()
+    expect(await dataOf(handlers.opsDiscardHeldSend(WINDOW, late.opId))).toBe(false)
+    await expectSentOnce(world, 'Whole')
+  },
+)
+
+test.for(PROVIDERS)(
+  '%s: what was written offline outlives a restart, and arrives once and in order',
+  async provider => {
+    const world = await openSending(provider)
+    const goOnline = world.goOffline()
+    const drafts = Array.from({ length: 10 }, (_, index) => `Draft ${index}`)
+    const sends = ['First', 'Second', 'Third']
+    for (const subject of drafts) await world.save(subject)
+    for (const subject of sends) await world.send(subject, await world.save('Unfinished'))
+    await world.service.close()
+    expect(world.delivered()).toEqual([])
+    await world.open()
+    goOnline()
+    await world.untilSettled()
+
+    expect(world.delivered()).toEqual(sends)
+    expect((await world.shown('drafts')).toSorted()).toEqual(drafts)
+    expect(await dataOf(world.handlers.listFailedDraftIds(WINDOW, world.accountId))).toEqual([])
+    if (provider !== 'imap') expect(world.onServer('drafts').toSorted()).toEqual(drafts)
+  },
+)
+
+test.for(SERVERS)(
+  'two saves, a send and a discard at once deliver the newest text once and leave no draft: %j',
+  async server => {
+    const world = await openSending(server.provider, server)
+    const { handlers, accountId, backend } = world
+    const random = seededRandom(7)
+    const subjects = Array.from({ length: 8 }, (_, round) => `Final ${round}`)
+    for (const subject of subjects) {
+      const pickDelay = () => ({ delayMs: random.pick([0, 2, 5, 20]) })
+      const faults = ([SAVE_ROUTE, SEND_ROUTE] as const).map(route =>
+        backend.faults.plan(route, pickDelay(), 9),
+      )
+      world.smtp?.fail('receipt', pickDelay(), 1)
+      const emailId = await world.save('First')
+      if (random.chance(0.5)) await world.untilSettled()
+      await Promise.all([
+        world.save('Second', emailId),
+        world.save('Third', emailId),
+        world.send(subject, emailId),
+        dataOf(handlers.deleteDraft(WINDOW, { accountId, emailId })),
+      ])
+      await world.untilSettled()
+      for (const end of faults) end()
+    }
+    expect(world.delivered()).toEqual(subjects)
+    if (server.provider !== 'imap') expect(world.onServer('drafts')).toEqual([])
+    await waitFor('the cache to hold the sent messages alone', async () => {
+      await world.sync('sent')
+      const cached = world.query('SELECT subject FROM emails WHERE account_id = ?', accountId)
+      expect(cached.toSorted()).toEqual(subjects.toSorted())
+      return true
+    })
+    expect(await world.shown('sent')).toHaveLength(subjects.length)
+  },
+)
+
+test('a refused send waits in the outbox, and its retry ends like any send', async () => {
+  const world = await openSending('outlook', { outlook: 'copy with the same id' })
+  const { handlers } = world
+  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'refused', 'No', { retryable: false }) })
+  const { opId } = await world.send('Final', await world.upload('Draft'))
+  await waitFor('the failed draft', async () => `${await world.shown('drafts')}` === 'Final send_failed')
+  await waitFor('the summary', async () => (await dataOf(handlers.opsQueueSummary())).dead === 1)
+  expect(await dataOf(handlers.recoverSendAsFailure(WINDOW, opId, 'resend_from_primary'))).toBe(false)
+  expect(await dataOf(handlers.opsRetryDead(WINDOW, opId))).toBe(true)
+  await expectSentOnce(world, 'Final')
+})
+
+test('a message of an unknown account, or without recipients and body, is not queued', async () => {
+  const { handlers, message, outbox } = await openSending('gmail')
+  const answers = await Promise.all([
+    handlers.send(WINDOW, message('Lost', { accountId: 'gmail-nobody@example.org' })),
+    handlers.send(WINDOW, { ...message('Lost'), to: undefined as never }),
+  ])
+  expect(answers).toMatchObject([
+    { error: { message: 'account_not_registered' } },
+    { error: { message: 'invalid_args' } },
+  ])
+  expect(await outbox()).toEqual([])
+})
+
+test("a send past the queue gets the draft's present ids, and no save is left behind it", async () => {
+  const world = await openSending('gmail')
+  const temporaryId = await world.save('Draft')
+  await world.untilSettled()
+  world.goOffline()
+  const emailId = await world.save('Waiting', temporaryId)
+  const prepared = await prepareDirectSend(
+    world.mailbox,
+    world.message('Final', { emailId: temporaryId, draftId: 'stale' }),
+  )
+  expect(prepared).toMatchObject({ emailId, draftId: `r${emailId}` })
+  expect((await world.outbox()).filter(({ status }) => status === 'queued')).toEqual([])
+})
