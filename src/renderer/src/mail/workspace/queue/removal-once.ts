@@ -1,0 +1,42 @@
+// After a removal the next message opens at once, so the second half of a double click would remove that one too.
+
+import { defineStore } from 'pinia'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
+
+export type RemovalKind = UndoRemovalRequest['kind']
+
+/** Short, so that quick presses of a key each remove a message. */
+export const REMOVAL_REPEAT_GUARD_MS = 300
+
+const useRemovalGuard = defineStore('removalGuard', () => ({
+  state: useUserScope().state(() => ({
+    lastRemovalAt: new Map<RemovalKind, number>(),
+    removalsInFlight: new Set<string>(),
+  })),
+}))
+
+/** Null when the call is dropped: the same messages are being removed, or a removal of this kind has just succeeded. */
+export const runRemovalOnce = async <Result>(
+  ids: readonly string[],
+  run: () => Promise<Result>,
+  kind?: RemovalKind | null,
+): Promise<Result | null> => {
+  // Taken before the wait: a removal that outlasts its user writes into what the sign-out has left behind.
+  const { lastRemovalAt, removalsInFlight } = useRemovalGuard().state
+  if (kind && isJustNow(lastRemovalAt.get(kind))) return null
+  const key = ids.toSorted().join('\n')
+  if (removalsInFlight.has(key)) return null
+
+  removalsInFlight.add(key)
+  try {
+    const result = await run()
+    if (kind && result) lastRemovalAt.set(kind, performance.now())
+    return result
+  } finally {
+    removalsInFlight.delete(key)
+  }
+}
+
+const isJustNow = (time: number | undefined): boolean =>
+  time !== undefined && performance.now() - time < REMOVAL_REPEAT_GUARD_MS
