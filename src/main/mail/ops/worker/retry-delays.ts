@@ -1,5 +1,6 @@
 import { providerRetryDelayMs } from '#main/foundation/provider-outage.ts'
 import { canonicalPlatform, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 
 export const MAX_ATTEMPTS = 5
@@ -35,4 +36,4 @@ export const withinProviderRetryWindow = (op: QueuedOp, now: number): boolean =>
 
 /** The UI reads this last error, and tells that the change will sync when the provider is back. */
 export const providerWaitError = (provider: string | undefined, accountId: string): string =>
-  `provider_wait:${canonicalPlatform(provider) ?? providerKindFromAccountId(accountId)}`
+  waitErrorForProvider(canonicalPlatform(provider) ?? providerKindFromAccountId(accountId))

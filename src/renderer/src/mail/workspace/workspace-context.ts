@@ -13,6 +13,7 @@ import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import type { MailListApi } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
+import { useOfflineStatus } from './queue/queue-events.ts'
 
 /** `WorkspaceContext<'selectEmail'>` may call that operation of another section, once the page is set up. */
 export type WorkspaceContext<Needed extends keyof SharedOperations = never> = ReturnType<
@@ -101,6 +102,7 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
     ...hosts,
     store,
     mail: useMail(),
+    queue: useOfflineStatus(),
     log: getLogger('MailWorkspace'),
     state: shallowReactive(createState()),
 

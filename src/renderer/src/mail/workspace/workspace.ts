@@ -10,6 +10,7 @@ import { createHostEvents } from './host-events.ts'
 import { createListFilters } from './list-filters.ts'
 import { createMessageNavigation } from './message-navigation.ts'
 import { createOpenEmail } from './open-email.ts'
+import { createDrainToasts } from './queue/drain-toasts.ts'
 import { createRevealEmail } from './reveal-email.ts'
 import { createViewFlags } from './view-flags.ts'
 import { createViewSwitch } from './view-switch.ts'
@@ -29,6 +30,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createRevealEmail,
     createMessageNavigation,
     createBodyPaging,
+    createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
     createHostEvents,
   ])

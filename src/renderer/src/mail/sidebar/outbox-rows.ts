@@ -1,0 +1,130 @@
+// An account's unfinished changes as the rows of its queue panel: their order, their words, and what can be done.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { IconName } from '#renderer/core/icons.ts'
+import { providerOfWaitError } from '#shared/mail/provider-wait.ts'
+import type { OpStatus, OpType, OutboxEntry } from '#shared/types/op-queue.ts'
+import { providerDisplayName } from '../account-rules.ts'
+
+type Members = readonly [OutboxEntry, ...OutboxEntry[]]
+
+export type OutboxRow = Readonly<{
+  /** A group keeps it as long as its first member stays. */
+  key: string
+  kind: 'single' | 'group'
+  status: OpStatus
+  opType: OpType
+  subject: string | undefined
+  count: number
+  /** The earliest of the members. */
+  nextRetryAt: number | null
+  lastError: string | null
+  /** Oldest first. */
+  members: Members
+}>
+
+type OutboxSection = Readonly<{ titleKey: string; rows: readonly OutboxRow[] }>
+
+export type OutboxAction = 'retry' | 'abandonSend' | 'cancelSend'
+
+const ICONS: Readonly<Partial<Record<OpType, IconName>>> = {
+  'mark-read': 'mailOpen',
+  star: 'star',
+  archive: 'archive',
+  'thread-archive': 'archive',
+  'delete-soft': 'trash',
+  'delete-permanent': 'trash',
+  'thread-trash': 'trash',
+  'delete-server-draft': 'trash',
+  move: 'folder',
+  'thread-move': 'folder',
+  send: 'send',
+  'draft-upsert': 'draft',
+}
+
+/** Another try would fail in the same way, or deliver the message twice. */
+const NEVER_RETRIED: ReadonlySet<string | null> = new Set([
+  'unresolved_recipient',
+  'send_outcome_unknown',
+  'group_reply_outcome_unknown',
+])
+
+/** Without the empty ones. Failures are never folded: each needs its own decision. */
+export const buildOutboxSections = (entries: readonly OutboxEntry[]): readonly OutboxSection[] => {
+  const { running = [], queued = [], dead = [] } = Object.groupBy(entries, ({ status }) => status)
+  const newestFirst = dead.toSorted((one, other) => other.createdAt - one.createdAt)
+  return [
+    { titleKey: 'mail.opsQueue.sectionRunning', rows: foldGroupedSection(running) },
+    { titleKey: 'mail.opsQueue.sectionQueued', rows: foldGroupedSection(queued) },
+    { titleKey: 'mail.opsQueue.sectionDead', rows: newestFirst.map(entry => buildRow([entry])) },
+  ].filter(({ rows }) => rows.length > 0)
+}
+
+export const iconOfOpType = (opType: OpType): IconName => ICONS[opType] ?? 'mail'
+
+export const describeStatus = (row: OutboxRow, now: number): string => {
+  const { t } = i18n.global
+  if (row.status === 'dead') return describeFailure(row.members[0])
+  if (row.status === 'running') return t('mail.opsQueue.statusRunning')
+
+  const awaited = providerOfWaitError(row.lastError)
+  if (awaited !== null) {
+    const provider = providerDisplayName(awaited)
+    if (row.opType === 'send') return t('mail.providerHealth.sendWaiting', { provider })
+    return t('mail.providerHealth.queuedChanges', { count: row.count, provider })
+  }
+  const sec = Math.ceil(((row.nextRetryAt ?? now) - now) / 1000)
+  return sec > 0 ? t('mail.outbox.statusRetryIn', { sec }) : t('mail.outbox.statusQueued')
+}
+
+export const selectActions = ({ status, opType, lastError, members }: OutboxRow): readonly OutboxAction[] => {
+  const isSend = opType === 'send'
+  if (status === 'queued' && isSend && providerOfWaitError(lastError) !== null) return ['cancelSend']
+  if (status !== 'dead') return []
+  const actions: readonly OutboxAction[] = NEVER_RETRIED.has(members[0].lastErrorCode) ? [] : ['retry']
+  return isSend ? [...actions, 'abandonSend'] : actions
+}
+
+/** Only neighbours in time share a row, so that the rows keep the order in which the changes were made. */
+const foldGroupedSection = (entries: readonly OutboxEntry[]): readonly OutboxRow[] => {
+  const runs: [OutboxEntry, ...OutboxEntry[]][] = []
+  for (const entry of entries.toSorted((one, other) => one.createdAt - other.createdAt)) {
+    const run = runs.at(-1)
+    if (run?.[0].coalesceKey === entry.coalesceKey) run.push(entry)
+    else runs.push([entry])
+  }
+  return runs.map(buildRow).toSorted((one, other) => (one.nextRetryAt ?? 0) - (other.nextRetryAt ?? 0))
+}
+
+const buildRow = (members: Members): OutboxRow => {
+  const [{ id, status, opType, subject }] = members
+  const isGroup = members.length > 1
+  const retryTimes = members.flatMap(({ nextRetryAt }) => nextRetryAt ?? [])
+  return {
+    key: isGroup ? `group:${status}:${id}` : `row:${id}`,
+    kind: isGroup ? 'group' : 'single',
+    status,
+    opType,
+    subject,
+    count: members.length,
+    nextRetryAt: retryTimes.length > 0 ? retryTimes.reduce((one, other) => Math.min(one, other)) : null,
+    lastError: members.find(({ lastError }) => lastError)?.lastError ?? null,
+    members,
+  }
+}
+
+const describeFailure = ({ lastErrorCode, fromIdentitySource, subject = '' }: OutboxEntry): string => {
+  const { t } = i18n.global
+  switch (lastErrorCode) {
+    case 'unauthorized_from_identity':
+      if (fromIdentitySource === 'group') return t('mail.outbox.errorGroupSendAsGrant')
+      if (fromIdentitySource === 'shared') return t('mail.outbox.errorUseOwnerAccount')
+      return t('mail.outbox.errorVerifyAlias')
+    case 'send_outcome_unknown':
+      return t('mail.toast.sendOutcomeUnknown', { subject })
+    case 'group_reply_outcome_unknown':
+      return t('mail.toast.groupReplyOutcomeUnknown', { subject })
+    default:
+      return t('mail.outbox.statusFailed')
+  }
+}

@@ -1,0 +1,104 @@
+// Tells the user what the queue has done in the background, and offers the ways out of a failed send.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { ToastAction } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { OpType, SendAsRecoveryAction, SendFailure } from '#shared/types/op-queue.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
+import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
+
+/** The click itself has brought a toast. */
+const ALREADY_REPORTED: ReadonlySet<OpType> = new Set([
+  'report-phishing',
+  'mark-spam',
+  'archive',
+  'thread-archive',
+  'delete-soft',
+  'thread-trash',
+  'move',
+  'thread-move',
+])
+const MIN_REPORTED_CLICKS = 3
+const MERGED_CLICKS_TOAST_MS = 2500
+
+export const createDrainToasts = ({ store, shell, mail, log, queue }: WorkspaceContext) => {
+  const user = useUserScope()
+  const { t } = i18n.global
+
+  const recoverSend = async (opId: string, action: SendAsRecoveryAction): Promise<void> => {
+    const isSameUser = user.fence()
+    try {
+      const isQueued = await mail.recoverSendAsFailure(opId, action)
+      if (!isSameUser()) return
+      if (isQueued) user.showToast({ text: t('mail.toast.sendRecoveryQueued') })
+      else user.showToast({ tone: 'warn', text: t('mail.toast.sendRecoveryUnavailable') })
+    } catch (error) {
+      log.error(`[MailWorkspace] send-as recovery failed action:${action} reason:${messageOf(error)}`)
+      if (isSameUser()) user.showToast({ tone: 'error', text: t('mail.toast.sendRecoveryFailed') })
+    }
+  }
+
+  const openSentFolder = (accountId: string): void => {
+    shell.activeMode.value = 'mail'
+    if (store.activeAccountId !== accountId) {
+      store.suppressFolderRestore = true
+      store.activeAccountId = accountId
+    }
+    store.activeFolderKey = 'sent'
+    store.activeFolderId = null
+  }
+
+  const buildPrimaryAction = (accountId: string, failure: SendFailure): ToastAction | undefined => {
+    const action = selectSendFailureAction(failure)
+    if (!action) return undefined
+    return action === 'open_sent'
+      ? { label: t('mail.toast.openSentFolder'), onClick: () => openSentFolder(accountId) }
+      : { label: t('mail.toast.resendFromOwnAddress'), onClick: () => recoverSend(failure.opId, action) }
+  }
+
+  const reportFailedSend = (accountId: string, failure: SendFailure): void => {
+    const action = buildPrimaryAction(accountId, failure)
+    const secondaryAction = failure.canPostToGroupConversation
+      ? {
+          label: t('mail.toast.postToGroupConversation'),
+          onClick: () => recoverSend(failure.opId, 'post_to_group_conversation'),
+        }
+      : undefined
+    user.showToast({
+      tone: 'error',
+      ...selectSendFailureToast(failure, (key, values = {}) => t(key, values)),
+      action,
+      secondaryAction,
+      actionsBelow: Boolean(action ?? secondaryAction),
+    })
+  }
+
+  queue.onDrainErrors(({ accountId, groups, sendFailures }) => {
+    for (const { opType, errorClass, count } of groups) {
+      const tier = feedbackTier(opType)
+      if (tier === 3) continue
+      const tone = tier === 1 || errorClass === 'gone' ? 'info' : 'warn'
+      user.showToast({ tone, text: describeDrainGroup(opType, errorClass, count) })
+    }
+    for (const failure of sendFailures) reportFailedSend(accountId, failure)
+  })
+
+  queue.onDrainSuccess(({ groups, sendSuccesses }) => {
+    for (const { opType, count } of groups)
+      if (feedbackTier(opType) === 2 && !ALREADY_REPORTED.has(opType))
+        user.showToast({ text: describeDrainGroupSuccess(opType, count) })
+    for (const sent of sendSuccesses) {
+      const subject = sent.subject || t('mail.toast.untitledSubject')
+      user.showToast({ tone: 'success', text: t('mail.toast.sendSucceeded', { subject }) })
+    }
+  })
+
+  queue.onReductionMerged(({ mergedCount: n }) => {
+    if (n >= MIN_REPORTED_CLICKS)
+      user.showToast({ text: t('mail.toast.reductionMerged', { n }), duration: MERGED_CLICKS_TOAST_MS })
+  })
+
+  return {}
+}

@@ -1,0 +1,56 @@
+// What the user is told about a send that has failed for good, and which way out comes first.
+
+import type { SendFailure } from '#shared/types/op-queue.ts'
+
+type Translate = (key: string, values?: Record<string, string>) => string
+
+type FailureText = Readonly<{ text: string; subtext?: string | undefined }>
+
+export const selectSendFailureToast = (failure: SendFailure, t: Translate): FailureText => {
+  const subject = failure.subject || t('mail.toast.untitledSubject')
+  const subtext = failure.attachmentsUnsupportedForGroupReply
+    ? t('mail.toast.groupReplyAttachmentsUnsupported')
+    : undefined
+  return { subtext, ...describeByCode(failure, subject, t) }
+}
+
+export const selectSendFailureAction = (failure: SendFailure): 'resend_from_primary' | 'open_sent' | null => {
+  if (failure.code === 'send_outcome_unknown') return 'open_sent'
+  return failure.canResendFromOwnAddress ? 'resend_from_primary' : null
+}
+
+const describeByCode = (failure: SendFailure, subject: string, t: Translate): FailureText => {
+  switch (failure.code) {
+    case 'unauthorized_from_identity':
+      return { text: describeRefusedSender(failure, subject, t) }
+    case 'send_outcome_unknown':
+      return { text: t('mail.toast.sendOutcomeUnknown', { subject }) }
+    case 'group_reply_outcome_unknown':
+      return { text: t('mail.toast.groupReplyOutcomeUnknown', { subject }) }
+    case 'unresolved_recipient':
+      return describeUnresolvedRecipients(failure, subject, t)
+    default:
+      // Without a code the message is our own, and written for the log.
+      return { text: (failure.code && failure.message.trim()) || t('mail.toast.sendFailed', { subject }) }
+  }
+}
+
+const describeRefusedSender = ({ fromIdentitySource }: SendFailure, subject: string, t: Translate) => {
+  if (fromIdentitySource === 'group') return t('mail.toast.sendFailedGroupGrant', { subject })
+  if (fromIdentitySource === 'shared') return t('mail.toast.sendFailedSharedOwner', { subject })
+  return t('mail.toast.sendFailedVerifyAlias', { subject })
+}
+
+const describeUnresolvedRecipients = (
+  { unresolvedRecipients = [] }: SendFailure,
+  subject: string,
+  t: Translate,
+): FailureText => {
+  const typed = unresolvedRecipients.map(({ value }) => value).filter(value => value.trim())
+  if (typed.length === 0) return { text: t('mail.toast.sendFailedUnresolvedRecipientGeneric', { subject }) }
+
+  const text = t('mail.toast.sendFailedUnresolvedRecipient', { recipients: typed.join(', ') })
+  const candidates = [...new Set(unresolvedRecipients.flatMap(entry => entry.candidates ?? []))].join(', ')
+  if (!candidates) return { text }
+  return { text, subtext: t('mail.toast.sendFailedUnresolvedRecipientCandidates', { candidates }) }
+}
