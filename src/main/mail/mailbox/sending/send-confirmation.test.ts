@@ -46,6 +46,19 @@ test.for(['with the same id', 'with another id'] as const)('a Sent copy %s ends 
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
 })
 
+test("the snapshot of a save that was never uploaded does not keep out a copy with the draft's id", async () => {
+  const world = await openSending('outlook', { outlook: 'copy with the same id' })
+  const emailId = await world.upload('Uploaded')
+  // The feed of Drafts would delete the row, and the snapshot with it.
+  await world.mailbox.longPollService?.stop()
+  const goOnline = world.goOffline()
+  await world.save('Waiting', emailId)
+  await world.send('Final', emailId)
+  goOnline()
+  await waitFor('the copy', async () => `${await world.shown('sent')}` === 'Final')
+  expect(await world.shown('drafts')).toEqual([])
+})
+
 test('a row that is no draft any more confirms nothing outside Sent', async () => {
   const world = await openSilentSend()
   const candidate = {
