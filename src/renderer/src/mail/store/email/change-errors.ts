@@ -1,12 +1,27 @@
+import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isGroupOpUnsupportedError, refusalCodeOf, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
+import type { ListChange } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
-export const changeErrors = ({ state, user, log }: EmailContext) => ({
+const FAILURE_KEYS: Readonly<Record<ListChange, string>> = {
+  archiveBatch: 'mail.toast.archiveFailed',
+  threadArchive: 'mail.toast.archiveFailed',
+  deleteBatch: 'mail.toast.deleteFailed',
+  threadTrash: 'mail.toast.deleteFailed',
+  moveToFolderBatch: 'mail.toast.moveFailed',
+  threadMove: 'mail.toast.moveFailed',
+  markReadBatch: 'mail.toast.markReadFailed',
+  toggleStarBatch: 'mail.toast.starFailed',
+  markSpam: 'mail.toast.spamFailed',
+  reportPhishing: 'mail.toast.phishingFailed',
+}
+
+export const changeErrors = ({ state, internal, user, log, setListError, clearListError }: EmailContext) => {
   /** A refusal is explained in a toast. Any other failure shows in the reading pane. */
-  reportActionError(error: unknown): void {
+  const reportActionError = (error: unknown): void => {
     const key = refusalKeyOf(error)
     if (key) {
       user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: key })
@@ -14,8 +29,36 @@ export const changeErrors = ({ state, user, log }: EmailContext) => ({
     }
     log.warn(`[EmailStore] action failed reason:${messageOf(error)}`)
     state.detailError = i18n.global.t('mail.detail.loadFailed')
-  },
-})
+  }
+
+  const reportListError = (operation: ListChange, error: unknown): void => {
+    log.warn(`[EmailStore] ${operation} failed reason:${messageOf(error)}`)
+    setListError(i18n.global.t(refusalKeyOf(error) ?? FAILURE_KEYS[operation]), 'mutation')
+  }
+
+  const attempt = async <Answer>(change: () => Promise<Answer>, report: (error: unknown) => void) => {
+    const isSameUser = user.fence()
+    try {
+      const answer = await change()
+      return isSameUser() ? answer : null
+    } catch (error) {
+      if (isSameUser()) report(error)
+      return null
+    }
+  }
+
+  return {
+    reportActionError,
+    attemptChange: <Answer>(change: () => Promise<Answer>) => attempt(change, reportActionError),
+    attemptListChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
+      attempt(change, error => reportListError(operation, error)),
+    reportListError,
+
+    /** The list's error line: a change has failed. */
+    listChangeError: computed(() => (internal.listErrorSource === 'mutation' ? state.listError : null)),
+    dismissListError: clearListError,
+  }
+}
 
 const refusalKeyOf = (error: unknown): string | null => {
   if (isGroupOpUnsupportedError(error)) return 'mail.toast.groupOpUnsupported'

@@ -5,7 +5,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isScheduledFolderId, isSnoozedFolderId } from '#shared/mail/folder-ids.ts'
-import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { listCategoryTabs } from '../../category-tabs.ts'
@@ -100,6 +100,10 @@ export const createEmailContext = () => {
     activeFolderIdFor: (account: Account): string | null =>
       resolveActiveFolderId(account, state.activeFolderKey, state.activeFolderId),
 
+    /** The folder that a message of this account leaves when the user removes it from the list. */
+    sourceFolderIdOf: (accountId: string): string | undefined =>
+      state.activeFolderId ?? resolveFolderId(findAccount(accountId), state.activeFolderKey) ?? undefined,
+
     selectorSnapshot: (): SelectorSnapshot => ({
       selector: selector.value,
       category: category.value,
@@ -118,7 +122,11 @@ export const createEmailContext = () => {
     },
 
     findEmailRow: (emailId: string) => findEmailRow(state, emailId),
-    patchEmailRow: (emailId: string, patch: Partial<EmailRow>) => patchEmailRow(state, emailId, patch),
+    findEmailRows: (emailIds: readonly string[]) => findEmailRows(state, emailIds),
+    patchEmailRow: (emailId: string, patch: Partial<EmailRow>) =>
+      patchEmailRows(state, new Set([emailId]), patch),
+    patchEmailRows: (emailIds: readonly string[], patch: Partial<EmailRow>) =>
+      patchEmailRows(state, new Set(emailIds), patch),
   }
 }
 
@@ -126,9 +134,15 @@ export const createEmailContext = () => {
 const findEmailRow = (state: EmailState, emailId: string): EmailRow | null =>
   [state.emails, ...state.threadMessagesCache.values()].flat().find(({ id }) => id === emailId) ?? null
 
-/** Replaces the row wherever it shows. What does not hold it stays the same object, so nothing else is drawn again. */
-const patchEmailRow = (state: EmailState, emailId: string, patch: Partial<EmailRow>): void => {
-  const isTarget = ({ id }: EmailRow) => id === emailId
+/** The same for many, in their order. */
+const findEmailRows = (state: EmailState, emailIds: readonly string[]): readonly EmailRow[] => {
+  const rows = new Map([...state.threadMessagesCache.values(), state.emails].flat().map(row => [row.id, row]))
+  return emailIds.flatMap(id => rows.get(id) ?? [])
+}
+
+/** Replaces the rows wherever they show. What holds none stays the same object, so nothing else is drawn again. */
+const patchEmailRows = (state: EmailState, emailIds: ReadonlySet<string>, patch: Partial<EmailRow>): void => {
+  const isTarget = ({ id }: EmailRow) => emailIds.has(id)
   const patchRow = (row: EmailRow) => (isTarget(row) ? { ...row, ...patch } : row)
   const patchRows = (rows: readonly EmailRow[]) => (rows.some(isTarget) ? rows.map(patchRow) : rows)
   const patchThreads = (threads: ThreadCache): ThreadCache =>

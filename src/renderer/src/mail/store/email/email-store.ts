@@ -7,8 +7,10 @@ import { accountNotices } from './accounts/account-notices.ts'
 import { accountScope } from './accounts/account-scope.ts'
 import { categories } from './accounts/categories.ts'
 import { rosterHooks } from './accounts/roster-hooks.ts'
+import { bulkChanges } from './bulk-changes.ts'
 import { changeErrors } from './change-errors.ts'
 import { changeTarget } from './change-target.ts'
+import { changes } from './changes.ts'
 import { createEmailContext } from './context.ts'
 import { badges } from './counts/badges.ts'
 import { counts } from './counts/counts.ts'
@@ -18,13 +20,16 @@ import { listLoad } from './list/list-load.ts'
 import { listRefresh } from './list/list-refresh.ts'
 import { listWindow } from './list/list-window.ts'
 import { olderPages } from './list/older-pages.ts'
+import { markChanges } from './mark-changes.ts'
 import { pushEvents } from './pushes/push-events.ts'
 import { openMessage } from './reading/open-message.ts'
 import { selection } from './reading/selection.ts'
 import { threadAttachments } from './reading/thread-attachments.ts'
 import { threadCache } from './reading/thread-cache.ts'
 import { threadMembers } from './reading/thread-members.ts'
+import { spamChanges } from './spam-changes.ts'
 import { stickyRows } from './sticky-rows.ts'
+import { undoChanges } from './undo-changes.ts'
 
 export const useEmailStore = defineStore('email', () => {
   const store = createEmailContext()
@@ -50,6 +55,11 @@ export const useEmailStore = defineStore('email', () => {
     listLoad,
     listRefresh,
     pushEvents,
+    changes,
+    markChanges,
+    bulkChanges,
+    spamChanges,
+    undoChanges,
     rosterHooks,
   ])
 

@@ -4,6 +4,7 @@
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import type { BulkMailItem, ChangeTarget, ListChange } from './change-types.ts'
 import type { ListTarget } from './state.ts'
 
 export type SharedActions = Readonly<{
@@ -45,5 +46,14 @@ export type SharedActions = Readonly<{
   notifyMailBindFailed(outcome: OauthReturn): void
   notifyAliasMerged(outcome: OauthReturn): void
 
+  noteUnreadStickyRead(emailId: string, threadId: string | null): void
+  noteFlaggedStickyUnflag(emailId: string, threadId: string | null): void
+  resolveSelected(): ChangeTarget | null
+  buildBulkItems(emailIds: readonly string[]): readonly BulkMailItem[]
+  /** Null when it has failed, which the user has been told, or when the user has signed out meanwhile. */
+  attemptChange<Answer>(change: () => Promise<Answer>): Promise<Answer | null>
   reportActionError(error: unknown): void
+  reportListError(operation: ListChange, error: unknown): void
+  /** Like `attemptChange`, but the list's error line tells it. */
+  attemptListChange<Answer>(operation: ListChange, change: () => Promise<Answer>): Promise<Answer | null>
 }>

@@ -1,0 +1,34 @@
+// What the changes of the e-mail store take and answer.
+
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { MessageRef, RemovalReceipt } from '#shared/types/mail-changes.ts'
+
+/** Where the user has acted, for the usage events. */
+export type ActionSource = 'toolbar' | 'shortcut' | 'context_menu' | 'drag'
+
+export type ChangeTarget = Readonly<{ row: EmailRow; account: Account }>
+
+/** `folderId` is the viewed folder as the message's account calls it. Without one a removal has no undo. */
+export type BulkMailItem = MessageRef & Readonly<{ draftId?: string; messageId?: string; folderId?: string }>
+
+export type RemovalUndoItem = MessageRef & Readonly<{ restoreFolderId?: string }>
+
+/** With the folder that the message has left. */
+export type SpamActionItem = MessageRef & Readonly<{ folderId?: string | undefined }>
+
+/** `failedIds` have stayed where they were. */
+export type BulkRemovalReceipt = RemovalReceipt & Readonly<{ failedIds?: readonly string[] }>
+
+/** The operations whose failure shows in the list's error line. */
+export type ListChange =
+  | 'archiveBatch'
+  | 'deleteBatch'
+  | 'moveToFolderBatch'
+  | 'markReadBatch'
+  | 'toggleStarBatch'
+  | 'threadArchive'
+  | 'threadTrash'
+  | 'threadMove'
+  | 'markSpam'
+  | 'reportPhishing'

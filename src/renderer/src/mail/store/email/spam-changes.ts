@@ -1,0 +1,81 @@
+// Spam and phishing reports of a selection, and taking them back. They have no batch call: one message after the other.
+
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { MessageRef, MessageRemoval } from '#shared/types/mail-changes.ts'
+import type { ListChange, SpamActionItem } from './change-types.ts'
+import type { EmailContext } from './context.ts'
+
+type Store = EmailContext<
+  'attemptChange' | 'attemptListChange' | 'buildBulkItems' | 'clearSelection' | 'invalidateThread'
+>
+
+export const spamChanges = (store: Store) => {
+  const { state, user, mail, actions, log } = store
+
+  const reportEach = async (
+    messages: readonly MessageRef[],
+    operation: ListChange,
+    report: (message: MessageRemoval) => Promise<true>,
+  ): Promise<readonly SpamActionItem[]> => {
+    const isSameUser = user.fence()
+    // The user may open another folder while the loop runs, so every source folder is fixed first.
+    const items = messages.map(({ emailId, accountId }) => ({
+      emailId,
+      accountId,
+      folderId: store.sourceFolderIdOf(accountId),
+    }))
+    const rows = store.findEmailRows(items.map(({ emailId }) => emailId))
+    const reported: SpamActionItem[] = []
+    for (const item of items) {
+      if (await actions.attemptListChange(operation, () => report(item))) reported.push(item)
+      if (!isSameUser()) return []
+    }
+    for (const { threadId } of rows) if (threadId) actions.invalidateThread(threadId)
+    if (reported.some(({ emailId }) => emailId === state.selectedEmailId)) actions.clearSelection()
+    return reported
+  }
+
+  const markNotSpam = async ({ emailId, accountId }: MessageRef, source = 'unknown'): Promise<boolean> => {
+    const folderId = resolveFolderId(store.findAccount(accountId), 'spam') ?? undefined
+    const threadId = store.findEmailRow(emailId)?.threadId
+    if (!(await actions.attemptChange(() => mail.markNotSpam({ emailId, accountId, folderId, source }))))
+      return false
+    if (threadId) actions.invalidateThread(threadId)
+    if (state.selectedEmailId === emailId) actions.clearSelection()
+    return true
+  }
+
+  return {
+    markNotSpam,
+
+    /** True when every one has succeeded. */
+    async bulkMarkNotSpam(messages: readonly MessageRef[], source = 'unknown'): Promise<boolean> {
+      const isSameUser = user.fence()
+      let hasFailed = false
+      for (const message of messages) {
+        if (!(await markNotSpam(message, source))) hasFailed = true
+        if (!isSameUser()) return false
+      }
+      return !hasFailed
+    },
+
+    /** These two answer the messages that have been reported. */
+    bulkMarkSpam: (ids: readonly string[], source = 'unknown') =>
+      reportEach(actions.buildBulkItems(ids), 'markSpam', item => mail.markSpam({ ...item, source })),
+
+    /** `knownRows` are those of a menu that has stayed open while its row left the list. */
+    bulkReportPhishing(ids: readonly string[], source = 'unknown', knownRows: readonly MessageRef[] = []) {
+      const listed = actions.buildBulkItems(ids)
+      const isUnlisted = ({ emailId, accountId }: MessageRef) =>
+        accountId && ids.includes(emailId) && !listed.some(item => item.emailId === emailId)
+      const unlisted = store.isScheduledView.value ? [] : knownRows.filter(isUnlisted)
+      for (const { emailId } of unlisted)
+        log.warn(
+          `[EmailStore] row left the list before the click, reported from the menu email_id:${emailId}`,
+        )
+      return reportEach([...listed, ...unlisted], 'reportPhishing', item =>
+        mail.reportPhishing({ ...item, source }),
+      )
+    },
+  }
+}

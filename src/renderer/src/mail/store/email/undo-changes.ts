@@ -1,0 +1,66 @@
+// Taking back a removal, which the queue cancels or reverses, and a move, which is a second move.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
+import type { RemovalUndoItem } from './change-types.ts'
+import type { EmailContext } from './context.ts'
+
+export const undoChanges = (store: EmailContext<'attemptChange' | 'buildBulkItems'>) => {
+  const { user, mail, actions, log } = store
+
+  return {
+    /** Call it before the removal, while the list still holds the rows. */
+    buildRemovalUndoItems(
+      ids: readonly string[],
+      { includeDrafts = false } = {},
+    ): readonly RemovalUndoItem[] {
+      const rows = store.findEmailRows(ids).filter(({ isDraft }) => includeDrafts || !isDraft)
+      return actions.buildBulkItems(rows.map(({ id }) => id)).map(({ emailId, accountId }) => {
+        const account = store.findAccount(accountId)
+        const restoreFolderId = account && store.activeFolderIdFor(account)
+        return { emailId, accountId, ...(restoreFolderId && { restoreFolderId }) }
+      })
+    },
+
+    async undoRemoval(request: UndoRemovalRequest): Promise<boolean> {
+      try {
+        return (await mail.undoRemoval(request)).ok
+      } catch (error) {
+        log.warn(`[EmailStore] undoRemoval failed reason:${messageOf(error)}`)
+        return false
+      }
+    },
+
+    /** True when every message that has a restore folder is on its way back. */
+    async undoMove(
+      undoItems: readonly RemovalUndoItem[],
+      movedToFolderId: string,
+      source = 'unknown',
+    ): Promise<boolean> {
+      const moves = undoItems.flatMap(({ emailId, accountId, restoreFolderId }) =>
+        emailId && accountId && restoreFolderId
+          ? { item: { emailId, accountId, folderId: movedToFolderId }, targetFolderId: restoreFolderId }
+          : [],
+      )
+      const [targetFolderId, ...otherFolderIds] = new Set(moves.map(move => move.targetFolderId))
+      if (!targetFolderId || !movedToFolderId) return false
+
+      if (otherFolderIds.length === 0) {
+        const items = moves.map(({ item }) => item)
+        const result = await mail.moveToFolderBatch({ targetFolderId, items, source })
+        return (
+          result.success && result.data.failed.length === 0 && result.data.success.length === items.length
+        )
+      }
+
+      const isSameUser = user.fence()
+      let hasFailed = false
+      for (const { item, targetFolderId } of moves) {
+        if (!(await actions.attemptChange(() => mail.moveToFolder({ ...item, targetFolderId, source }))))
+          hasFailed = true
+        if (!isSameUser()) return false
+      }
+      return !hasFailed
+    },
+  }
+}
