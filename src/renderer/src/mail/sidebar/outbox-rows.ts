@@ -115,7 +115,7 @@ const buildRow = (members: Members): OutboxRow => {
 
 const describeFailure = ({ lastErrorCode, fromIdentitySource, subject = '' }: OutboxEntry): string => {
   const { t } = i18n.global
-  switch (lastErrorCode) {
+  switch (lastErrorCode ?? '') {
     case 'unauthorized_from_identity':
       if (fromIdentitySource === 'group') return t('mail.outbox.errorGroupSendAsGrant')
       if (fromIdentitySource === 'shared') return t('mail.outbox.errorUseOwnerAccount')

@@ -20,7 +20,7 @@ export const selectSendFailureAction = (failure: SendFailure): 'resend_from_prim
 }
 
 const describeByCode = (failure: SendFailure, subject: string, t: Translate): FailureText => {
-  switch (failure.code) {
+  switch (failure.code ?? '') {
     case 'unauthorized_from_identity':
       return { text: describeRefusedSender(failure, subject, t) }
     case 'send_outcome_unknown':
