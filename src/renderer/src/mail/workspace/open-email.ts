@@ -8,6 +8,7 @@ import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { listOf, messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
+import { isGroupEmailInView } from '../group-read.ts'
 import type { MailFacade } from '../mail-facade.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
@@ -27,6 +28,8 @@ export const createOpenEmail = (context: Context) => {
     if (!email.id) return
     store.consumePendingRestore()
     actions.stashComposer()
+    // Else the bulk pane would cover the message that a notification or a link asks for.
+    if (options.source === 'deep_link') list.value?.clearSelection()
     store.markSelected(email)
     if (email.threadId && !options.keepCollapsed) list.value?.openThread(email.threadId)
     if (!options.skipReveal) void nextTick().then(() => list.value?.scrollSelectedIntoView())
@@ -34,7 +37,7 @@ export const createOpenEmail = (context: Context) => {
     store.detailError = null
 
     reportOpening(context, email, options)
-    await store.openReadingEmail(email, options.prefetched)
+    await store.openReadingEmail(markOpenedRead(context, email), options.prefetched)
     reportOutcome(context, email)
   }
 
@@ -73,6 +76,20 @@ export const createOpenEmail = (context: Context) => {
         .catch(error => log.warn(`[MailWorkspace] openEmailDetailWindow failed reason:${messageOf(error)}`))
     },
   }
+}
+
+/** Answers the row as it shows from now on. A group mailbox has no read state. */
+const markOpenedRead = ({ store, mail, log }: Context, email: EmailRow): EmailRow => {
+  const { id: emailId, accountId } = email
+  const needsRead = (email.unread || email.folderReadMasked) && !email.isDraft
+  if (!needsRead || !accountId || isGroupEmailInView(email, store.activeFolderId)) return email
+  store.noteUnreadStickyRead(emailId, email.threadId ?? null)
+  mail
+    .markRead({ emailId, accountId, isRead: true, source: 'auto_read' })
+    .catch(error => log.warn(`[MailWorkspace] automatic read failed reason:${messageOf(error)}`))
+  const read = { unread: false, folderReadMasked: false }
+  store.patchEmailRow(emailId, read)
+  return { ...email, ...read }
 }
 
 const describeUse = (email: EmailRow, surface: 'mail_list' | 'mail_detail') => ({

@@ -2,7 +2,7 @@
 // sections. Sections call each other in circles (opening a mail switches the view, a switch reopens a mail), so they go
 // through `context.actions` and import no neighbour.
 
-import { computed, shallowReactive, shallowRef } from 'vue'
+import { type ComputedRef, computed, shallowReactive, shallowRef } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
@@ -10,10 +10,13 @@ import type { ShellHost } from '#renderer/core/shell-host.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
-import type { MailListApi } from '../list/list-types.ts'
+import type { MailListApi, SelectedThreadContext } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
+import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
+import type { ActionTarget, PrimaryAction } from './actions/action-target.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
+import type { RemovalUndo } from './queue/removal-undo.ts'
 
 /** `WorkspaceContext<'selectEmail'>` may call that operation of another section, once the page is set up. */
 export type WorkspaceContext<Needed extends keyof SharedOperations = never> = ReturnType<
@@ -34,6 +37,30 @@ type SharedOperations = Readonly<{
   openEmailFromAction(request: OpenEmailRequest): Promise<void>
   revealEmailInList(email: EmailRow, options?: RevealOptions): Promise<void>
   advanceMessage(direction: Direction): void
+  threadMemberNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
+  listRowNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
+
+  selectedThreadCtx: ComputedRef<SelectedThreadContext | null>
+  selectionIsGroupPost: ComputedRef<boolean>
+  hideArchiveAction: ComputedRef<boolean>
+  hideSpamAction: ComputedRef<boolean>
+  spamView: ComputedRef<boolean>
+  canPermanentlyDelete: ComputedRef<boolean>
+  deleteDisabledInTrash: ComputedRef<boolean>
+  moveTargetAccount: ComputedRef<Account | null>
+  moveCurrentFolderId: ComputedRef<string | null>
+
+  resolveTarget(action: PrimaryAction): ActionTarget
+  /** The given members and the cached ones. */
+  threadRemovalIds(threadId: string, memberIds: readonly string[]): readonly string[]
+  /** Call it before a removal. What it answers opens the next message afterwards, if the open one was among these. */
+  prepareSuccessor(removedIds: readonly string[]): () => void
+  /** False when it has failed, which the store has reported, or was the second half of a double click. */
+  runRemoval(
+    removedIds: readonly string[],
+    run: () => Promise<BulkRemovalReceipt | boolean>,
+    undo?: RemovalUndo,
+  ): Promise<boolean>
 
   stashComposer(): void
   requestComposeTo(address: string): void
@@ -67,14 +94,6 @@ export type ReplyRequest = Readonly<{
 
 /** Down the list, or up. */
 export type Direction = 1 | -1
-
-export type BulkSelectionSummary = Readonly<{
-  count: number
-  anyUnread: boolean
-  loadedCount: number
-  allLoadedSelected: boolean
-  viewLabel: string
-}>
 
 /** Each field is a shallow ref. What one section alone needs stays in that section. */
 type WorkspaceState = {

@@ -2,8 +2,14 @@
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { createMarkActions } from './actions/mark-actions.ts'
+import { createMoveActions } from './actions/move-actions.ts'
+import { createRemovalActions } from './actions/removal-actions.ts'
+import { createRemovalRunner } from './actions/removal-runner.ts'
+import { createSpamActions } from './actions/spam-actions.ts'
 import { createAgentContext } from './agent-context.ts'
 import { createBodyPaging } from './body-paging.ts'
+import { createBulkSelection } from './bulk-selection.ts'
 import { createColumnLayout } from './column-layout.ts'
 import { createComposerSlot } from './composer-slot.ts'
 import { createHostEvents } from './host-events.ts'
@@ -30,6 +36,12 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createRevealEmail,
     createMessageNavigation,
     createBodyPaging,
+    createBulkSelection,
+    createRemovalRunner,
+    createRemovalActions,
+    createSpamActions,
+    createMoveActions,
+    createMarkActions,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
     createHostEvents,

@@ -1,0 +1,14 @@
+type Member = Readonly<{ id: string; marked: boolean }>
+
+export type ThreadMarkPlan = Readonly<{ ids: readonly string[]; marked: boolean }>
+
+/** A conversation shows a flag when any member has one. So flagging needs only the newest, and unflagging all of them. */
+export const planThreadMarkToggle = (
+  members: readonly Member[],
+  aggregateMarked: boolean,
+  representativeId: string | null | undefined,
+): ThreadMarkPlan | null => {
+  if (!aggregateMarked) return representativeId ? { ids: [representativeId], marked: true } : null
+  const ids = members.filter(({ marked }) => marked).map(({ id }) => id)
+  return ids.length > 0 ? { ids, marked: false } : null
+}

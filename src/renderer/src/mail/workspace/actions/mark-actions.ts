@@ -1,0 +1,78 @@
+// Flags and read state of the selection, and of a whole folder.
+
+import { shallowRef } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { SelectedThreadContext } from '../../list/list-types.ts'
+import type { MarkAllReadTarget } from '../../sidebar/folder-menu.ts'
+import type { ActionSource } from '../../store/email/change-types.ts'
+import { planThreadMarkToggle } from '../../thread-mark-plan.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { ActionTarget } from './action-target.ts'
+
+type Context = WorkspaceContext<'resolveTarget' | 'selectionIsGroupPost'>
+type Selection = Readonly<{ ids: readonly string[] }>
+
+export const createMarkActions = ({ store, state, list, mail, actions }: Context) => {
+  /** The palette sets it, and then asks. */
+  const paletteMarkAllReadPending = shallowRef<MarkAllReadTarget | null>(null)
+
+  const toggleThreadMark = async (thread: SelectedThreadContext, source: ActionSource): Promise<void> => {
+    const plan = planThreadMarkToggle(thread.members, thread.aggregateMarked, thread.representativeId)
+    if (!plan) return
+    sendEvent('thread_toggle_mark', { marked: plan.marked, member_count: plan.ids.length })
+    await store.bulkMark(plan, source)
+  }
+
+  /** A conversation toggles, whatever `marked` says. */
+  const setMark = async (target: ActionTarget, marked: boolean, source: ActionSource): Promise<void> => {
+    if (actions.selectionIsGroupPost.value) return
+    if (target.kind === 'thread') await toggleThreadMark(target.thread, source)
+    else if (target.kind === 'message')
+      await store.setMark({ emailId: target.email.id, accountId: target.email.accountId, marked, source })
+    else if (target.kind !== 'none') list.value?.bulkMark(marked, source)
+  }
+
+  /** One unread message is enough to make a conversation unread: the open one. */
+  const toggleThreadRead = async (thread: SelectedThreadContext, source: ActionSource): Promise<void> => {
+    const isRead = thread.aggregateUnread
+    const openIds = store.selectedEmailId ? [store.selectedEmailId] : []
+    const ids = isRead ? thread.members.map(({ id }) => id) : openIds
+    if (ids.length === 0) return
+    sendEvent('thread_toggle_read', { is_read: isRead, member_count: ids.length })
+    await store.bulkMarkRead({ ids, isRead }, source)
+  }
+
+  return {
+    onPrimarySetMark: (marked: boolean, source: ActionSource = 'toolbar') =>
+      setMark(actions.resolveTarget('flag'), marked, source),
+
+    /** A selection of the list is always flagged, never unflagged. */
+    onPrimaryToggleMarkShortcut(): Promise<void> {
+      const target = actions.resolveTarget('flag')
+      return setMark(target, target.kind !== 'message' || !target.email.isStarred, 'shortcut')
+    },
+
+    async onPrimaryToggleRead(source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.selectionIsGroupPost.value) return
+      const target = actions.resolveTarget('read')
+      if (target.kind === 'bulk') list.value?.bulkMarkRead(state.bulkSelection.anyUnread, source)
+      else if (target.kind === 'thread') await toggleThreadRead(target.thread, source)
+      else if (target.kind === 'message') await store.toggleReadSelected(source)
+      else if (target.kind === 'one-checked') list.value?.bulkMarkRead(true, source)
+    },
+
+    onBulkMark: (change: Selection & Readonly<{ marked: boolean }>, source: ActionSource = 'toolbar') =>
+      store.bulkMark(change, source),
+    onBulkMarkRead: (change: Selection & Readonly<{ isRead: boolean }>, source: ActionSource = 'toolbar') =>
+      store.bulkMarkRead(change, source),
+
+    paletteMarkAllReadPending,
+
+    async onPaletteMarkAllReadConfirm(): Promise<void> {
+      const target = paletteMarkAllReadPending.value
+      paletteMarkAllReadPending.value = null
+      if (target?.kind === 'aggregate') await mail.markAggregateFolderRead({ folderKey: target.folderKey })
+      else if (target) await mail.markFolderRead({ accountId: target.accountId, folderId: target.folderId })
+    },
+  }
+}

@@ -1,0 +1,141 @@
+// Moving mail to a folder. Its undo is a second move, back.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
+import { labelForFolderId } from '../../folder-view.ts'
+import type { ActionSource } from '../../store/email/change-types.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+
+type Context = WorkspaceContext<
+  | 'moveCurrentFolderId'
+  | 'moveTargetAccount'
+  | 'navigateToView'
+  | 'resolveTarget'
+  | 'runRemoval'
+  | 'selectionIsGroupPost'
+  | 'threadRemovalIds'
+>
+
+type ThreadMove = ThreadChange & TargetFolder
+type BulkMove = TargetFolder & Readonly<{ ids: readonly string[] }>
+
+type MailDrag = Readonly<{
+  accountId: string
+  emailIds: readonly string[]
+  thread?: Readonly<{ threadId: string; sourceFolderId: string }>
+}>
+
+type FinishedMove = TargetFolder &
+  Readonly<{ count: number; ownerAccountId: string | undefined; undo: () => Promise<boolean> }>
+
+export const createMoveActions = ({ store, list, actions, findAccount }: Context) => {
+  const user = useUserScope()
+  const { t } = i18n.global
+
+  const showMoveToast = ({ count, targetFolderId, ownerAccountId, undo }: FinishedMove): void => {
+    const account = ownerAccountId ? findAccount(ownerAccountId) : store.activeAccount
+    const folder = labelForFolderId(account, targetFolderId, t) ?? targetFolderId
+    const moveBack = async (): Promise<void> => {
+      const isSameUser = user.fence()
+      if ((await undo()) || !isSameUser()) return
+      user.showToast({
+        tone: 'error',
+        text: t('mail.toast.moveUndoFailed'),
+        logKey: 'mail.toast.moveUndoFailed',
+      })
+    }
+    user.showToast({
+      text: t('mail.toast.movedTo', { n: count, folder }),
+      duration: REMOVAL_UNDO_TOAST_MS,
+      logKey: 'mail.toast.movedTo',
+      action: { label: t('mail.toast.removalUndo'), onClick: moveBack },
+      secondaryAction: {
+        label: t('mail.toast.viewFolder'),
+        onClick: () => actions.navigateToView(account?.id ?? null, targetFolderId),
+      },
+    })
+  }
+
+  const moveThread = async (move: ThreadMove, knownCount: number): Promise<boolean> => {
+    const { threadId, accountId, sourceFolderId, targetFolderId } = move
+    // The metadata leaves the list with the conversation's last row.
+    const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
+    if (!(await store.threadMove(move))) return false
+    const undo = () =>
+      store.threadMove({ ...move, sourceFolderId: targetFolderId, targetFolderId: sourceFolderId })
+    showMoveToast({ count, targetFolderId, ownerAccountId: accountId, undo })
+    return true
+  }
+
+  const moveListedThread = (move: ThreadMove, memberIds: readonly string[]): Promise<boolean> =>
+    actions.runRemoval(actions.threadRemovalIds(move.threadId, memberIds), () =>
+      moveThread(move, memberIds.length),
+    )
+
+  const moveSelected = async (
+    { id: emailId, accountId }: EmailRow,
+    targetFolderId: string,
+    source: ActionSource,
+  ) => {
+    const restoreFolderId = actions.moveCurrentFolderId.value
+    const isMoved = await actions.runRemoval([emailId], () => store.moveSelected(targetFolderId, source))
+    if (!isMoved || !restoreFolderId) return
+    const undo = () => store.undoMove([{ emailId, accountId, restoreFolderId }], targetFolderId, source)
+    showMoveToast({ count: 1, targetFolderId, ownerAccountId: accountId, undo })
+  }
+
+  const moveMany = async (
+    { ids, targetFolderId }: BulkMove,
+    ownerAccountId: string | undefined,
+    source: ActionSource,
+  ) => {
+    const undoItems = store.buildRemovalUndoItems(ids, { includeDrafts: true })
+    if (!(await actions.runRemoval(ids, () => store.bulkMove(ids, targetFolderId, source)))) return false
+    const undo = () => store.undoMove(undoItems, targetFolderId, source)
+    showMoveToast({ count: ids.length, targetFolderId, ownerAccountId, undo })
+    return true
+  }
+
+  return {
+    async onPrimaryMove(targetFolderId: string, source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.selectionIsGroupPost.value || !targetFolderId) return
+      const target = actions.resolveTarget('move')
+      if (target.kind === 'thread') {
+        const { threadId, accountId } = target.thread
+        const sourceFolderId = actions.moveCurrentFolderId.value ?? ''
+        await moveListedThread(
+          { threadId, accountId, sourceFolderId, targetFolderId, source },
+          target.memberIds,
+        )
+      } else if (target.kind === 'message') await moveSelected(target.email, targetFolderId, source)
+      else if (target.kind !== 'none') list.value?.bulkMove(targetFolderId)
+    },
+
+    async onBulkMove(move: BulkMove, source: ActionSource = 'toolbar'): Promise<void> {
+      await moveMany(move, actions.moveTargetAccount.value?.id, source)
+    },
+
+    /** From the menu of a conversation's row. What is open stays open. */
+    async onThreadMove(move: ThreadMove): Promise<void> {
+      await moveThread(move, 1)
+    },
+
+    async onSidebarEmailDrop({
+      drag,
+      targetFolderId,
+    }: TargetFolder & Readonly<{ drag: MailDrag }>): Promise<void> {
+      const { accountId, emailIds: ids, thread } = drag
+      const isMoved = thread
+        ? await moveListedThread({ ...thread, accountId, targetFolderId, source: 'drag' }, ids)
+        : await moveMany({ ids, targetFolderId }, accountId, 'drag')
+      const messageScope = ids.length > 1 ? 'bulk' : 'single'
+      const scope = thread ? 'thread' : messageScope
+      if (isMoved && scope === 'bulk') list.value?.clearSelection()
+      sendEvent(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', { count: ids.length, scope })
+    },
+  }
+}

@@ -1,0 +1,139 @@
+// Archiving and deleting. In the trash of an IMAP account a delete is for good and asks first; in any other trash it does
+// nothing.
+
+import { shallowRef, watch } from 'vue'
+import type { SelectedThreadContext } from '../../list/list-types.ts'
+import type { ActionSource } from '../../store/email/change-types.ts'
+import type { RemovalKind } from '../queue/removal-once.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+
+type Context = WorkspaceContext<
+  | 'canPermanentlyDelete'
+  | 'deleteDisabledInTrash'
+  | 'hideArchiveAction'
+  | 'moveCurrentFolderId'
+  | 'resolveTarget'
+  | 'runRemoval'
+  | 'selectionIsGroupPost'
+  | 'threadRemovalIds'
+>
+
+type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolderId: string }>
+type ThreadRemoval = ListedThread & Readonly<{ memberIds: readonly string[] }>
+type PermanentDelete = Readonly<{ ids: readonly string[]; accountId: string; source: ActionSource }>
+
+export const createRemovalActions = ({ store, list, actions }: Context) => {
+  const permanentDeletePending = shallowRef<PermanentDelete | null>(null)
+  const cancelPermanentDelete = (): void => {
+    permanentDeletePending.value = null
+  }
+  watch(
+    [
+      () => store.activeAccountId,
+      () => store.activeFolderKey,
+      () => store.activeFolderId,
+      () => store.activeFilter,
+      () => store.filterFlagged,
+      () => store.listSearchTerm,
+    ],
+    cancelPermanentDelete,
+    { flush: 'sync' },
+  )
+
+  const removeThread = async (
+    kind: RemovalKind,
+    { memberIds, ...thread }: ThreadRemoval,
+    source: ActionSource,
+  ) => {
+    const remove = kind === 'archive' ? store.threadArchive : store.threadTrash
+    const removedIds = actions.threadRemovalIds(thread.threadId, memberIds)
+    await actions.runRemoval(removedIds, () => remove({ ...thread, source }), {
+      kind,
+      scope: 'thread',
+      thread,
+    })
+  }
+
+  const toThreadRemoval = ({ threadId, accountId, members }: SelectedThreadContext): ThreadRemoval => ({
+    threadId,
+    accountId,
+    sourceFolderId: actions.moveCurrentFolderId.value ?? '',
+    memberIds: members.map(({ id }) => id),
+  })
+
+  const askPermanentDelete = (ids: readonly string[], source: ActionSource): void => {
+    const accountId = store.activeAccountId
+    const listedIds = new Set(store.emails.filter(row => row.accountId === accountId).map(({ id }) => id))
+    const eligibleIds = [...new Set(ids)].filter(id => listedIds.has(id))
+    if (accountId && eligibleIds.length > 0)
+      permanentDeletePending.value = { ids: eligibleIds, accountId, source }
+  }
+
+  const deletePermanently = (source: ActionSource): void => {
+    const target = actions.resolveTarget('permanent-delete')
+    if (target.kind === 'thread') askPermanentDelete(target.memberIds, source)
+    else if (target.kind === 'message') askPermanentDelete([target.email.id], source)
+    else if (target.kind !== 'none') list.value?.bulkDelete(source)
+  }
+
+  return {
+    async onPrimaryArchive(source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.hideArchiveAction.value || actions.selectionIsGroupPost.value) return
+      const target = actions.resolveTarget('archive')
+      if (target.kind === 'thread') await removeThread('archive', toThreadRemoval(target.thread), source)
+      else if (target.kind === 'message')
+        await actions.runRemoval([target.email.id], () => store.archiveSelected(source), {
+          kind: 'archive',
+          scope: 'message',
+        })
+      else if (target.kind !== 'none') list.value?.bulkArchive(source)
+    },
+
+    async onBulkArchive(ids: readonly string[], source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.hideArchiveAction.value) return
+      await actions.runRemoval(ids, () => store.bulkArchive(ids, source), {
+        kind: 'archive',
+        scope: 'message',
+      })
+    },
+
+    async onThreadArchive(thread: ThreadRemoval, source: ActionSource = 'toolbar'): Promise<void> {
+      if (!actions.hideArchiveAction.value) await removeThread('archive', thread, source)
+    },
+
+    async onPrimaryDelete(source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.deleteDisabledInTrash.value) return
+      if (actions.canPermanentlyDelete.value) return deletePermanently(source)
+      if (actions.selectionIsGroupPost.value) return
+      const target = actions.resolveTarget('delete')
+      if (target.kind === 'thread') await removeThread('delete', toThreadRemoval(target.thread), source)
+      else if (target.kind === 'message') {
+        const undo = target.email.isDraft ? undefined : ({ kind: 'delete', scope: 'message' } as const)
+        await actions.runRemoval([target.email.id], () => store.removeSelected(), undo)
+      } else if (target.kind !== 'none') list.value?.bulkDelete(source)
+    },
+
+    async onBulkDelete(ids: readonly string[], source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.deleteDisabledInTrash.value) return
+      if (actions.canPermanentlyDelete.value) return askPermanentDelete(ids, source)
+      await actions.runRemoval(ids, () => store.bulkDelete(ids, source), { kind: 'delete', scope: 'message' })
+    },
+
+    async onThreadTrash(thread: ThreadRemoval, source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.deleteDisabledInTrash.value) return
+      if (actions.canPermanentlyDelete.value) return askPermanentDelete(thread.memberIds, source)
+      await removeThread('delete', thread, source)
+    },
+
+    permanentDeletePending,
+    cancelPermanentDelete,
+
+    async confirmPermanentDelete(): Promise<void> {
+      const pending = permanentDeletePending.value
+      permanentDeletePending.value = null
+      if (!pending || !actions.canPermanentlyDelete.value || store.activeAccountId !== pending.accountId)
+        return
+      await actions.runRemoval(pending.ids, () => store.bulkDelete(pending.ids, pending.source))
+    },
+  }
+}

@@ -1,0 +1,67 @@
+// What all actions that take mail out of the list have in common: the next message opens, and an undo is offered.
+
+import { listOf } from '#shared/outside-values.ts'
+import type { BulkRemovalReceipt } from '../../store/email/change-types.ts'
+import { runRemovalOnce } from '../queue/removal-once.ts'
+import { offerRemovalUndo, type RemovalUndo } from '../queue/removal-undo.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
+
+type Context = WorkspaceContext<
+  'listRowNeighbor' | 'selectEmail' | 'selectedThreadCtx' | 'threadMemberNeighbor'
+>
+
+export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
+  const readView = () => [store.activeAccountId, store.activeFolderKey, store.activeFolderId].join('\n')
+
+  const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
+    const removed = new Set(removedIds)
+    const openId = store.selectedEmailId
+    if (!openId || !removed.has(openId)) return () => {}
+    const successor = actions.threadMemberNeighbor(removed) ?? actions.listRowNeighbor(removed)
+    const view = readView()
+    return () => {
+      const hasUserMovedOn = readView() !== view || (store.selectedEmailId ?? openId) !== openId
+      if (hasUserMovedOn) return
+      if (successor) return void actions.selectEmail(successor, { source: 'watcher' })
+      store.clearSelection()
+      list.value?.clearSelection()
+    }
+  }
+
+  return {
+    prepareSuccessor,
+
+    resolveTarget: (action: PrimaryAction) =>
+      resolveActionTarget(action, {
+        checkedCount: state.bulkSelection.count,
+        thread: actions.selectedThreadCtx.value,
+        email: store.selection,
+      }),
+
+    threadRemovalIds: (threadId: string, memberIds: readonly string[]): readonly string[] => [
+      ...new Set([...memberIds, ...listOf(store.threadMessagesCache.get(threadId)).map(({ id }) => id)]),
+    ],
+
+    async runRemoval(
+      removedIds: readonly string[],
+      run: () => Promise<BulkRemovalReceipt | boolean>,
+      undo?: RemovalUndo,
+    ): Promise<boolean> {
+      // Both before the first wait: the rows leave the list while the call runs.
+      const openSuccessor = prepareSuccessor(removedIds)
+      const undoItems = undo?.scope === 'message' ? store.buildRemovalUndoItems(removedIds) : []
+
+      const result = await runRemovalOnce(removedIds, run, undo?.kind)
+      if (!result) return false
+      const failedIds = new Set(result === true ? [] : result.failedIds)
+      if (undo && result !== true) {
+        const restoreItems = undoItems.filter(({ emailId }) => !failedIds.has(emailId))
+        const count = undo.scope === 'thread' ? Math.max(1, removedIds.length) : restoreItems.length
+        offerRemovalUndo({ undo, receipt: result, count, restoreItems, undoRemoval: store.undoRemoval })
+      }
+      if (!failedIds.has(store.selectedEmailId ?? '')) openSuccessor()
+      return true
+    },
+  }
+}

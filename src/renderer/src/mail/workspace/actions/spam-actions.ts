@@ -1,0 +1,112 @@
+// Spam and phishing reports. In the spam folder the same action takes mail out of it.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { MessageRef } from '#shared/types/mail-changes.ts'
+import type { ActionSource } from '../../store/email/change-types.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+
+type Context = WorkspaceContext<
+  | 'hideSpamAction'
+  | 'prepareSuccessor'
+  | 'resolveTarget'
+  | 'runRemoval'
+  | 'selectionIsGroupPost'
+  | 'spamView'
+  | 'threadRemovalIds'
+>
+
+type ReportKey = 'mail.toast.spamMarked' | 'mail.toast.phishingReported'
+
+const SPAM_UNDO_TOAST_MS = 6000
+
+export const createSpamActions = ({ store, list, actions, log }: Context) => {
+  const user = useUserScope()
+  const { t } = i18n.global
+
+  const showError = (key: 'mail.toast.spamUndoFailed' | 'mail.toast.phishingFailed'): void =>
+    void user.showToast({ tone: 'error', text: t(key), logKey: key })
+
+  /** The undo is a change of its own: the same messages are marked as not spam. */
+  const offerUndo = (key: ReportKey, items: readonly MessageRef[]): void => {
+    const undo = async (): Promise<void> => {
+      const isSameUser = user.fence()
+      if (!(await store.bulkMarkNotSpam(items, 'toolbar')) && isSameUser())
+        showError('mail.toast.spamUndoFailed')
+    }
+    user.showToast({
+      text: t(key, { n: items.length }),
+      duration: SPAM_UNDO_TOAST_MS,
+      logKey: key,
+      action: { label: t('mail.toast.spamUndo'), onClick: undo },
+    })
+  }
+
+  /** Answers whether anything has been reported. */
+  const reportMany = async (
+    key: ReportKey,
+    ids: readonly string[],
+    report: () => Promise<readonly MessageRef[]>,
+  ) => {
+    const openSuccessor = actions.prepareSuccessor(ids)
+    const items = await report()
+    list.value?.clearSelection()
+    if (items.length === 0) return false
+    offerUndo(key, items)
+    openSuccessor()
+    return true
+  }
+
+  const onBulkSpam = async (ids: readonly string[], source: ActionSource = 'toolbar'): Promise<void> => {
+    if (actions.hideSpamAction.value || ids.length === 0) return
+    if (!actions.spamView.value) {
+      await reportMany('mail.toast.spamMarked', ids, () => store.bulkMarkSpam(ids, source))
+      return
+    }
+    const chosenIds = new Set(ids)
+    const items = store.emails.flatMap(({ id, accountId }) =>
+      chosenIds.has(id) && accountId ? { emailId: id, accountId } : [],
+    )
+    await actions.runRemoval(ids, () => store.bulkMarkNotSpam(items, source))
+    list.value?.clearSelection()
+  }
+
+  const toggleSpamOfSelected = async (message: MessageRef, source: ActionSource): Promise<void> => {
+    if (actions.spamView.value) {
+      await actions.runRemoval([message.emailId], () => store.markNotSpam(message, source))
+      return
+    }
+    const openSuccessor = actions.prepareSuccessor([message.emailId])
+    const item = await store.markSpamSelected(source)
+    if (!item) return
+    offerUndo('mail.toast.spamMarked', [item])
+    openSuccessor()
+  }
+
+  return {
+    onBulkSpam,
+
+    async onPrimarySpam(source: ActionSource = 'toolbar'): Promise<void> {
+      if (actions.hideSpamAction.value || store.isScheduledView || actions.selectionIsGroupPost.value) return
+      const target = actions.resolveTarget('spam')
+      if (target.kind === 'thread')
+        await onBulkSpam(actions.threadRemovalIds(target.thread.threadId, target.memberIds), source)
+      else if (target.kind === 'message')
+        await toggleSpamOfSelected({ emailId: target.email.id, accountId: target.email.accountId }, source)
+      else if (target.kind !== 'none') list.value?.bulkSpam(source)
+    },
+
+    async onBulkReportPhishing(
+      ids: readonly string[],
+      source: ActionSource = 'toolbar',
+      knownRows: readonly MessageRef[] = [],
+    ): Promise<void> {
+      if (actions.hideSpamAction.value || actions.spamView.value || ids.length === 0) return
+      const isSameUser = user.fence()
+      const report = () => store.bulkReportPhishing(ids, source, knownRows)
+      if ((await reportMany('mail.toast.phishingReported', ids, report)) || !isSameUser()) return
+      log.warn(`[MailWorkspace] reportPhishing resolved no rows ids:${ids.length} source:${source}`)
+      showError('mail.toast.phishingFailed')
+    },
+  }
+}
