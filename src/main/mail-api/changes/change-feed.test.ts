@@ -160,3 +160,14 @@ test('an IMAP cursor that does not move ends the cycle, and usage events count t
     [3, 'ok'],
   ])
 })
+
+test('an answer without a list is a quiet feed only when it brings a cursor', async () => {
+  const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
+  const fetchWith = (body: object) => {
+    backend.faults.plan(CHANGES, { answer: json(body) })
+    return api.fetchChanges({ accountId: mail.of('gmail').accountId, historyId: '1' })
+  }
+  for (const body of [{ status: 0 }, { status: 0, changes: {}, history_id: '2' }])
+    await expect(fetchWith(body)).rejects.toThrow('holds no list')
+  expect(await fetchWith({ status: 0, history_id: '2' })).toMatchObject({ added: [], newHistoryId: '2' })
+})

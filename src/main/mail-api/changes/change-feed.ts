@@ -80,6 +80,9 @@ export const changeFeed = (api: MailApi) => {
       const changes = parseChanges(answer.changes, accountId)
       const { added, updated, deleted, snoozeEvents } = changes
       const newHistoryId = idText(firstOf(answer, 'history_id', 'historyId', 'newHistoryId'))
+      // With a cursor, a quiet feed may leave its list out.
+      if (!Array.isArray(answer.changes ?? (newHistoryId && [])))
+        throw new MailApiError({ message: `${action}: the answer holds no list` })
       const nextPage = filledText(firstOf(answer, 'page_token', 'pageToken')) ?? null
       log.info(
         `[MailApi] fetchChanges <- account:${shortHash(accountId)} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shortenCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,

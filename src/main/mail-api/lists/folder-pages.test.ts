@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { ParsedEmail } from '../wire/message.ts'
@@ -96,4 +97,15 @@ test('a folder goes by the id of its provider, or nothing is sent', async () => 
     `listEmails: unresolved folder_id unheard-of for ${accountId} — folder snapshot not ready`,
   )
   expect(backend.requests.to(LIST)).toHaveLength(1)
+})
+
+test('an answer without a list is an empty folder only when it counts no messages', async () => {
+  const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
+  const listWith = (body: object) => {
+    backend.faults.plan(LIST, { answer: json(body) })
+    return api.listEmails({ accountId: mail.of('gmail').accountId })
+  }
+  for (const body of [{}, { status: 0, total: 3 }, { status: 0, emails: 'none' }])
+    await expect(listWith(body)).rejects.toThrow('holds no list')
+  expect(await listWith({ status: 0, total_count: 0 })).toMatchObject({ emails: [] })
 })

@@ -7,6 +7,7 @@ import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import type { NativeListParams } from '../direct/native-imap.ts'
 import { clearFolderIdRejection } from '../gates/folder-id-gate.ts'
 import type { MailApi } from '../mail-api.ts'
+import { MailApiError } from '../mail-api-error.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 import { asAbsoluteIso } from '../wire/absolute-time.ts'
 import { stripHeaderOnlyImapFields } from '../wire/message.ts'
@@ -146,6 +147,9 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       gates._assertAccountAuthHealthy(client, accountId, action)
       gates._assertFolderIdAccepted(client, accountId, folderId, action)
       const answer = unwrapAnswer(client, action)
+      // Read as an empty folder, it would make a repair remove all cached mail.
+      if (!Array.isArray(answer.emails) && firstOf(answer, 'total', 'total_count') !== 0)
+        throw new MailApiError({ message: `${action}: the answer holds no list` })
       clearAuthFailures(accountId)
       clearFolderIdRejection(accountId, folderId)
 
