@@ -3,6 +3,7 @@
 
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { _fetchFullEmails } from '../body-fetch.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { createUnmapDeps, unmapAndMaybeDelete } from '../cache-repair.ts'
 import { _hardDeleteEmail, _sweepSendConfirms } from '../hard-delete.ts'
@@ -11,11 +12,13 @@ import {
   _rearmHasMoreForBelowFloorAdds,
   createOldestAddedDates,
 } from '../pull/load-more.ts'
+import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import { _clearMessageGoneFor, _requireAccountEmail } from '../sync-accounts.ts'
 import { _emit, _log } from '../sync-events.ts'
 import type { AccountLease, AccountSyncProgress, SyncContext } from '../sync-types.ts'
 import { assertWritable } from '../write-guards.ts'
 import { AddedMail } from './added-mail.ts'
+import { findUncachedMoves } from './moved-in.ts'
 
 /** The database thread serves the user's lists between two writes. */
 const MAX_EMAILS_PER_WRITE = 100
@@ -25,6 +28,8 @@ export type ChangeRun = Readonly<{
   progress: AccountSyncProgress
   lease: AccountLease
   added: AddedMail
+  /** Ids of mail that was read from the server because it has moved into a synced folder. */
+  movedIn: string[]
 }>
 
 export const beginChangeRun = (
@@ -36,6 +41,7 @@ export const beginChangeRun = (
   progress,
   lease: sync.cache.captureAccountLease(accountId),
   added: new AddedMail(),
+  movedIn: [],
 })
 
 export const countChanges = ({ added, updated, deleted }: ChangesPage): number =>
@@ -52,8 +58,10 @@ export const applyChangePage = async (
   await applyUpdates(sync, run, page.updated)
   await applyDeletions(sync, run, page.deleted, folderId)
   for (let start = 0; start < emails.length; start += MAX_EMAILS_PER_WRITE) {
-    await writeAddedMail(sync, run, emails.slice(start, start + MAX_EMAILS_PER_WRITE))
+    const batch = emails.slice(start, start + MAX_EMAILS_PER_WRITE)
+    await writeMail(sync, run, batch, insertedIds => run.added.add(batch, insertedIds))
   }
+  if (!folderId) await fetchMovedIn(sync, run, page)
 }
 
 export const stampIncrementalSync = (
@@ -123,15 +131,27 @@ const applyDeletions = async (
   }
 }
 
-const writeAddedMail = async (
+/** It is no new mail. A run reads one batch at most, and leaves the rest of a mass move to the repair. */
+const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, deleted }: ChangesPage) => {
+  const room = sync.config.maxFullBodyBatchSize - run.movedIn.length
+  const updates = updated.filter(({ emailId }) => !deleted.includes(emailId))
+  const emailIds = (await findUncachedMoves(sync, run.accountId, updates)).slice(0, room)
+  run.movedIn.push(...emailIds)
+  const emails = completeAddedMail(sync, run, await _fetchFullEmails(sync, run.accountId, emailIds))
+  if (emails.length > 0) await reassertSnoozesAfterWrite(sync, run, await writeMail(sync, run, emails))
+}
+
+const writeMail = async (
   sync: SyncContext,
-  { accountId, lease, added }: ChangeRun,
+  { accountId, lease }: ChangeRun,
   emails: readonly ParsedEmail[],
+  onWritten?: (insertedIds: readonly string[]) => void,
 ) => {
   const items = emails.map(email => ({ email, folders: computeEmailFolders(email) }))
   assertWritable(sync, lease)
   _clearMessageGoneFor(accountId, items)
-  added.add(emails, await sync.storage.setEmails(items))
+  const insertedIds = await sync.storage.setEmails(items)
+  onWritten?.(insertedIds)
   await _sweepSendConfirms(sync)
 
   const oldest = createOldestAddedDates()
@@ -139,4 +159,5 @@ const writeAddedMail = async (
     for (const folderId of folders) _accumulateAddedDate(oldest, folderId, email)
   }
   if (lease()) await _rearmHasMoreForBelowFloorAdds(sync, accountId, oldest)
+  return items
 }

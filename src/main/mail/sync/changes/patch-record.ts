@@ -22,12 +22,18 @@ const toFieldName = (key: string): string => {
   return RENAMED_FIELDS.get(field) ?? field
 }
 
-const readFoldersAfter = (email: ParsedEmail, patch: WireRecord): Partial<ParsedEmail> => {
+export const readFolderDelta = (patch: WireRecord) => {
   const readIds = (...keys: readonly string[]) =>
     wireList(firstOf(patch, ...keys)).filter(id => typeof id === 'string')
+  return {
+    added: readIds('added_folder_ids', 'addedFolderIds'),
+    removed: readIds('removed_folder_ids', 'removedFolderIds'),
+  }
+}
+
+const readFoldersAfter = (email: ParsedEmail, patch: WireRecord): Partial<ParsedEmail> => {
   const target = filledText(firstOf(patch, 'folder_id', 'folderId'))
-  const added = readIds('added_folder_ids', 'addedFolderIds')
-  const removed = readIds('removed_folder_ids', 'removedFolderIds')
+  const { added, removed } = readFolderDelta(patch)
   if (!target && added.length + removed.length === 0) return { folderId: email.folderId }
 
   const labels = [email.labelIds, email.labels].find(list => list?.length)

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
+
+test('uncached Gmail mail that moves into a synced folder shows there, one batch a cycle, and is no new mail', async () => {
+  const inbox = await openLiveInbox('gmail', { config: { maxFullBodyBatchSize: 2, changesPageSize: 2 } })
+  const { mailbox, accountId, storage } = inbox
+  const announced = inbox.record('newEmails')
+  const moveUncached = (folderId: string) => {
+    const { id } = mailbox.withoutEvents(() => mailbox.deliver({ folderIds: ['SPAM'] }))
+    return mailbox.update(id, { folderIds: [folderId] }).id
+  }
+  const ids = ['TRASH', 'INBOX', 'INBOX', 'INBOX'].map(moveUncached)
+  await inbox.update()
+
+  const storedIds = inbox.storedIds(accountId, 'INBOX')
+  expect(ids.map(id => storedIds.includes(id))).toEqual([false, true, true, false])
+  expect(await storage.getEmail(ids[0] ?? '')).toBeNull()
+  expect(announced).toEqual([])
+})
