@@ -31,6 +31,8 @@ export type NativeListParams = Readonly<{
   afterDate?: string | undefined
   filters?: Readonly<{ unread?: boolean; flagged?: boolean }> | undefined
   query?: string | undefined
+  /** For a page that lowers a list's floor: it also brings mail that was filed earlier and is newer than its oldest. */
+  fillsGaps?: boolean | undefined
   priority?: MailPriority | undefined
   signal?: AbortSignal | undefined
 }>
@@ -45,6 +47,8 @@ export type NativeListPage = Readonly<{
   /** Messages that the folder has lost since the given sync token. */
   deleted: readonly string[]
   uidvalidity: number
+  /** With `fillsGaps`, when a gap is left: the page is complete down to this date only. */
+  floorMs?: number
 }>
 
 export type NativeAttachment = Readonly<{ content: Buffer; mimeType: string; filename: string }>

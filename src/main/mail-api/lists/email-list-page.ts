@@ -26,6 +26,8 @@ export type EmailListPage = Readonly<{
   /** Only of a mailbox that this device reads itself: messages that the folder has lost since the sync token. */
   deleted?: readonly string[]
   uidvalidity?: number
+  /** Likewise: the page has gaps below this date. */
+  floorMs?: number
 }>
 
 export const parseThreadMetadata = (value: unknown, threadId?: string): ThreadMetadata | null => {

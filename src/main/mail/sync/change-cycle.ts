@@ -55,6 +55,7 @@ export const _incrementalSyncAccount = async (
 ): Promise<number> => {
   const run = beginChangeRun(sync, accountId, progress)
   const startedAt = sync.now()
+  const holdsAtStart = sync.feedHolds.get(accountId)
   const historyId = (imapFolderId ? progress.imapFolderCursors?.[imapFolderId] : progress.historyId) ?? ''
   _log(
     sync,
@@ -69,7 +70,9 @@ export const _incrementalSyncAccount = async (
     })
     const total = added + updated + removed
     assertWritable(sync, run.lease)
-    if (cursor) adoptCursor(progress, imapFolderId, cursor)
+    // A first page that was written meanwhile may be older than these changes, so the next cycle repeats them.
+    const isHeld = !imapFolderId && sync.feedHolds.get(accountId) !== holdsAtStart
+    if (cursor && !isHeld) adoptCursor(progress, imapFolderId, cursor)
     stampIncrementalSync(sync, progress, total)
     await _persistState(sync)
 

@@ -210,6 +210,7 @@ test('an IMAP folder that is made again fills anew alone, and keeps what only th
   }
   const readCursors = () => ({ ...manager.state.initialSync.accounts[accountId]?.imapFolderCursors })
   await fillWork('Before', hoursAgo(2))
+  await other.append('Work', plainMessage('Long before'), [], hoursAgo(9000))
   await other.append('INBOX', plainMessage('Inbox'))
   for (const folderId of ['INBOX', 'Work']) await manager.updateFolder(accountId, folderId)
   const local = { accountId, platform: 'imap', folderId: 'Work', date: hoursAgo(1).toISOString() }

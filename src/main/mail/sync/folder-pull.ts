@@ -4,10 +4,11 @@
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { _fetchOutlookDeltaLink, _outlookHasMissingBootstrapDeltaLinks } from './outlook/delta-links.ts'
+import { readFeedCursor } from './pull/cursor-capture.ts'
 import { clearNoTokenBackoff, isInNoTokenBackoff, noteNoToken } from './pull/no-token-backoff.ts'
 import { _fetchAndApplyTopN, type FolderPull } from './pull/page-loop.ts'
 import { HELD_BACK, recordRunFailure } from './run-failures.ts'
-import { _isImapAccount, _isOutlookAccount, _resolveAccount, findProgress } from './sync-accounts.ts'
+import { _isOutlookAccount, _resolveAccount, findProgress } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import { _createAccountProgress, _persistState } from './sync-state.ts'
 import type {
@@ -79,15 +80,13 @@ const bootstrap = async (sync: SyncContext, pull: FolderPull): Promise<SyncResul
   // Before the page: what changes while it is on its way is then in the links' feed.
   if (needsDeltaLinks(sync, pull)) await _fetchOutlookDeltaLink(sync, accountId, progress)
   assertWritable(sync, lease)
-  const { syncToken, hasMore, enrichedCount, oldestEmailDateMs, newThreadCount } = await _fetchAndApplyTopN(
-    sync,
-    pull,
-    { markLive: true },
-  )
+  const { hasMore, enrichedCount, oldestEmailDateMs, newThreadCount } = await _fetchAndApplyTopN(sync, pull, {
+    markLive: true,
+  })
   assertLease(lease)
 
   if (!isGroupFolderId(folderId)) {
-    if (captureCursor(pull, syncToken)) clearNoTokenBackoff(sync, pull)
+    if (readFeedCursor(pull)) clearNoTokenBackoff(sync, pull)
     else noteNoToken(sync, pull, pull.account.platform)
   }
   if (oldestEmailDateMs !== null) progress.oldestSyncedDate ??= new Date(oldestEmailDateMs).toISOString()
@@ -108,20 +107,6 @@ const needsDeltaLinks = (sync: SyncContext, { accountId, folderId, progress }: F
   !isGroupFolderId(folderId) &&
   Boolean(progress.targetDate) &&
   (!progress.historyId || _outlookHasMissingBootstrapDeltaLinks(sync, accountId, progress))
-
-/**
- * Answers whether the folder has a cursor now. An older one stays: the account's other folders still need the changes
- * between it and this page.
- */
-const captureCursor = ({ accountId, folderId, progress }: FolderPull, syncToken: string | null): boolean => {
-  if (!_isImapAccount(accountId, progress)) {
-    progress.historyId ||= syncToken
-    return Boolean(progress.historyId)
-  }
-  const cursor = progress.imapFolderCursors?.[folderId] || syncToken
-  if (cursor) progress.imapFolderCursors = { ...progress.imapFolderCursors, [folderId]: cursor }
-  return Boolean(cursor)
-}
 
 const failPull = (
   sync: SyncContext,

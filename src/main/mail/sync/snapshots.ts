@@ -1,6 +1,7 @@
 // A snapshot is a page of a folder as its server lists it. Writing it never takes mail out of a folder; what it proves
 // stale is removed in a step of its own.
 
+import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { shouldPreserveLocalImapRow } from '#shared/mail/local-imap-rows.ts'
@@ -62,6 +63,23 @@ export const _unmapStaleFolderRows = async (
     )
   }
   return droppedCount
+}
+
+/** A new UIDVALIDITY gives every message of an IMAP folder a new id: the old rows are twins that nobody can open. */
+export const removeOutdatedImapRows = async (
+  sync: SyncContext,
+  folder: FolderRef,
+  uidValidity: number,
+): Promise<void> => {
+  const { accountId, folderId } = folder
+  const lease = sync.cache.captureAccountLease(accountId)
+  const rows = await sync.storage.getFolderEmailIdsAfter(accountId, folderId, Number.MIN_SAFE_INTEGER)
+  for (const { emailId } of rows) {
+    const identity = identityInFolder(accountId, folderId, emailId)
+    if (!identity || identity.validity === uidValidity) continue
+    if (!(await isUnknownToServer(sync, accountId, emailId)))
+      await removeFromFolder(sync, folder, emailId, lease)
+  }
 }
 
 /** Empty for a folder that is no group's, and while the group is not loaded. */

@@ -56,5 +56,6 @@ export const createSyncContext = ({
   unsnoozedAt: new Map(),
   outlookDeltaState: new Map(),
   deltaDueNow: new Map(),
+  feedHolds: new Map(),
   outlookFailedDeltaRetryAt: new Map(),
 })

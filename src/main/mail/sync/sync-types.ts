@@ -207,6 +207,8 @@ export type SyncContext = {
   /** By account; the inner keys are well-known folder keys. */
   readonly outlookDeltaState: Map<string, { lastPolledAt: Record<string, number> }>
   readonly deltaDueNow: Map<string, Set<string>>
+  /** By account: how often a folder's first page has asked the change feed to stay behind it. */
+  readonly feedHolds: Map<string, number>
   /** By account: the last retry of the folders without a delta link. */
   readonly outlookFailedDeltaRetryAt: Map<string, number>
 }

@@ -17,6 +17,7 @@ import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { findAbsent, findChanges } from './known-messages.ts'
 import { filterLocally, isMatchedLocally, type ListQuery, planQuery } from './list-query.ts'
 import { examineFolder, type OpenFolder } from './open-folder.ts'
+import { findPassedOver } from './passed-over.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
@@ -49,6 +50,7 @@ type Selection = Readonly<{
   hasMore: boolean
   /** The listing goes on after this one. */
   lastCoveredUid: number | undefined
+  floorMs?: number | undefined
 }>
 
 const DEFAULT_LIMIT = 50
@@ -98,7 +100,10 @@ const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   // Read before the search: the client raises `uidNext` for every UID that the server mentions, listed or not.
   const headAtOpening = (mailbox.uidNext || 1) - 1
   const candidates = await findCandidates(listing, planQuery(credentials, path, listing.params.query))
-  const { rows, emails, hasMore, lastCoveredUid } = await readCandidates(listing, candidates)
+  const { rows, emails, hasMore, lastCoveredUid, floorMs } = await fillGaps(
+    listing,
+    await readCandidates(listing, candidates),
+  )
 
   const { changedUids, deletedUids } = await findChanges(client, credentials, folder, sync?.known ?? [])
   const changedRows = await _fetch(client, credentials, changedUids, { includeBody })
@@ -117,6 +122,7 @@ const buildPage = async (listing: Listing): Promise<NativeListPage> => {
     pageToken: hasNextPage ? encodeCursor(credentials, path, { ...cursor, before: lastCoveredUid }) : null,
     deleted: deletedUids.map(uid => messageRef(credentials.account_id, path, validity, uid)),
     uidvalidity: validity,
+    ...(floorMs !== undefined && { floorMs }),
   }
 }
 
@@ -133,8 +139,7 @@ const findCandidates = async (listing: Listing, query: ListQuery): Promise<Candi
   }
 }
 
-const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Candidates> => {
-  const { client, credentials, params, sync, page } = listing
+const planSearch = (params: NativeListParams) => {
   const bounds = {
     before: imapSearchBound(params.beforeDate, 'before'),
     since: imapSearchBound(params.afterDate, 'since'),
@@ -144,8 +149,14 @@ const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Can
     ...(params.filters?.unread && { seen: false }),
     ...(params.filters?.flagged && { flagged: true }),
     ...imapWireDays(bounds),
-    ...(query.matchedBy === 'server' && query.criteria),
   }
+  return { bounds, criteria }
+}
+
+const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Candidates> => {
+  const { client, credentials, params, sync, page } = listing
+  const { bounds, criteria: conditions } = planSearch(params)
+  const criteria = { ...conditions, ...(query.matchedBy === 'server' && query.criteria) }
   const range = { lower: (sync?.lastUid ?? 0) + 1, upper: (page?.before ?? Infinity) - 1 }
   const take = isMatchedLocally(query) ? MAX_LIMIT : listing.limit
   const uids: number[] = []
@@ -167,6 +178,18 @@ const readCandidates = async (listing: Listing, candidates: Candidates): Promise
   const rows = await _fetch(client, credentials, uids, { includeBody })
   const emails = await decodeMessages(rows, folder.path, folder.validity, credentials)
   return { rows, emails: filterLocally(emails, query), hasMore, lastCoveredUid: uids.at(-1) }
+}
+
+const fillGaps = async (listing: Listing, selection: Selection): Promise<Selection> => {
+  const { client, credentials, folder, params, limit, includeBody } = listing
+  const { rows, emails, hasMore, lastCoveredUid: lowestUid } = selection
+  if (!params.fillsGaps || !hasMore || lowestUid === undefined || emails.length === 0) return selection
+  const oldestMs = Math.min(...emails.map(({ date }) => Date.parse(date)))
+  const page = { ...planSearch(params), lowestUid, oldestMs, limit }
+  const { uids, floorMs } = await findPassedOver(client, credentials, page)
+  const addedRows = await _fetch(client, credentials, uids, { includeBody })
+  const added = await decodeMessages(addedRows, folder.path, folder.validity, credentials)
+  return { ...selection, rows: [...rows, ...addedRows], emails: [...emails, ...added], floorMs }
 }
 
 /** Ends early when the bodies have used up the budget, or when more have matched than a page holds. */

@@ -80,7 +80,7 @@ const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
   mailboxes.flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
 
 /** Broken mailers write years such as 0102. */
-const parseDate = (value: Date | string): string | undefined => {
+export const parseDate = (value: Date | string): string | undefined => {
   const date = new Date(value)
   const year = date.getUTCFullYear()
   return year >= 1970 && year <= 9999 ? date.toISOString() : undefined

@@ -7,7 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
-import { findOldestDateMs } from '../../sync/pull/page-loop.ts'
+import { findPageFloorMs } from '../../sync/pull/page-loop.ts'
 import { _resolveGroupDisplayName } from '../accounts/identity.ts'
 import { _resolveCanonicalFolderId } from '../folder-ids.ts'
 import { _isOutboxFolder, _resolveInboxFolderId } from '../folder-lookups.ts'
@@ -91,6 +91,7 @@ const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): P
     includeBody,
     pageToken,
     beforeDate,
+    fillsGaps: true,
     groupDisplayName: _resolveGroupDisplayName(mailbox, accountId, folderId ?? '') || undefined,
     filters: unread || flagged ? { ...(unread && { unread }), ...(flagged && { flagged }) } : undefined,
   })
@@ -100,7 +101,7 @@ const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): P
       `listFromRemote drop mismatched folder rows account_id:${accountId} request_folder:${outlookId} dropped:${page.emails.length - emails.length} kept:${emails.length} filter_unread:${unread ? 'yes' : 'no'} filter_flagged:${flagged ? 'yes' : 'no'}`,
     )
   }
-  return { ...page, emails, folderId, oldestMs: findOldestDateMs(page.emails) }
+  return { ...page, emails, folderId, oldestMs: findPageFloorMs(page) }
 }
 
 /** Null for what is no folder of an Outlook account's own. */
@@ -120,18 +121,25 @@ const resolveOutlookFolderId = (
 const storePage = async (
   mailbox: MailboxContext,
   { accountId, folderId = 'INBOX', pageToken, filterUnread, filterFlagged }: RemoteListRequest,
-  { emails, hasMore, oldestMs }: FetchedPage,
+  page: FetchedPage,
   isCurrent: MailboxLease,
 ): Promise<void> => {
   const { cache, storage } = mailbox
+  const { emails, hasMore, oldestMs } = page
   if (!cache || !storage) return
+  // The oldest message of an IMAP folder may have come with any page, and must show when the list has ended.
+  const readFloorMs = () =>
+    page.uidvalidity !== undefined && !hasMore
+      ? storage.getFolderCoverageOldest(accountId, folderId)
+      : oldestMs
   // Such a page has gaps for each of the three lists, so it moves no cursor.
   if (filterUnread && filterFlagged) return cache.setEmailListWithPersist(accountId, folderId, emails)
 
   if (filterUnread || filterFlagged) {
     const { first, further, pullDown } = FILTERED_VIEWS[filterFlagged ? 'flagged' : 'unread']
     await cache[pageToken ? further : first](accountId, folderId, emails, hasMore)
-    if (isCurrent()) await storage[pullDown](accountId, folderId, oldestMs)
+    const floorMs = await readFloorMs()
+    if (isCurrent()) await storage[pullDown](accountId, folderId, floorMs)
     return
   }
 
@@ -142,7 +150,8 @@ const storePage = async (
     if (isCurrent()) await cache.setHasMore(accountId, folderId, hasMore)
   }
   await extendLadderToCache(mailbox, accountId, folderId, isCurrent)
-  if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
+  const floorMs = await readFloorMs()
+  if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, floorMs)
 }
 
 const toListPage = ({

@@ -8,11 +8,17 @@ import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
-import { _buildSnapshotItems, _resolveGroupDisplayName, _unmapStaleFolderRows } from '../snapshots.ts'
+import {
+  _buildSnapshotItems,
+  _resolveGroupDisplayName,
+  _unmapStaleFolderRows,
+  removeOutdatedImapRows,
+} from '../snapshots.ts'
 import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import {
   _clearMessageGoneFor,
   _isFolderLive,
+  _isImapAccount,
   _isOutlookAccount,
   _requireAccountEmail,
 } from '../sync-accounts.ts'
@@ -25,6 +31,7 @@ import type {
   SyncContext,
 } from '../sync-types.ts'
 import { assertLease, assertWritable } from '../write-guards.ts'
+import { keepFeedBehind, readFeedCursor } from './cursor-capture.ts'
 
 const RETRIES = { maxRetries: 2, retryDelay: 1000 } as const
 
@@ -32,8 +39,6 @@ export type FolderPull = FolderRef &
   Readonly<{ account: AccountSnapshot; progress: AccountSyncProgress; lease: AccountLease }>
 
 export type PageLoopResult = Readonly<{
-  /** The last one that the server gave. */
-  syncToken: string | null
   hasMore: boolean
   enrichedCount: number
   oldestEmailDateMs: number | null
@@ -44,7 +49,7 @@ export type PageLoopResult = Readonly<{
 type PagePlan = Readonly<{
   mode: 'bootstrap' | 'refresh'
   limits: readonly number[]
-  request: Pick<ListEmailsParams, 'includeBody' | 'timeoutMs' | 'afterDate'>
+  request: Pick<ListEmailsParams, 'includeBody' | 'timeoutMs' | 'afterDate' | 'fillsGaps'>
 }>
 
 /** Fails when the first page does, or a write. A later page that fails only ends the loop. */
@@ -64,14 +69,23 @@ export const _fetchAndApplyTopN = async (
 
   const received: ParsedEmail[] = []
   const newThreadKeys = new Set<string>()
-  let syncToken: string | null = null
+  const cursorAtStart = readFeedCursor(pull)
   let hasMore = false
   for await (const page of requestPages(sync, pull, plan)) {
     const emails = page.emails.map(email => completeEmail(sync, pull, email))
     for (const key of await findNewThreadKeys(sync, pull, emails)) newThreadKeys.add(key)
-    if (emails.length > 0) await writePage(sync, pull, mode, emails)
+    const holdFeed = async () => {
+      assertWritable(sync, lease)
+      if (markLive && !isGroupFolderId(folderId))
+        await keepFeedBehind(sync, pull, cursorAtStart ?? page.syncToken)
+    }
+    // Before the write against a crash, and after it against a cycle that has run in between.
+    await holdFeed()
+    if (emails.length > 0) await writePage(sync, pull, mode, { ...page, emails })
+    await holdFeed()
+    if (mode === 'bootstrap' && page.uidvalidity !== undefined)
+      await removeOutdatedImapRows(sync, pull, page.uidvalidity)
     received.push(...emails)
-    syncToken = page.syncToken || syncToken
     hasMore = page.hasMore || Boolean(page.pageToken)
   }
 
@@ -82,7 +96,6 @@ export const _fetchAndApplyTopN = async (
     ...(mode === 'bootstrap' && { hasMore }),
   })
   return {
-    syncToken,
     hasMore,
     enrichedCount: received.length,
     oldestEmailDateMs: findOldestDateMs(received),
@@ -105,7 +118,11 @@ const planPages = async (
     const request = { includeBody: true, timeoutMs: config.outlookBootstrapTimeoutMs }
     return { mode: 'bootstrap', limits: [config.outlookBootstrapBatchSize], request }
   }
-  return { mode: 'bootstrap', limits: [config.headerBatchSize], request: { includeBody: true } }
+  return {
+    mode: 'bootstrap',
+    limits: [config.headerBatchSize],
+    request: { includeBody: true, fillsGaps: true },
+  }
 }
 
 /** Asks for each page only when the one before it has been written. */
@@ -188,9 +205,10 @@ const writePage = async (
   sync: SyncContext,
   pull: FolderPull,
   mode: PagePlan['mode'],
-  emails: readonly ParsedEmail[],
+  page: EmailListPage,
 ): Promise<void> => {
-  const { accountId, folderId, lease } = pull
+  const { accountId, folderId, progress, lease } = pull
+  const { emails } = page
   const items = await _buildSnapshotItems(sync, accountId, emails)
   assertWritable(sync, lease)
   _clearMessageGoneFor(accountId, items)
@@ -200,7 +218,9 @@ const writePage = async (
 
   assertLease(lease)
   if (mode === 'refresh') announcePage(sync, pull, emails, insertedIds)
-  const oldestMs = findOldestDateMs(emails)
+  // An IMAP server picks new mail by its arrival, and its sender may have given it any date.
+  if (mode === 'refresh' && _isImapAccount(accountId, progress)) return
+  const oldestMs = findPageFloorMs(page)
   if (oldestMs === null) return
   if (mode === 'bootstrap') {
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
@@ -232,7 +252,11 @@ const announcePage = (
   })
 }
 
-export const findOldestDateMs = (emails: readonly ParsedEmail[]): number | null => {
+/** Epoch milliseconds down to which a page leaves nothing out. */
+export const findPageFloorMs = ({ emails, floorMs }: EmailListPage): number | null =>
+  floorMs ?? findOldestDateMs(emails)
+
+const findOldestDateMs = (emails: readonly ParsedEmail[]): number | null => {
   const dates = emails.map(({ date }) => Date.parse(date)).filter(Number.isFinite)
   return dates.length > 0 ? Math.min(...dates) : null
 }

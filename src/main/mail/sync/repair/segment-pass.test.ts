@@ -162,7 +162,7 @@ test('an IMAP message that arrived today with a date of last year takes the floo
   expect(repair.summaries).toMatchObject([{ added: 1 }])
 })
 
-test('the rows of an IMAP folder that was made again go with the pass of their band', async () => {
+test('the rows of an IMAP folder that was made again go with the pass of their band, when no sync has noticed', async () => {
   const repair = await openImapRepair()
   const { manager, accountId, clock, query } = repair
   const other = await repair.connectOtherClient()
@@ -170,16 +170,16 @@ test('the rows of an IMAP folder that was made again go with the pass of their b
     const date = new Date(repair.daysAgo(days))
     await other.mailboxCreate('Work')
     await other.append('Work', `Date: ${date.toUTCString()}\r\n${plainMessage(subject)}`, [], date)
-    await manager.updateFolder(accountId, 'Work')
-    clock.advance(60_000)
   }
   await fillWork('before', 20)
+  await manager.updateFolder(accountId, 'Work')
+  clock.advance(60_000)
   await other.mailboxDelete('Work')
   await fillWork('after', 1)
-  expect(query('SELECT subject FROM emails ORDER BY 1')).toEqual(['after', 'before'])
+  expect(query('SELECT subject FROM emails')).toEqual(['before'])
 
   await repair.pass(2, 'Work')
-  expect(query('SELECT subject FROM emails')).toEqual(['after'])
+  expect(query('SELECT subject FROM emails')).toEqual([])
 })
 
 test('a pass finds what changed while a live folder had no cursor', async () => {

@@ -1,0 +1,62 @@
+// An IMAP server lists in the order of filing, which need not be that of the dates.
+
+import { expect, test } from 'vitest'
+import { openWithoutStream } from '#tests/support/listed-mail.ts'
+import { plainMessage } from '#tests/support/open-imap.ts'
+import { createImapMailbox } from '#tests/support/open-mailbox.ts'
+import { listFromRemote } from './remote-page.ts'
+import { listWindowRead } from './window-read.ts'
+
+const dateOf = (day: number) => new Date(Date.UTC(2025, 0, day))
+
+/** Filed in the given order. */
+const openArchive = async (days: readonly number[]) => {
+  const world = await createImapMailbox({ messagesPerMailbox: 1 })
+  const other = await world.connectOtherClient()
+  const file = (day: number, arrivedAt = dateOf(day)) =>
+    other.append('Archive', `Date: ${dateOf(day).toUTCString()}\r\n${plainMessage(`${day}`)}`, [], arrivedAt)
+  for (const day of days) await file(day)
+  await openWithoutStream(world)
+  const folder = { accountId: world.accountId, folderId: 'Archive' }
+  const readDays = async () =>
+    (await listWindowRead(world.mailbox, { ...folder, op: 'reload', limit: 1000 })).emails.map(
+      ({ subject }) => Number(subject),
+    )
+  return { ...world, folder, file, readDays }
+}
+
+test.each(['token', 'date'])(
+  'pages by %s leave no gap above an old message that was filed last',
+  async paging => {
+    const { mailbox, folder, readDays } = await openArchive([2, 3, 4, 5, 6, 7, 8, 9, 1])
+    const all = [9, 8, 7, 6, 5, 4, 3, 2, 1]
+    let page = await listFromRemote(mailbox, { ...folder, limit: 2 })
+    expect(await readDays()).toEqual([9, 8, 7])
+    while (page.pageToken) {
+      const days = await readDays()
+      expect(days).toEqual(all.slice(0, days.length))
+      const beforeDate = dateOf(days.at(-1) ?? 0).toISOString()
+      page = await listFromRemote(mailbox, {
+        ...folder,
+        limit: 2,
+        ...(paging === 'date' ? { beforeDate } : { pageToken: page.pageToken }),
+      })
+    }
+    expect(await readDays()).toEqual(all)
+  },
+)
+
+test('a first sync brings what its page has passed over, and new mail with a false date moves no floor', async () => {
+  const days = Array.from({ length: 103 }, (_, index) => index + 10)
+  const { stores, folder, file, readDays } = await openArchive([5, ...days, 9])
+  const { syncManager, storage } = stores()
+  await syncManager.updateFolder(folder.accountId, folder.folderId)
+  expect(await readDays()).toEqual([...days.toReversed(), 9])
+
+  await file(1, new Date())
+  await syncManager.updateFolder(folder.accountId, folder.folderId, { force: true })
+  expect(await storage.getFolderCursor(folder.accountId, folder.folderId)).toMatchObject({
+    syncedOldestDateTs: dateOf(9).getTime(),
+    hasMore: true,
+  })
+})
