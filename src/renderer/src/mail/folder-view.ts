@@ -107,6 +107,16 @@ export const splitSidebarFolders = (
     : { top: inSavedOrder(pinned), more: inSavedOrder([...custom, ...rest]) }
 }
 
+/** By its key, where that leads back to it: two folders of an account may have the same. Else by its id. */
+export const nameFolderInView = (
+  account: Pick<Account, 'folders'> | null,
+  folderId: string,
+): Readonly<{ folderKey: FolderKey | null; folderId: string | null }> => {
+  const folderKey = folderKeyOf(findFolderById(account, folderId))
+  const isFoundByKey = folderKey && findFolderByKey(account, folderKey)?.id === folderId
+  return isFoundByKey ? { folderKey, folderId: null } : { folderKey: null, folderId }
+}
+
 /** Null where "mark all read" is not offered for all accounts, or no account has the folder. */
 export const aggregateMarkAllReadTarget = (
   accounts: readonly Pick<Account, 'folders'>[],

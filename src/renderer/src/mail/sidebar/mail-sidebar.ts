@@ -5,7 +5,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { Account } from '#shared/types/account.ts'
 import { supportsFolderCreation } from '../account-rules.ts'
-import { withNestedGmailLabels } from '../folder-view.ts'
+import { withShownFolders } from '../shown-folders.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import { type CreateFolder, useFolderDraft } from './folder-draft.ts'
 import {
@@ -35,7 +35,7 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
   const markAllRead = shallowRef<Readonly<{ target: MarkAllReadTarget; folderLabel: string }> | null>(null)
   const focusedRowId = ref<string | null>(null)
 
-  const accounts = computed(() => store.accounts.map(withNestedGmailLabels))
+  const accounts = computed(() => store.accounts.map(withShownFolders))
   const sections = computed(() =>
     buildSections(accounts.value, {
       counts: inputs,
@@ -75,6 +75,11 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
     },
     { immediate: true },
   )
+
+  // A notification or the rail can choose a folder that is scrolled away.
+  watch(activeRowId, id => id && findRowElement(tree.value, id)?.scrollIntoView({ block: 'nearest' }), {
+    flush: 'post',
+  })
 
   // The field that had the focus is gone: the keyboard goes on from the row whose menu had opened it.
   watch(

@@ -1,10 +1,11 @@
 // The rows of the sidebar from top to bottom: those of all accounts together, then a section for each account.
 
 import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
-import { findFolderByKey, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
+import { nameFolderInView } from '../folder-view.ts'
 import type { FolderDraft } from './folder-draft.ts'
 import {
   buildAggregateEntries,
@@ -60,14 +61,10 @@ export const buildSections = (
   return [{ id: 'all accounts', account: null, rows }, ...sections]
 }
 
-export const viewOfRow = ({ account, entry: { key, folderId } }: FolderRow): MailView => {
-  // Two folders of an account may have the same key. It leads to the first, so the other goes by its id.
-  const isFoundByKey = key && (!account || findFolderByKey(account, key)?.id === folderId)
-  const accountId = account?.id ?? null
-  return isFoundByKey
-    ? { accountId, folderKey: key, folderId: null }
-    : { accountId, folderKey: null, folderId }
-}
+export const viewOfRow = ({ account, entry: { key, folderId } }: FolderRow): MailView =>
+  account
+    ? { accountId: account.id, ...nameFolderInView(account, folderId) }
+    : { accountId: null, folderKey: key, folderId: key ? null : folderId }
 
 /** The id of the row that stands for the view, whether that row shows or not. */
 export const findActiveRowId = (accounts: readonly Account[], view: MailView): string | null => {

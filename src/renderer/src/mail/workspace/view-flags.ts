@@ -8,8 +8,9 @@ import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
-import { labelForFolderId, withNestedGmailLabels } from '../folder-view.ts'
+import { labelForFolderId } from '../folder-view.ts'
 import { isGroupEmailInView } from '../group-read.ts'
+import { withShownFolders } from '../shown-folders.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Keys = readonly (FolderKey | null)[]
@@ -63,7 +64,7 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
     deleteDisabledInTrash: computed(() => isTrash.value && !canPermanentlyDelete.value),
     moveTargetAccount,
     moveTargetFolders: computed(() => {
-      const tree = moveTargetAccount.value && withNestedGmailLabels(moveTargetAccount.value).folders
+      const tree = moveTargetAccount.value && withShownFolders(moveTargetAccount.value).folders
       return [...listOf(tree?.primary), ...listOf(tree?.more)]
     }),
     moveCurrentFolderId: computed(() =>

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { useMail } from '../mail-facade.ts'
 
 /** One message in the Gmail inbox, which is shown and has it open, and one in Sent. */
 const openWithMessage = async () => {
@@ -63,6 +64,16 @@ test('"openInbox" brings back the inbox with its message, and an unknown account
   await expect.poll(() => store.detail?.id).toBe(received.id)
   main.pushInboxAction({ kind: 'openInbox', accountId: outlook.accountId })
   await expect.poll(readView).toEqual([outlook.accountId, 'inbox', null])
+})
+
+test("a request for a folder that is only named like the account's archive shows that folder", async () => {
+  const { store, workspace, outlook, settle } = await openWorkspace()
+  const parentId = outlook.folderId('inbox')
+  outlook.addFolder({ id: 'Archive', name: 'Archive', wellKnownName: null, parentId })
+  await useMail().refreshAccounts()
+  await settle()
+  workspace.navigateToView(outlook.accountId, 'Archive')
+  expect([store.activeFolderKey, store.activeFolderId]).toEqual([null, 'Archive'])
 })
 
 test('the main process hears of the first folder and of each real one after it', async () => {

@@ -7,8 +7,9 @@ import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import { findFolderById, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
-import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { nameFolderInView } from '../folder-view.ts'
 import { useAccountsStore } from '../store/accounts.ts'
 import type { SwitchOptions, WorkspaceContext } from './workspace-context.ts'
 
@@ -71,10 +72,9 @@ export const createViewSwitch = (context: Context) => {
     navigateToView(accountId: string | null, folderId: string | null, options: SwitchOptions = {}): void {
       if (!admitAccount(accountId)) return
       const targetId = accountId || store.activeAccountId
-      const folder = findFolderById(findAccount(targetId), folderId)
-      const folderKey = folder && folderKeyOf(folder)
-      const place = folder ? { folderKey, folderId: folderKey ? null : folder.id } : INBOX
-      const view = { accountId: targetId, ...place }
+      const account = findAccount(targetId)
+      const folder = findFolderById(account, folderId)
+      const view = { accountId: targetId, ...(folder ? nameFolderInView(account, folder.id) : INBOX) }
       if (isSameView(view, readView(store))) return
       nextSwitch = options
       store.suppressFolderRestore = true

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import type { Folder } from '#shared/types/account.ts'
+import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
+import { withShownFolders } from './shown-folders.ts'
+
+const listed = (path: string, fields: Partial<Folder> = {}): Folder => {
+  const names = path.split('/')
+  const [name = '', parentId] = [names.pop(), names.join('/') || null]
+  return exampleFolder(path, { name, parentId, ...fields })
+}
+
+const outline = (folders: readonly Folder[] = []): string =>
+  folders.map(({ name, children }) => (children?.length ? `${name} (${outline(children)})` : name)).join(', ')
+
+test("an IMAP server's flat list becomes a tree that begins with the inbox", () => {
+  const primary = [listed('Bin', { wellKnownName: 'trash' }), listed('INBOX/Sent', { wellKnownName: 'sent' })]
+  const justCreated = listed('Clients/1')
+  const more = ['Clients/10', 'Taxes/2026', 'INBOX/Later', 'Clients/9/Plans', 'Clients/9'].map(path =>
+    listed(path),
+  )
+  const { folders } = withShownFolders(
+    exampleAccount(
+      'imap',
+      [...primary, listed('INBOX')],
+      [...more, listed('Clients', { children: [justCreated] })],
+    ),
+  )
+  expect(outline(folders?.primary)).toBe('INBOX (Later), Sent, Bin')
+  expect(outline(folders?.more)).toBe('Clients (1, 9 (Plans), 10), Taxes/2026')
+})

@@ -1,0 +1,45 @@
+// An account's folders as the user expects them. Gmail and IMAP servers list subfolders beside their parents, and an IMAP
+// server's order is that of its disk: the inbox may come last.
+
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { FOLDER_KEYS, folderKeyOf } from '#shared/mail/folders.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
+import { withNestedGmailLabels } from './folder-view.ts'
+
+const byName = new Intl.Collator(undefined, { numeric: true })
+
+export const withShownFolders = (account: Account): Account =>
+  account.folders && canonicalPlatform(account.platform) === 'imap'
+    ? { ...account, folders: arrangeImapFolders(account.folders) }
+    : withNestedGmailLabels(account)
+
+/** The folders that have a role stay at the top level, also where the server keeps them below the inbox. */
+const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {
+  const knownIds = new Set(flattenAccountFolders(tree).map(({ id }) => id))
+  const ownByParent = Map.groupBy(listOf(tree.more), ({ parentId }) =>
+    parentId && knownIds.has(parentId) ? parentId : null,
+  )
+  const nest = (folders: readonly Folder[]): Folder[] =>
+    folders
+      .map(folder => ({
+        ...folder,
+        children: nest([...listOf(folder.children), ...listOf(ownByParent.get(folder.id))]),
+      }))
+      .sort((one, other) => byName.compare(one.name, other.name))
+
+  // A parent that holds no mail is not listed. Only the path then tells "Taxes/2026" from "Clients/2026".
+  const roots = listOf(ownByParent.get(null)).map(folder =>
+    folder.parentId ? { ...folder, name: folder.id } : folder,
+  )
+  return {
+    primary: nest(listOf(tree.primary)).sort((one, other) => rankOf(one) - rankOf(other)),
+    more: nest(roots),
+  }
+}
+
+const rankOf = (folder: Folder): number => {
+  const key = folderKeyOf(folder)
+  return key ? FOLDER_KEYS.indexOf(key) : FOLDER_KEYS.length
+}
