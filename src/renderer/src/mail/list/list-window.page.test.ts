@@ -147,7 +147,7 @@ test('settled scrolling reconciles the dates on screen once, and nothing in all 
     return reconciles.splice(0).map(({ folderId, fromDate, toDate }) => [folderId, toDate, fromDate])
   }
   const range = (folderId: string, newest: number, oldest: number) => [
-    [folderId, folder[newest]?.date, folder[oldest]?.date],
+    [folderId, new Date(Date.parse(folder[newest]?.date ?? '') + 1000).toISOString(), folder[oldest]?.date],
   ]
 
   expect(await scrollThrough(10, 20, 30)).toEqual(range('INBOX', 20, 52))

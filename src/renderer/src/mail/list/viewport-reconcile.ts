@@ -12,6 +12,8 @@ import type { ThreadRow } from './list-types.ts'
 const SCROLL_SETTLE_MS = 500
 /** Rows beyond each edge of the view that are compared too. */
 const BUFFER_ROWS = 10
+/** The end of a range is left out, so it lies above the newest row. By a whole second: servers may know no less. */
+const RANGE_END_MARGIN_MS = 1000
 
 type ReconciledList = Readonly<{
   container: MaybeRefOrGetter<HTMLElement | null>
@@ -75,7 +77,7 @@ export const useViewportReconcile = (list: ReconciledList) => {
 
     lastRange = range
     const fromDate = new Date(range.fromMs).toISOString()
-    const toDate = new Date(range.toMs).toISOString()
+    const toDate = new Date(range.toMs + RANGE_END_MARGIN_MS).toISOString()
     const result = await callMain(main =>
       main.mail?.reconcileViewport({ accountId, folderId, fromDate, toDate }),
     )

@@ -40,6 +40,17 @@ test.each([
   expect(store.emails.some(({ id }) => id === target.emailId)).toBe(!doesUserScroll)
 })
 
+test('a message older than all that its folder has cached gets its row from the server', async () => {
+  const { store, workspace, gmail } = await openWorkspace()
+  const sent = Array.from({ length: 240 }, (_, age) =>
+    gmail.deliver({ folderIds: ['SENT'], date: Date.now() - age * 6 * 3_600_000 }),
+  )
+  const emailId = sent[220]?.id ?? ''
+  await workspace.openEmailFromAction({ emailId, accountId: gmail.accountId, folderId: 'SENT' })
+  await expect.poll(() => store.emails.some(({ id }) => id === emailId)).toBe(true)
+  expect(store.selectedEmailId).toBe(emailId)
+})
+
 test('of two requests only the second stays, also when the first answers last', async () => {
   const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
   await settle()

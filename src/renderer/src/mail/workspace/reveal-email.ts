@@ -6,6 +6,7 @@ import { nextTick, ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { findFolderById, resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { cursorOf } from '#shared/mail/list-cursor.ts'
 import { listOf, messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -15,6 +16,9 @@ import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
 
 type Target = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
+
+/** What the list's window holds beside the rows of a jump. A message further down opens without its row. */
+const MAX_PAGES_BELOW_CACHE = 8
 
 export const createRevealEmail = (context: Context) => {
   const { store, actions, log, findAccount } = context
@@ -134,9 +138,20 @@ const revealEmailInList = async (
     const ts = email.listSortTs ?? Date.parse(email.date)
     if (!Number.isFinite(ts)) return
     await store.jumpToWindowCursor({ ts, id })
+    await loadDownTo(context, ts, () => cancelled() || isListed())
   }
   await nextTick()
   if (cancelled() || !isListed()) return
   if (threadId) list.value?.openThread(threadId)
   list.value?.scrollEmailIntoView(id, threadId)
+}
+
+/** A jump reaches only what is cached. An older message lies in the pages that follow on the server. */
+const loadDownTo = async ({ store }: Context, sortTs: number, isDone: () => boolean): Promise<void> => {
+  for (let page = 0; page < MAX_PAGES_BELOW_CACHE; page++) {
+    await until(() => isDone() || !store.listLoadingMore).toBe(true)
+    const endsAbove = (cursorOf(store.emails.at(-1))?.ts ?? 0) >= sortTs
+    if (isDone() || !endsAbove || !store.listHasMore || store.loadMoreFailed) return
+    await store.loadMoreEmails('scroll')
+  }
 }
