@@ -11,7 +11,7 @@ type Context = WorkspaceContext<
   'openEmailFromAction' | 'openInbox' | 'replyFromDetachedWindow' | 'requestComposeTo'
 >
 
-export const createHostEvents = ({ store, shell, intents, isShown, actions }: Context) => {
+export const createHostEvents = ({ store, shell, intents, actions }: Context) => {
   const showEmail = (request: OpenEmailRequest): void => {
     shell.activeMode.value = 'mail'
     void actions.openEmailFromAction(request)
@@ -48,9 +48,6 @@ export const createHostEvents = ({ store, shell, intents, isShown, actions }: Co
     },
     { immediate: true },
   )
-
-  watch(isShown, store.setMailViewActive, { immediate: true })
-  onScopeDispose(() => store.setMailViewActive(false))
 
   return {}
 }

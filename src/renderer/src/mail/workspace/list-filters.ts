@@ -16,9 +16,9 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
     else if (filter !== 'all') sendEvent('search_filter_toggled', { filter, active, surface: 'mail_list' })
   }
 
-  /** Empty where the view has no tabs. */
+  /** Empty where the view has no tabs, or only one: on IMAP "Primary" lists what "All" does. */
   const categoryTabs = computed((): readonly InboxCategory[] =>
-    appPreferences.unifiedCategoriesLoaded && store.categoryTabs.length > 0
+    appPreferences.unifiedCategoriesLoaded && store.categoryTabs.length > 1
       ? ['all', ...store.categoryTabs]
       : [],
   )
