@@ -111,10 +111,6 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
       expect(left >= pane.left && right <= pane.right, control.outerHTML).toBe(true)
     }
   }
-  // Body and files are measured in a later animation frame.
-  await expect
-    .poll(() => Math.min(boxOf('.body-frame').height, boxOf('.attachment-strip').height))
-    .toBeGreaterThan(30)
   expectNoOverlap()
   expect(boxOf('.attachment-strip').bottom).toBeLessThanOrEqual(boxOf('.mail-detail').bottom)
   expect(frameDocument()?.documentElement.scrollHeight).toBeGreaterThan(boxOf('.body-frame').height)
@@ -125,6 +121,19 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
   expect(document.querySelectorAll('.field-chips > .chip:not(.overflow-btn)')).toHaveLength(300)
   expect(document.querySelectorAll('.chips > .attachment-chip')).toHaveLength(40)
   expectNoOverlap()
+})
+
+test('a long body gets one height, not one for each piece that the browser has parsed', async () => {
+  const heights = new Set<string | undefined>()
+  const readHeight = () =>
+    document.querySelector<HTMLElement>('.frame-host.is-measured')?.style.getPropertyValue('--content-height')
+  const observer = new MutationObserver(() => heights.add(readHeight()))
+  observer.observe(document.body, { subtree: true, attributes: true })
+  onTestFinished(() => observer.disconnect())
+  showPanel({ detail: email({ htmlBody: `${'<p>Line</p>'.repeat(10_000)}<p id="end">End</p>` }) })
+  await expect.poll(() => frameDocument()?.getElementById('end') && readHeight()).toBeTruthy()
+  heights.delete(undefined)
+  expect([...heights]).toEqual([`${frameDocument()?.documentElement.scrollHeight}px`])
 })
 
 test('Bcc hides behind the count, and the keyboard keeps its place when the recipients unfold', async () => {
@@ -168,7 +177,7 @@ test('files stand below a short text and open, unless they are pending or the me
   expect(boxOf('.attachment-strip').top).toBeLessThan(250)
 
   await button('Show all 2 files').click()
-  const [ready, pending] = document.querySelectorAll<HTMLElement>('.chips > .attachment-chip')
+  const [ready, pending] = document.querySelectorAll<HTMLElement>('.chips .chip-open')
   pending?.click()
   ready?.focus()
   await userEvent.keyboard('{Enter}')

@@ -1,6 +1,7 @@
+import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
-import { findBodyRoot } from './body/frame-listeners.ts'
+import { findBodyRoot, isBeingParsed } from './body/frame-listeners.ts'
 
 /** The height in pixels at which a frame would not scroll. It follows pictures that load and text that wraps anew. */
 export const useContentHeight = (
@@ -13,6 +14,8 @@ export const useContentHeight = (
     const root = findRoot()
     // A pane that is not on screen has no layout.
     if (!frameWindow.value || !root?.clientWidth) return
+    // Until its text is parsed, a body has the height of its margins alone.
+    if (isBeingParsed(frameWindow.value.document)) return
     const scrollbarPx = frameWindow.value.innerHeight - root.clientHeight
     // What a mail has positioned freely adds nothing to the root's own height.
     const overflowPx = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0
@@ -32,6 +35,7 @@ export const useContentHeight = (
     onCleanup(() => observer.disconnect())
     measure()
   })
+  useEventListener(frameWindow, 'DOMContentLoaded', measure)
   onScopeDispose(() => cancelAnimationFrame(pendingFrame))
   return heightPx
 }

@@ -29,6 +29,9 @@ const documentsWithListeners = new WeakSet<Document>()
 export const findBodyRoot = (frameDocument: Document): HTMLElement | null =>
   Document.prototype.getElementById.call(frameDocument, BODY_ROOT_ID)
 
+export const isBeingParsed = (frameDocument: Document): boolean =>
+  Reflect.get(Document.prototype, 'readyState', frameDocument) === 'loading'
+
 /** Once for each document, however often it is called. */
 export const ensureInteractiveListeners = (frameDocument: Document, handlers: FrameHandlers): void => {
   if (documentsWithListeners.has(frameDocument)) return
@@ -107,8 +110,7 @@ const installBareUrlLinkify = (frameDocument: Document): void => {
     const root = findBodyRoot(frameDocument)
     if (root) linkifyReaderContainer(root, { skipPre: false })
   }
-  const isLoading = Reflect.get(Document.prototype, 'readyState', frameDocument) === 'loading'
-  if (isLoading) capture(frameDocument, 'DOMContentLoaded', linkify)
+  if (isBeingParsed(frameDocument)) capture(frameDocument, 'DOMContentLoaded', linkify)
   else linkify()
 }
 
