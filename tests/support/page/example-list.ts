@@ -3,7 +3,7 @@
 import { getActivePinia } from 'pinia'
 import { expect } from 'vitest'
 import { h, shallowRef } from 'vue'
-import type { MailListApi } from '#renderer/mail/list/list-types.ts'
+import type { BulkSelectionSummary, MailListApi } from '#renderer/mail/list/list-types.ts'
 import MailList from '#renderer/mail/list/mail-list.vue'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -24,12 +24,15 @@ export const frames = async (count = 2): Promise<void> => {
 /** `folder` is newest first, and the test may change it. The pane is 360 by 600 pixels. */
 export const showExampleList = async (folder: EmailRow[]) => {
   const reconciles: ViewportRange[] = []
-  const server = { isDown: false }
+  const server = { isDown: false, threadsReady: Promise.resolve() }
   const read = (request: Partial<ListWindowRequest>) =>
     server.isDown ? Promise.reject(new Error('down')) : answer(readWindow(folder, request))
+  const membersOf = (threadId: string) => answer(folder.filter(email => email.threadId === threadId))
   openPageBridge({
     mail: {
       listWindowRead: read,
+      listThreadMessages: ({ threadId }) => server.threadsReady.then(() => membersOf(threadId)),
+      getLocalThreadMembers: ({ threadId }) => membersOf(threadId),
       reconcileViewport: range => {
         reconciles.push(range)
         return answer({ serverCount: 0, patched: 0, deleted: 0, errors: 0 })
@@ -40,6 +43,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
   /** What the list has raised, as "load-more scroll" or "select m1". */
   const events: string[] = []
   const list = shallowRef<MailListApi>()
+  const summary = shallowRef<BulkSelectionSummary>()
   const isHidden = shallowRef(false)
   showComponent({
     setup() {
@@ -48,6 +52,8 @@ export const showExampleList = async (folder: EmailRow[]) => {
         events.push(store.windowLaneBusy && /^(load|jump)/.test(event) ? `${event} while busy` : event)
         then()
       }
+      const reportIds = (event: string, ids: readonly string[]) =>
+        report([event, ...ids.toSorted()].join(' '))
       return () =>
         h(
           'section',
@@ -76,6 +82,12 @@ export const showExampleList = async (folder: EmailRow[]) => {
               onLoadUp: () => report('load-up', store.loadWindowUp),
               onJumpTo: (index: number) => report(`jump-to ${index}`, () => store.jumpToWindowIndex(index)),
               onRetry: () => report('retry'),
+              onSelectionChanged: (reported: BulkSelectionSummary) => {
+                summary.value = reported
+              },
+              onBulkArchive: ids => reportIds('bulk-archive', ids),
+              onBulkDelete: ids => reportIds('bulk-delete', ids),
+              onBulkMarkRead: ({ ids }) => reportIds('bulk-mark-read', ids),
             }),
           ],
         )
@@ -103,6 +115,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
   return {
     store,
     events,
+    summary,
     reconciles,
     server,
     isHidden,

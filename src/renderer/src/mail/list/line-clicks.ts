@@ -1,48 +1,44 @@
 // What a click, a double click, Enter and Space on a line do.
 
 import { watch } from 'vue'
-import type { ListModel } from './list-model.ts'
+import { createSelectionState, type ListModel } from './list-model.ts'
+import type { ListSelection } from './list-selection.ts'
 import type { ListEntry } from './list-types.ts'
 import type { OpenThreads } from './open-threads.ts'
-import { cachedMembers } from './thread-rows.ts'
 
-export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads) => {
-  const { props, emit, state, conversations, visibleEntries } = list
+export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, selection: ListSelection) => {
+  const { props, emit, state } = list
   let openBeforeClick = state.openThreads
 
   // A message that was opened by other means ends the selection of the last click, which would else be opened again.
   watch(
     () => props.selectedEmailId,
     emailId => {
-      if (!state.bulkMode && !state.selectedIds.has(emailId ?? '')) state.selectedIds = new Set()
+      if (!state.bulkMode && !state.selectedIds.has(emailId ?? ''))
+        Object.assign(state, createSelectionState())
     },
   )
 
-  const syncReadingPaneToSelection = (): void => {
-    const [emailId] = state.selectedIds
-    if (state.selectedIds.size !== 1 || emailId === props.selectedEmailId) return
-    const known = [visibleEntries.value.map(entry => entry.email), ...conversations.value.cache.values()]
-    const email = known.flat().find(({ id }) => id === emailId)
-    if (email) emit('select', email)
-  }
-
-  const closeConversation = ({ id, row }: ListEntry): void => {
-    const hiddenIds = new Set(cachedMembers(row, conversations.value).map(member => member.id))
-    hiddenIds.delete(id)
-    state.selectedIds = state.selectedIds.difference(hiddenIds)
-    toggleThread(row.key)
-    syncReadingPaneToSelection()
+  const closeConversation = (entry: ListEntry): void => {
+    selection.deselectMembers(entry)
+    toggleThread(entry.row.key)
+    selection.syncReadingPaneToSelection()
   }
 
   const openEntry = (entry: ListEntry): void => {
-    state.selectedIds = new Set([entry.id])
+    selection.selectOnly(entry)
     // A conversation whose members are still on their way looks closed, and must not be closed by this click.
     if (entry.showBadge && !state.openThreads.has(entry.row.key)) toggleThread(entry.row.key)
     emit('select', entry.email)
   }
 
-  const applyEntryClick = (entry: ListEntry): void =>
-    entry.showBadge && entry.badgeOpen ? closeConversation(entry) : openEntry(entry)
+  const applyEntryClick = (entry: ListEntry, event: MouseEvent | KeyboardEvent): void => {
+    if (event.shiftKey) selection.applyShiftRange(entry)
+    else if (hasSelectionKey(event)) selection.applyToggle(entry)
+    else if (state.bulkMode) selection.onRowCheckboxToggle(entry, event)
+    else if (entry.showBadge && entry.badgeOpen) closeConversation(entry)
+    else openEntry(entry)
+  }
 
   return {
     applyEntryClick,
@@ -52,7 +48,7 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads) =>
         if (event.detail > 1) return
         openBeforeClick = state.openThreads
       }
-      applyEntryClick(entry)
+      applyEntryClick(entry, event)
     },
 
     onEntryDoubleClick(entry: ListEntry, event: MouseEvent): void {

@@ -5,24 +5,53 @@ import { useI18n } from 'vue-i18n'
 import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
+import type { ActionSource } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import { groupByDate, useToday } from './date-groups.ts'
 import { listRowsAreStandalone } from './grouping-rules.ts'
 import { resolveMailListEmptyState } from './line-rules.ts'
-import { entryShowsOpenEmail, flattenEntries } from './list-entries.ts'
-import type { DateGroup, ListEntry, MailListEvents, MailListProps } from './list-types.ts'
-import { buildScheduledRow, buildThreadRows, type Conversations } from './thread-rows.ts'
+import { entryShowsOpenEmail, flattenEntries, resolveEntryIds } from './list-entries.ts'
+import type { CheckState, DateGroup, ListEntry, MailListEvents, MailListProps } from './list-types.ts'
+import { buildScheduledRow, buildThreadRows, type Conversations, cachedMembers } from './thread-rows.ts'
 
 export type ListModel = ReturnType<typeof useListModel>
 
-/** Belongs to one view and ends with it. Sets are replaced, never changed in place. */
-type ListState = {
-  openThreads: ReadonlySet<string>
+type SelectionState = {
+  /** Outside bulk mode, at most the message of the last plain click. */
   selectedIds: ReadonlySet<string>
   bulkMode: boolean
+  selectionFromSelectAll: boolean
+  /** The key of the line at which a Shift range starts. */
+  lastClickedId: string | null
+  /** What the last Shift range covered, and the next one takes back. */
+  shiftRangeIds: ReadonlySet<string>
+  /** The fixed and the moving end of the keyboard's range. */
+  bulkAnchorId: string | null
+  bulkCursorId: string | null
 }
 
-const createListState = (): ListState => ({ openThreads: new Set(), selectedIds: new Set(), bulkMode: false })
+/** Belongs to one view and ends with it. Sets are replaced, never changed in place. */
+type ListState = SelectionState & {
+  openThreads: ReadonlySet<string>
+  /** Waits for the user's answer. */
+  pendingBulkDelete: Readonly<{ ids: readonly string[]; source: ActionSource | undefined }> | null
+}
+
+export const createSelectionState = (): SelectionState => ({
+  selectedIds: new Set(),
+  bulkMode: false,
+  selectionFromSelectAll: false,
+  lastClickedId: null,
+  shiftRangeIds: new Set(),
+  bulkAnchorId: null,
+  bulkCursorId: null,
+})
+
+const createListState = (): ListState => ({
+  ...createSelectionState(),
+  openThreads: new Set(),
+  pendingBulkDelete: null,
+})
 
 export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>) => {
   const store = useEmailStore()
@@ -83,6 +112,12 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
     })),
   )
 
+  /** By id: the loaded messages, and the cached members of their conversations. */
+  const listedEmails = computed(() => {
+    const members = threadRows.value.flatMap(row => cachedMembers(row, conversations.value))
+    return new Map([...members, ...props.emails].map(email => [email.id, email]))
+  })
+
   const emptyState = computed(() =>
     resolveMailListEmptyState({
       emailCount: props.emails.length,
@@ -90,7 +125,7 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
       loadingMore: props.loadingMore,
       fillPending: store.listFillPending,
       firstSyncPending: store.listAwaitingFirstSync,
-      error: store.listError !== null,
+      error: store.listError !== null && store.listChangeError === null,
       filterActive: store.activeFilter !== 'all' || store.filterFlagged || store.listSearchTerm.trim() !== '',
       categoryActive: store.activeCategory !== 'all',
     }),
@@ -107,9 +142,20 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
     conversations,
     threadRows,
     sections,
+    listedEmails,
     emptyState,
     visibleEntries: computed(() => sections.value.flatMap(section => section.entries)),
+    avatarCheckState: (entry: ListEntry): CheckState =>
+      state.bulkMode
+        ? readCheckState(resolveEntryIds(entry, conversations.value), state.selectedIds)
+        : 'empty',
     entryIsActive: (entry: ListEntry): boolean =>
       state.selectedIds.size < 2 && entryShowsOpenEmail(entry, conversations.value, props),
   }
+}
+
+const readCheckState = (ids: readonly string[], selectedIds: ReadonlySet<string>): CheckState => {
+  const selected = ids.filter(id => selectedIds.has(id))
+  if (selected.length === 0) return 'empty'
+  return selected.length === ids.length ? 'checked' : 'partial'
 }

@@ -3,6 +3,7 @@
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
+import type { ActionSource } from '../store/email/change-types.ts'
 
 /** Of an open conversation, from its cached members. */
 export type ThreadSummary = Readonly<{
@@ -70,6 +71,17 @@ export type SelectedThreadContext = Readonly<{
   representativeId: string
 }>
 
+export type CheckState = 'empty' | 'checked' | 'partial'
+
+export type BulkSelectionSummary = Readonly<{
+  count: number
+  anyUnread: boolean
+  loadedCount: number
+  /** Every loaded message is selected, and older ones exist that the selection does not cover. */
+  allLoadedSelected: boolean
+  viewLabel: string
+}>
+
 export type LoadMoreTrigger = 'scroll' | 'explicit_pager'
 
 /** The list reads the thread cache, the window's geometry and the reasons for an empty list from the store. */
@@ -103,6 +115,14 @@ export type MailListEvents = {
   'jump-to': [index: number]
   /** The list is empty because its sync failed, and the user wants to try again. */
   retry: []
+
+  'selection-changed': [summary: BulkSelectionSummary]
+  'bulk-delete': [ids: readonly string[], source?: ActionSource]
+  'bulk-archive': [ids: readonly string[], source?: ActionSource]
+  'bulk-spam': [ids: readonly string[], source?: ActionSource]
+  'bulk-move': [move: Readonly<{ ids: readonly string[]; targetFolderId: string }>]
+  'bulk-mark': [mark: Readonly<{ ids: readonly string[]; marked: boolean }>, source?: ActionSource]
+  'bulk-mark-read': [mark: Readonly<{ ids: readonly string[]; isRead: boolean }>, source?: ActionSource]
 }
 
 export type MailListApi = Readonly<{
@@ -112,4 +132,24 @@ export type MailListApi = Readonly<{
   openThread(threadId: string): void
   scrollSelectedIntoView(): void
   scrollEmailIntoView(emailId: string, threadId?: string | null): void
+
+  hasSelection(): boolean
+  selectionCount(): number
+  /** How many messages `selectAllLoaded` would select. */
+  allLoadedCount(): number
+  /** Whether or not older messages exist. */
+  allLoadedSelected(): boolean
+  selectAllCheckState(): CheckState
+  selectAllLoaded(): void
+  clearSelection(): void
+  toggleBulkSelectById(emailId: string): void
+  /** Moves the end of the keyboard's range down or up. The first call starts it at the fallback. */
+  extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void
+
+  bulkDelete(source?: ActionSource): void
+  bulkArchive(source?: ActionSource): void
+  bulkSpam(source?: ActionSource): void
+  bulkMove(targetFolderId: string): void
+  bulkMark(marked: boolean, source?: ActionSource): void
+  bulkMarkRead(isRead: boolean, source?: ActionSource): void
 }>

@@ -1,0 +1,78 @@
+// Hands the selection to the page, which changes the mail. Posts of a group mailbox cannot be changed and stay out.
+
+import { useI18n } from 'vue-i18n'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { isGroupEmailInView } from '../group-read.ts'
+import type { ActionSource } from '../store/email/change-types.ts'
+import type { ListModel } from './list-model.ts'
+import type { ListSelection } from './list-selection.ts'
+
+const BULK_DELETE_CONFIRM_FROM = 50
+
+export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelection) => {
+  const { props, emit, state, listedEmails } = list
+  const { t } = useI18n()
+  const { track } = useTracking()
+
+  const partitionGroupRows = (ids: readonly string[]): readonly string[] => {
+    const ownIds = ids.filter(id => !isGroupEmailInView(listedEmails.value.get(id), props.folderId))
+    const n = ids.length - ownIds.length
+    if (n > 0)
+      showToast({ text: t('mail.toast.groupOpSkipped', { n }, n), logKey: 'mail.toast.groupOpSkipped' })
+    return ownIds
+  }
+
+  const withSelection = (act: (ids: readonly string[]) => void): void => {
+    const ids = partitionGroupRows([...state.selectedIds])
+    if (ids.length > 0) act(ids)
+  }
+
+  const consumeSelection = (act: (ids: readonly string[]) => void): void =>
+    withSelection(ids => {
+      act(ids)
+      clearSelection()
+    })
+
+  /** In the trash the page asks a question of its own, about deleting for good. */
+  const needsConfirmation = (ids: readonly string[]): boolean =>
+    props.folderKey !== 'trash' && (state.selectionFromSelectAll || ids.length >= BULK_DELETE_CONFIRM_FROM)
+
+  const deleteNow = (ids: readonly string[], source: ActionSource | undefined): void => {
+    emit('bulk-delete', ids, source)
+    clearSelection()
+  }
+
+  return {
+    bulkArchive: (source?: ActionSource) => consumeSelection(ids => emit('bulk-archive', ids, source)),
+    bulkSpam: (source?: ActionSource) => consumeSelection(ids => emit('bulk-spam', ids, source)),
+    bulkMove: (targetFolderId: string) => consumeSelection(ids => emit('bulk-move', { ids, targetFolderId })),
+    bulkMark: (marked: boolean, source?: ActionSource) =>
+      consumeSelection(ids => emit('bulk-mark', { ids, marked }, source)),
+    /** Keeps the selection: marking as read is often the step before archiving. */
+    bulkMarkRead: (isRead: boolean, source?: ActionSource) =>
+      withSelection(ids => emit('bulk-mark-read', { ids, isRead }, source)),
+
+    bulkDelete: (source?: ActionSource) =>
+      withSelection(ids => {
+        if (!needsConfirmation(ids)) return deleteNow(ids, source)
+        state.pendingBulkDelete = { ids, source }
+        track('mail_bulk_delete_confirm_shown', {
+          count: ids.length,
+          from_select_all: state.selectionFromSelectAll,
+        })
+      }),
+
+    onBulkDeleteConfirmed(): void {
+      const pending = state.pendingBulkDelete
+      if (!pending) return
+      state.pendingBulkDelete = null
+      track('mail_bulk_delete_confirm_accepted', { count: pending.ids.length })
+      deleteNow(pending.ids, pending.source)
+    },
+
+    onBulkDeleteCancelled(): void {
+      state.pendingBulkDelete = null
+    },
+  }
+}

@@ -1,0 +1,172 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { frames, showExampleList } from '#tests/support/page/example-list.ts'
+
+const singles = (count: number, fields: Record<number, Partial<EmailRow>> = {}) =>
+  Array.from({ length: count }, (_, index) =>
+    exampleEmail(`m${index}`, Date.UTC(2019, 0, 1) - index, { threadId: `m${index}`, ...fields[index] }),
+  )
+const conversation = (threadId: string, day: number) =>
+  [3, 2, 1].map(hour => exampleEmail(`${threadId}${hour}`, Date.UTC(2020, 0, day, hour), { threadId }))
+
+const showList = async (folder: EmailRow[]) => {
+  const list = await showExampleList(folder)
+  const checkbox = (key: string) => list.line(key).querySelector('input') as HTMLInputElement
+  return {
+    ...list,
+    checkbox,
+    click: (id: string, ...modifiers: ('Shift' | 'Control')[]) =>
+      userEvent.click(list.line(`row:${id}`), { modifiers }),
+    check: (key: string) => userEvent.click(checkbox(key)),
+    /** What an action would reach. */
+    selected(): string {
+      list.events.length = 0
+      list.api.bulkMarkRead(true)
+      return list.events.pop()?.replace('bulk-mark-read ', '') ?? ''
+    },
+  }
+}
+
+test('Shift ranges pivot around one anchor and keep what lies outside them', async () => {
+  const { click, selected, events } = await showList(singles(9))
+  await click('m1')
+  await click('m8', 'Control')
+  expect([events.at(-1), selected()]).toEqual(['select m8', 'm8'])
+  await click('m3')
+  await click('m6', 'Shift')
+  expect(selected()).toBe('m3 m4 m5 m6 m8')
+  await click('m4', 'Shift')
+  expect(selected()).toBe('m3 m4 m8')
+  await click('m1', 'Shift')
+  expect(selected()).toBe('m1 m2 m3 m8')
+})
+
+test('a range starts at the open message, and takes a closed conversation whole but an open one line by line', async () => {
+  const [a, b] = [conversation('a', 20), conversation('b', 10)]
+  const { api, store, line, click, selected } = await showList([...a, ...b, ...singles(2)])
+  store.threadMessagesCache = new Map(Object.entries({ a, b }))
+  api.openThread('a')
+  await click('m1')
+  api.clearSelection()
+  store.markSelectedById('m0', 'm0')
+  await frames()
+  await userEvent.click(line('member:a2'), { modifiers: ['Shift'] })
+  expect(selected()).toBe('a1 a2 b1 b2 b3 m0')
+
+  api.clearSelection()
+  await click('a', 'Control')
+  api.clearSelection()
+  await userEvent.click(line('member:a2'))
+  await click('a', 'Shift')
+  expect(selected()).toBe('a2 a3')
+})
+
+test('of two checked conversations whose members load slowly only the second counts', async () => {
+  const threads = { a: conversation('a', 20), b: conversation('b', 10) }
+  const { store, server, settle, check, checkbox, selected } = await showList(Object.values(threads).flat())
+  const members = Promise.withResolvers<void>()
+  server.threadsReady = members.promise
+  await check('row:a')
+  await check('row:b')
+  expect([selected(), checkbox('row:b').checked]).toEqual(['', false])
+  members.resolve()
+  await expect.poll(() => store.threadMessagesCache.size).toBe(2)
+  await settle()
+  expect([selected(), checkbox('row:a').checked, checkbox('row:b').checked]).toEqual([
+    'b1 b2 b3',
+    false,
+    true,
+  ])
+
+  await check('member:b2')
+  expect([selected(), checkbox('row:b').indeterminate]).toEqual(['b1 b3', true])
+  await check('row:b')
+  expect(selected()).toBe('b1 b2 b3')
+})
+
+test('the keyboard toggles the open message and grows and shrinks a range', async () => {
+  const { api, click, selected } = await showList(singles(4))
+  await click('m3')
+  api.toggleBulkSelectById('m3')
+  expect(selected()).toBe('m3')
+  const steps = ([1, -1, -1, 1] as const).map(direction => {
+    api.extendBulkSelection(direction, 'm3')
+    return selected()
+  })
+  expect(steps).toEqual(['m3', 'm2 m3', 'm1 m2 m3', 'm2 m3'])
+})
+
+test('select-all says that older mail is not covered, and its delete asks and deletes what it asked about', async () => {
+  const { api, store, events, summary } = await showList(singles(150, { 7: { unread: true } }))
+  api.selectAllLoaded()
+  await frames()
+  expect(summary.value).toMatchObject({ count: 100, anyUnread: true, allLoadedSelected: true })
+  store.listHasMore = false
+  await frames()
+  expect([summary.value?.allLoadedSelected, api.allLoadedSelected()]).toEqual([false, true])
+
+  api.bulkDelete()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect([events, api.selectionCount()]).toEqual([[], 100])
+  api.bulkDelete()
+  api.toggleBulkSelectById('m0')
+  await page
+    .getByRole('alertdialog', { name: 'Delete 100 messages?' })
+    .getByText('Delete', { exact: true })
+    .click()
+  expect([events[0]?.split(' ').length, api.hasSelection()]).toEqual([101, false])
+})
+
+test.for([
+  { folderKey: 'inbox', count: 49, asks: false },
+  { folderKey: 'inbox', count: 50, asks: true },
+  { folderKey: 'trash', count: 50, asks: false },
+] as const)('deleting $count messages in $folderKey asks: $asks', async ({ folderKey, count, asks }) => {
+  const { api, store, events } = await showList(singles(60))
+  store.activeFolderKey = folderKey
+  await frames()
+  for (let step = 1; step < count; step++) api.extendBulkSelection(1, 'm0')
+  api.bulkDelete()
+  expect(events.length).toBe(asks ? 0 : 1)
+})
+
+test.for([
+  { activeAccountId: null },
+  { activeFolderId: 'Receipts' },
+  { activeFilter: 'unread' },
+  { filterFlagged: true },
+] as const)('%o ends the selection, its question and a check that still waits', async change => {
+  const { api, store, server, settle, check } = await showList([...conversation('a', 20), ...singles(3)])
+  const members = Promise.withResolvers<void>()
+  server.threadsReady = members.promise
+  api.selectAllLoaded()
+  await check('row:a')
+  api.bulkDelete()
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  store.$patch(change)
+  members.resolve()
+  await expect.poll(() => store.threadLoadingIds.size).toBe(0)
+  await settle()
+  expect([api.hasSelection(), document.querySelector('[role="alertdialog"]')]).toEqual([false, null])
+})
+
+test('messages that leave the list leave the selection, and group posts stay out of an action', async () => {
+  onTestFinished(dismissAllToasts)
+  const post = { folderId: `${GROUP_FOLDER_PREFIX}team` }
+  const { api, store, events, summary } = await showList(singles(4, { 1: post, 2: post }))
+  api.selectAllLoaded()
+  store.emails = store.emails.slice(0, 3)
+  await frames()
+  expect(summary.value?.count).toBe(3)
+  api.bulkArchive()
+  expect([events, api.hasSelection()]).toEqual([['bulk-archive m0'], false])
+  expect(useAppToast().toasts.value).toMatchObject([{ text: '2 messages of a group mailbox were left out.' }])
+
+  api.extendBulkSelection(1, 'm1')
+  api.bulkDelete()
+  expect([events.length, api.selectionCount()]).toEqual([1, 2])
+})

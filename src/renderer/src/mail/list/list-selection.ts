@@ -1,0 +1,162 @@
+// The gestures that collect messages for a bulk action: checkboxes, modifier clicks, ranges, select-all and keys.
+
+import { watch } from 'vue'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { flatEntryKey, resolveEntryIds } from './list-entries.ts'
+import { createSelectionState, type ListModel } from './list-model.ts'
+import type { ListEntry } from './list-types.ts'
+import { cachedMembers } from './thread-rows.ts'
+
+export type ListSelection = ReturnType<typeof useListSelection>
+
+export const useListSelection = (list: ListModel) => {
+  const { props, emit, store, state, conversations, visibleEntries, listedEmails } = list
+  const { track } = useTracking()
+
+  // A gesture that has waited for the members of a conversation gives way to whatever happened meanwhile.
+  let selectionMutationSeq = 0
+  const nextSelectionSeq = (): number => ++selectionMutationSeq
+  watch(list.viewKey, nextSelectionSeq, { flush: 'sync' })
+
+  /** Ends a gesture. The anchors that it does not name are dropped. */
+  const select = (selectedIds: ReadonlySet<string>, fields: Partial<typeof state> = {}): void => {
+    nextSelectionSeq()
+    const bulkMode = selectedIds.size > 0
+    const selectionFromSelectAll = bulkMode && state.selectionFromSelectAll
+    Object.assign(state, createSelectionState(), { selectedIds, bulkMode, selectionFromSelectAll }, fields)
+  }
+
+  const syncReadingPaneToSelection = (): void => {
+    const [emailId] = state.selectedIds
+    if (!emailId || state.selectedIds.size > 1 || emailId === props.selectedEmailId) return
+    const email = listedEmails.value.get(emailId)
+    if (email) emit('select', email)
+  }
+
+  const clearSelection = (): void => select(new Set())
+
+  /** Outside bulk mode it starts afresh: the open message is not carried into the selection. */
+  const applyToggle = (entry: ListEntry, before = state.bulkMode ? state.selectedIds : new Set<string>()) => {
+    if (props.isScheduled) return
+    const ids = new Set(resolveEntryIds(entry, conversations.value))
+    const isSelected = ids.isSubsetOf(before)
+    if (entry.showBadge && !isSelected) state.openThreads = new Set([...state.openThreads, entry.row.key])
+    select(isSelected ? before.difference(ids) : before.union(ids), { lastClickedId: flatEntryKey(entry) })
+    syncReadingPaneToSelection()
+  }
+
+  const findRangeAnchor = (): ListEntry | undefined => {
+    const entries = visibleEntries.value
+    // A row comes before the lines of its members, so it is found first.
+    return (
+      entries.find(entry => flatEntryKey(entry) === state.lastClickedId) ??
+      entries.find(entry => entry.id === props.selectedEmailId)
+    )
+  }
+
+  const applyShiftRange = (entry: ListEntry): void => {
+    if (props.isScheduled) return
+    const anchor = findRangeAnchor()
+    const keys = visibleEntries.value.map(flatEntryKey)
+    const clickedIndex = keys.indexOf(flatEntryKey(entry))
+    if (!anchor || clickedIndex < 0) {
+      applyToggle(entry, state.selectedIds)
+      return
+    }
+    const lastClickedId = flatEntryKey(anchor)
+    const shiftRangeIds = new Set(
+      sliceBetween(visibleEntries.value, keys.indexOf(lastClickedId), clickedIndex).flatMap(line =>
+        // The members of an open conversation follow as lines of their own.
+        line.badgeOpen ? line.id : resolveEntryIds(line, conversations.value),
+      ),
+    )
+    const kept = state.selectedIds.difference(state.shiftRangeIds)
+    select(kept.union(shiftRangeIds), { lastClickedId, shiftRangeIds })
+    syncReadingPaneToSelection()
+  }
+
+  const toggleWithMembers = async (entry: ListEntry): Promise<void> => {
+    const seq = nextSelectionSeq()
+    const { threadId, accountId } = entry.row.representative
+    const lacksMembers = entry.showBadge && cachedMembers(entry.row, conversations.value).length <= 1
+    if (lacksMembers && threadId && accountId) {
+      // After a failure the toggle covers what is cached, at least the row's own message.
+      await store.fetchThreadMembers(threadId, accountId).catch(() => null)
+      if (seq !== selectionMutationSeq) return
+    }
+    applyToggle(entry)
+  }
+
+  // An action reaches only what the list holds, so what has left it must not be counted.
+  watch(
+    () => (state.selectedIds.size > 0 ? listedEmails.value : null),
+    listed => {
+      if (!listed || state.selectedIds.isSubsetOf(listed)) return
+      state.selectedIds = state.selectedIds.intersection(listed)
+      if (state.selectedIds.size === 0) Object.assign(state, createSelectionState())
+    },
+  )
+
+  return {
+    applyToggle,
+    applyShiftRange,
+    clearSelection,
+    syncReadingPaneToSelection,
+
+    /** A plain click outside bulk mode. */
+    selectOnly(entry: ListEntry): void {
+      select(new Set([entry.id]), { bulkMode: false, lastClickedId: flatEntryKey(entry) })
+    },
+
+    /** The row of a conversation that closes stands for it from then on. */
+    deselectMembers({ id, row }: ListEntry): void {
+      nextSelectionSeq()
+      const hiddenIds = new Set(cachedMembers(row, conversations.value).map(member => member.id))
+      hiddenIds.delete(id)
+      state.selectedIds = state.selectedIds.difference(hiddenIds)
+      state.shiftRangeIds = new Set()
+    },
+
+    onRowCheckboxToggle(entry: ListEntry, { shiftKey }: Pick<MouseEvent, 'shiftKey'>): void {
+      if (shiftKey) applyShiftRange(entry)
+      else void toggleWithMembers(entry)
+    },
+
+    selectAllLoaded(): void {
+      if (props.isScheduled || props.emails.length === 0) return
+      select(new Set(props.emails.map(({ id }) => id)), { selectionFromSelectAll: true })
+      track('mail_select_all_loaded', { count: state.selectedIds.size, folder_id: props.folderId ?? '' })
+    },
+
+    /** Exactly this message: a key never selects members of a conversation that the user has not seen. */
+    toggleBulkSelectById(emailId: string): void {
+      if (!emailId || props.isScheduled) return
+      // Outside bulk mode the set holds the last plain click, which the user has not checked.
+      const checked = state.bulkMode ? state.selectedIds : new Set<string>()
+      select(checked.symmetricDifference(new Set([emailId])))
+      syncReadingPaneToSelection()
+    },
+
+    extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void {
+      if (props.isScheduled) return
+      nextSelectionSeq()
+      const order = props.emails.map(({ id }) => id)
+      const bulkAnchorId = state.bulkAnchorId ?? fallbackAnchorId
+      const cursorId = state.bulkCursorId ?? fallbackAnchorId
+      const [anchor, cursor] = [order.indexOf(bulkAnchorId ?? ''), order.indexOf(cursorId ?? '')]
+      const bulkCursorId = order[cursor + direction]
+      if (anchor < 0 || cursor < 0) {
+        Object.assign(state, { bulkAnchorId: null, bulkCursorId: null })
+      } else if (bulkCursorId === undefined) {
+        Object.assign(state, { bulkAnchorId, bulkCursorId: cursorId })
+      } else {
+        select(new Set(sliceBetween(order, anchor, cursor + direction)), { bulkAnchorId, bulkCursorId })
+        syncReadingPaneToSelection()
+      }
+    },
+  }
+}
+
+/** Both ends included, whichever comes first. */
+const sliceBetween = <Item>(items: readonly Item[], one: number, other: number): readonly Item[] =>
+  items.slice(Math.min(one, other), Math.max(one, other) + 1)

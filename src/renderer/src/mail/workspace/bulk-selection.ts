@@ -1,0 +1,43 @@
+// The page's side of the list's selection: what the toolbar shows of it, and where the bulk pane's buttons lead.
+
+import { computed } from 'vue'
+import type { BulkSelectionSummary } from '../list/list-types.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+type Context = WorkspaceContext<
+  'stashComposer' | 'selectedThreadCtx' | 'hideArchiveAction' | 'hideSpamAction'
+>
+
+export const createBulkSelection = ({ store, state, list, actions }: Context) => {
+  /** Of what an action would reach. Several messages are always offered a star. */
+  const marks = computed(() => {
+    const { count, anyUnread } = state.bulkSelection
+    if (count >= 2) return { marked: false, unread: anyUnread }
+    const thread = actions.selectedThreadCtx.value
+    if (thread) return { marked: thread.aggregateMarked, unread: thread.aggregateUnread }
+    return { marked: store.selection?.isStarred ?? false, unread: store.selection?.unread ?? anyUnread }
+  })
+
+  return {
+    hasSelection: computed(() => store.selection !== null || state.bulkSelection.count > 0),
+    selectionMarked: computed(() => marks.value.marked),
+    selectionUnread: computed(() => marks.value.unread),
+
+    onSelectionChanged(summary: BulkSelectionSummary): void {
+      state.bulkSelection = summary
+      if (summary.count >= 2) actions.stashComposer()
+    },
+
+    onBulkPaneCancel: () => list.value?.clearSelection(),
+    onBulkPaneDelete: () => list.value?.bulkDelete(),
+    onBulkPaneArchive(): void {
+      if (!actions.hideArchiveAction.value) list.value?.bulkArchive()
+    },
+    onBulkPaneSpam(): void {
+      if (!actions.hideSpamAction.value) list.value?.bulkSpam('toolbar')
+    },
+    onBulkPaneMove: (folderId: string) => list.value?.bulkMove(folderId),
+    onBulkPaneMark: (marked: boolean) => list.value?.bulkMark(marked),
+    onBulkPaneMarkRead: (isRead: boolean) => list.value?.bulkMarkRead(isRead),
+  }
+}
