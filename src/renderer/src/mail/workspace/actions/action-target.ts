@@ -21,6 +21,7 @@ export type Selected = Readonly<{
 /** Whoever removes a draft means the draft, not the conversation that it answers. */
 const SPARE_THREAD_OF_DRAFT: readonly PrimaryAction[] = ['archive', 'delete', 'spam']
 
+/** The first that applies. */
 export const resolveActionTarget = (
   action: PrimaryAction,
   { checkedCount, thread, email }: Selected,

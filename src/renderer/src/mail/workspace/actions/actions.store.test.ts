@@ -1,0 +1,195 @@
+import { expect, test } from 'vitest'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
+import { failureOf } from '#tests/support/store/open-list.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import type { MailListApi } from '../../list/list-types.ts'
+
+/** Newest first: A, B and C, all unread, in one folder of the Gmail account. */
+const openFolder = async (folderKey: FolderKey = 'inbox') => {
+  const opened = await openWorkspace()
+  const { gmail, store, workspace, sync, settle } = opened
+  const folderId = gmail.folderId(folderKey)
+  const deliver = (subject: string, ageMinutes: number, fields = {}) =>
+    gmail.deliver({
+      subject,
+      date: Date.now() - ageMinutes * 60_000,
+      folderIds: [folderId],
+      unread: true,
+      ...fields,
+    })
+  const [a, b, c] = [deliver('A', 1), deliver('B', 2), deliver('C', 3)]
+  await settle()
+  workspace.navigateToView(gmail.accountId, folderId)
+  await settle()
+  await sync(gmail, folderId)
+
+  const open = async (subject: string): Promise<void> => {
+    const row = store.emails.find(email => email.subject === subject)
+    if (!row) throw new Error(`${subject} is not listed`)
+    await workspace.selectEmail(row)
+  }
+  return {
+    ...opened,
+    a,
+    b,
+    c,
+    deliver,
+    open,
+    subjects: () => store.emails.map(({ subject }) => subject).join(' '),
+    foldersOf: ({ id }: Readonly<{ id: string }>) => gmail.find(id)?.folderIds,
+    undo: () => useAppToast().toasts.value[0]?.action?.onClick(),
+  }
+}
+
+test.each([
+  ['onPrimaryArchive', 'Message archived'],
+  ['onPrimaryDelete', 'Message deleted'],
+  ['onPrimarySpam', 'Message marked as spam'],
+] as const)('%s opens the next message, and its undo brings the first back', async (action, toast) => {
+  const { workspace, store, main, b, open, subjects, foldersOf, undo } = await openFolder()
+  await open('B')
+  await workspace[action]()
+  expect([store.selection?.subject, main.toastTexts()]).toEqual(['C', [toast]])
+  await expect.poll(subjects).toBe('A C')
+  await expect.poll(() => foldersOf(b)).not.toContain('INBOX')
+  await undo()
+  await expect.poll(subjects).toBe('A B C')
+  await expect.poll(() => foldersOf(b)).toContain('INBOX')
+})
+
+test('a closed conversation is flagged, read and moved as a whole', async () => {
+  const { workspace, store, main, gmail, c, deliver, sync, open, foldersOf, undo } = await openFolder()
+  const reply = deliver('Re: C', 0, { previous: c })
+  await sync(gmail, 'INBOX')
+  await open('Re: C')
+  const members = [reply, c].map(({ id }) => ({
+    id,
+    accountId: gmail.accountId,
+    marked: false,
+    unread: id === c.id,
+  }))
+  const thread = { threadId: c.threadId, accountId: gmail.accountId, members, representativeId: reply.id }
+  const list: Partial<MailListApi> = {
+    selectedThreadContext: () => ({ ...thread, aggregateUnread: true, aggregateMarked: false }),
+    openThread() {},
+    scrollSelectedIntoView() {},
+  }
+  workspace.list = list as MailListApi
+
+  await workspace.onPrimarySetMark(false)
+  await workspace.onPrimaryToggleRead()
+  await expect
+    .poll(() => [reply, c].map(({ id }) => gmail.find(id)))
+    .toMatchObject([
+      { starred: true, unread: false },
+      { starred: false, unread: false },
+    ])
+
+  await workspace.onPrimaryMove('TRASH')
+  expect([store.selection?.subject, main.toastTexts()]).toEqual(['A', ['2 messages moved to Trash']])
+  await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['TRASH'], ['TRASH']])
+  await undo()
+  await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
+})
+
+test('a removal opens nothing when it fails, or when the user has moved on meanwhile', async () => {
+  const { workspace, store, main, gmail, open, settle } = await openFolder()
+  await open('A')
+  const stop = main.intercept('archive', () => failureOf('refused'))
+  await workspace.onPrimaryArchive()
+  expect([store.selection?.subject, main.toastTexts()]).toEqual(['A', []])
+  stop()
+
+  const archive = main.holdNext('archive')
+  const archiving = workspace.onPrimaryArchive()
+  await open('C')
+  archive.release()
+  await archiving
+  expect(store.selection?.subject).toBe('C')
+
+  const remove = main.holdNext('remove')
+  const deleting = workspace.onPrimaryDelete()
+  workspace.navigateToView(gmail.accountId, 'SENT')
+  await settle()
+  remove.release()
+  await deleting
+  expect(store.selectedEmailId).toBeNull()
+})
+
+test('of a batch, only what has left is counted, and an open message that stays stays open', async () => {
+  const { workspace, store, main, a, b, open } = await openFolder()
+  await open('A')
+  const data = { success: [b.id], failed: [{ emailId: a.id }], opIds: ['op'] }
+  main.intercept('archiveBatch', () => ({ success: true, data }))
+  await workspace.onBulkArchive([a.id, b.id])
+  expect([store.selection?.subject, main.toastTexts()]).toEqual(['A', ['Message archived']])
+})
+
+test("in a server account's trash nothing is deleted, archived or reported", async () => {
+  const { workspace, main, gmail, a, open } = await openFolder('trash')
+  await open('A')
+  const thread = {
+    threadId: a.threadId,
+    accountId: gmail.accountId,
+    sourceFolderId: 'TRASH',
+    memberIds: [a.id],
+  }
+  await workspace.onPrimaryDelete()
+  await workspace.onBulkDelete([a.id])
+  await workspace.onThreadTrash(thread)
+  await workspace.onPrimaryArchive()
+  await workspace.onThreadArchive(thread)
+  await workspace.onPrimarySpam()
+  await workspace.onBulkReportPhishing([a.id])
+  const changes = [
+    'remove',
+    'deleteBatch',
+    'threadTrash',
+    'archive',
+    'threadArchive',
+    'markSpam',
+    'reportPhishing',
+  ] as const
+  expect(changes.flatMap(main.callsOf)).toEqual([])
+  expect(workspace.permanentDeletePending).toBeNull()
+})
+
+test('in the spam folder the spam action takes mail out, without an undo', async () => {
+  const { workspace, a, b, c, open, foldersOf } = await openFolder('spam')
+  await open('A')
+  await workspace.onBulkReportPhishing([a.id])
+  await workspace.onPrimarySpam()
+  await workspace.onBulkSpam([c.id])
+  await expect.poll(() => [a, b, c].map(foldersOf)).toEqual([['INBOX'], ['SPAM'], ['INBOX']])
+  expect(useAppToast().toasts.value.filter(({ action }) => action)).toEqual([])
+})
+
+test('dropped mail moves and can be moved back; the same drop twice counts as failed', async () => {
+  const { workspace, main, gmail, a, b, foldersOf, undo } = await openFolder()
+  const drop = { drag: { accountId: gmail.accountId, emailIds: [a.id, b.id] }, targetFolderId: 'TRASH' }
+  await Promise.all([workspace.onSidebarEmailDrop(drop), workspace.onSidebarEmailDrop(drop)])
+  expect(main.toastTexts()).toEqual(['2 messages moved to Trash'])
+  await expect
+    .poll(() => main.usageEvents().filter(([name]) => String(name).startsWith('mail_drag')))
+    .toMatchObject([
+      ['mail_drag_move_failed', { count: 2, scope: 'bulk' }],
+      ['mail_drag_move_succeeded', { count: 2, scope: 'bulk' }],
+    ])
+  await expect.poll(() => [a, b].map(foldersOf)).toEqual([['TRASH'], ['TRASH']])
+  await undo()
+  await expect.poll(() => [a, b].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
+})
+
+test('an opened message turns read once, and stays listed under the unread filter', async () => {
+  const { store, main, gmail, b, open, settle, subjects } = await openFolder()
+  store.activeFilter = 'unread'
+  await settle()
+  await open('B')
+  await open('B')
+  expect(store.selection?.unread).toBe(false)
+  expect(main.callsOf('markRead')).toMatchObject([{ emailId: b.id, isRead: true, source: 'auto_read' }])
+  await expect.poll(() => gmail.find(b.id)?.unread).toBe(false)
+  await store.reloadListFromCache()
+  expect(subjects()).toBe('A B C')
+})
