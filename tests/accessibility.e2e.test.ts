@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { findAccessibilityFaults } from './support/accessibility.ts'
+import { startMailScreen } from './support/mail-screen.ts'
+
+test('the mail screen has no serious fault of accessibility, in light and dark', async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 30, isLifelike: true })
+  const page = screen.app.page()
+  const expectNoFaults = async () => {
+    for (const colorScheme of ['light', 'dark'] as const) {
+      await page.emulateMedia({ colorScheme })
+      expect(await findAccessibilityFaults(page), colorScheme).toEqual([])
+    }
+  }
+
+  await screen.line('Harbour footbridge').first().click()
+  await screen.readingPane().getByRole('button', { name: 'Evening view.jpg' }).waitFor()
+  await screen.listColumn().getByRole('button', { name: 'Filter' }).click()
+  await expectNoFaults()
+
+  await page.keyboard.press('Escape')
+  for (const { id } of [...screen.gmail.messages]) screen.gmail.remove(id)
+  await screen.listColumn().getByText('No mail here').waitFor()
+  await expectNoFaults()
+})
