@@ -13,6 +13,8 @@ import { EXAMPLE_ACCOUNT_ID, exampleThread } from './example-emails.ts'
 import { openPageBridge } from './page-bridge.ts'
 import { showComponent } from './show-component.ts'
 
+type Ids = readonly string[]
+
 const ACCOUNT = { id: EXAMPLE_ACCOUNT_ID, email: 'ada@mail.test' } as Account
 
 const answer = <Data>(data: Data) => ({ success: true, data }) as const
@@ -52,8 +54,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
         events.push(store.windowLaneBusy && /^(load|jump)/.test(event) ? `${event} while busy` : event)
         then()
       }
-      const reportIds = (event: string, ids: readonly string[]) =>
-        report([event, ...ids.toSorted()].join(' '))
+      const reportIds = (event: string, ids: Ids) => report([event, ...ids.toSorted()].join(' '))
       return () =>
         h(
           'section',
@@ -85,9 +86,9 @@ export const showExampleList = async (folder: EmailRow[]) => {
               onSelectionChanged: (reported: BulkSelectionSummary) => {
                 summary.value = reported
               },
-              onBulkArchive: ids => reportIds('bulk-archive', ids),
-              onBulkDelete: ids => reportIds('bulk-delete', ids),
-              onBulkMarkRead: ({ ids }) => reportIds('bulk-mark-read', ids),
+              onBulkArchive: (ids: Ids) => reportIds('bulk-archive', ids),
+              onBulkDelete: (ids: Ids) => reportIds('bulk-delete', ids),
+              onBulkMarkRead: ({ ids }: { ids: Ids }) => reportIds('bulk-mark-read', ids),
             }),
           ],
         )

@@ -108,6 +108,9 @@ test('select-all says that older mail is not covered, and its delete asks and de
   store.listHasMore = false
   await frames()
   expect([summary.value?.allLoadedSelected, api.allLoadedSelected()]).toEqual([false, true])
+  store.windowHeadGap = 1
+  await frames()
+  expect(summary.value?.allLoadedSelected).toBe(true)
 
   api.bulkDelete()
   await page.getByRole('button', { name: 'Cancel' }).click()

@@ -77,7 +77,7 @@ export type BulkSelectionSummary = Readonly<{
   count: number
   anyUnread: boolean
   loadedCount: number
-  /** Every loaded message is selected, and older ones exist that the selection does not cover. */
+  /** Every loaded message is selected, and older or newer ones exist that the selection does not cover. */
   allLoadedSelected: boolean
   viewLabel: string
 }>
@@ -137,7 +137,7 @@ export type MailListApi = Readonly<{
   selectionCount(): number
   /** How many messages `selectAllLoaded` would select. */
   allLoadedCount(): number
-  /** Whether or not older messages exist. */
+  /** Whether or not the view has more. */
   allLoadedSelected(): boolean
   selectAllCheckState(): CheckState
   selectAllLoaded(): void

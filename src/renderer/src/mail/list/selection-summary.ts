@@ -4,7 +4,7 @@ import { computed, watch } from 'vue'
 import type { ListModel } from './list-model.ts'
 import type { CheckState } from './list-types.ts'
 
-export const useSelectionSummary = ({ props, emit, state, listedEmails }: ListModel) => {
+export const useSelectionSummary = ({ props, emit, store, state, listedEmails }: ListModel) => {
   const loadedCount = computed(() => (props.isScheduled ? 0 : props.emails.length))
   const allLoadedSelected = computed(
     () => loadedCount.value > 0 && props.emails.every(({ id }) => state.selectedIds.has(id)),
@@ -15,7 +15,7 @@ export const useSelectionSummary = ({ props, emit, state, listedEmails }: ListMo
       count: state.selectedIds.size,
       anyUnread: state.selectedIds.values().some(id => listedEmails.value.get(id)?.unread),
       loadedCount: loadedCount.value,
-      allLoadedSelected: allLoadedSelected.value && props.hasMore,
+      allLoadedSelected: allLoadedSelected.value && (props.hasMore || store.windowHeadGap > 0),
       viewLabel: props.viewLabel,
     }),
     summary => emit('selection-changed', summary),

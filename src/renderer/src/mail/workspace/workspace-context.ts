@@ -10,7 +10,7 @@ import type { ShellHost } from '#renderer/core/shell-host.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
-import type { MailListApi, SelectedThreadContext } from '../list/list-types.ts'
+import type { BulkSelectionSummary, MailListApi, SelectedThreadContext } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
 import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
@@ -35,6 +35,8 @@ type SharedOperations = Readonly<{
 
   selectEmail(email: EmailRow, options?: SelectOptions): Promise<void>
   openEmailFromAction(request: OpenEmailRequest): Promise<void>
+  /** For a selected e-mail that has no row, because its request has failed. */
+  repeatOpenRequest(): void
   revealEmailInList(email: EmailRow, options?: RevealOptions): Promise<void>
   advanceMessage(direction: Direction): void
   threadMemberNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
