@@ -5,14 +5,14 @@ import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
-import { listOf, messageOf } from '#shared/outside-values.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
 import { isGroupEmailInView } from '../group-read.ts'
 import type { MailFacade } from '../mail-facade.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<'stashComposer'>
+type Context = WorkspaceContext<'repeatOpenRequest' | 'stashComposer'>
 type WindowSource = 'header_button' | 'context_menu' | 'dblclick'
 
 /** Absent while the main process has no windows for single e-mails. */
@@ -58,9 +58,9 @@ export const createOpenEmail = (context: Context) => {
 
     onDetailRetry(): void {
       if (!store.selectedEmailId) return
-      const row = [...store.emails, ...listOf(store.thread)].find(({ id }) => id === store.selectedEmailId)
       store.detailError = null
-      if (row) void selectEmail(row, { source: 'row_click' })
+      if (store.selection) void selectEmail(store.selection, { source: 'row_click' })
+      else actions.repeatOpenRequest()
     },
 
     openEmailInWindow(email = store.selection ?? store.detail, source: WindowSource = 'header_button'): void {

@@ -51,6 +51,17 @@ test('a message older than all that its folder has cached gets its row from the 
   expect(store.selectedEmailId).toBe(emailId)
 })
 
+test('"Try again" repeats a request that has failed, though no row stands for its message', async () => {
+  const { store, main, workspace, gmail } = await openWorkspace()
+  const { id: emailId } = gmail.deliver({ folderIds: ['SENT'] })
+  const stopFailing = main.intercept('openEmail', () => FAILURE)
+  await workspace.openEmailFromAction({ emailId, accountId: gmail.accountId })
+  expect(store.detailError).not.toBeNull()
+  stopFailing()
+  workspace.onDetailRetry()
+  await expect.poll(() => store.detail?.id).toBe(emailId)
+})
+
 test('of two requests only the second stays, also when the first answers last', async () => {
   const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
   await settle()

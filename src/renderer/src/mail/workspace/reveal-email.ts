@@ -22,7 +22,7 @@ const MAX_PAGES_BELOW_CACHE = 8
 
 export const createRevealEmail = (context: Context) => {
   const { store, actions, log, findAccount } = context
-  let latestRequest = 0
+  let latestRequest: OpenEmailRequest | null = null
   const userScrolls = ref(0)
 
   /** Take it before a wait. Afterwards it tells whether the user has taken the list elsewhere. */
@@ -34,8 +34,9 @@ export const createRevealEmail = (context: Context) => {
   const openEmailFromAction = async (request: OpenEmailRequest): Promise<void> => {
     const { emailId, accountId = null, keepListSearch = false } = request
     if (!emailId) return log.warn('[MailWorkspace] openEmailFromAction ignored reason:missing_email_id')
-    const number = ++latestRequest
-    const isLatest = () => number === latestRequest
+    const ownRequest = { ...request }
+    latestRequest = ownRequest
+    const isLatest = () => latestRequest === ownRequest
     const findRow = () => store.emails.find(({ id }) => id === emailId)
 
     await actions.waitForFirstView()
@@ -62,6 +63,9 @@ export const createRevealEmail = (context: Context) => {
 
   return {
     openEmailFromAction,
+    repeatOpenRequest(): void {
+      if (latestRequest?.emailId === store.selectedEmailId) void openEmailFromAction(latestRequest)
+    },
     /** The message still opens, but the list stays where the user has scrolled it. */
     stopReveal(): void {
       userScrolls.value++
