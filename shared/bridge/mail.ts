@@ -60,6 +60,7 @@ import type {
   UndoRemovalRequest,
   UndoRemovalResult,
 } from '#shared/types/op-queue.ts'
+import type { PromoSignatureChange, PromoSignatureSettings } from '#shared/types/promo-signature.ts'
 import type {
   FolderStats,
   FolderStatsQuery,
@@ -75,6 +76,13 @@ import type {
   ScheduledEmail,
   ScheduleResult,
 } from '#shared/types/scheduled-email.ts'
+import type {
+  NewSignature,
+  ProviderSignatures,
+  SignatureAccountDefaults,
+  SignaturePatch,
+  SignaturesPayload,
+} from '#shared/types/signature.ts'
 import { event, operation, plainOperation } from './table.ts'
 
 /** The mailboxes of the signed-in user. */
@@ -216,6 +224,20 @@ export const mailTable = {
   listFailedDraftIds: operation<[account: string | Readonly<{ accountId: string }>], readonly string[]>(),
   uploadAttachment: operation<[file: FileUpload], Readonly<{ storageUrl: string; pageUrl: string | null }>>(),
   uploadInlineImage: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
+
+  /** Without a network, as the server last confirmed them. */
+  listSignatures: operation<[], SignaturesPayload>(),
+  /** Each change needs the network, and answers with all signatures. */
+  createSignature: operation<[signature: NewSignature], SignaturesPayload>(),
+  updateSignature: operation<[id: string, patch: SignaturePatch], SignaturesPayload>(),
+  deleteSignature: operation<[id: string], SignaturesPayload>(),
+  setSignatureAccountDefaults: operation<[defaults: SignatureAccountDefaults], SignaturesPayload>(),
+  /** These two read what the provider keeps, and store nothing. */
+  syncGmailSignatures: operation<[query: Readonly<{ accountId: string }>], ProviderSignatures>(),
+  syncOutlookSignatures: operation<[query: Readonly<{ accountId: string }>], ProviderSignatures>(),
+  getPromoSignatureSettings: operation<[], PromoSignatureSettings>(),
+  /** Fails when the server does not take the change over. */
+  updatePromoSignatureSettings: operation<[change: PromoSignatureChange], PromoSignatureSettings>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -8,3 +8,6 @@ export type PromoSignatureSettings = Readonly<{
   offHint?: string | undefined
   confirmLine?: string | undefined
 }>
+
+/** What a change leaves out stays as it is. */
+export type PromoSignatureChange = Pick<PromoSignatureSettings, 'enabled' | 'disabledAccountIds'>

@@ -30,6 +30,9 @@ export type SignaturePatch = Partial<
   Pick<Signature, 'name' | 'content' | 'isDefault' | 'isDefaultFor' | 'appliedAccounts'>
 >
 
+/** By address: a signature's id, "none" for no signature, or null to follow the user's default again. */
+export type SignatureAccountDefaults = Readonly<Record<string, string | null>>
+
 /** A signature as Gmail or Outlook keeps it. */
 export type ProviderSignature = Readonly<{ name: string; content: string; email: string; isPrimary: boolean }>
 

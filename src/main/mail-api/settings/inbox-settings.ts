@@ -4,13 +4,10 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, recordOf, stringsIn, type WireRecord, wireBoolean } from '#shared/read-fields.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
-import type { PromoSignatureSettings } from '#shared/types/promo-signature.ts'
+import type { PromoSignatureChange, PromoSignatureSettings } from '#shared/types/promo-signature.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
-
-/** What a change leaves out stays as it is. */
-type PromoSignatureChange = Pick<PromoSignatureSettings, 'enabled' | 'disabledAccountIds'>
 
 const PATH = '/api/vu-zodar/settings'
 

@@ -15,6 +15,7 @@ import type {
   ProviderSignature,
   ProviderSignatures,
   Signature,
+  SignatureAccountDefaults,
   SignaturePatch,
   SignaturesPayload,
 } from '#shared/types/signature.ts'
@@ -67,8 +68,7 @@ export const signatures = ({ transport }: MailApi) => {
 
     deleteSignature: (id: string) => request('delete', 'deleteSignature', pathOf(id)),
 
-    /** By address: a signature's id, "none" for no signature, or null to follow the user's default again. */
-    setSignatureAccountDefaults: (defaults: Readonly<Record<string, string | null>>) =>
+    setSignatureAccountDefaults: (defaults: SignatureAccountDefaults) =>
       request('put', 'setSignatureAccountDefaults', `${PATH}/account-defaults`, {
         account_defaults: defaults,
       }),

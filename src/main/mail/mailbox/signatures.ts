@@ -18,6 +18,17 @@ export const listSignatures = async (mailbox: MailboxContext): Promise<Signature
   }
 }
 
+/** Every accepted change answers with all signatures, which renews the copy that serves without a network. */
+export const changeSignatures = async (
+  mailbox: MailboxContext,
+  change: () => Promise<SignaturesPayload>,
+): Promise<SignaturesPayload> => {
+  const { userId } = mailbox
+  const payload = await change()
+  if (userId !== null && userId === mailbox.userId) mailbox.signatureCache.save(userId, payload)
+  return payload
+}
+
 /** The network may be gone by the time the user first writes a mail. */
 export const warmSignatureCache = async (mailbox: MailboxContext): Promise<void> => {
   await listSignatures(mailbox).catch(error =>

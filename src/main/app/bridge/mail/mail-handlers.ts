@@ -9,6 +9,7 @@ import { menuHandlers } from './menu-handlers.ts'
 import { outboxHandlers } from './outbox-handlers.ts'
 import { readingHandlers } from './reading-handlers.ts'
 import { sendHandlers } from './send-handlers.ts'
+import { signatureHandlers } from './signature-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
 
 export const mailHandlers = (services: MailServices) =>
@@ -22,5 +23,6 @@ export const mailHandlers = (services: MailServices) =>
     ...menuHandlers,
     ...readingHandlers(services),
     ...sendHandlers(services),
+    ...signatureHandlers(services),
     ...unreadHandlers(services),
   }) satisfies HandlersOf<'mail'>
