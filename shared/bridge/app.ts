@@ -1,5 +1,7 @@
-import { plainOperation } from './table.ts'
+import { plainOperation, readyValue } from './table.ts'
 
 export const appTable = {
   getVersion: plainOperation<[], string>(),
+  /** Where the local backend serves uploaded files. Empty in a run with the hosted one. */
+  getLocalFileOrigins: readyValue<readonly string[]>(),
 } as const

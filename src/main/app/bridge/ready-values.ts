@@ -1,6 +1,8 @@
 // What pages read without waiting goes along with each page, and again to every open one when it has changed.
 
 import { takesCrashReports } from '#main/foundation/crash-reporter.ts'
+import { envProvider } from '#main/foundation/env-provider.ts'
+import { allLoginEndpointOrigins } from '#main/foundation/login-endpoints.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
@@ -11,6 +13,7 @@ type ReadySources = Readonly<{ config: Pick<UserConfigStore, 'getLocale' | 'getK
 
 /** For the start values of a window. */
 export const readReadyValues = ({ config }: ReadySources): ReadyValues => ({
+  app: { getLocalFileOrigins: envProvider.isLocalhost ? allLoginEndpointOrigins('localhost') : [] },
   crash: { takesReports: takesCrashReports() },
   keymap: { getAll: config.getKeybindings() },
   locale: { get: config.getLocale() ?? getMainLocale(), getSystemRegion: appFacts.systemLocale.region },

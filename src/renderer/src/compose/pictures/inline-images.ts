@@ -1,0 +1,120 @@
+// How a picture enters the body: as a placeholder while it uploads, or with HTML that is pasted or inserted.
+
+import { parseCanonicalHtml } from '#renderer/core/html/canonical-parse.ts'
+import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
+import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import {
+  CID_ATTRIBUTE,
+  FILE_URL_ATTRIBUTE,
+  INLINE_IMAGE_CLASS,
+  PENDING_ID_ATTRIBUTE,
+  UPLOADING_CLASS,
+} from './image-marks.ts'
+
+export type PlaceholderOptions = Readonly<{
+  pendingId: string
+  filename: string
+  src?: string | undefined
+  width?: number | undefined
+  height?: number | undefined
+  maxWidth?: number | undefined
+}>
+
+export type AdoptionPlan = Readonly<{
+  /** "register": the backend has it already. "fetch": its bytes are on this device and have to be uploaded. */
+  plan: 'register' | 'fetch' | 'none'
+  cid: string | null
+  pendingId: string | null
+  fwUrl: string | null
+  src: string
+}>
+
+/** `cid` as it is written, not normalised. */
+export type CitedImage = Readonly<{ el: HTMLImageElement; cid: string }>
+
+export const DEFAULT_IMG_MAX_WIDTH = 480
+export const TRANSPARENT_PIXEL =
+  'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+const READABLE_SOURCE = new RegExp(String.raw`^\s*(?:blob:|data:image/|${ATTACHMENT_SCHEME}://)`, 'i')
+
+const IMAGE_TYPES = new Map([
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['gif', 'image/gif'],
+  ['webp', 'image/webp'],
+  ['bmp', 'image/bmp'],
+  ['svg', 'image/svg+xml'],
+  ['heic', 'image/heic'],
+  ['avif', 'image/avif'],
+  ['tif', 'image/tiff'],
+  ['tiff', 'image/tiff'],
+])
+
+export const buildPlaceholderImgHtml = (options: PlaceholderOptions): string => {
+  const style = buildSizeStyle(options)
+  const attributes = [
+    `src="${escapeHtml(options.src || TRANSPARENT_PIXEL)}"`,
+    `alt="${escapeHtml(options.filename)}"`,
+    `class="${INLINE_IMAGE_CLASS} ${UPLOADING_CLASS}"`,
+    `${PENDING_ID_ATTRIBUTE}="${escapeHtml(options.pendingId)}"`,
+    ...(style ? [`style="${style}"`] : []),
+  ]
+  return `<img ${attributes.join(' ')}>`
+}
+
+/** At the end of the editor when the caret is elsewhere. The HTML enters the page as it is: scrub it first. */
+export const insertHtmlAtCaret = (editor: HTMLElement, html: string): void => {
+  if (!html) return
+  const fragment = editor.ownerDocument.createDocumentFragment()
+  fragment.append(...parseCanonicalHtml(html, editor.ownerDocument).childNodes)
+  const selection = editor.ownerDocument.getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null
+  if (
+    !range ||
+    !editor.contains(range.commonAncestorContainer) ||
+    isInsideAiWriteAnchor(selection?.anchorNode)
+  ) {
+    editor.append(fragment)
+    return
+  }
+  const { lastChild } = fragment
+  range.deleteContents()
+  range.insertNode(fragment)
+  if (!lastChild) return
+  range.setStartAfter(lastChild)
+  selection?.collapse(range.startContainer, range.startOffset)
+}
+
+export const adoptionPlanForImg = (image: HTMLImageElement): AdoptionPlan => {
+  const marks = {
+    cid: image.getAttribute(CID_ATTRIBUTE),
+    pendingId: image.getAttribute(PENDING_ID_ATTRIBUTE),
+    fwUrl: image.getAttribute(FILE_URL_ATTRIBUTE),
+    src: image.getAttribute('src') ?? '',
+  }
+  if (marks.cid && isUploadedFileUrl(marks.fwUrl)) return { ...marks, plan: 'register' }
+  return { ...marks, plan: READABLE_SOURCE.test(marks.src) ? 'fetch' : 'none' }
+}
+
+export const collectCidImagesInDom = (root: ParentNode): CitedImage[] =>
+  [...root.querySelectorAll('img')].flatMap(el => {
+    const source = el.getAttribute('src') ?? ''
+    return /^cid:/i.test(source) ? [{ el, cid: source.slice('cid:'.length) }] : []
+  })
+
+/** PNG for a name that tells nothing else. */
+export const mimeTypeFromFilename = (filename: string | null | undefined): string => {
+  const extension = /\.([a-z\d]+)$/.exec(filename?.trim().toLowerCase() ?? '')?.[1]
+  return IMAGE_TYPES.get(extension ?? '') ?? 'image/png'
+}
+
+const buildSizeStyle = ({ width = 0, height = 0, maxWidth = 0 }: PlaceholderOptions): string => {
+  const cap = maxWidth > 0 ? maxWidth : DEFAULT_IMG_MAX_WIDTH
+  if (!(width > 0)) return height > 0 ? `height:${Math.min(height, cap)}px` : ''
+  const shownWidth = Math.min(width, cap)
+  if (!(height > 0)) return `width:${shownWidth}px`
+  return `width:${shownWidth}px;height:${Math.round((height * shownWidth) / width)}px`
+}
