@@ -18,6 +18,12 @@ export const getAttribute = (element: Element, name: string): string | null =>
 export const setAttribute = (element: Element, name: string, value: string): void =>
   Element.prototype.setAttribute.call(element, name, value)
 
+export const removeAttribute = (element: Element, name: string): void =>
+  Element.prototype.removeAttribute.call(element, name)
+
+export const matchesSelector = (element: Element, selector: string): boolean =>
+  Element.prototype.matches.call(element, selector)
+
 export const selectAll = (root: Element, selector: string): Element[] => [
   ...Element.prototype.querySelectorAll.call(root, selector),
 ]

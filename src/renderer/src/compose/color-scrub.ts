@@ -1,0 +1,116 @@
+// Copied HTML spells out its black text and white paper. Kept, they would be unreadable in the dark theme, here and at
+// the recipient's. Colours that somebody chose stay.
+
+import {
+  getAttribute,
+  getInlineStyle,
+  getLocalName,
+  getParentElement,
+  listElements,
+  removeAttribute,
+} from '#renderer/core/html/dom-access.ts'
+import { DARK_EMAIL_THEME, isChromatic, isNearWhite } from '#renderer/core/html/email-colors.ts'
+import { parseColorWithAlpha } from './css-colors.ts'
+
+/** Both count elements. */
+export type ColorScrubCounts = { colorsStripped: number; backgroundsStripped: number }
+
+const TEXT_COLOR_PROPERTIES = ['color', '-webkit-text-fill-color', 'caret-color', 'text-decoration-color']
+
+const SYSTEM_INK = /^(?:windowtext|canvastext)$/i
+const SYSTEM_PAPER = /^(?:window|canvas|initial)$/i
+const LIGHTEST_DEFAULT_INK = 0x44
+const FAINTEST_PAINT_ALPHA = 0.1
+
+/** What text carries that was copied in our own dark theme: the colour of mail, or `--color-text-primary`. */
+const DARK_THEME_INKS = [DARK_EMAIL_THEME.text, '#ededef']
+
+/** What the `background` shorthand leaves behind once its colour is gone. */
+const INITIAL_BACKGROUND = {
+  'background-image': 'none',
+  'background-position-x': '0%',
+  'background-position-y': '0%',
+  'background-size': 'auto',
+  'background-repeat': 'repeat',
+  'background-attachment': 'scroll',
+  'background-origin': 'padding-box',
+  'background-clip': 'border-box',
+}
+
+/** Leaves everything on a painted background alone: its text was coloured to be read there. */
+export const sanitizePastedColors = (container: Node): ColorScrubCounts => {
+  const counts = { colorsStripped: 0, backgroundsStripped: 0 }
+  const onPaint = new Set<Element | null>()
+  for (const element of listElements(container)) {
+    if (onPaint.has(getParentElement(element)) || sanitizeElement(element, counts)) onPaint.add(element)
+  }
+  return counts
+}
+
+/** Answers whether the element keeps a painted background, and with it its colours. */
+export const sanitizeElement = (element: Element, counts: ColorScrubCounts): boolean => {
+  const isPainted = hasPaintedBackground(element)
+  if (!isPainted && stripPaper(element)) counts.backgroundsStripped++
+  if (!isPainted && stripInk(element)) counts.colorsStripped++
+  if (getAttribute(element, 'style')?.trim() === '') removeAttribute(element, 'style')
+  return isPainted
+}
+
+const hasPaintedBackground = (element: Element): boolean => {
+  if (/url\(|gradient/i.test(readStyle(element, 'background-image'))) return true
+  if (getAttribute(element, 'background')?.trim()) return true
+  return [readStyle(element, 'background-color'), readColorAttribute(element, 'bgcolor')].some(
+    color => parseColorWithAlpha(color) !== null && !isPlainPaper(color, element),
+  )
+}
+
+const stripPaper = (element: Element): boolean => {
+  const isInStyle = isPlainPaper(readStyle(element, 'background-color'), element)
+  const isInAttribute = isPlainPaper(readColorAttribute(element, 'bgcolor'), element)
+  if (!isInStyle && !isInAttribute) return false
+  if (isInStyle) removeStyle(element, 'background-color')
+  if (isInAttribute) removeAttribute(element, 'bgcolor')
+  for (const [property, initial] of Object.entries(INITIAL_BACKGROUND)) {
+    if (['initial', initial].includes(readStyle(element, property))) removeStyle(element, property)
+  }
+  return true
+}
+
+const stripInk = (element: Element): boolean => {
+  const properties = TEXT_COLOR_PROPERTIES.filter(property => isDefaultInk(readStyle(element, property)))
+  for (const property of properties) removeStyle(element, property)
+  const isInAttribute = getLocalName(element) === 'font' && isDefaultInk(readColorAttribute(element, 'color'))
+  if (isInAttribute) removeAttribute(element, 'color')
+  return isInAttribute || properties.length > 0
+}
+
+const isPlainPaper = (value: string, element: Element): boolean => {
+  const color = parseColorWithAlpha(value)
+  if (!color) return SYSTEM_PAPER.test(value)
+  if (color.a < FAINTEST_PAINT_ALPHA || isNearWhite(color)) return true
+  // Under other text this grey is a design, and white letters would be lost without it.
+  return isSameColor(value, DARK_EMAIL_THEME.surface) && isDarkThemeInk(readStyle(element, 'color'))
+}
+
+const isDefaultInk = (value: string): boolean => {
+  const color = parseColorWithAlpha(value)
+  if (!color) return SYSTEM_INK.test(value)
+  const isNearBlack = !isChromatic(color) && Math.max(color.r, color.g, color.b) <= LIGHTEST_DEFAULT_INK
+  // Faded black is a grey that somebody chose, and transparent text is meant to be hidden.
+  return color.a > 0.75 && (isNearBlack || isDarkThemeInk(value))
+}
+
+const isDarkThemeInk = (value: string): boolean => DARK_THEME_INKS.some(ink => isSameColor(value, ink))
+
+const isSameColor = (one: string, other: string): boolean =>
+  JSON.stringify(parseColorWithAlpha(one)) === JSON.stringify(parseColorWithAlpha(other))
+
+const readStyle = (element: Element, property: string): string =>
+  getInlineStyle(element).getPropertyValue(property)
+
+const removeStyle = (element: Element, property: string): void =>
+  void getInlineStyle(element).removeProperty(property)
+
+/** In attributes browsers also take hex digits without their "#". */
+const readColorAttribute = (element: Element, name: string): string =>
+  (getAttribute(element, name) ?? '').trim().replace(/^[\da-f]{6}$/i, '#$&')

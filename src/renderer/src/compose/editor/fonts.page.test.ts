@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
+import {
+  CJK_GROUP_LOCALE,
+  CJK_GROUP_ORDER,
+  cjkOption,
+  fontPreview,
+  LATIN_FONT_FAMILIES,
+  wrapBodyFontFamily,
+} from './fonts.ts'
+
+const OPTIONS = [
+  ...LATIN_FONT_FAMILIES,
+  ...CJK_GROUP_ORDER.flatMap(group => [cjkOption(group, 'sans'), cjkOption(group, 'serif')]),
+]
+
+test.for([
+  ['Inter', ['Inter Variable'], { kind: 'native' }],
+  ['Calibri', ['Carlito', 'Segoe UI'], { kind: 'twin', face: 'Carlito' }],
+  ['Aptos', ['Segoe UI', 'Calibri'], { kind: 'substitute', face: 'Calibri' }],
+  ['Arial', ['sans-serif'], { kind: 'substitute', face: null }],
+  ['ja-sans', ['Noto Sans JP'], { kind: 'native' }],
+  ['ja-serif', ['Times New Roman', 'Times', 'Noto Sans JP'], { kind: 'substitute', face: null }],
+] as const)('%s on a machine with %s', ([value, installed, preview]) => {
+  const option = OPTIONS.find(candidate => candidate.value === value)
+  expect(option && fontPreview(option, family => installed.some(name => name === family))).toEqual(preview)
+})
+
+test('every stack can stand in a style attribute, and every group has the locale of its script', () => {
+  expect(OPTIONS.filter(({ stack }) => stack.includes('"') || !CSS.supports('font-family', stack))).toEqual(
+    [],
+  )
+  expect(CJK_GROUP_ORDER.map(group => localeToCjkPref(CJK_GROUP_LOCALE[group]))).toEqual(CJK_GROUP_ORDER)
+})
+
+test('a body gets the default font once', () => {
+  const wrapped = wrapBodyFontFamily('<p>Hi</p>')
+  for (const body of [' ', ` ${wrapped}\n`, wrapped.replaceAll("'", '&quot;')])
+    expect(wrapBodyFontFamily(body)).toBe(body)
+  for (const body of ['Hi', '<div style="font-family:Aptos">Hi</div>', wrapped + wrapped, `${wrapped}PS`])
+    expect(wrapBodyFontFamily(body)).toBe(wrapped.replace('<p>Hi</p>', body))
+})

@@ -1,0 +1,131 @@
+// The fonts that the composer offers. Each is a whole stack, because neither this machine nor the recipient's need have it.
+
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { parseStyleString } from '#renderer/core/html/inline-style.ts'
+import { CJK_FONT_STACKS, type CjkPreference } from '#renderer/core/i18n/cjk-fonts.ts'
+
+export type FontOption = Readonly<{
+  value: string
+  label: string
+  /** As `font-family` takes it. Names are in single quotes, so that it can stand in a `style` attribute. */
+  stack: string
+  isDefault?: true
+  /** Families with the same character widths. */
+  metricTwins?: readonly string[]
+  /** With one of these the option shows as it is meant. Without the list: the first family of the stack. */
+  requires?: readonly string[]
+  group?: CjkPreference
+}>
+
+/** A substitute without a face is drawn by the system's fallback. */
+export type FontPreview =
+  | Readonly<{ kind: 'native' }>
+  | Readonly<{ kind: 'twin'; face: string }>
+  | Readonly<{ kind: 'substitute'; face: string | null }>
+
+export type CjkFontKind = 'sans' | 'serif'
+
+export const DEFAULT_FONT_STACK = "Aptos, Calibri, -apple-system, BlinkMacSystemFont, 'Segoe UI', sans-serif"
+
+const latinOption = (name: string, stack: string): FontOption => ({ value: name, label: name, stack })
+
+export const LATIN_FONT_FAMILIES: readonly FontOption[] = [
+  { ...latinOption('Aptos', DEFAULT_FONT_STACK), isDefault: true },
+  {
+    ...latinOption('Calibri', "Calibri, Carlito, -apple-system, BlinkMacSystemFont, 'Segoe UI', sans-serif"),
+    metricTwins: ['Carlito'],
+  },
+  latinOption('Inter', "'Inter Variable', Inter, system-ui, sans-serif"),
+  latinOption('Arial', 'Arial, sans-serif'),
+  { ...latinOption('Helvetica', "'Helvetica Neue', Helvetica, Arial, sans-serif"), metricTwins: ['Arial'] },
+  latinOption('Courier New', "'Courier New', monospace"),
+]
+
+export const CJK_GROUP_ORDER: readonly CjkPreference[] = ['zh-Hans', 'zh-Hant', 'ja', 'ko']
+
+export const CJK_GROUP_LOCALE: Readonly<Record<CjkPreference, string>> = {
+  'zh-Hans': 'zh-CN',
+  'zh-Hant': 'zh-TW',
+  ja: 'ja-JP',
+  ko: 'ko-KR',
+}
+
+const CJK_LABELS: Readonly<Record<CjkPreference, Readonly<Record<CjkFontKind, string>>>> = {
+  'zh-Hans': { sans: '黑体', serif: '宋体' },
+  'zh-Hant': { sans: '黑體', serif: '宋體' },
+  ja: { sans: 'ゴシック', serif: '明朝' },
+  ko: { sans: '고딕', serif: '명조' },
+}
+
+const CJK_SERIF_FONT_STACKS: Readonly<Record<CjkPreference, string>> = {
+  'zh-Hans': "'Songti SC', STSong, SimSun, 'Noto Serif CJK SC', 'Noto Serif SC'",
+  'zh-Hant': "'Songti TC', PMingLiU, 'Noto Serif CJK TC', 'Noto Serif TC'",
+  ja: "'Hiragino Mincho ProN', 'Yu Mincho', 'MS PMincho', 'Noto Serif CJK JP', 'Noto Serif JP'",
+  ko: "AppleMyungjo, Batang, 'Noto Serif CJK KR', 'Noto Serif KR'",
+}
+
+const LATIN_SANS_PREFIX = "Aptos, Calibri, 'Segoe UI', 'Helvetica Neue', Arial"
+const LATIN_SERIF_PREFIX = "'Times New Roman', Times"
+
+/** The Latin families stand first and draw the Latin text. */
+const CJK_KINDS = {
+  sans: { latin: LATIN_SANS_PREFIX, stacks: CJK_FONT_STACKS, generic: 'sans-serif' },
+  serif: { latin: LATIN_SERIF_PREFIX, stacks: CJK_SERIF_FONT_STACKS, generic: 'serif' },
+} as const
+
+const SYSTEM_FAMILIES: ReadonlySet<string> = new Set([
+  '-apple-system',
+  'BlinkMacSystemFont',
+  'system-ui',
+  'ui-sans-serif',
+  'ui-serif',
+  'ui-monospace',
+  'sans-serif',
+  'serif',
+  'monospace',
+  'cursive',
+  'fantasy',
+])
+
+export const cjkOption = (group: CjkPreference, kind: CjkFontKind): FontOption => {
+  const { latin, stacks, generic } = CJK_KINDS[kind]
+  const cjkStack = stacks[group].replaceAll('"', "'")
+  return {
+    value: `${group}-${kind}`,
+    label: CJK_LABELS[group][kind],
+    stack: [latin, cjkStack, generic].join(', '),
+    requires: listFamilies(cjkStack),
+    group,
+  }
+}
+
+/** In which face this machine draws an option. */
+export const fontPreview = (option: FontOption, isPresent: (family: string) => boolean): FontPreview => {
+  const families = listFamilies(option.stack)
+  if ((option.requires ?? families.slice(0, 1)).some(family => isPresent(family))) return { kind: 'native' }
+  const fallbacks = option.requires ? [] : families.slice(1)
+  const face = fallbacks.find(family => !SYSTEM_FAMILIES.has(family) && isPresent(family)) ?? null
+  return face && option.metricTwins?.includes(face) ? { kind: 'twin', face } : { kind: 'substitute', face }
+}
+
+/** Without it the recipient would see the default font of their own mail program. Wraps once. */
+export const wrapBodyFontFamily = (body: string): string => {
+  const trimmed = body.trim()
+  return trimmed === '' || isWrapped(trimmed)
+    ? body
+    : `<div style="font-family:${DEFAULT_FONT_STACK}">${body}</div>`
+}
+
+export const listFamilies = (stack: string): string[] =>
+  stack
+    .split(',')
+    .map(entry => entry.trim().replace(/^['"]|['"]$/g, ''))
+    .filter(Boolean)
+
+const isWrapped = (body: string): boolean => {
+  if (!/^<div[\s>]/i.test(body)) return false
+  const { childNodes, firstElementChild } = parseCanonicalInert(body)
+  // As it is written: the browser's own reading renames the system families.
+  const stack = parseStyleString(firstElementChild?.getAttribute('style') ?? '').get('font-family') ?? ''
+  return childNodes.length === 1 && listFamilies(stack).join() === listFamilies(DEFAULT_FONT_STACK).join()
+}
