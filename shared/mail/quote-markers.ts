@@ -1,13 +1,24 @@
 // How this and other mail clients mark the quoted part of a body. Stored drafts and sent mail hold these names.
 
-/** The container of our own quote. */
-export const OWN_ANCHOR_IDS: readonly string[] = [
-  'vedovud-reference-message-container',
-  'mail-editor-reference-message-container',
-]
+export const OWN_QUOTE_ID = 'vedovud-reference-message-container'
+
+/** The container of our own quote, as it is written today and as it was earlier. */
+export const OWN_ANCHOR_IDS: readonly string[] = [OWN_QUOTE_ID, 'mail-editor-reference-message-container']
 
 /** Everything after such an element is quoted. */
 export const FOREIGN_SEPARATOR_IDS: readonly string[] = ['divRplyFwdMsg', 'appendonsend']
+
+const byId = (id: string): string => `#${id}`
+
+export const OWN_CONTAINER_SELECTOR = OWN_ANCHOR_IDS.map(byId).join(', ')
+
+/** Where our own quote begins. */
+export const OWN_ANCHOR_SELECTOR = `${OWN_CONTAINER_SELECTOR}, hr.gmail_quote_separator`
+
+export const FOREIGN_SEPARATOR_SELECTOR = [
+  ...FOREIGN_SEPARATOR_IDS.map(byId),
+  'hr[data-marker="__DIVIDER__"]',
+].join(', ')
 
 /** Only the inside of such an element is quoted. */
 export const QUOTE_CONTAINER_CLASSES: readonly string[] = [

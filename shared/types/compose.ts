@@ -5,6 +5,8 @@ import type { SendAsIdentity } from './account.ts'
 /** Whoever builds such a record hands on what they have: absent, undefined and null all say "none". */
 type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undefined }
 
+export type ComposerMode = 'new' | 'reply' | 'replyAll' | 'forward' | 'draft'
+
 /** A file of a message that is being written, or a picture in its body. */
 export type ComposeAttachmentRef = Readonly<{
   filename: string

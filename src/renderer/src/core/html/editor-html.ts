@@ -1,7 +1,7 @@
 // Makes HTML of other mail clients safe and stable to edit.
 
 import DOMPurify from 'dompurify'
-import { OWN_ANCHOR_IDS, QUOTE_CONTAINER_SELECTOR } from '#shared/mail/quote-markers.ts'
+import { OWN_CONTAINER_SELECTOR, QUOTE_CONTAINER_SELECTOR } from '#shared/mail/quote-markers.ts'
 import { isTemplate, parseCanonicalInert } from './canonical-parse.ts'
 import {
   getLocalName,
@@ -20,9 +20,7 @@ export { parseCanonicalHtml, parseCanonicalTemplate } from './canonical-parse.ts
 const REMOVED_ELEMENTS = new Set(['script', 'iframe', 'base', 'link', 'meta', 'noscript'])
 const ADDRESS_ATTRIBUTES = new Set(['href', 'xlink:href', 'src', 'action', 'formaction'])
 const RUNNING_ADDRESS = /^(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
-const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, ...OWN_ANCHOR_IDS.map(id => `#${id}`)].join(
-  ', ',
-)
+const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, OWN_CONTAINER_SELECTOR].join(', ')
 const MAX_ROUNDS = 5
 
 /** The result is a fixed point, so it serves as the baseline that tells whether a draft was edited. */

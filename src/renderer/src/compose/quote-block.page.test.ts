@@ -1,0 +1,158 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { linkQuotedAttachments } from '#renderer/mail/reader/body/quoted-attachment-links.ts'
+import { SUPPORTED_LOCALES } from '#shared/locales/registry.ts'
+import type { EmailAttachment } from '#shared/types/email.ts'
+import { speak } from '#tests/support/page/speak.ts'
+import { sanitizePastedColors } from './color-scrub.ts'
+import { wrapBodyFontFamily } from './editor/fonts.ts'
+import { EMPTY_LINE } from './empty-lines.ts'
+import { serialiseInlineImagesForWire } from './pictures/image-wire-form.ts'
+import {
+  buildForwardHtml,
+  buildQuoteBlock,
+  buildReplyHtml,
+  buildSimpleQuoteBlock,
+  containsReferenceQuote,
+  type QuotedMessage,
+} from './quote-block.ts'
+import {
+  injectSignatureForMode,
+  manualReplaceSignature,
+  wrapSignature,
+} from './signatures/signature-placement.ts'
+import { templateBodyFromComposerHtml } from './template-html.ts'
+
+const file = (filename: string, fields: Partial<EmailAttachment> = {}): EmailAttachment => ({
+  id: filename,
+  filename,
+  mimeType: 'application/octet-stream',
+  size: 10,
+  contentId: null,
+  isInlineFromApi: false,
+  ...fields,
+})
+
+const readQuote = (html: string) => {
+  const [, header, body] = parseCanonicalInert(html).querySelectorAll('.vedovud-reference-message')
+  return {
+    rows: [...(header?.querySelectorAll('div') ?? [])].map(row => row.textContent),
+    chips: [...(header?.querySelectorAll('span') ?? [])].map(chip => chip.textContent),
+    body: body?.innerHTML,
+  }
+}
+
+test('the header names what the message has, as text', () => {
+  const [markup, longWord] = ['<img src=x onerror=alert(1)>', 'w'.repeat(10_000)]
+  const html = buildReplyHtml({
+    from: `${markup} <ben@mail.test>`,
+    date: '2026-03-12T10:24:00',
+    to: ['Ada\r\nL. <ada@mail.test>', 'cy@mail.test'],
+    cc: [longWord],
+    subject: 'R&D <b>',
+    htmlBody: '<img src="cid:Logo">',
+    attachments: [
+      file('logo.png', { contentId: '<logo>' }),
+      file('Plan.pdf', { contentId: 'not-cited' }),
+      file('plan.PDF'),
+      file('plan.pdf', { size: 11 }),
+      file(markup),
+      file(''),
+    ],
+  })
+  expect(readQuote(html)).toMatchObject({
+    rows: [
+      `From: ${markup} <ben@mail.test>`,
+      expect.stringMatching(/^Sent: March 12, 2026.*10:24/),
+      'To: Ada L. <ada@mail.test>; cy@mail.test',
+      `Cc: ${longWord}`,
+      'Subject: R&D <b>',
+      expect.stringMatching(/^Attachments: /),
+    ],
+    chips: ['Plan.pdf', 'plan.pdf', markup],
+  })
+  expect(readQuote(buildReplyHtml({ date: 'soon' })).rows).toEqual([
+    'From: Unknown',
+    'Sent: Unknown date',
+    'To: Unknown',
+    'Subject: (No subject)',
+  ])
+})
+
+test.for(SUPPORTED_LOCALES)('the reader finds the files of a header written in %s', async locale => {
+  await speak(locale)
+  const attachments = [file('plan.pdf'), file('loads.xlsx')]
+  const candidates = attachments.map(attachment => ({ messageId: 'first', attachment }))
+  const html = buildReplyHtml({ attachments })
+  expect(linkQuotedAttachments(html, candidates, 'reply').links).toEqual(candidates)
+  expect(html.includes('Attachments')).toBe(locale === 'en-US')
+})
+
+test.for<[QuotedMessage, string, string?]>([
+  [
+    { htmlBody: '<p onclick="x()">One\ntwo</p><script>x()</script></div>', textBody: 'No' },
+    '<p>One<br>two</p>',
+  ],
+  [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],
+  [{ snippet: '<i>' }, '&lt;i&gt;'],
+  [
+    { htmlBody: '<br><p class="a"></p><div><br></div>Hi<br>' },
+    '<br><p class="a"></p><div><br></div>Hi<br>',
+    'Hi<br>',
+  ],
+])(
+  'the quoted body is safe and keeps its lines; a forward loses the leading ones: %#',
+  ([message, inReply, inForward]) => {
+    expect(readQuote(buildReplyHtml(message)).body).toBe(inReply)
+    expect(readQuote(buildForwardHtml(message)).body).toBe(inForward ?? inReply)
+  },
+)
+
+test("a message's style sheets colour its quote and nothing else", () => {
+  const htmlBody =
+    '<html><head><style>p { color: red }</style></head><body><p>Theirs</p><style>p { width: 7px }</style></body></html>'
+  const editor = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => editor.remove())
+  editor.innerHTML = `<p>Mine</p>${buildQuoteBlock({ htmlBody }, 'reply')}`
+  const styles = [...editor.querySelectorAll('p')].map(paragraph => getComputedStyle(paragraph))
+  expect(styles.map(({ color, width }) => [color === 'rgb(255, 0, 0)', width === '7px'])).toEqual([
+    [false, false],
+    [true, true],
+  ])
+})
+
+test('our quote counts unless it is quoted itself', () => {
+  const quote = buildSimpleQuoteBlock('<div>Lunch</div>')
+  expect(quote.startsWith(EMPTY_LINE)).toBe(true)
+  const cases = {
+    [quote]: true,
+    [`<hr class="gmail_quote_separator">${quote}`]: true,
+    [`<div class="gmail_quote">Pasted</div>${quote}`]: true,
+    [`<div class="gmail_quote">${quote}</div>`]: false,
+    [`<hr data-marker="__DIVIDER__">${quote}`]: false,
+    'id="vedovud-reference-message-container"': false,
+  }
+  expect(Object.keys(cases).map(containsReferenceQuote)).toEqual(Object.values(cases))
+})
+
+test('quoting, signing and saving a newsletter load none of its pictures', async () => {
+  const address = (name: string) => `${location.origin}/tracker/${name}.png`
+  const requested = () =>
+    performance
+      .getEntriesByType('resource')
+      .map(({ name }) => name)
+      .filter(name => name.includes('/tracker/'))
+  performance.clearResourceTimings()
+  const htmlBody = `<div>\n<img src="${address('pixel')}"><video poster="${address('poster')}"></video></div>`
+  const signature = wrapSignature(`<img src="${address('logo')}">`)
+  const signed = injectSignatureForMode('reply', buildReplyHtml({ htmlBody }), signature)
+  const body = manualReplaceSignature('draft', signed, signature)
+  sanitizePastedColors(parseCanonicalInert(body))
+  templateBodyFromComposerHtml(body)
+  const wire = wrapBodyFontFamily(wrapBodyFontFamily(serialiseInlineImagesForWire(body)))
+  expect(wire).toContain(address('pixel'))
+
+  new Image().src = address('control')
+  await expect.poll(requested).toContain(address('control'))
+  expect(requested()).toEqual([address('control')])
+})

@@ -1,0 +1,135 @@
+// The answered or forwarded message as it stands below the user's text: a header and the body, in our own container.
+
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { selectAll } from '#renderer/core/html/dom-access.ts'
+import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
+import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
+import { sanitizeQuotedContent } from '#renderer/core/html/quoted-html.ts'
+import { REFERENCE_MESSAGE_CLASS } from '#renderer/core/html/scoped-styles.ts'
+import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
+import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { EMPTY_LINE } from './empty-lines.ts'
+import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
+import { plainToHtml } from './plain-to-html.ts'
+import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './quote-boundary.ts'
+
+export type QuotedMessage = Partial<
+  Pick<
+    EmailRow,
+    'from' | 'date' | 'to' | 'cc' | 'subject' | 'attachments' | 'htmlBody' | 'textBody' | 'snippet'
+  >
+>
+
+export type QuoteMode = 'reply' | 'replyAll' | 'forward'
+
+/** The recipient's mail program knows none of our tokens. These greys read on light and on dark paper. */
+const SEPARATOR_STYLE = 'border-top:1px solid #b5b5b5;margin-top:12px;padding-top:8px'
+const HEADER_STYLE = 'font-size:14px;line-height:1.45;overflow-wrap:anywhere'
+const BODY_STYLE = 'overflow-wrap:break-word'
+const CHIP_STYLE =
+  'display:inline-block;margin:2px 4px 0 0;padding:0 6px;border:1px solid #b5b5b5;border-radius:4px'
+
+const ROOM_TO_WRITE = EMPTY_LINE.repeat(2)
+
+const BREAK = String.raw`<br(?:[\s/][^<>]*)?>`
+const LEADING_BREAKS = new RegExp(
+  String.raw`\s*(?:${BREAK}|<(p|div)(?:\s[^<>]*)?>\s*(?:${BREAK}\s*)?</\1\s*>)\s*`,
+  'giy',
+)
+
+export const buildReplyHtml = (message: QuotedMessage): string =>
+  ROOM_TO_WRITE + buildQuoteContent(message, { mode: 'reply' })
+
+export const buildForwardHtml = (message: QuotedMessage): string =>
+  ROOM_TO_WRITE + buildQuoteContent(message, { mode: 'forward' })
+
+/** To be appended to text that is written already. */
+export const buildQuoteBlock = (message: QuotedMessage, mode: QuoteMode): string =>
+  EMPTY_LINE + buildQuoteContent(message, { mode })
+
+/** Without a header. `innerHtml` is taken as it is: the caller escapes it. */
+export const buildSimpleQuoteBlock = (innerHtml: string): string =>
+  ROOM_TO_WRITE + buildContainer('', innerHtml)
+
+export const buildQuoteContent = (
+  message: QuotedMessage,
+  { mode }: Readonly<{ mode: QuoteMode }>,
+): string => {
+  const original = originalBodyHtml(message)
+  const body = mode === 'forward' ? stripLeadingBreaks(original) : original
+  // As a whole: only inside the container are the message's style sheets confined to the quote.
+  return normalizeEditorHtml(buildContainer(`${buildHeaderRows(message)}<br>`, body))
+}
+
+/** One that lies in another mail program's quote does not count. */
+export const containsReferenceQuote = (body: string): boolean => {
+  const root = parseCanonicalInert(body)
+  const boundary = findQuoteBoundary(root)
+  return selectAll(root, `#${OWN_QUOTE_ID}`).some(container =>
+    boundary?.kind === 'foreign_separator'
+      ? !isQuotedNode(container, boundary, root)
+      : !isNestedInQuoteRoot(container, root),
+  )
+}
+
+/** Not yet fit for a page: see `sanitizeQuotedContent`. */
+export const originalBodyHtml = ({ htmlBody, textBody, snippet }: QuotedMessage): string =>
+  htmlBody
+    ? materializeLooseNewlines(sanitizeQuotedContent(htmlBody))
+    : plainToHtml(textBody || snippet || '')
+
+export const stripLeadingBreaks = (html: string): string => html.replace(LEADING_BREAKS, '')
+
+export const attachmentChipsHtml = ({ attachments, htmlBody }: QuotedMessage): string => {
+  if (!attachments?.length) return ''
+  const citedCids = extractReferencedCids(htmlBody)
+  const files = attachments.filter(part => isQuotableFilePart(part, citedCids))
+  return [...Map.groupBy(files, quotableFileIdentity).values()]
+    .flatMap(copies => copies.slice(0, 1))
+    .map(({ filename }) => `<span style="${CHIP_STYLE}">${escapeLine(filename)}</span>`)
+    .join('')
+}
+
+const buildContainer = (header: string, body: string): string =>
+  [
+    `<div id="${OWN_QUOTE_ID}">`,
+    buildPart('direction:ltr', ''),
+    `<div style="${SEPARATOR_STYLE}">${buildPart(HEADER_STYLE, header)}</div>`,
+    buildPart(BODY_STYLE, body),
+    '</div>',
+  ].join('')
+
+const buildPart = (style: string, html: string): string =>
+  `<div class="${REFERENCE_MESSAGE_CLASS}" style="${style}">${html}</div>`
+
+const buildHeaderRows = (message: QuotedMessage): string => {
+  const { t } = i18n.global
+  const { from, date, to, cc, subject } = message
+  return [
+    buildRow(t('mail.quote.from'), escapeLine(from || t('mail.quote.unknown'))),
+    buildRow(t('mail.quote.sent'), escapeLine(formatQuoteDate(date) ?? t('mail.quote.unknownDate'))),
+    buildRow(t('mail.quote.to'), escapeLine(joinRecipients(to) || t('mail.quote.unknown'))),
+    buildRow(t('mail.quote.cc'), escapeLine(joinRecipients(cc))),
+    buildRow(t('mail.quote.subject'), escapeLine(subject || t('mail.quote.noSubject'))),
+    // The reader finds this row again by its label: every translation stands in `attachment-labels.ts`.
+    buildRow(t('mail.quote.attachments'), attachmentChipsHtml(message)),
+  ].join('')
+}
+
+const buildRow = (label: string, valueHtml: string): string =>
+  valueHtml && `<div><b>${escapeHtml(label)}:</b> ${valueHtml}</div>`
+
+const joinRecipients = (entries: readonly string[] | null | undefined): string =>
+  (entries ?? []).filter(Boolean).join('; ')
+
+const formatQuoteDate = (iso: string | undefined): string | null => {
+  const time = new Date(iso ?? '')
+  if (Number.isNaN(time.getTime())) return null
+  return getDateTimeFormat(uiLocale(), { dateStyle: 'long', timeStyle: 'short' }).format(time)
+}
+
+/** A line break in a name would become a `br` when the message is sent, and could pose as a row of the header. */
+const escapeLine = (text: string): string => escapeHtml(text.replace(/[\r\n]+/g, ' '))

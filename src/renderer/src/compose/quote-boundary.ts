@@ -1,0 +1,46 @@
+// Where the part of a body that the user writes ends and the quoted message begins.
+
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { listAncestors, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
+import {
+  FOREIGN_SEPARATOR_SELECTOR,
+  OWN_ANCHOR_SELECTOR,
+  OWN_CONTAINER_SELECTOR,
+  QUOTE_CONTAINER_SELECTOR,
+} from '#shared/mail/quote-markers.ts'
+
+/** After the first two everything is quoted; of a container only its inside. */
+export type QuoteBoundaryKind = 'own_top' | 'foreign_separator' | 'foreign_container'
+
+export type QuoteBoundary = Readonly<{ element: Element; kind: QuoteBoundaryKind }>
+
+const QUOTE_STARTS = [OWN_ANCHOR_SELECTOR, FOREIGN_SEPARATOR_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
+/** Our own container counts too: a quote that the user pasted may stand above it and be the boundary. */
+const ANY_QUOTE_CONTAINER = [OWN_CONTAINER_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
+
+export const findQuoteBoundary = (root: Element): QuoteBoundary | null => {
+  // The first one in document order lies in no container: that would have come before it.
+  const [element] = selectAll(root, QUOTE_STARTS)
+  return element ? { element, kind: classifyElement(element) } : null
+}
+
+export const classifyQuoteBoundary = (body: string): QuoteBoundaryKind | null =>
+  findQuoteBoundary(parseCanonicalInert(body))?.kind ?? null
+
+export const hasQuoteAnchor = (body: string): boolean => classifyQuoteBoundary(body) !== null
+
+export const isQuotedNode = (node: Node, boundary: QuoteBoundary | null, root: Element): boolean => {
+  if (isNestedInQuoteRoot(node, root) || node === boundary?.element) return true
+  return boundary !== null && boundary.kind !== 'foreign_container' && comesAfter(node, boundary.element)
+}
+
+export const isNestedInQuoteRoot = (node: Node, root: Element, containers = ANY_QUOTE_CONTAINER): boolean =>
+  listAncestors(node, root).some(ancestor => matchesSelector(ancestor, containers))
+
+const classifyElement = (element: Element): QuoteBoundaryKind => {
+  if (matchesSelector(element, OWN_ANCHOR_SELECTOR)) return 'own_top'
+  return matchesSelector(element, FOREIGN_SEPARATOR_SELECTOR) ? 'foreign_separator' : 'foreign_container'
+}
+
+const comesAfter = (node: Node, other: Node): boolean =>
+  Boolean(Node.prototype.compareDocumentPosition.call(other, node) & Node.DOCUMENT_POSITION_FOLLOWING)

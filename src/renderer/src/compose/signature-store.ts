@@ -1,0 +1,152 @@
+// The signatures of the signed-in user, for the composer and the settings.
+
+import { defineStore } from 'pinia'
+import { computed, toRefs } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type {
+  NewSignature,
+  Signature,
+  SignatureAccountDefaults,
+  SignaturePatch,
+  SignatureSource,
+  SignaturesPayload,
+} from '#shared/types/signature.ts'
+
+export type SignatureImport = Readonly<{ imported: number; skipped: number; total: number }>
+
+type SignaturesState = {
+  -readonly [Field in keyof SignaturesPayload]: SignaturesPayload[Field]
+} & {
+  loaded: boolean
+  loading: boolean
+  /** Of the last load or change, if that has failed. */
+  error: string | null
+}
+
+/** In place of a signature's id: the account goes without one, whatever the user's default is. */
+export const NO_SIGNATURE = 'none'
+
+const NOTHING_IMPORTED: SignatureImport = { imported: 0, skipped: 0, total: 0 }
+
+const log = getLogger('Signatures')
+
+export const useSignatures = defineStore('signatures', () => {
+  const mail = useMail()
+  const user = useUserScope()
+  const state = user.state<SignaturesState>(() => ({
+    signatures: [],
+    defaultSignatureId: null,
+    defaultSignaturePerAccount: {},
+    loaded: false,
+    loading: false,
+    error: null,
+  }))
+  const activity = user.state(() => ({ sharedLoad: Promise.resolve(), lastImport: Promise.resolve() }))
+
+  const findSignature = (id: string | null | undefined) => state.signatures.find(one => one.id === id)
+
+  const globalDefault = computed(
+    () => findSignature(state.defaultSignatureId) ?? state.signatures.find(one => one.isDefault) ?? null,
+  )
+
+  const getDefaultSignatureForAccount = (address: string | null | undefined): Signature | null => {
+    const chosen = address ? state.defaultSignaturePerAccount[address] : undefined
+    return chosen === NO_SIGNATURE ? null : (findSignature(chosen) ?? globalDefault.value)
+  }
+
+  const takeAnswer = async (request: Promise<SignaturesPayload>, isCurrent = user.fence()): Promise<void> => {
+    try {
+      const payload = await request
+      if (isCurrent()) Object.assign(state, payload, { loaded: true, error: null })
+    } catch (error) {
+      if (isCurrent()) state.error = messageOf(error)
+      throw error
+    }
+  }
+
+  const load = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    const { signatures } = state
+    state.loading = true
+    try {
+      // A change that was answered meanwhile has brought a newer list.
+      await takeAnswer(mail.listSignatures(), () => isSameUser() && state.signatures === signatures)
+    } finally {
+      if (isSameUser()) state.loading = false
+    }
+  }
+
+  const refresh = (): Promise<void> => {
+    if (!state.loading) activity.sharedLoad = load()
+    return activity.sharedLoad
+  }
+
+  const ensureLoaded = async (): Promise<void> => {
+    if (!state.loaded) await refresh()
+  }
+
+  const createSignature = (signature: NewSignature) => takeAnswer(mail.createSignature(signature))
+  const updateSignature = (id: string, patch: SignaturePatch) => takeAnswer(mail.updateSignature(id, patch))
+  const deleteSignature = (id: string) => takeAnswer(mail.deleteSignature(id))
+  const setAccountDefaults = (defaults: SignatureAccountDefaults) =>
+    takeAnswer(mail.setSignatureAccountDefaults(defaults))
+
+  const listImported = (source: SignatureSource) => state.signatures.filter(one => one.source === source)
+
+  const runImport = async (
+    accountId: string,
+    address: string | null | undefined,
+    source: SignatureSource,
+  ): Promise<SignatureImport> => {
+    const isSameUser = user.fence()
+    const readFromProvider = source === 'gmail' ? mail.syncGmailSignatures : mail.syncOutlookSignatures
+    const { signatures: found } = await readFromProvider({ accountId })
+    if (found.length === 0 || !isSameUser()) return NOTHING_IMPORTED
+    await ensureLoaded()
+
+    const takenNames = new Set(listImported(source).map(({ name }) => name.toLowerCase()))
+    const newNames: string[] = []
+    for (const { name: ownName, content } of found) {
+      // The rest would be stored for whoever signs in next.
+      if (!isSameUser()) return NOTHING_IMPORTED
+      const name = ownName.trim() || i18n.global.t('mail.signature.importedFallbackName')
+      if (takenNames.has(name.toLowerCase())) continue
+      await createSignature({ name, content, source, ...(address && { appliedAccounts: [address] }) })
+      takenNames.add(name.toLowerCase())
+      newNames.push(name)
+    }
+
+    const first = listImported(source).find(({ name }) => name === newNames[0])
+    if (address && first && isSameUser()) {
+      await setAccountDefaults({ [address]: first.id }).catch(error =>
+        log.warn(`[Signatures] Imported signature not made the default reason:${messageOf(error)}`),
+      )
+    }
+    return { imported: newNames.length, skipped: found.length - newNames.length, total: found.length }
+  }
+
+  /** Skips the names that came from this provider before. Imports take turns, so that each sees those of the last. */
+  const importFromAccount = (...request: Parameters<typeof runImport>): Promise<SignatureImport> => {
+    const isSameUser = user.fence()
+    const running = activity.lastImport.then(() => (isSameUser() ? runImport(...request) : NOTHING_IMPORTED))
+    activity.lastImport = Promise.allSettled([running]).then(() => undefined)
+    return running
+  }
+
+  return {
+    ...toRefs(state),
+    globalDefault,
+    getDefaultSignatureForAccount,
+    refresh,
+    ensureLoaded,
+    createSignature,
+    updateSignature,
+    deleteSignature,
+    setAccountDefaults,
+    importFromAccount,
+  }
+})

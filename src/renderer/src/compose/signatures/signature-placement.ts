@@ -1,0 +1,101 @@
+// Puts the signature and the promotional line into the part of a body that the user writes, once, and takes them out
+// again. Those inside a quoted message are somebody's earlier words and stay.
+
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
+import type { ComposerMode } from '#shared/types/compose.ts'
+import { EMPTY_LINE, endsWithEmptyLines } from '../empty-lines.ts'
+import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../quote-boundary.ts'
+
+/** `hint` spares most bodies the parse. */
+type Marker = Readonly<{ selector: string; hint: RegExp }>
+
+const SIGNATURE_ID = 'vedovud-signature'
+
+/** Earlier versions wrote the class. */
+const SIGNATURE: Marker = {
+  selector: `#${SIGNATURE_ID}, .email-signature`,
+  hint: /vedovud-signature|email-signature/,
+}
+const PROMO_LINE: Marker = { selector: '[data-vdv-sig="1"]', hint: /data-vdv-sig/i }
+
+const NON_TEXT_CONTENT =
+  'img, svg, video, audio, canvas, object, embed, table, hr, [data-cid], [data-pending-id]'
+
+/** The block for a signature's HTML, which may come from another mail program. Empty for an empty one. */
+export const wrapSignature = (content: string): string => {
+  const safe = normalizeEditorHtml(content)
+  return safe.trim() ? `<div id="${SIGNATURE_ID}">${safe}</div>` : ''
+}
+
+export const bodyAlreadyHasSignature = (body: string): boolean => hasActiveMarker(body, SIGNATURE)
+export const bodyAlreadyHasPromoSignature = (body: string): boolean => hasActiveMarker(body, PROMO_LINE)
+
+export const stripSignature = (body: string): string => stripActiveMarkers(body, SIGNATURE)
+export const stripPromoSignature = (body: string): string => stripActiveMarkers(body, PROMO_LINE)
+
+export const injectSignatureForMode = (mode: ComposerMode, body: string, signatureHtml: string): string => {
+  if (!signatureHtml || mode === 'draft' || bodyAlreadyHasSignature(body)) return body
+  const gap = mode === 'new' ? 1 : 2
+  return (
+    insertAboveQuote(mode, body, signatureHtml) ??
+    body + (endsWithEmptyLines(body, gap) ? '' : EMPTY_LINE.repeat(gap)) + signatureHtml
+  )
+}
+
+/** Call it after `injectSignatureForMode`: the line then follows the signature. */
+export const injectPromoSignatureForMode = (mode: ComposerMode, body: string, promoHtml: string): string => {
+  if (!promoHtml || mode === 'draft' || bodyAlreadyHasPromoSignature(body)) return body
+  const placed = insertAboveQuote(mode, body, promoHtml)
+  if (placed !== null) return placed
+  return (mode === 'new' && lacksLineToWriteIn(body) ? EMPTY_LINE : body) + promoHtml
+}
+
+/** For the signature that the user picks, also in a reopened draft. Empty HTML only removes the present one. */
+export const manualReplaceSignature = (mode: ComposerMode, body: string, signatureHtml: string): string => {
+  const stripped = stripSignature(body)
+  if (mode !== 'draft') return injectSignatureForMode(mode, stripped, signatureHtml)
+  return injectSignatureForMode(hasQuoteAnchor(stripped) ? 'reply' : 'new', stripped, signatureHtml)
+}
+
+/** For comparing two bodies: without any signature, quoted ones too, and written out in one form. */
+export const stripSignaturesForEvidence = (body: string): string => {
+  const root = parseCanonicalInert(body)
+  selectAll(root, `${SIGNATURE.selector}, ${PROMO_LINE.selector}`).forEach(removeElement)
+  return root.innerHTML
+}
+
+export const _hasNonTextContent = (body: string): boolean =>
+  parseCanonicalInert(body).querySelector(NON_TEXT_CONTENT) !== null
+
+const lacksLineToWriteIn = (body: string): boolean =>
+  parseCanonicalInert(body).textContent.trim() === '' &&
+  !_hasNonTextContent(body) &&
+  !endsWithEmptyLines(body, 1) &&
+  !bodyAlreadyHasSignature(body)
+
+/** Null where the block belongs at the end of the body. */
+const insertAboveQuote = (mode: ComposerMode, body: string, html: string): string | null => {
+  const root = parseCanonicalInert(body)
+  const boundary = findQuoteBoundary(root)
+  // A new message is signed at its end, unless that is quoted: a block there would never be found again.
+  if (!boundary || (mode === 'new' && boundary.kind === 'foreign_container')) return null
+  Element.prototype.before.call(boundary.element, ...parseCanonicalInert(html).childNodes)
+  return root.innerHTML
+}
+
+const hasActiveMarker = (body: string, marker: Marker): boolean =>
+  marker.hint.test(body) && listActive(parseCanonicalInert(body), marker).length > 0
+
+const stripActiveMarkers = (body: string, marker: Marker): string => {
+  if (!marker.hint.test(body)) return body
+  const root = parseCanonicalInert(body)
+  listActive(root, marker).forEach(removeElement)
+  return root.innerHTML
+}
+
+const listActive = (root: Element, { selector }: Marker): Element[] => {
+  const boundary = findQuoteBoundary(root)
+  return selectAll(root, selector).filter(element => !isQuotedNode(element, boundary, root))
+}
