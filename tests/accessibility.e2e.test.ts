@@ -12,8 +12,9 @@ test('the mail screen has no serious fault of accessibility, in light and dark',
     }
   }
 
+  await page.setViewportSize({ width: 1024, height: 700 })
   await screen.line('Harbour footbridge').first().click()
-  await screen.readingPane().getByRole('button', { name: 'Evening view.jpg' }).waitFor()
+  await screen.readingPane().getByRole('button', { name: 'Footbridge, sheets' }).waitFor()
   await screen.listColumn().getByRole('button', { name: 'Filter' }).click()
   await expectNoFaults()
 

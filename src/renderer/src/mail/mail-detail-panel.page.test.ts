@@ -117,7 +117,7 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
 
   await button('299 more').click()
   await button('281 more').click()
-  await button('Show all 40 files').click()
+  await button(/Show all 40 files$/).click()
   expect(document.querySelectorAll('.field-chips > .chip:not(.overflow-btn)')).toHaveLength(300)
   expect(document.querySelectorAll('.chips > .attachment-chip')).toHaveLength(40)
   expectNoOverlap()
@@ -176,7 +176,7 @@ test('files stand below a short text and open, unless they are pending or the me
   await waitForBody()
   expect(boxOf('.attachment-strip').top).toBeLessThan(250)
 
-  await button('Show all 2 files').click()
+  await button(/Show all 2 files$/).click()
   const [ready, pending] = document.querySelectorAll<HTMLElement>('.chips .chip-open')
   pending?.click()
   ready?.focus()

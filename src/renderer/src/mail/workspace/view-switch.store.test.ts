@@ -74,6 +74,7 @@ test("a request for a folder that is only named like the account's archive shows
   await settle()
   workspace.navigateToView(outlook.accountId, 'Archive')
   expect([store.activeFolderKey, store.activeFolderId]).toEqual([null, 'Archive'])
+  expect(store.pendingFolderReveal).toEqual({ accountId: outlook.accountId, folderId: 'Archive' })
 })
 
 test('the main process hears of the first folder and of each real one after it', async () => {

@@ -79,6 +79,9 @@ export const createViewSwitch = (context: Context) => {
       nextSwitch = options
       store.suppressFolderRestore = true
       writeView(store, view)
+      // Under a closed parent the sidebar would mark no folder at all.
+      if (account && view.folderId)
+        store.pendingFolderReveal = { accountId: account.id, folderId: view.folderId }
     },
 
     /** Null shows all accounts. The message that was open there comes back. */
