@@ -18,7 +18,7 @@ import { _emit, _log } from '../sync-events.ts'
 import type { AccountLease, AccountSyncProgress, SyncContext } from '../sync-types.ts'
 import { assertWritable } from '../write-guards.ts'
 import { AddedMail } from './added-mail.ts'
-import { findUncachedMoves } from './moved-in.ts'
+import { fileUnlabelledInArchive, findUncachedMoves } from './moved-in.ts'
 
 /** The database thread serves the user's lists between two writes. */
 const MAX_EMAILS_PER_WRITE = 100
@@ -137,7 +137,8 @@ const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, delete
   const updates = updated.filter(({ emailId }) => !deleted.includes(emailId))
   const emailIds = (await findUncachedMoves(sync, run.accountId, updates)).slice(0, room)
   run.movedIn.push(...emailIds)
-  const emails = completeAddedMail(sync, run, await _fetchFullEmails(sync, run.accountId, emailIds))
+  const fetched = await _fetchFullEmails(sync, run.accountId, emailIds)
+  const emails = completeAddedMail(sync, run, fetched.map(fileUnlabelledInArchive))
   if (emails.length > 0) await reassertSnoozesAfterWrite(sync, run, await writeMail(sync, run, emails))
 }
 

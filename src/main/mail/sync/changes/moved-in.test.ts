@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
 
 test('uncached Gmail mail that moves into a synced folder shows there, one batch a cycle, and is no new mail', async () => {
@@ -16,4 +17,13 @@ test('uncached Gmail mail that moves into a synced folder shows there, one batch
   expect(ids.map(id => storedIds.includes(id))).toEqual([false, true, true, false])
   expect(await storage.getEmail(ids[0] ?? '')).toBeNull()
   expect(announced).toEqual([])
+})
+
+test('uncached mail that loses its last label shows in the archive', async () => {
+  const { mailbox, accountId, update, storedIds } = await openLiveInbox('gmail')
+  await update({}, GMAIL_SYNTHETIC_ARCHIVE_ID)
+  const { id } = mailbox.withoutEvents(() => mailbox.deliver({ unread: false }))
+  mailbox.update(id, { folderIds: [] })
+  await update()
+  expect(storedIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toContain(id)
 })

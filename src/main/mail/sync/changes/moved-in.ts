@@ -3,6 +3,8 @@
 
 import type { EmailPatch } from '#main/mail-api/changes/changes-page.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { computeEmailFolders } from '../cache/email-folders.ts'
 import { _isFolderLive } from '../sync-accounts.ts'
 import type { SyncContext } from '../sync-types.ts'
 import { readFolderDelta } from './patch-record.ts'
@@ -24,6 +26,9 @@ export const findUncachedMoves = async (
   }
   return [...found]
 }
+
+export const fileUnlabelledInArchive = (email: EmailRow): EmailRow =>
+  computeEmailFolders(email).length > 0 ? email : { ...email, folderId: GMAIL_SYNTHETIC_ARCHIVE_ID }
 
 const listTargets = (patch: EmailPatch['patch']): readonly string[] => {
   const { added, removed } = readFolderDelta(patch)
