@@ -39,7 +39,9 @@ const readPageToken = (token: string): PageToken =>
 const pageSize = ({ limit = 50 }: ListRequest): number => Math.min(limit, LARGEST_PAGE)
 
 const threadRecords = (page: readonly SampleMessage[], mailbox: Mailbox) => {
-  const members = Map.groupBy(mailbox.messages, message => message.threadId)
+  const threadIds = new Set(page.map(({ threadId }) => threadId))
+  const ofPage = mailbox.messages.filter(({ threadId }) => threadIds.has(threadId))
+  const members = Map.groupBy(ofPage, message => message.threadId)
   const drafts = mailbox.folderId('drafts')
   return Object.fromEntries(
     page.map(({ threadId }) => {
