@@ -8,7 +8,13 @@ import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { plainMessage } from './open-imap.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
-export type HeldMessage = Readonly<{ id: string; folderId: string; unread: boolean }>
+export type HeldMessage = Readonly<{
+  id: string
+  folderId: string
+  dateMs: number
+  unread: boolean
+  starred: boolean
+}>
 
 export type SecondClient = Readonly<{
   accountId: string
@@ -17,6 +23,7 @@ export type SecondClient = Readonly<{
   list(folderId: string): Promise<readonly HeldMessage[]>
   deliver(folderId: string): unknown
   toggleRead(message: HeldMessage): unknown
+  toggleStar(message: HeldMessage): unknown
   move(message: HeldMessage, folderId: string): unknown
   remove(message: HeldMessage): unknown
 }>
@@ -47,7 +54,7 @@ export const createBackendClient = (mailbox: Mailbox): SecondClient => {
       if (!folder) throw new Error(`No folder ${folderId}`)
       return mailbox.messages
         .filter(message => liesIn(message, folder))
-        .map(({ id, unread }) => ({ id, folderId, unread }))
+        .map(({ id, date, unread, starred }) => ({ id, folderId, dateMs: date, unread, starred }))
     },
     deliver(folderId) {
       const labels =
@@ -55,6 +62,7 @@ export const createBackendClient = (mailbox: Mailbox): SecondClient => {
       mailbox.deliver({ folderIds: isGmail ? labels : [folderId] })
     },
     toggleRead: ({ id, unread }) => mailbox.update(id, { unread: !unread }),
+    toggleStar: ({ id, starred }) => mailbox.update(id, { starred: !starred }),
     move({ id }, folderId) {
       const message = mailbox.find(id)
       if (message) moveTo(folderId)(message, mailbox)
@@ -67,6 +75,8 @@ export const createImapClient = (accountId: string, imap: ImapFlow): SecondClien
   const uids = new Map<string, string>()
   const uidOf = ({ id }: HeldMessage) => uids.get(id) ?? ''
   const BY_UID = { uid: true }
+  const setFlag = (message: HeldMessage, flag: string, isSet: boolean) =>
+    imap[isSet ? 'messageFlagsAdd' : 'messageFlagsRemove'](uidOf(message), [flag], BY_UID)
   let deliveries = 0
   // Each change follows a `list` of its folder, which leaves that folder open.
   return {
@@ -74,15 +84,17 @@ export const createImapClient = (accountId: string, imap: ImapFlow): SecondClien
     folderIds: ['INBOX', 'Junk', 'Trash'],
     async list(folderId) {
       const { exists, uidValidity } = await imap.mailboxOpen(folderId)
-      const messages = exists > 0 ? await imap.fetchAll('1:*', { flags: true }) : []
-      return messages.map(({ uid, flags }) => {
+      const messages = exists > 0 ? await imap.fetchAll('1:*', { flags: true, internalDate: true }) : []
+      return messages.map(({ uid, flags = new Set(), internalDate = 0 }) => {
         const id = messageRef(accountId, folderId, Number(uidValidity), uid)
         uids.set(id, String(uid))
-        return { id, folderId, unread: !flags?.has('\\Seen') }
+        const dateMs = new Date(internalDate).getTime()
+        return { id, folderId, dateMs, unread: !flags.has('\\Seen'), starred: flags.has('\\Flagged') }
       })
     },
     deliver: folderId => imap.append(folderId, plainMessage(`Delivery ${++deliveries}`)),
-    toggleRead: message => imap.messageFlagsSet(uidOf(message), message.unread ? ['\\Seen'] : [], BY_UID),
+    toggleRead: message => setFlag(message, '\\Seen', message.unread),
+    toggleStar: message => setFlag(message, '\\Flagged', !message.starred),
     move: (message, folderId) => imap.messageMove(uidOf(message), folderId, BY_UID),
     remove: message => imap.messageDelete(uidOf(message), BY_UID),
   }

@@ -1,0 +1,45 @@
+// The line between the application and its IMAP server, which a scenario can make bad.
+
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+import { afterUse } from '#tests/support/after-use.ts'
+
+export const openImapLine = async (serverPort: number) => {
+  const sockets = new Set<Socket>()
+  let bytesPerConnection = Infinity
+  const dropAll = () => {
+    for (const socket of sockets) socket.destroy()
+  }
+
+  const line = createServer(client => {
+    const server = connect(serverPort, '127.0.0.1')
+    for (const socket of [client, server]) {
+      sockets.add(socket)
+      socket.on('error', () => socket.destroy())
+      socket.on('close', () => {
+        sockets.delete(socket)
+        client.end()
+        server.destroy()
+      })
+    }
+    client.pipe(server)
+    server.on('data', (bytes: Buffer) => {
+      if (server.bytesRead > bytesPerConnection) server.destroy()
+      else client.write(bytes)
+    })
+  })
+  await once(line.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => {
+    line.close()
+    dropAll()
+  })
+
+  return {
+    port: (line.address() as AddressInfo).port,
+    /** Ends the open connections, and each new one when the server has sent so much. `Infinity` mends the line. */
+    cutAfter(bytes: number): void {
+      bytesPerConnection = bytes
+      dropAll()
+    },
+  }
+}

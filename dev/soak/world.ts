@@ -1,0 +1,108 @@
+// What every scenario plays in: the signed-in application with a Gmail, an Outlook and an IMAP mailbox, and another mail
+// program on each of them.
+
+import { randomInt } from 'node:crypto'
+import { join } from 'node:path'
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import { ImapFlow } from 'imapflow'
+import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
+import { imapLogins } from '#local-backend/mail/imap-logins.ts'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { afterUse, closeAll } from '#tests/support/after-use.ts'
+import { keepEvidence } from '#tests/support/failure-evidence.ts'
+import { createBackendClient, createImapClient } from '#tests/support/second-client.ts'
+import { seededRandom } from '#tests/support/seeded-random.ts'
+import { startApp } from '#tests/support/start-app.ts'
+import { createUserBrowser } from '#tests/support/user-desktop.ts'
+import { startImapServer } from '../sample/imap-server.ts'
+import { openImapLine } from './imap-line.ts'
+
+export type World = Awaited<ReturnType<typeof openWorld>>
+
+type MailCalls = VedovudBridge['mail']
+
+/** A scenario fails by throwing, which leaves pictures and logs in `build/failures/`. Whatever it has started ends with it. */
+export const runScenario = async (sample: SampleOptions, scenario: (world: World) => Promise<void>) => {
+  const seed = Number(process.env.SOAK_SEED ?? randomInt(1_000_000))
+  console.log(`SOAK_SEED=${seed}`)
+  for (const signal of ['SIGINT', 'SIGTERM'])
+    process.once(signal, () => void closeAll().finally(() => process.exit(1)))
+  let world: World | undefined
+  try {
+    world = await openWorld(sample, seed)
+    await world.signIn()
+    await scenario(world)
+  } catch (error) {
+    if (world) await keepEvidence(`soak ${seed}`, world.app)
+    throw error
+  } finally {
+    await closeAll()
+  }
+}
+
+const openWorld = async (sample: SampleOptions, seed: number) => {
+  const imapServer = await startImapServer()
+  afterUse(() => imapServer[Symbol.asyncDispose]())
+  const { login, authoritiesFile } = imapServer
+  const browser = createUserBrowser()
+  const environment = { ...browser.environment, NODE_EXTRA_CA_CERTS: authoritiesFile }
+  const app = await startApp({ sample, environment })
+  const { store } = app.backend
+  const mail = store.of(mailboxes)
+
+  const imapSample = mail.of('imap')
+  mail.disconnect(imapSample.accountId)
+  await imapServer.createFolders(imapSample.folders.filter(({ wellKnownName }) => !wellKnownName))
+  await imapServer.append(imapSample.messages.toReversed())
+  const imapLine = await openImapLine(login.imap.port)
+  const loginOverLine = { ...login, imap: { ...login.imap, port: imapLine.port } }
+  store.of(imapLogins).name(loginOverLine)
+  const { accountId } = store.of(imapAccounts).put(loginOverLine)
+  const auth = { user: login.username, pass: login.password }
+  const imap = new ImapFlow({
+    host: login.imap.host,
+    port: login.imap.port,
+    secure: true,
+    auth,
+    logger: false,
+  })
+  afterUse(() => imap.close())
+  await imap.connect()
+
+  const clients = {
+    gmail: createBackendClient(mail.of('gmail')),
+    outlook: createBackendClient(mail.of('outlook')),
+    imap: createImapClient(accountId, imap),
+  }
+
+  const databaseFile = join(userCacheDir(app.userDataFolder, store.user.id), 'offline-mail.db')
+  return {
+    app,
+    clients,
+    imapLine,
+    databaseFile,
+    random: seededRandom(seed),
+
+    async signIn(): Promise<void> {
+      await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+      await browser.signIn(app, store.user.name)
+      await app.page().locator('.mail-row').first().waitFor()
+    },
+
+    /** As the window does it. */
+    callMail: <Name extends keyof MailCalls>(name: Name, ...args: Parameters<MailCalls[Name]>) =>
+      app
+        .page()
+        .evaluate<Awaited<ReturnType<MailCalls[Name]>>>(
+          `vedovudBridge.mail.${name}(...${JSON.stringify(args)})`,
+        ),
+
+    query<Row>(sql: string, ...values: readonly SQLInputValue[]): readonly Row[] {
+      using connection = new DatabaseSync(databaseFile, { timeout: 5000, readOnly: true })
+      return connection.prepare(sql).all(...values) as Row[]
+    },
+  }
+}

@@ -1,0 +1,26 @@
+// Long runs of the whole application under trouble: every scenario in `dev/soak/`, or those whose file name contains
+// the given word. `SOAK_SEED` repeats the choices of an earlier run.
+
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { bringDebianPackages } from './debian-packages.mjs'
+import { bringDependencies } from './dependencies.mjs'
+import { root, run } from './run.mjs'
+
+const [word = ''] = process.argv.slice(2)
+const all = readdirSync(join(root, 'dev/soak'))
+  .filter(file => file.endsWith('.soak.ts'))
+  .map(file => file.replace('.soak.ts', ''))
+const chosen = all.filter(name => name.includes(word))
+if (chosen.length === 0) {
+  console.error(`No such scenario. There are: ${all.join(', ')}`)
+  process.exit(1)
+}
+
+bringDebianPackages({ isMust: true })
+await bringDependencies()
+if (await run('node', ['dev/tasks/build.mjs'])) process.exit(1)
+for (const name of chosen) {
+  console.log(`\n${name}`)
+  if (await run('node', [`dev/soak/${name}.soak.ts`])) process.exitCode = 1
+}
