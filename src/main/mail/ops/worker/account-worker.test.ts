@@ -41,6 +41,14 @@ test('neighbours travel together, twenty at most, and nothing overtakes', async 
   ])
 })
 
+test('the steps of an undo are not reported as changes of their own', async () => {
+  const { run, box, heard } = await openQueue()
+  const undo = changeIn(box, 'not-spam', {}, { undoOf: { opId: 'archive', createdAt: Date.now() } })
+  await run(undo, changeIn(box, 'star', { isStarred: true }))
+  await waitFor('the report', () => heard.successes[0])
+  expect(heard.successes.flatMap(({ groups }) => groups)).toEqual([{ opType: 'star', count: 1 }])
+})
+
 test('of a batch, what is missing or put off is sent again, and what is refused is reported once', async () => {
   const delays = { networkMs: () => 0, backoffMs: () => 0, providerMs: () => 0 }
   const { run, box, backend, untilCount, batchSizes, heard, storage, ops } = await openQueue({ delays })

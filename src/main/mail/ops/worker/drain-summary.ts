@@ -43,7 +43,7 @@ export class DrainReport {
 
   addSuccess(op: QueuedOp): void {
     if (op.opType === 'send') this.#sendSuccesses.push(describeSend(op))
-    else if (!parsePayload(op)?.silentSuccess) this.#successes.push({ opType: op.opType })
+    else if (isAnnounced(op)) this.#successes.push({ opType: op.opType })
     this.#emitDraftSync(op, { state: 'saved' })
   }
 
@@ -85,3 +85,9 @@ const countAlike = <Entry extends object>(entries: readonly Entry[]): (Entry & {
   [...Map.groupBy(entries, entry => JSON.stringify(entry)).values()].flatMap(alike =>
     alike[0] ? { ...alike[0], count: alike.length } : [],
   )
+
+/** An undo is not: on Gmail it brings mail back as "not spam", which the user has never asked for. */
+const isAnnounced = (op: QueuedOp): boolean => {
+  const payload = parsePayload(op)
+  return !payload?.silentSuccess && !payload?.undoOf
+}
