@@ -53,7 +53,7 @@ test('without the server the list is the last saved one, and a change fails and 
   await store.deleteSignature(idOf('Personal'))
   flushDeferredJsonWritesSync()
 
-  for (const verb of ['GET', 'POST']) backend.faults.plan(`${verb} ${PATH}`, DOWN, Infinity)
+  for (const verb of ['GET', 'POST'] as const) backend.faults.plan(`${verb} ${PATH}`, DOWN, Infinity)
   main.signOut()
   await store.ensureLoaded()
   await expect(store.createSignature({ name: 'Lost', content: '' })).rejects.toThrow()
