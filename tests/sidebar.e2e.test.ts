@@ -27,3 +27,17 @@ test('a folder is picked with the keyboard, and marked as read from its menu', a
   await expect.poll(() => inbox.textContent()).toBe('Inbox')
   await expect.poll(countUnread).toBe(0)
 })
+
+test('a new folder is named in the sidebar, and shows once', async () => {
+  const { app, outlook, folder } = await startMailScreen({ messagesPerMailbox: 5 })
+  const { address } = outlook.owner
+  const page = app.page()
+  const section = page.getByRole('group', { name: address })
+
+  await section.getByRole('button', { name: address }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'New folder' }).click()
+  await section.getByRole('textbox').fill('Larch')
+  await page.keyboard.press('Enter')
+  await section.getByRole('textbox').waitFor({ state: 'detached' })
+  await expect.poll(() => folder('Larch', address).count()).toBe(1)
+})

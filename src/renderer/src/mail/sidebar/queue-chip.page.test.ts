@@ -1,0 +1,142 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import type { OutboxEntry } from '#shared/types/op-queue.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import OpsQueueChip from './queue-chip.vue'
+
+type Given = Partial<OutboxEntry>
+
+const chip = page.getByRole('button', { name: /not reached the server/ })
+const panel = page.getByRole('dialog')
+const wordsOf = (node: Node): readonly string[] =>
+  node instanceof Text ? (node.data.match(/\S+/g) ?? []) : [...node.childNodes].flatMap(wordsOf)
+const rows = () => [...document.querySelectorAll('.row')].map(row => wordsOf(row).join(' '))
+
+const send = (subject: string, given: Given): Given => ({
+  id: subject,
+  opType: 'send',
+  coalesceKey: subject,
+  subject,
+  ...given,
+})
+const PROVIDER_DOWN = { lastError: 'provider_wait:outlook', nextRetryAt: Number.MAX_SAFE_INTEGER }
+
+/** Oldest first. */
+const toEntry = (given: Given, index: number): OutboxEntry => ({
+  id: `op-${index}`,
+  accountId: 'ada',
+  accountEmail: '',
+  emailId: `mail-${index}`,
+  opType: 'archive',
+  coalesceKey: given.opType ?? 'archive',
+  status: 'queued',
+  attemptCount: 0,
+  createdAt: index,
+  nextRetryAt: null,
+  lastError: null,
+  lastErrorCode: null,
+  errorClass: null,
+  ...given,
+})
+
+const openChip = async (first: readonly Given[]) => {
+  let outbox = first
+  const calls: string[] = []
+  const answer = (name: string, data: boolean) => (opId: string) => {
+    calls.push(`${name} ${opId}`)
+    outbox = outbox.filter(({ id }) => id !== opId)
+    return { success: true, data } as const
+  }
+  const { push } = openPageBridge({
+    mail: {
+      opsListOutbox: () => ({ success: true, data: outbox.map(toEntry) }),
+      opsRetryDead: answer('retry', true),
+      opsDiscardOp: answer('discard', true),
+      opsDiscardHeldSend: answer('take back', false),
+    },
+  })
+  showComponent(OpsQueueChip, { accountId: 'ada' })
+  await chip.click()
+  const change = (next: readonly Given[]): void => {
+    outbox = next
+    push('mail', 'onOpsQueueChanged', { pending: next.length, dead: 0 })
+  }
+  return { calls, change }
+}
+
+afterEach(() => {
+  dismissAllToasts()
+  vi.useRealTimers()
+})
+
+test("lists the account's unfinished changes in runs, and goes with the last one", async () => {
+  const { change } = await openChip([
+    { opType: 'star', ...PROVIDER_DOWN },
+    {},
+    {},
+    { opType: 'move' },
+    {},
+    { status: 'running' },
+    { status: 'confirmed' },
+    { accountId: 'grace' },
+  ])
+  await expect.element(chip).toHaveAccessibleName('6 changes have not reached the server')
+  expect(rows()).toEqual([
+    'Archive On its way…',
+    'Archive × 2 Waiting',
+    'Move Waiting',
+    'Archive Waiting',
+    'Star One change will sync when Outlook is back.',
+  ])
+  await panel.getByRole('button', { name: 'Expand' }).click()
+  expect(rows()[1]).toBe('Archive × 2 Waiting mail-1 mail-2')
+
+  change([{ status: 'confirmed' }])
+  await expect.element(chip).not.toBeInTheDocument()
+  change([{}])
+  await expect.element(chip).toBeVisible()
+  expect(panel.query()).toBeNull()
+})
+
+test('a retry counts down, and the clock stops with the panel', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  const { change } = await openChip([{}])
+  change([{ nextRetryAt: Date.now() + 1200 }])
+  await vi.advanceTimersByTimeAsync(0)
+  for (const status of ['Next try in 2 s', 'Next try in 1 s', 'Waiting']) {
+    expect(rows()).toEqual([`Archive ${status}`])
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  await userEvent.keyboard('{Escape}')
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a send that may have left is never offered again, and a cancel that comes too late says so', async () => {
+  const dead = (lastErrorCode: string, given?: Given) =>
+    ({ status: 'dead', lastErrorCode, ...given }) as const
+  const { calls } = await openChip([
+    send('A', dead('send_outcome_unknown')),
+    send('B', dead('group_reply_outcome_unknown')),
+    send('C', dead('unresolved_recipient')),
+    send('D', dead('unauthorized_from_identity', { fromIdentitySource: 'shared' })),
+    send('E', PROVIDER_DOWN),
+    send('F', {}),
+  ])
+  expect(rows()).toEqual([
+    'Send · F Waiting',
+    'Send · E Will be sent when Outlook is back. Cancel sending',
+    'Send · D Send it from the account that owns this shared mailbox. Try again Move to Drafts',
+    'Send · C Failed Move to Drafts',
+    expect.stringMatching(/^Send · B .* posted.* again\. Move to Drafts$/),
+    expect.stringMatching(/^Send · A .* sent.* again\. Move to Drafts$/),
+  ])
+
+  for (const name of ['Try again', 'Move to Drafts', 'Cancel sending'])
+    await panel.getByRole('button', { name }).first().click()
+  await expect.poll(() => rows().length).toBe(3)
+  expect(calls).toEqual(['retry D', 'discard C', 'take back E'])
+  expect(useAppToast().toasts.value).toMatchObject([{ text: expect.stringMatching(/^Too late/) }])
+  expect(panel.element().contains(document.activeElement)).toBe(true)
+})

@@ -1,0 +1,152 @@
+import { expect, test } from 'vitest'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { MERGE_GROUPS, type OpType, type SendFailure } from '#shared/types/op-queue.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { useMail } from '../../mail-facade.ts'
+import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
+import { useOfflineStatus } from './queue-events.ts'
+import { selectSendFailureToast } from './send-failure-text.ts'
+
+const { toasts } = useAppToast()
+const describeToasts = () => toasts.value.map(({ tone, duration, text }) => `${tone} ${duration} ${text}`)
+
+const failedSend = (given: Partial<SendFailure> = {}): SendFailure => ({
+  opId: 'op',
+  emailId: null,
+  subject: 'Plans',
+  errorClass: 'reject',
+  message: ' Mailbox full ',
+  canResendFromOwnAddress: false,
+  canPostToGroupConversation: false,
+  attachmentsUnsupportedForGroupReply: false,
+  ...given,
+})
+
+test('every outcome of every change has a message', () => {
+  for (const opType of Object.keys(MERGE_GROUPS) as OpType[]) {
+    expect(i18n.global.te(`mail.outbox.opType.${opType}`), opType).toBe(true)
+    if (feedbackTier(opType) === 2) expect(describeDrainGroupSuccess(opType, 3)).toMatch(/^3 /)
+    for (const errorClass of ['gone', 'auth', 'conflict', 'invalid', 'rate', 'reject'] as const)
+      expect(describeDrainGroup(opType, errorClass, 3)).toMatch(/\b3 /)
+  }
+})
+
+const SENDER = { code: 'unauthorized_from_identity' }
+const RECIPIENT = { code: 'unresolved_recipient' }
+const GUESSES = [
+  { value: 'al', candidates: ['a@x', 'b@x'] },
+  { value: ' ' },
+  { value: 'bo', candidates: ['b@x'] },
+]
+
+test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
+  [{ subject: '' }, /^“\(No subject\)” was not sent$/],
+  [{ code: 'quota' }, /^Mailbox full$/],
+  [{ code: 'quota', message: ' ' }, /^“Plans” was not sent$/],
+  [
+    { ...SENDER, fromIdentitySource: 'group', attachmentsUnsupportedForGroupReply: true },
+    /as this group/,
+    /attachments/,
+  ],
+  [{ ...SENDER, fromIdentitySource: 'shared' }, /shared mailbox/],
+  [SENDER, /Verify the sender/],
+  [{ code: 'send_outcome_unknown' }, /may have been sent/],
+  [{ code: 'group_reply_outcome_unknown' }, /may have been posted/],
+  [{ ...RECIPIENT, unresolvedRecipients: GUESSES }, /for al, bo\.$/, /mean a@x, b@x\?$/],
+  [{ ...RECIPIENT, unresolvedRecipients: [{ value: 'al' }] }, /for al\.$/],
+  [{ ...RECIPIENT, unresolvedRecipients: [{ value: ' ', candidates: ['a@x'] }] }, /for a recipient/],
+])('a send that failed with %j is explained', (given, text, subtext = /^$/) => {
+  const toast = selectSendFailureToast(failedSend(given), (key, values = {}) => i18n.global.t(key, values))
+  expect(toast.text).toMatch(text)
+  expect(toast.subtext ?? '').toMatch(subtext)
+})
+
+test('failures are as loud as the change matters, and a success is told only once', async () => {
+  const { main } = await openWorkspace()
+  main.push('onOpsDrainErrors', {
+    accountId: 'a',
+    groups: [
+      { opType: 'archive', errorClass: 'reject', count: 3 },
+      { opType: 'move', errorClass: 'gone', count: 1 },
+      { opType: 'star', errorClass: 'reject', count: 1 },
+      { opType: 'send', errorClass: 'reject', count: 1 },
+    ],
+    sendFailures: [failedSend()],
+  })
+  expect(describeToasts()).toEqual([
+    'error 0 “Plans” was not sent',
+    'info 4000 A star could not be changed.',
+    'info 4000 A message is no longer on the server.',
+    'warn 6000 3 messages could not be archived.',
+  ])
+
+  dismissAllToasts()
+  main.push('onOpsDrainSuccess', {
+    accountId: 'a',
+    groups: (['archive', 'star', 'draft-upsert', 'not-spam'] as const).map(opType => ({ opType, count: 2 })),
+    sendSuccesses: [failedSend()],
+  })
+  for (const mergedCount of [2, 3])
+    main.push('onOpsReductionMerged', { accountId: 'a', emailId: 'e', opType: 'star', mergedCount })
+  expect(describeToasts()).toEqual([
+    'info 2500 3 quick changes were combined into one.',
+    'success 4000 “Plans” was sent',
+    'info 4000 2 messages marked as not spam',
+  ])
+  main.signOut()
+  expect(describeToasts()).toEqual([])
+})
+
+test('the buttons of a failed send recover it, or lead to the Sent folder of its account', async () => {
+  const { main, shell, store, outlook, settle } = await openWorkspace()
+  await settle()
+  const fail = (given: Partial<SendFailure>) => {
+    main.push('onOpsDrainErrors', {
+      accountId: outlook.accountId,
+      groups: [],
+      sendFailures: [failedSend(given)],
+    })
+    return toasts.value[0]
+  }
+
+  const refused = fail({ ...SENDER, canResendFromOwnAddress: true, canPostToGroupConversation: true })
+  await refused?.action?.onClick()
+  expect(describeToasts()[0]).toMatch(/^warn .* no longer waits/)
+  main.intercept('recoverSendAsFailure', (_answer, _opId, action) =>
+    action === 'post_to_group_conversation'
+      ? { success: true, data: true }
+      : Promise.reject(new Error('Gone')),
+  )
+  await refused?.secondaryAction?.onClick()
+  await refused?.action?.onClick()
+  expect(main.toastTexts().slice(0, 2)).toEqual(['The message could not be sent again.', 'Sending again…'])
+
+  shell.activeMode.value = 'calendar'
+  fail({ code: 'send_outcome_unknown' })?.action?.onClick()
+  expect([shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
+    'mail',
+    outlook.accountId,
+    'sent',
+  ])
+  await settle()
+})
+
+test('a listener that throws stops no other, and pushed counts win over the first read', async () => {
+  const { main } = await openWorkspace()
+  const firstRead = main.holdNext('opsQueueSummary')
+  const queue = useOfflineStatus()
+  const states: string[] = []
+  queue.onDraftSyncState(() => {
+    throw new Error('Broken')
+  })
+  queue.onDraftSyncState(({ state }) => states.push(state))
+  main.push('onDraftSyncState', { accountId: 'a', emailId: 'e', state: 'saved' })
+  expect(states).toEqual(['saved'])
+
+  await firstRead.answered
+  main.push('onOpsQueueChanged', { pending: 2, dead: 1 })
+  firstRead.release()
+  await useMail().opsQueueSummary()
+  expect([queue.pendingCount.value, queue.deadCount.value]).toEqual([2, 1])
+})

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { composeData } from './support/compose-data.ts'
+import { startMailScreen } from './support/mail-screen.ts'
+import { SEND_ROUTE } from './support/open-composer.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const SUBJECT = '<b>Lot 3</b>'
+
+test('a failed send outlasts a kill in its chip, waits there for the provider, and is cancelled into Drafts', async () => {
+  const { app, gmail } = await startMailScreen({ messagesPerMailbox: 5 })
+  const { faults } = app.backend
+  faults.plan(SEND_ROUTE, { answer: refusal(422, 'too_big', '<i>Too</i> big', { retryable: false }) })
+  faults.plan(SEND_ROUTE, {
+    answer: refusal(503, 'provider_unavailable', 'Down', {
+      error_code: 'provider_unavailable',
+      retry_with_same_key: true,
+    }),
+  })
+  const message = composeData({ accountId: gmail.accountId, subject: SUBJECT })
+  await app.page().evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(0))
+  await app.page().evaluate(sent => vedovudBridge.mail.send(sent), message)
+  await app.page().getByRole('alert').getByText('<i>Too</i> big').waitFor()
+  await app.process().kill()
+
+  await app.startAgain()
+  const panel = app.page().getByRole('dialog')
+  const section = app.page().getByRole('group', { name: gmail.owner.address })
+  await section.getByRole('button', { name: /not reached the server/ }).press('Enter')
+  await panel.getByText(SUBJECT).waitFor()
+  await panel.getByRole('button', { name: 'Try again' }).click()
+  await panel.getByText('Will be sent when Gmail is back.').waitFor()
+  await panel.getByRole('button', { name: 'Cancel sending' }).click()
+  await panel.waitFor({ state: 'detached' })
+  await expect
+    .poll(() => gmail.messages.filter(({ subject }) => subject === SUBJECT).map(({ folderIds }) => folderIds))
+    .toEqual([[gmail.folderId('drafts')]])
+})
