@@ -34,7 +34,7 @@ export const readLists = (world: World, folders = listWatchedFolders(world)) =>
   Promise.all(
     folders.map(async ({ name, key }) => {
       const list = await world.callMail('listWindowRead', { ...key, op: 'reload', limit: 1000 })
-      if (!list.success) throw new Error(`${name} cannot be read: ${list.error}`)
+      if (!list.success) throw new Error(`${name} cannot be read: ${list.error.message}`)
       const rows = list.data.emails.map(({ id, unread, isStarred, subject }) => ({
         id,
         unread,

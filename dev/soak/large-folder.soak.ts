@@ -43,7 +43,7 @@ const loadAllPages = async ({ callMail }: World, { accountId }: SecondClient): P
       ...(pageToken && { pageToken }),
     }
     const page = await callMail('listFromNetwork', request)
-    if (!page.success) throw new Error(page.error)
+    if (!page.success) throw new Error(page.error.message)
     pageToken = page.data.pageToken
   } while (pageToken)
 }
