@@ -39,6 +39,10 @@ export const enqueue = (store: StoreContext, input: EnqueueInput, now = store.no
 
 export const enqueueing = (store: StoreContext) => ({
   enqueue: (input: EnqueueInput): EnqueueResult => enqueue(store, input),
+
+  /** All of them, or none. Answers in their order. */
+  enqueueAll: (inputs: readonly EnqueueInput[]): readonly EnqueueResult[] =>
+    inTransaction(store.connection, () => inputs.map(input => enqueue(store, input))),
 })
 
 const IS_REPLACED = `account_id = :account AND email_id IS :email AND status = 'queued'

@@ -18,7 +18,11 @@ export type AccountAction = Readonly<{
   context: OpsContext
   run: OpsRun
   accountId: string
-  /** Fails once the account has been removed or the queue stopped: a late row would leave after the next sign-in. */
+  /**
+   * The row as it is to be stored now. Fails once the account has been removed or the queue stopped: a late row would
+   * leave after the next sign-in.
+   */
+  admit(input: EnqueueInput): EnqueueInput
   enqueue(input: EnqueueInput): Promise<EnqueueResult>
 }>
 
@@ -26,15 +30,11 @@ export type AccountAction = Readonly<{
 export const beginAction = (context: OpsContext, accountId: string): AccountAction => {
   const run = _assertStarted(context)
   const isSameAccount = captureLease(run, accountId)
-  return {
-    context,
-    run,
-    accountId,
-    async enqueue(input) {
-      assertLease(() => _assertStarted(context) === run && isSameAccount())
-      return run.opQueueStorage.enqueue(followMovedId(context, input))
-    },
+  const admit = (input: EnqueueInput): EnqueueInput => {
+    assertLease(() => _assertStarted(context) === run && isSameAccount())
+    return followMovedId(context, input)
   }
+  return { context, run, accountId, admit, enqueue: async input => run.opQueueStorage.enqueue(admit(input)) }
 }
 
 /** The IMAP move that is being taken back may have ended while the guards ran. Its commit renames only stored rows. */

@@ -152,7 +152,7 @@ test('only IMAP removals that can be undone are held, and a deletion for good ha
   const heldUntil = Date.now() + IMAP_REMOVAL_UNDO_HOLD_MS
   const receipts = [await ops.deleteBatch({ items: [inTrash('a'), imap('b'), inTrash('c')] })]
   expect(usageEventsNamed('mail_action').map(({ action }) => action)).toEqual(['delete', 'delete_permanent'])
-  expect(refreshes.map(({ folderId }) => folderId)).toEqual(['Trash', 'INBOX'])
+  expect(refreshes.map(({ folderId }) => folderId)).toEqual(['INBOX', 'Trash'])
   receipts.push(
     await ops.archive(imap('d')),
     await ops.archiveBatch({ items: [imap('e')] }),

@@ -35,6 +35,9 @@ export type QueuedMove = Readonly<{ accountId: string; emailId: string; opId: st
 
 type AccountBatch<Member> = Readonly<{ action: AccountAction; items: readonly Member[] }>
 
+/** The rows of one type for one account. */
+type ChangeGroup = Readonly<{ action: AccountAction; changes: readonly EnqueueInput[] }>
+
 /** The tidy reports its own outcome, so its moves end without a toast. */
 const TIDY_SOURCE = 'one_click_tidy'
 
@@ -45,7 +48,7 @@ export const archiveBatch = async (
   const { source } = input
   const batches = await splitByAccount(context, input, 'archive')
   await prepareMoveOut(batches, source)
-  const results: EnqueueResult[][] = []
+  const groups: ChangeGroup[] = []
   for (const { action, items } of batches) {
     const hold = removalHold(action)
     const undoContexts = await _removalUndoContexts(action.run.cache, action.accountId, items)
@@ -53,10 +56,9 @@ export const archiveBatch = async (
       const apply = { ...undoContexts.get(item.emailId) }
       return { ...filedMessageOf(item), opType: 'archive', apply, ...hold }
     })
-    results.push(await enqueueAllAndReport(action, changes, { source }))
-    refreshAndWake(action, sourceFoldersOf(items))
+    groups.push({ action, changes })
   }
-  return receiptOf(results.flat())
+  return receiptOf(await enqueueSelection(groups, { source }))
 }
 
 /** Also takes the ids that IMAP messages had before their last move. */
@@ -73,23 +75,22 @@ export const moveBatch = async (
   const batches = await splitByAccount(context, { items: currentItems, source }, 'move')
   await prepareMoveOut(batches, source)
   const change = { opType: 'move', apply: { targetFolderId }, silentSuccess: source === TIDY_SOURCE } as const
-  const moves: QueuedMove[] = []
-  for (const { action, items } of batches) {
-    const changes = items.map(item => ({ ...filedMessageOf(item), ...change }))
-    const results = await enqueueAllAndReport(action, changes, { source, toFolder: targetFolderId })
-    refreshAndWake(action, sourceFoldersOf(items))
-    for (const [index, { accountId, askedId }] of items.entries()) {
+  const groups = batches.map(({ action, items }) => ({
+    action,
+    changes: items.map(item => ({ ...filedMessageOf(item), ...change })),
+  }))
+  const results = await enqueueSelection(groups, { source, toFolder: targetFolderId })
+  return batches
+    .flatMap(batch => batch.items)
+    .map(({ accountId, askedId }, index) => {
       const { opId = '', cancelOut = false } = results[index] ?? {}
-      moves.push({ accountId, emailId: askedId, opId, cancelOut })
-    }
-  }
-  return moves
+      return { accountId, emailId: askedId, opId, cancelOut }
+    })
 }
 
 /** Messages in the trash are deleted for good, and are not in the receipt. */
 export const deleteBatch = async (context: OpsContext, input: DeleteBatchInput): Promise<RemovalReceipt> => {
-  const { source } = input
-  const undoable: EnqueueResult[][] = []
+  const groups: ChangeGroup[] = []
   for (const { action, items } of await splitByAccount(context, input, 'delete-soft')) {
     const { 'delete-soft': soft = [], 'delete-permanent': permanent = [] } = Object.groupBy(items, item =>
       deleteOpType(item.folderWellKnownName),
@@ -102,11 +103,11 @@ export const deleteBatch = async (context: OpsContext, input: DeleteBatchInput):
       apply: { folderWellKnownName: item.folderWellKnownName ?? null, ...undoContexts.get(item.emailId) },
     })
     const heldDeletions = soft.map(item => ({ ...deletionOf(item), ...hold }))
-    undoable.push(await enqueueAllAndReport(action, heldDeletions, { source }))
-    await enqueueAllAndReport(action, permanent.map(deletionOf), { source })
-    refreshAndWake(action, sourceFoldersOf(items))
+    groups.push({ action, changes: heldDeletions }, { action, changes: permanent.map(deletionOf) })
   }
-  return receiptOf(undoable.flat())
+  const results = await enqueueSelection(groups, { source: input.source })
+  const changes = groups.flatMap(group => group.changes)
+  return receiptOf(results.filter((_, index) => changes[index]?.opType === 'delete-soft'))
 }
 
 export const markReadBatch = (context: OpsContext, input: MarkReadBatchInput): Promise<void> =>
@@ -123,11 +124,11 @@ const setFlags = async (
     | Readonly<{ opType: 'star'; apply: { isStarred: boolean } }>,
   value: boolean,
 ): Promise<void> => {
-  for (const { action, items } of await splitByAccount(context, input, flag.opType)) {
-    const changes = items.map(item => ({ ...messageOfItem(item), ...flag }))
-    await enqueueAllAndReport(action, changes, { source: input.source, value })
-    refreshAndWake(action, [null])
-  }
+  const groups = (await splitByAccount(context, input, flag.opType)).map(({ action, items }) => ({
+    action,
+    changes: items.map(item => ({ ...messageOfItem(item), ...flag })),
+  }))
+  await enqueueSelection(groups, { source: input.source, value })
 }
 
 /** In the order in which the accounts first appear. Without group posts, and without accounts that had nothing else. */
@@ -155,16 +156,33 @@ const prepareMoveOut = async (batches: readonly AccountBatch<Item>[], source?: s
   }
 }
 
-/** Takes changes of one type, and answers in their order. */
-const enqueueAllAndReport = async (
-  { context, accountId, enqueue }: AccountAction,
-  changes: readonly EnqueueInput[],
+/**
+ * Stores all rows or none, and answers in their order. After a failure the window shows the whole selection again, so
+ * no part of it may still be carried out.
+ */
+const enqueueSelection = async (
+  groups: readonly ChangeGroup[],
   details: ActionDetails,
-): Promise<EnqueueResult[]> => {
+): Promise<readonly EnqueueResult[]> => {
+  const rows = groups.flatMap(({ action, changes }) => changes.map(action.admit))
+  const results = (await groups[0]?.action.run.opQueueStorage.enqueueAll(rows)) ?? []
+  const unreported = [...results]
+  for (const group of groups) reportGroup(group, unreported.splice(0, group.changes.length), details)
+  for (const [action, ofAccount] of Map.groupBy(groups, group => group.action))
+    refreshAndWake(
+      action,
+      ofAccount.flatMap(({ changes }) => changes.map(change => change.sourceFolder)),
+    )
+  return results
+}
+
+const reportGroup = (
+  { action: { context, accountId }, changes }: ChangeGroup,
+  results: readonly EnqueueResult[],
+  details: ActionDetails,
+): void => {
   const [first] = changes
-  if (!first) return []
-  const results: EnqueueResult[] = []
-  for (const change of changes) results.push(await enqueue(change))
+  if (!first) return
   const { opType, emailId, sourceFolder } = first
   const count = changes.length
   const merged = results.reduce((sum, result) => sum + result.mergedCount, 0)
@@ -180,7 +198,6 @@ const enqueueAllAndReport = async (
     merged,
   })
   _emitReductionMergedIfNeeded(context, { accountId, emailId: emailId ?? '', opType, mergedCount: merged })
-  return results
 }
 
 const batchLogLine = (change: EnqueueInput, counts: string): string => {
@@ -201,6 +218,3 @@ const filedMessageOf = (item: FiledItem): FiledItem => ({
   ...messageOfItem(item),
   sourceFolder: item.sourceFolder,
 })
-
-const sourceFoldersOf = (items: readonly FiledItem[]): readonly string[] =>
-  items.map(item => item.sourceFolder)
