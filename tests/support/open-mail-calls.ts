@@ -9,8 +9,6 @@ import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { openBadges, openImapBadges } from './open-badges.ts'
 
-export const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
-
 /** With the backend's Gmail and Outlook accounts, both empty. */
 export const openMailCalls = async () => addCalls(await openBadges())
 
@@ -47,10 +45,11 @@ const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened:
       return emails.map(({ id }) => id).toSorted()
     },
 
-    /** From now on the queue takes no row. */
-    fillDisk: () =>
+    /** From now on the queue has room for `rowCount` rows. */
+    fillDisk: (rowCount = 0) =>
       opened.query(
-        `CREATE TRIGGER full_disk BEFORE INSERT ON op_queue BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`,
+        `CREATE TRIGGER full_disk BEFORE INSERT ON op_queue WHEN (SELECT count(*) FROM op_queue) >= ${rowCount}
+        BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`,
       ),
   }
 }

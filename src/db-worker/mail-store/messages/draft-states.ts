@@ -46,6 +46,15 @@ export const draftStates = (store: StoreContext) => {
       )
     },
 
+    /** Leaves a message alone whose copy or bounce has come meanwhile. */
+    renewEmailSending(emailId: string, sinceIso: string): void {
+      store.run(
+        `UPDATE emails SET sending_since = ? WHERE id = ? AND draft_state = 'sending'`,
+        sinceIso,
+        emailId || null,
+      )
+    },
+
     /** False when it was not being sent. */
     clearEmailSending: (emailId: string): boolean => clear(emailId, 'sending'),
 

@@ -141,7 +141,8 @@ test('a selection that is refused changes nothing', async () => {
     effectiveSortAt: null,
   })
   await expectRefusal(items, 'SNOOZED_MAIL_IMMOVABLE')
-  opened.fillDisk()
-  await expectRefusal(items.slice(0, 2), 'The disk is full')
+  opened.fillDisk(2)
+  const ofOtherAccount = { emailId: 'm1', accountId: opened.mail.of('gmail').accountId, folderId: 'INBOX' }
+  await expectRefusal([...items.slice(0, 2), ofOtherAccount], 'The disk is full')
   expect(items.map(item => placeOf(item.emailId))).toEqual([folderId, folderId, folderId])
 })

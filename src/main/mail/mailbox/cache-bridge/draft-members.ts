@@ -2,7 +2,7 @@
 // inside the draft's turn in the queue, for which a step of the draft's chain may be waiting, so none joins that chain.
 
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
@@ -51,7 +51,10 @@ export const draftMembers = (mailbox: MailboxContext) =>
       const lease = captureAccountCacheLease(mailbox, accountId)
       const storage = leaseStorage(mailbox, accountId)
       if (!storage || !mailbox.cache) return
-      const isRewritten = (await storage().confirmDraftUpsert(oldId, newId, draftId)) || oldId === newId
+      // A draft that another program has put on an IMAP server stays as it was there. Its snapshot keeps that text out.
+      const keepsSnapshot = oldId.startsWith(IMAP_MESSAGE_REF_PREFIX)
+      const isRewritten =
+        keepsSnapshot || (await storage().confirmDraftUpsert(oldId, newId, draftId)) || oldId === newId
       if (!isRewritten)
         mailbox.log.warn(
           `applyDraftUpsertResult row gone — fanning out rewire anyway old:${oldId} new:${newId}`,

@@ -1,26 +1,22 @@
 // The cached row of a draft that this device writes, ahead of its server.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
-import { identityDisplayName } from '#shared/mail/identities.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { cutText } from '#shared/text/cut.ts'
-import type { Account, Folder } from '#shared/types/account.ts'
+import type { Folder } from '#shared/types/account.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { getAccountEmail, getAccountPlatform, listKnownAccounts } from '../accounts/lookups.ts'
+import { getAccountEmail, listKnownAccounts } from '../accounts/lookups.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
+import { buildComposedFields } from './composed-row.ts'
 import { _composeRefsToCacheAttachments } from './draft-attachments.ts'
 
 type DraftIds = Readonly<{ emailId: string; draftId: string | null }>
-
-const SNIPPET_LENGTH = 200
 
 /** Never fails: the row in the queue keeps the text. */
 export const _writeLocalDraftRowToCache = async (
@@ -56,66 +52,23 @@ export const _buildLocalDraftRow = (
   { emailId, draftId }: DraftIds,
   cached?: EmailRow | null,
 ): EmailRow => {
-  const { accountId, body = '', contentType } = data
+  const { accountId } = data
   const attachments = data.attachments
     ? _composeRefsToCacheAttachments(data.attachments)
     : cached?.attachments
-  const now = new Date().toISOString()
   return {
+    ...buildComposedFields(mailbox, data),
     id: emailId,
-    accountId,
-    accountEmail: data.accountEmail ?? null,
     folderId: _resolveDraftsFolderId(mailbox, accountId),
-    threadId: data.threadId ?? null,
-    conversationId: data.conversationId ?? null,
     groupId: data.groupId ?? null,
-    subject: data.subject ?? '',
-    snippet: snippetOfBody(body),
-    from: _localRowFromValue(mailbox.accounts.get(accountId), data),
-    to: data.to ?? [],
-    cc: data.cc ?? [],
-    bcc: data.bcc ?? [],
-    date: now,
-    unread: false,
-    isStarred: false,
     isDraft: true,
-    hasAttachments: data.attachments ? data.attachments.length > 0 : (cached?.hasAttachments ?? false),
+    ...(!data.attachments && { hasAttachments: cached?.hasAttachments ?? false }),
     ...(attachments && { attachments }),
     draftId: draftId || cached?.draftId || null,
     // Outlook keeps it through every save, and the Sent copy or a bounce names the message by it.
     ...(isOutlookAccountId(accountId) && { messageId: cached?.messageId ?? null }),
     replyToMessageId: data.replyToMessageId ?? null,
-    inReplyTo: data.inReplyTo ?? null,
-    ...(data.references && { references: data.references }),
-    platform: getAccountPlatform(mailbox, accountId),
-    hasFullBody: true,
-    htmlBody: contentType === 'html' ? body : null,
-    textBody: contentType === 'plain' ? body : null,
-    cachedAt: now,
   }
-}
-
-export const snippetOfBody = (body: string): string =>
-  cutText(
-    body
-      .replace(/<[^>]+>/g, ' ')
-      .replace(/\s+/g, ' ')
-      .trim(),
-    SNIPPET_LENGTH,
-  )
-
-/** Carries the alias that the user has chosen: a reopened draft takes its sender from here. */
-export const _localRowFromValue = (
-  account: Account | null | undefined,
-  { fromAddress, accountEmail }: ComposeEmailData,
-): string | null => {
-  if (!account) return fromAddress || accountEmail || null
-  const address = fromAddress || account.email
-  const identity = account.sendAs?.find(entry =>
-    fromAddress ? sameEmail(entry.address, fromAddress) : entry.source === 'primary',
-  )
-  const name = identityDisplayName(identity, !fromAddress || identity?.source === 'primary', account)
-  return name ? `${name} <${address}>` : address
 }
 
 /** Nothing happens when a sync has removed it already. */

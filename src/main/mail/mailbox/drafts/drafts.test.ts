@@ -3,12 +3,13 @@ import { refusal } from '#local-backend/answers.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import { composeData } from '#tests/support/compose-data.ts'
+import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/open-composer.ts'
 import { plainMessage } from '#tests/support/open-imap.ts'
-import { dataOf, openImapMailCalls, openMailCalls, SAVE_ROUTE } from '#tests/support/open-mail-calls.ts'
+import { dataOf, openImapMailCalls, openMailCalls } from '#tests/support/open-mail-calls.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { _localRowFromValue, _pullDraftDetailIntoCache } from './draft-rows.ts'
+import { _localRowFromValue } from './composed-row.ts'
+import { _pullDraftDetailIntoCache } from './draft-rows.ts'
 
-const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
 const NOTES = { filename: 'notes.txt', mimeType: 'text/plain', size: 5 }
 
 const openDrafts = async (provider: 'gmail' | 'outlook') => {
@@ -59,6 +60,17 @@ test.each(['gmail', 'outlook'] as const)('at %s a draft is saved, uploaded and d
   expect(await opened.shownIds(accountId, server.folderId('drafts'))).toEqual([])
   await waitFor('the total to fall', () => readTotal() === totalBefore)
   expect([server.messages, await rowOf(emailId)]).toEqual([[], null])
+})
+
+test('a picture is uploaded for the body, and what is no bytes is refused', async () => {
+  const { call } = await openDrafts('gmail')
+  const picture = { filename: 'dot.png', mimeType: 'image/png' }
+  expect(await dataOf(call.uploadInlineImage({ ...picture, fileBytes: new ArrayBuffer(4) }))).toEqual({
+    fileWrapperUrl: expect.stringContaining('/api/files/'),
+  })
+  expect(await call.uploadInlineImage({ ...picture, fileBytes: [1] as never })).toMatchObject({
+    error: { message: 'invalid_args' },
+  })
 })
 
 test('a draft counts as failed after a refusal and after a restart, until it is saved again', async () => {
@@ -161,14 +173,20 @@ test('an IMAP draft has its uploaded and its forwarded file after a restart, and
 })
 
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
-  const { call, accountId, pull, shownIds, stores, untilSettled, connectOtherClient } =
+  const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()
   await (await connectOtherClient()).append('Drafts', plainMessage('Theirs'), ['\\Draft'])
   await pull(accountId, 'Drafts')
   const [emailId = ''] = await shownIds(accountId, 'Drafts')
-  await dataOf(call.upsertDraft(composeData({ accountId, emailId, body: '<p>mine</p>' })))
+  await dataOf(call.upsertDraft(composeData({ accountId, emailId, subject: 'Mine', body: '<p>mine</p>' })))
   await untilSettled()
-  expect((await stores().storage.getEmail(emailId))?.htmlBody).toBe('<p>mine</p>')
+  // Only until then does the confirmed save itself shield the row.
+  query('DELETE FROM op_queue')
+  const mine = { subject: 'Mine', htmlBody: '<p>mine</p>' }
+  await call.readEmail({ accountId, emailId, forceRemote: true })
+  await pull(accountId, 'Drafts')
+  expect(await dataOf(call.readEmail({ accountId, emailId }))).toMatchObject(mine)
+  expect(await stores().storage.getEmail(emailId)).toMatchObject(mine)
 })
 
 test.each([

@@ -3,7 +3,7 @@
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { normalizeMessageId } from '#shared/mail/message-ids.ts'
+import { isClientTempEmailId, normalizeMessageId } from '#shared/mail/message-ids.ts'
 import { messageOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { NewEmailsEvent } from '../../sync/sync-types.ts'
@@ -14,6 +14,8 @@ import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitOutboxFolder } from '../window-events.ts'
 import { measureSendingMs } from './send-confirmation.ts'
+
+type ReadAccount = Readonly<{ accountId: string; accountEmail: string }>
 
 const _NDR_FROM_RE = /(?:postmaster|mailer-daemon|microsoftexchange[\da-f]*)@/i
 const _NDR_SUBJECT_RE = /^(?:undeliverable|delivery has failed|delivery status notification)/i
@@ -30,10 +32,12 @@ export const _inspectPossibleNdrs = async (
   const sends = await storage().listSendingEmails(accountId)
   if (sends.length === 0) return
 
+  const account = { accountId, accountEmail }
+  const messageIds = await Promise.all(sends.map(send => findMessageId(mailbox, send, account)))
   for (const suspect of suspects) {
-    const report = await readReport(mailbox, suspect, { accountId, accountEmail })
-    for (const send of sends) {
-      const messageId = normalizeMessageId(send.messageId)
+    const report = await readReport(mailbox, suspect, account)
+    for (const [index, send] of sends.entries()) {
+      const messageId = messageIds[index]
       if (messageId && report.includes(messageId) && (await storage().failEmailSending(send.id)))
         announceBounce(mailbox, send, suspect.id)
     }
@@ -44,10 +48,23 @@ export const _inspectPossibleNdrs = async (
 export const isBounceSuspect = ({ from, subject }: Pick<EmailRow, 'from' | 'subject'>): boolean =>
   _NDR_FROM_RE.test(textOf(from)) || _NDR_SUBJECT_RE.test(textOf(subject))
 
+/** The answer to a save does not tell it, so a draft that no sync has read is asked for. */
+const findMessageId = async (
+  { api, log }: MailboxContext,
+  { id, messageId }: EmailRow,
+  account: ReadAccount,
+): Promise<string> => {
+  if (messageId || isClientTempEmailId(id)) return normalizeMessageId(messageId)
+  const draft = await api
+    .readEmail({ emailId: id, ...account })
+    .catch(error => void log.warn(`NDR draft fetch failed email_id:${id} reason:${messageOf(error)}`))
+  return normalizeMessageId(draft?.messageId)
+}
+
 const readReport = async (
   { api, log }: MailboxContext,
   { id, subject, snippet }: ParsedEmail,
-  account: Readonly<{ accountId: string; accountEmail: string }>,
+  account: ReadAccount,
 ): Promise<string> => {
   const report = await api
     .readEmail({ emailId: id, ...account })

@@ -9,6 +9,7 @@ import { _fetchAndUpdateBodies } from '../../sync/body-fetch.ts'
 import { _emit } from '../../sync/sync-events.ts'
 import { _inspectPossibleNdrs, isBounceSuspect } from './bounces.ts'
 import { _sweepSendTimeouts } from './give-up-sweep.ts'
+import { completeSendSuccess } from './send.ts'
 import { _handleSendConfirmCandidates } from './send-confirmation.ts'
 
 const MINUTE_MS = 60_000
@@ -85,6 +86,32 @@ test('a bounce gives the draft back and tells the user, also when the last save 
     { subject: 'Report', emailId, accountId: world.accountId, folderId: world.folderId('drafts') },
   ])
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([['Report send_failed'], []])
+})
+
+test('a bounce that comes while the send is closed out is not taken back', async () => {
+  const world = await openSilentSend()
+  const { mailbox, emailId } = world
+  const { storage } = world.stores()
+  const bounceAfterRead = async (id: string) => {
+    const row = await storage.getEmail(id)
+    await storage.failEmailSending(id)
+    return row
+  }
+  mailbox.storage = Object.create(storage, { getEmail: { value: bounceAfterRead } })
+  const closeOut = completeSendSuccess(mailbox, world.message('Report', { emailId }), {
+    messageId: emailId,
+    platform: 'outlook',
+  })
+  await closeOut.finally(() => Object.assign(mailbox, { storage }))
+  expect(await world.shown('drafts')).toEqual(['Report send_failed'])
+})
+
+test('a bounce finds a draft whose Message-ID no sync has read', async () => {
+  const world = await openSilentSend()
+  world.query('UPDATE emails SET message_id = NULL')
+  deliverBounce(world.box, world.draft)
+  await waitFor('the notice', () => world.failureNotices.length > 0)
+  expect(await world.shown('drafts')).toEqual(['Report send_failed'])
 })
 
 test('the bounce of another message changes nothing, and two of this one are one failure', async () => {

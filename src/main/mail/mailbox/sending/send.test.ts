@@ -7,6 +7,7 @@ import { dataOf } from '#tests/support/open-mail-calls.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/open-sending.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { drainDraftWrites } from '../drafts/draft-chains.ts'
 import { prepareDirectSend, sendEmail } from './send.ts'
 
 type Server = Readonly<{ provider: ProviderKind; outlook?: OutlookOutcome; sendsByDraftId?: boolean }>
@@ -174,9 +175,9 @@ test.for(SERVERS)(
       await world.sync('sent')
       const cached = world.query('SELECT subject FROM emails WHERE account_id = ?', accountId)
       expect(cached.toSorted()).toEqual(subjects.toSorted())
-      return true
+      // An Outlook copy shows only once it has been confirmed.
+      return (await world.shown('sent')).length === subjects.length
     })
-    expect(await world.shown('sent')).toHaveLength(subjects.length)
   },
 )
 
@@ -190,6 +191,36 @@ test('a refused send waits in the outbox, and its retry ends like any send', asy
   expect(await dataOf(handlers.recoverSendAsFailure(WINDOW, opId, 'resend_from_primary'))).toBe(false)
   expect(await dataOf(handlers.opsRetryDead(WINDOW, opId))).toBe(true)
   await expectSentOnce(world, 'Final')
+})
+
+test('a send that waits behind an upload is kept as a draft by the drain, and still leaves once', async () => {
+  const world = await openSending('gmail')
+  const { backend, mailbox, query } = world
+  const upload = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  const emailId = await world.save('Draft')
+  await backend.requests.waitFor(SAVE_ROUTE)
+  const sent = world.send('Final', emailId)
+  await waitFor('the step', () => mailbox.draftSteps.size === 1)
+  await drainDraftWrites(mailbox, 1)
+  expect(await world.shown('drafts')).toEqual(['Final'])
+  expect(query(`SELECT payload_json ->> '$.apply.composeData.subject' FROM op_queue`)).toEqual(['Final'])
+
+  upload.resolve()
+  await sent
+  await expectSentOnce(world, 'Final')
+  expect(world.onServer('drafts')).toEqual([])
+})
+
+test('a reply that is posted into a group leaves neither a draft nor a Sent row', async () => {
+  const world = await openSending('outlook')
+  const { threadId } = world.mail.of('outlook').deliver({ folderIds: ['group-team'] })
+  const emailId = await world.upload('Agreed')
+  const reply = { emailId, threadId, groupId: 'team', deliveryMode: 'outlook_group_reply' } as const
+  await world.mailbox.longPollService?.stop()
+  await dataOf(world.handlers.send(WINDOW, world.message('Agreed', reply)))
+  await world.untilSettled()
+  expect([await world.shown('drafts'), await world.shown('sent'), world.total('drafts')]).toEqual([[], [], 0])
 })
 
 test('a message of an unknown account, or without recipients and body, is not queued', async () => {

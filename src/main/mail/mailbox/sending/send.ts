@@ -94,7 +94,7 @@ const keepInFlight = async (
   const draft = await storage().getEmail(emailId)
   if (draft?.draftState !== 'sending' || !isKnownToServer(draft)) return false
   // The wait for the copy begins now, however long the queue has taken.
-  await storage().markEmailSending(emailId, new Date(mailbox.now()).toISOString())
+  await storage().renewEmailSending(emailId, new Date(mailbox.now()).toISOString())
   emitDraftsFolder(mailbox, accountId)
   _emitOutboxFolder(mailbox, accountId)
   return true

@@ -7,8 +7,8 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { getAccountPlatform } from '../accounts/lookups.ts'
-import { _bumpFolderTotalInCache, _localRowFromValue, snippetOfBody } from '../drafts/draft-rows.ts'
+import { buildComposedFields } from '../drafts/composed-row.ts'
+import { _bumpFolderTotalInCache } from '../drafts/draft-rows.ts'
 import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -42,37 +42,20 @@ export const _buildLocalSentRow = (
   data: ComposeEmailData,
   { messageId, messageIdProvisional }: SendResult,
 ): EmailRow => {
-  const { accountId, body = '', contentType } = data
-  const isImap = isImapAccountId(accountId)
-  const now = new Date().toISOString()
-  return {
+  const row = {
+    ...buildComposedFields(mailbox, data),
     id: messageId,
-    accountId,
-    accountEmail: data.accountEmail ?? null,
-    folderId: _resolveSentItemsFolderId(mailbox, accountId),
-    threadId: isImap ? _localImapSentThreadId(data, messageId) : (data.threadId ?? null),
-    conversationId: data.conversationId ?? null,
-    subject: data.subject ?? '',
-    snippet: snippetOfBody(body),
-    from: _localRowFromValue(mailbox.accounts.get(accountId), data),
-    to: data.to ?? [],
-    cc: data.cc ?? [],
-    bcc: data.bcc ?? [],
-    date: now,
-    unread: false,
-    isStarred: false,
+    folderId: _resolveSentItemsFolderId(mailbox, data.accountId),
     isDraft: false,
-    hasAttachments: Boolean(data.attachments?.length),
-    inReplyTo: data.inReplyTo ?? null,
-    ...(data.references && { references: data.references }),
+  }
+  if (!isImapAccountId(data.accountId)) return row
+  return {
+    ...row,
+    threadId: _localImapSentThreadId(data, messageId),
     // By these the provider's copy, which has another id, takes this row over.
-    ...(isImap && { messageId, localSmtpSent: true }),
-    ...(isImap && messageIdProvisional && { localSmtpSentIdProvisional: true }),
-    platform: getAccountPlatform(mailbox, accountId),
-    hasFullBody: true,
-    htmlBody: contentType === 'html' ? body : null,
-    textBody: contentType === 'plain' ? body : null,
-    cachedAt: now,
+    messageId,
+    localSmtpSent: true,
+    ...(messageIdProvisional && { localSmtpSentIdProvisional: true }),
   }
 }
 
