@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { perfSpan } from '#renderer/core/perf/span-flush.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { openQuietMailbox } from '#tests/support/listed-mail.ts'
 import { failureOf } from '#tests/support/store/open-list.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
@@ -10,4 +12,10 @@ test('a failed change throws, but a failed batch answers its envelope', async ()
   const message = { emailId: 'm1', accountId: 'gmail-a' }
   await expect(useMail().markRead({ ...message, isRead: true })).rejects.toThrow('refused')
   expect(await useMail().markReadBatch({ items: [message], isRead: true })).toEqual(failureOf('refused'))
+})
+
+test('a send is timed, also when it fails', async () => {
+  openStores(await openQuietMailbox()).intercept('send', () => failureOf('refused'))
+  await expect(useMail().send(composeData())).rejects.toThrow('refused')
+  expect(perfSpan.aggregator.drain()).toMatchObject([{ name: 'mail.send', count: 1 }])
 })

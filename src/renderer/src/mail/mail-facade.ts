@@ -3,8 +3,10 @@
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { perfSpan } from '#renderer/core/perf/span-flush.ts'
 import { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { unwrap } from './mail-error.ts'
 
@@ -54,6 +56,11 @@ const members = Object.fromEntries(
   ]),
 ) as MailFacade
 
+const describeCounts = ({ to, cc, bcc, attachments }: ComposeEmailData): string =>
+  Object.entries({ to, cc, bcc, attachments })
+    .map(([name, list]) => `${name}:${list?.length ?? 0}`)
+    .join(' ')
+
 /** What support needs to follow a report is logged before the call. */
 const facade: MailFacade = {
   ...members,
@@ -71,6 +78,22 @@ const facade: MailFacade = {
       `folder_key:${folderWellKnownName} has_thread:${Boolean(threadId)} conversation_view:${conversationView}`,
     )
     return members.openEmail(query)
+  },
+  send(message) {
+    log.info(
+      `[Mail] send ${describeCounts(message)} is_reply:${Boolean(message.replyToMessageId)} has_thread:${Boolean(message.threadId)}`,
+    )
+    const span = perfSpan.start('mail.send')
+    return members.send(message).finally(() => span.end())
+  },
+  scheduleSend(message) {
+    log.info(`[Mail] scheduleSend ${describeCounts(message)} scheduled_at:${message.scheduledTime ?? '-'}`)
+    return members.scheduleSend(message)
+  },
+  upsertDraft(draft) {
+    const isAutoSave = draft.autoSave === true
+    log[isAutoSave ? 'debug' : 'info'](`[Mail] upsertDraft auto_save:${isAutoSave} ${describeCounts(draft)}`)
+    return members.upsertDraft(draft)
   },
 }
 
