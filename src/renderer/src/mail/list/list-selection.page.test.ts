@@ -108,9 +108,6 @@ test('select-all says that older mail is not covered, and its delete asks and de
   store.listHasMore = false
   await frames()
   expect([summary.value?.allLoadedSelected, api.allLoadedSelected()]).toEqual([false, true])
-  store.windowHeadGap = 1
-  await frames()
-  expect(summary.value?.allLoadedSelected).toBe(true)
 
   api.bulkDelete()
   await page.getByRole('button', { name: 'Cancel' }).click()
@@ -122,6 +119,14 @@ test('select-all says that older mail is not covered, and its delete asks and de
     .getByText('Delete', { exact: true })
     .click()
   expect([events[0]?.split(' ').length, api.hasSelection()]).toEqual([101, false])
+})
+
+test('at the end of a folder select-all says that the mail above the loaded rows is not covered', async () => {
+  const { api, store, region, scrollTo, summary } = await showList(singles(900))
+  await scrollTo(region.scrollHeight)
+  await expect.poll(() => store.listHasMore).toBe(false)
+  api.selectAllLoaded()
+  await expect.poll(() => summary.value?.allLoadedSelected).toBe(true)
 })
 
 test.for([

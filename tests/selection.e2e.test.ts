@@ -1,0 +1,43 @@
+import type { Locator, Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { createMailScreen } from './support/mail-screen.ts'
+
+const tabTo = async (page: Page, control: Locator): Promise<void> => {
+  await control.waitFor()
+  for (let presses = 0; presses < 30; presses++) {
+    if (await control.evaluate(element => element.matches(':focus'))) return
+    await page.keyboard.press('Tab')
+  }
+  throw new Error('Tab does not lead to the control')
+}
+
+test('the keyboard alone selects a range, moves it and takes the move back', async () => {
+  const { app, outlook, signIn, folder, line } = await createMailScreen({ messagesPerMailbox: 0 })
+  outlook.addFolder({ id: 'harbour', name: 'Harbour', wellKnownName: null, parentId: null })
+  const [now, subjects] = [Date.now(), ['First plan', 'Second plan', 'Third plan']]
+  const sent = subjects.map((subject, index) => outlook.deliver({ subject, date: now - index * 1000 }))
+  const inbox = outlook.folderId('inbox')
+  const readFolders = () => sent.map(({ id }) => outlook.find(id)?.folderIds.join())
+  await signIn()
+  const page = app.page()
+  const pane = page.getByRole('region', { name: '2 messages selected' })
+
+  await folder('Inbox', outlook.owner.address).press('Enter')
+  await tabTo(page, line('First plan'))
+  for (const key of ['Control+Space', 'ArrowDown', 'Shift+Space']) await page.keyboard.press(key)
+  await tabTo(page, pane.getByRole('button', { name: 'Move', exact: true }))
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('harb\n')
+  await expect.poll(readFolders).toEqual(['harbour', 'harbour', inbox])
+  expect(await pane.count()).toBe(0)
+
+  await tabTo(page, page.getByRole('button', { name: 'Undo' }))
+  await page.keyboard.press('Enter')
+  await expect.poll(readFolders).toEqual([inbox, inbox, inbox])
+  await line('Second plan').waitFor()
+
+  await page.getByRole('checkbox', { name: 'Select all' }).press('Space')
+  await page.getByRole('region', { name: 'messages selected' }).waitFor()
+  await page.getByRole('tab').nth(1).press('Enter')
+  await page.getByRole('region', { name: 'messages selected' }).waitFor({ state: 'detached' })
+})
