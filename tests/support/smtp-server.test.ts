@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { createTransport } from 'nodemailer'
 import { expect, inject, test } from 'vitest'
+import type { SmtpStage } from '#dev/sample/smtp-session.ts'
 import { type SmtpFault, type SmtpServer, smtpServer } from './smtp-server.ts'
-import type { SmtpStage } from './smtp-session.ts'
 
 const account = { address: 'anna@mail.test', password: 'correct horse' }
 

@@ -1,0 +1,109 @@
+// An SMTP server on loopback for one account. The sample's IMAP mailbox sends through it, and tests let it fail at every stage.
+
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import { createSecureContext, TLSSocket } from 'node:tls'
+import type { Certificates } from '#tests/support/certificates.ts'
+import { type ReceivedMail, type SmtpStage, serveSmtp } from './smtp-session.ts'
+
+/** Another answer, such as `550 No such user`; the right one, but late or held; a lost connection; no answer for ever. */
+export type SmtpFault =
+  | Readonly<{ reply: string }>
+  | Readonly<{ delayMs: number }>
+  | Readonly<{ heldUntil: Promise<unknown> }>
+  | 'drop'
+  | 'silence'
+
+export type RunningSmtpServer = Readonly<{
+  host: 'localhost'
+  /** Offers STARTTLS. */
+  port: number
+  /** Speaks TLS from the first byte. */
+  tlsPort: number
+  /** The commands of all sessions, in order, also those that came in the clear. */
+  commands: readonly string[]
+  /** Ends the open connections, as servers do with idle ones. */
+  hangUp(): void
+  openConnections(): number
+  /** For the next `times` that a session reaches the stage; always when left out. */
+  fail(stage: SmtpStage, fault: SmtpFault, times?: number): void
+  /** From now on connections are refused. */
+  close(): Promise<void>
+}>
+
+type PlannedFault = { stage: SmtpStage; fault: SmtpFault; timesLeft: number }
+
+/** The client gets its receipt when `take` has settled. */
+export const startSmtpServer = async (
+  account: Readonly<{ address: string; password: string }>,
+  { certificate, key }: Certificates,
+  take: (mail: ReceivedMail) => Promise<void>,
+): Promise<RunningSmtpServer> => {
+  const secureContext = createSecureContext({ cert: readFileSync(certificate), key: readFileSync(key) })
+  const commands: string[] = []
+  const faults: PlannedFault[] = []
+  const connections = new Set<Socket>()
+
+  const secure = (socket: Socket): Socket =>
+    new TLSSocket(socket, { isServer: true, secureContext }).on('error', () => socket.destroy())
+
+  const answer = async (socket: Socket, stage: SmtpStage, usual?: string): Promise<boolean> => {
+    const planned = faults.find(candidate => candidate.stage === stage && candidate.timesLeft > 0)
+    if (planned) planned.timesLeft--
+    const fault = planned?.fault
+    if (fault === 'drop') socket.destroy()
+    else if (fault === 'silence') await once(socket, 'close')
+    else if (fault && 'reply' in fault) socket.write(`${fault.reply}\r\n`)
+    else {
+      if (fault)
+        await ('heldUntil' in fault ? fault.heldUntil : pause(fault.delayMs, undefined, { ref: false }))
+      if (usual) socket.write(`${usual}\r\n`)
+      return true
+    }
+    return false
+  }
+
+  const host = {
+    answer,
+    secure,
+    isRightLogin: (address?: string, password?: string) =>
+      address === account.address && password === account.password,
+    hear: (command: string) => void commands.push(command),
+    take,
+  }
+
+  const listen = async (serve: (socket: Socket) => Promise<void>) => {
+    const server = createServer(socket => {
+      connections.add(
+        socket.on('error', () => socket.destroy()).on('close', () => connections.delete(socket)),
+      )
+      void serve(socket)
+    })
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+    return server
+  }
+  const plainServer = await listen(socket => serveSmtp(socket, host, 'plain'))
+  const tlsServer = await listen(socket => serveSmtp(secure(socket), host, 'tls'))
+
+  const hangUp = (): void => {
+    for (const connection of connections) connection.destroy()
+  }
+  const close = async (): Promise<void> => {
+    const closed = [plainServer, tlsServer].map(server => new Promise(done => server.close(done)))
+    hangUp()
+    await Promise.all(closed)
+  }
+  return {
+    host: 'localhost',
+    port: (plainServer.address() as AddressInfo).port,
+    tlsPort: (tlsServer.address() as AddressInfo).port,
+    commands,
+    hangUp,
+    openConnections: () => connections.size,
+    fail: (stage, fault, times = Number.POSITIVE_INFINITY) =>
+      void faults.push({ stage, fault, timesLeft: times }),
+    close,
+  }
+}
