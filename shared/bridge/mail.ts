@@ -8,6 +8,7 @@ import type {
   QueuedSend,
   SavedDraft,
 } from '#shared/types/compose.ts'
+import type { ContactQuery, DirectoryQuery, FoundContact } from '#shared/types/contacts.ts'
 import type { EmailOpenResponse, EmailRow, ListWindowResult } from '#shared/types/email.ts'
 import type {
   BatchChange,
@@ -238,6 +239,12 @@ export const mailTable = {
   getPromoSignatureSettings: operation<[], PromoSignatureSettings>(),
   /** Fails when the server does not take the change over. */
   updatePromoSignatureSettings: operation<[change: PromoSignatureChange], PromoSignatureSettings>(),
+
+  /** These two read the address book of the cache: the most frequent first, then the most recent. */
+  topContacts: operation<[query?: Readonly<{ limit?: number }>], readonly FoundContact[]>(),
+  searchContacts: operation<[query: ContactQuery], readonly FoundContact[]>(),
+  /** Needs the network. IMAP accounts have no directory. */
+  searchContactsRemote: operation<[query: DirectoryQuery], readonly FoundContact[]>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -3,6 +3,7 @@ import { ok } from '../../answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { userRoute } from '../../router.ts'
+import { SAMPLE_DIRECTORY } from '../../sample/directory.ts'
 
 const ContactSearch = z.object({
   query: z.string().trim().min(1),
@@ -10,11 +11,12 @@ const ContactSearch = z.object({
   account_ids: z.array(z.string()).optional(),
 })
 
-/** The address book holds the people with whom the owner has exchanged mail, the latest first. */
+/** The address book holds the people with whom the owner has exchanged mail, the latest first, and a few others. */
 const contactsOf = ({ messages, owner, provider }: Mailbox) =>
   messages
     .flatMap(({ isBulk, from, to, cc }) => (isBulk ? [] : [from, ...to, ...cc]))
     .filter(({ address }) => address !== owner.address)
+    .concat(SAMPLE_DIRECTORY[provider])
     .map(contact => ({ ...contact, provider }))
 
 export default [

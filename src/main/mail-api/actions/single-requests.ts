@@ -3,6 +3,7 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { FOLDER_KEY_WELL_KNOWN, isTrashWellKnownName } from '#shared/mail/folders.ts'
 import { filledText, textOrNull, wordOf } from '#shared/read-fields.ts'
+import type { DirectoryQuery } from '#shared/types/contacts.ts'
 import type { ContactSuggestion } from '#shared/types/email.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
@@ -32,12 +33,6 @@ export type UnsubscribeResult = Readonly<{
   url: string | null
 }>
 
-type ContactSearch = Readonly<{
-  query: string
-  limit?: number | undefined
-  accountIds?: readonly string[] | undefined
-}>
-
 type DeleteParams = MessageTarget & Readonly<{ folderWellKnownName?: string | undefined }>
 
 export const singleRequests = (api: MailApi) => {
@@ -48,7 +43,7 @@ export const singleRequests = (api: MailApi) => {
       query,
       limit = 10,
       accountIds = [],
-    }: ContactSearch): Promise<readonly ContactSuggestion[]> {
+    }: DirectoryQuery): Promise<readonly ContactSuggestion[]> {
       const action = 'searchContactsRemote'
       const searched = accountIds.filter(accountId => !isImapAccountId(accountId))
       if (!query.trim() || (accountIds.length > 0 && searched.length === 0)) return []

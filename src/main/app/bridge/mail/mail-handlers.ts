@@ -2,6 +2,7 @@ import type { HandlersOf } from '../registrar.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { batchHandlers } from './batch-handlers.ts'
 import { changeHandlers } from './change-handlers.ts'
+import { contactHandlers } from './contact-handlers.ts'
 import { draftHandlers } from './draft-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
@@ -17,6 +18,7 @@ export const mailHandlers = (services: MailServices) =>
     ...accountHandlers(services),
     ...batchHandlers(services),
     ...changeHandlers(services),
+    ...contactHandlers(services),
     ...draftHandlers(services),
     ...listHandlers(services),
     ...outboxHandlers(services),

@@ -2,25 +2,18 @@
 // directory knows.
 
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { callMain, type MainProcess, readFromMain } from '#renderer/core/bridge.ts'
-import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
+import { callMain, type MainCall, readFromMain } from '#renderer/core/bridge.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
+import type { FoundContact } from '#shared/types/contacts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { givenNameOf } from './given-name.ts'
 
 type CardContact = Readonly<{
   email: string
   displayName: string
   photoUrl: string | null
   source: 'parsed' | 'local' | 'remote'
-}>
-
-type FoundContact = Readonly<{ email: string; displayName: string; photoUrl?: string | null }>
-type Answer = Promise<IpcResult<readonly FoundContact[]>>
-
-/** Asked for already. They move into the mail namespace's table with their handlers. */
-type ContactSearches = Readonly<{
-  searchContacts?: (request: Readonly<{ prefix: string; limit: number }>) => Answer
-  searchContactsRemote?: (request: Readonly<{ query: string; limit: number }>) => Answer
 }>
 
 const LOCAL_LIMIT = 8
@@ -31,17 +24,6 @@ const parsedContact = (raw: string): CardContact => {
   return { email: address, displayName: name, photoUrl: null, source: 'parsed' }
 }
 
-/**
- * Where nobody has given a name, the address book answers the address and the directory its first part. "Ada" for
- * ada@example.com is neither: somebody has written it so.
- */
-const givenName = ({ email, displayName }: FoundContact): string => {
-  const address = bareAddressOf(email)
-  const isMadeUp =
-    sameEmail(displayName, address) || displayName === address.slice(0, address.lastIndexOf('@'))
-  return isMadeUp ? '' : displayName
-}
-
 const merge = (
   known: CardContact,
   found: FoundContact | undefined,
@@ -50,7 +32,7 @@ const merge = (
   found
     ? {
         email: found.email,
-        displayName: givenName(found) || known.displayName,
+        displayName: givenNameOf(found) || known.displayName,
         photoUrl: found.photoUrl || known.photoUrl,
         source,
       }
@@ -59,13 +41,11 @@ const merge = (
 /** A search that fails has found nobody. */
 const findExactly = async (
   address: string,
-  search: (searches: ContactSearches) => Answer | undefined,
+  search: MainCall<IpcResult<readonly FoundContact[]>>,
 ): Promise<FoundContact | undefined> => {
-  const result = await callMain(main => search(searchesOf(main)))
+  const result = await callMain(search)
   return result.success ? result.data.find(({ email }) => sameEmail(email, address)) : undefined
 }
-
-const searchesOf = ({ mail }: MainProcess) => (mail ?? {}) as ContactSearches
 
 export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
   const contact = shallowRef(parsedContact(raw()))
@@ -81,18 +61,17 @@ export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
   const lookUp = async () => {
     const isStillOpen = rememberOpening()
     const { email: address } = contact.value
-    const { searchContacts, searchContactsRemote } = readFromMain(searchesOf)
-    if (!address || !(searchContacts || searchContactsRemote)) return
+    if (!address || !readFromMain(main => main.mail)) return
     isLoading.value = true
 
-    const local = await findExactly(address, searches =>
-      searches.searchContacts?.({ prefix: address, limit: LOCAL_LIMIT }),
+    const local = await findExactly(address, main =>
+      main.mail?.searchContacts({ prefix: address, limit: LOCAL_LIMIT }),
     )
     if (!isStillOpen()) return
     contact.value = merge(contact.value, local, 'local')
 
-    const remote = await findExactly(address, searches =>
-      searches.searchContactsRemote?.({ query: address, limit: REMOTE_LIMIT }),
+    const remote = await findExactly(address, main =>
+      main.mail?.searchContactsRemote({ query: address, limit: REMOTE_LIMIT }),
     )
     if (!isStillOpen()) return
     contact.value = merge(contact.value, remote, 'remote')
