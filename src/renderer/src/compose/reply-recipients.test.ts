@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { shouldPostToOutlookGroupConversation } from './reply-headers.ts'
+import {
+  extractFirstRecipientName,
+  resolveGroupReplyCcTopUp,
+  splitAddressMetadata,
+  threadParticipants,
+} from './reply-recipients.ts'
+import { buildForwardSubject, buildReplySubject } from './reply-subject.ts'
+
+test('a subject gets its prefix once', () => {
+  expect(['Plans', 're: Plans', 'FW: Plans', null].map(buildReplySubject)).toEqual([
+    'RE: Plans',
+    're: Plans',
+    'RE: FW: Plans',
+    'RE: ',
+  ])
+  expect(['Re: Plans', 'Fw:Plans'].map(buildForwardSubject)).toEqual(['FW: Re: Plans', 'Fw:Plans'])
+})
+
+test('only a reply from the own address is posted to a group; otherwise the group is kept in Cc', () => {
+  const post = {
+    mode: 'reply',
+    platform: 'Outlook',
+    selectedIsPrimary: true,
+    groupId: 'g',
+    threadId: 't',
+  } as const
+  const changes = [
+    {},
+    { mode: 'draft', replyToMessageId: 'm' },
+    { mode: 'draft' },
+    { mode: 'forward' },
+    { selectedIsPrimary: false },
+    { platform: 'gmail' },
+    { threadId: null },
+  ] as const
+  const posted = changes.filter(change => shouldPostToOutlookGroupConversation({ ...post, ...change }))
+  expect(posted).toEqual(changes.slice(0, 2))
+
+  const rows = { groupEmail: 'Team <Team@x.test>', to: ['ben@x.test'], cc: [], bcc: [] }
+  expect(resolveGroupReplyCcTopUp(rows)).toBe('team@x.test')
+  expect(resolveGroupReplyCcTopUp({ ...rows, bcc: ['TEAM@x.test'] })).toBeNull()
+})
+
+test('participants stand once, where they first appear, under the first name given', () => {
+  const origin = {
+    from: 'list@x.test',
+    replyTo: 'mailto:Ben@x.test',
+    to: ['Me <me@x.test>, "cy@x.test" <cy@x.test>', 'nobody'],
+    cc: ['"Ben \\"B\\" Ode" <ben@x.test>', 'Other <ben@x.test>'],
+  }
+  expect(threadParticipants(origin, ['ME@x.test'])).toEqual([
+    { email: 'Ben@x.test', displayName: 'Ben "B" Ode' },
+    { email: 'cy@x.test', displayName: '' },
+  ])
+})
+
+test("the assistant's recipients are parted into addresses and names", () => {
+  expect(splitAddressMetadata('"Ode, Ben" <ben@x.test>; Cy ,, d@x.test')).toEqual({
+    emails: ['ben@x.test', 'd@x.test'],
+    names: ['"Ode', 'Cy'],
+  })
+})
+
+test.each([
+  ["'Ada L' <a@x.test>", 'Ada L'],
+  ['ada.lovelace@x.test', 'ada'],
+  ['<ada_l@x.test>', 'ada'],
+  [' Ada ', 'Ada'],
+])('%s is greeted as %s', (entry, name) => expect(extractFirstRecipientName([entry, 'b@x.test'])).toBe(name))

@@ -1,0 +1,112 @@
+// Who gets a reply, and who takes part in a message.
+
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { splitAddressList, stripDisplayQuotes } from '#shared/mail/recipients.ts'
+import { listOf, textOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+
+type Origin = Partial<Pick<EmailRow, 'from' | 'replyTo' | 'to' | 'cc'>>
+
+export type RecipientSet = Readonly<Record<'to' | 'cc' | 'bcc', readonly string[]>>
+
+export type Participant = Readonly<{ email: string; displayName: string }>
+
+type ReplyRequest = Readonly<{ origin: Origin; selfAddrs: readonly string[]; mode: 'reply' | 'replyAll' }>
+
+const CLOSING_ADDRESS = /<([^<>]*)>$/
+
+/** A plain reply to the user's own message goes back to them; a reply to all leaves them out. */
+export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest): RecipientSet => {
+  const senders = resolveSenderEntries(origin)
+  if (mode === 'reply') return { to: dedupeEntries(senders, []), cc: [], bcc: [] }
+  const to = dedupeEntries(listOf(origin.to), selfAddrs)
+  return {
+    to: [...dedupeEntries(senders, [...selfAddrs, ...to]), ...to],
+    cc: dedupeEntries(listOf(origin.cc), selfAddrs),
+    bcc: [],
+  }
+}
+
+const resolveSenderEntries = ({ replyTo, from }: Origin): readonly string[] => {
+  const replyAddresses = [replyTo ?? []].flat().filter(text => text.trim())
+  return replyAddresses.length > 0 ? replyAddresses.flatMap(splitAddressList) : splitAddressList(from)
+}
+
+/** The first entry of each address that is not left out. */
+const dedupeEntries = (entries: readonly string[], leftOut: readonly string[]): readonly string[] => {
+  const seen = new Set(leftOut.map(bareAddressOf))
+  return entries.filter(entry => {
+    const address = bareAddressOf(entry)
+    if (!address || seen.has(address)) return false
+    seen.add(address)
+    return true
+  })
+}
+
+/** The address to add to Cc so that a reply that leaves as ordinary mail still reaches its group. */
+export const resolveGroupReplyCcTopUp = ({
+  groupEmail,
+  to,
+  cc,
+  bcc,
+}: RecipientSet & Readonly<{ groupEmail: string | null | undefined }>): string | null => {
+  const group = bareAddressOf(groupEmail)
+  return group && ![...to, ...cc, ...bcc].map(bareAddressOf).includes(group) ? group : null
+}
+
+export const parseOne = (recipient: string | null | undefined): Participant | null => {
+  const text = textOf(recipient).trim()
+  const brackets = CLOSING_ADDRESS.exec(text)
+  const email = (brackets?.[1] ?? text).trim().replace(/^mailto:/i, '')
+  if (!email.includes('@')) return null
+  const name = stripDisplayQuotes(text.slice(0, brackets?.index ?? 0))
+  return { email, displayName: name.toLowerCase() === email.toLowerCase() ? '' : name }
+}
+
+/** The sender, then To, then Cc; each person once, under the first name that any entry gives them. */
+export const threadParticipants = (
+  origin: Origin | null | undefined,
+  excluded: readonly string[] = [],
+): readonly Participant[] => {
+  if (!origin) return []
+  const leftOut = new Set(excluded.map(text => (parseOne(text)?.email ?? textOf(text).trim()).toLowerCase()))
+  const recipients = [...listOf(origin.to), ...listOf(origin.cc)].flatMap(splitAddressList)
+  const participants = new Map<string, Participant>()
+  for (const person of [...resolveSenderEntries(origin), ...recipients].map(parseOne)) {
+    if (!person || leftOut.has(person.email.toLowerCase())) continue
+    const known = participants.get(person.email.toLowerCase()) ?? person
+    participants.set(person.email.toLowerCase(), {
+      ...known,
+      displayName: known.displayName || person.displayName,
+    })
+  }
+  return [...participants.values()]
+}
+
+/** Recipients as the assistant proposes them: addresses, and names for which it knows none. */
+export const splitAddressMetadata = (
+  text: string | null | undefined,
+): Readonly<{ emails: readonly string[]; names: readonly string[] }> => {
+  const pieces = textOf(text)
+    .split(/[,;]/)
+    .map(piece => (/<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
+    .filter(Boolean)
+  return {
+    emails: pieces.filter(piece => piece.includes('@')),
+    names: pieces.filter(piece => !piece.includes('@')),
+  }
+}
+
+/** What a greeting would call the first recipient: "ada" for ada.lovelace@example.org. */
+export const extractFirstRecipientName = (recipients: readonly string[]): string => {
+  const entry = textOf(recipients[0]).trim()
+  const nameText = entry.slice(0, CLOSING_ADDRESS.exec(entry)?.index ?? 0)
+  const name = nameText
+    .trim()
+    .replace(/^["']|["']$/g, '')
+    .trim()
+  if (name) return name
+  const address = CLOSING_ADDRESS.exec(entry)?.[1]?.trim() ?? entry
+  const atSign = address.indexOf('@')
+  return atSign > 0 ? address.slice(0, atSign).replace(/[._].*/s, '') : entry
+}
