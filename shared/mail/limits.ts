@@ -5,6 +5,10 @@ export const MAX_STICKY_IDS = 200
 export const SNOOZE_RECONCILE_MAX_THREAD_IDS = 100
 
 export const SNOOZE_MAX_DAYS = 365
+/** A day less than the server takes, so that the last slot passes whatever the two clocks say. */
+export const SCHEDULE_MAX_DAYS = 364
+/** How soon a message can be scheduled, or woken from a snooze. */
+export const SLOT_LEAD_MINUTES = 5
 
 /** "Mark all read" also takes mail that is dated so much later than the click: the server's clock is not ours. */
 export const FOLDER_READ_WATERMARK_SLACK_MS = 60_000
