@@ -1,0 +1,193 @@
+import { expect, test, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { h, reactive, shallowRef } from 'vue'
+import type { FoundContact } from '#shared/types/contacts.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { speak } from '#tests/support/page/speak.ts'
+import RecipientChipInput from './recipient-input.vue'
+import { DRAG_MIME } from './recipients/chip-drag.ts'
+import {
+  isStaleMove,
+  moveAcrossRows,
+  type RecipientField,
+  type RecipientMove,
+  reorderWithinRow,
+} from './recipients/chip-moves.ts'
+
+type Field = Readonly<{ flush(): void; peekEmails(): string[] }>
+
+const CONTACTS: readonly FoundContact[] = [
+  { email: 'mira@x.test', displayName: 'Mira Okafor', photoUrl: null },
+  { email: 'mi+lo@x.test', displayName: '<img src=x onerror=alert(1)>', photoUrl: null },
+]
+const [A, B, C] = ['a@x.test', 'b@x.test', 'c@x.test']
+
+const input = page.getByRole('combobox', { name: 'To', exact: true })
+const chip = (entry: string) => page.getByText(entry, { exact: true })
+
+/** A To and a Cc row, hosted as the composer hosts them. */
+const showRows = async (to: readonly string[] = [], props: object = {}) => {
+  await page.viewport(800, 600)
+  openPageBridge({
+    mail: {
+      searchContacts: ({ prefix }) => ({
+        success: true,
+        data: CONTACTS.filter(({ email }) => email.startsWith(prefix)),
+      }),
+      searchContactsRemote: () => ({ success: false, error: { message: 'offline' } }),
+    },
+  })
+  const rows = reactive<Record<RecipientField, readonly string[]>>({ to, cc: [], bcc: [] })
+  const toField = shallowRef<Field>()
+  const onMoveRecipient = (move: RecipientMove) => {
+    const { fromField, toField } = move
+    if (isStaleMove(rows[fromField], move)) return
+    if (fromField === toField) rows[toField] = reorderWithinRow(rows[toField], move).next
+    else
+      ({ source: rows[fromField], target: rows[toField] } = moveAcrossRows(
+        rows[fromField],
+        rows[toField],
+        move,
+      ))
+  }
+  const draw = (field: RecipientField, more: object) =>
+    h(RecipientChipInput, {
+      field,
+      modelValue: rows[field],
+      keepDisplayNames: true,
+      floating: true,
+      onMoveRecipient,
+      'onUpdate:modelValue': entries => Object.assign(rows, { [field]: entries }),
+      ...more,
+    })
+  showComponent(() => [draw('to', { ref: toField, ...props }), draw('cc', {})])
+  await input.click()
+  return { rows, toField }
+}
+
+const paste = (text: string): boolean => {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  return !input.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+}
+
+test('typed text becomes chips at a separator, Enter, a flush and the loss of focus', async () => {
+  const { rows, toField } = await showRows()
+  await userEvent.keyboard(`,"Ode, Ben" <${B}>;nobody{Enter}${A}{Enter}${A}{Enter}{Backspace}${C}`)
+  const entries = [`"Ode, Ben" <${B}>`, A, C]
+  expect([toField.value?.peekEmails(), rows.to.length]).toEqual([entries, 2])
+  toField.value?.flush()
+  expect([toField.value?.peekEmails(), rows.to]).toEqual([entries, entries])
+
+  await userEvent.keyboard('d@x.test')
+  input.element().blur()
+  await expect.poll(() => rows.to.at(-1)).toBe('d@x.test')
+  await expect.element(input).toHaveValue('')
+})
+
+test('a paste makes chips of several recipients, and of one whose name typing would cut', async () => {
+  const { rows } = await showRows()
+  expect([paste(A), paste(`Ode, Ben <${B}>`)]).toEqual([false, true])
+  await userEvent.keyboard(A)
+  expect(paste(C)).toBe(true)
+  expect(rows.to).toEqual([`"Ode, Ben" <${B}>`, A, C])
+})
+
+test('the Enter that ends a composition makes no chip', async () => {
+  const { rows } = await showRows()
+  await cdp().send('Input.imeSetComposition', { text: A, selectionStart: 8, selectionEnd: 8 })
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await cdp().send('Input.insertText', { text: A })
+  await expect.element(input).toHaveValue(A)
+  expect(rows.to).toEqual([])
+})
+
+test('suggestions are text, are picked by keys, leave out the chips, and keep their Escape to themselves', async () => {
+  const { rows } = await showRows()
+  const options = page.getByRole('option')
+  await userEvent.keyboard('mi')
+  await expect.element(options.last().getByText('<img src=x onerror=alert(1)>')).toBeVisible()
+  expect(document.querySelector('img')).toBeNull()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  await expect.element(options.last()).toHaveAttribute('aria-selected', 'true')
+  await userEvent.keyboard('{ArrowUp}{Tab}')
+  expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
+  await expect.element(input).toHaveFocus()
+
+  await userEvent.keyboard('mi+')
+  await expect.poll(() => document.querySelector('.ac-mark')?.textContent).toBe('mi+')
+  await userEvent.keyboard('{Backspace}r')
+  await expect.element(page.getByText('No contacts match “mir”')).toBeVisible()
+  const hearKey = vi.fn()
+  document.addEventListener('keydown', hearKey, { once: true })
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('status')).not.toBeInTheDocument()
+  expect(hearKey).not.toHaveBeenCalled()
+})
+
+test('a chip is dragged within its row and to another; a stale or foreign drag changes nothing', async () => {
+  const { rows } = await showRows([A, B, C])
+  await userEvent.dragAndDrop(chip(C), chip(A), { targetPosition: { x: 1, y: 5 } })
+  expect(rows.to).toEqual([C, A, B])
+  const ccInput = page.getByRole('combobox', { name: 'Cc' })
+  await userEvent.dragAndDrop(chip(A), ccInput)
+  expect(rows).toMatchObject({ to: [C, B], cc: [A] })
+  await expect.poll(() => document.querySelector('.is-dragged, .is-drag-over')).toBeNull()
+
+  for (const data of [
+    JSON.stringify({ field: 'to', index: 0, email: B }),
+    '{"field":"x","index":0,"email":""}',
+    '{',
+  ]) {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData(DRAG_MIME, data)
+    ccInput.element().dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
+  }
+  expect(rows).toMatchObject({ to: [C, B], cc: [A] })
+})
+
+test.each([
+  ['en-US', 'ArrowRight'],
+  ['he-IL', 'ArrowLeft'],
+] as const)('in %s Alt and %s move a chip on, with the focus, until the row ends', async (locale, arrow) => {
+  const { rows } = await showRows([A, B, C])
+  await speak(locale)
+  chip(A).element().focus()
+  for (const expected of [
+    [B, A, C],
+    [B, C, A],
+    [B, C, A],
+  ]) {
+    await userEvent.keyboard(`{Alt>}{${arrow}}{/Alt}`)
+    expect(rows.to).toEqual(expected)
+    await expect.element(chip(A)).toHaveFocus()
+  }
+})
+
+test('a locked attendee stays and has no role; the others have a role, a card and a menu', async () => {
+  const onSetRole = vi.fn()
+  const roleLabels = { role: 'Role', required: 'Required', optional: 'Optional' }
+  const attendees = { field: undefined, keepDisplayNames: false, copyAllInMenu: true, roleLabels, onSetRole }
+  const { rows } = await showRows([A, B], {
+    ...attendees,
+    lockedValues: [' B@x.test'],
+    roleMap: { [A]: true },
+  })
+  await userEvent.keyboard(`{Backspace}Cy <${C}>,`)
+  expect(rows.to).toEqual([A, B, C])
+  expect(page.getByRole('combobox', { name: /^Role/ }).elements()).toHaveLength(2)
+  await page.getByRole('combobox', { name: `Role: ${A}` }).selectOptions('required')
+  expect(onSetRole).toHaveBeenCalledWith(A, false)
+
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  await chip(B).click({ button: 'right' })
+  await page.getByRole('menuitem').last().click()
+  expect(copied).toHaveBeenCalledWith(`${A}, ${B}, ${C}`)
+
+  await chip(C).click()
+  rows.to = [B, C]
+  await expect.element(page.getByRole('dialog', { name: C })).toBeVisible()
+  rows.to = [B]
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})

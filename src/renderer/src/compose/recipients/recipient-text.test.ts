@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { parseOne } from '../reply-recipients.ts'
+import {
+  extractEmail,
+  pastedRecipients,
+  recipientFromSuggestion,
+  splitTypedRecipients,
+} from './recipient-text.ts'
+
+test.each([
+  ['Ann < a@x.test >', 'a@x.test'],
+  ['write to a@x.test, please', 'a@x.test'],
+  ['Ann <Sales> a@x.test', 'a@x.test'],
+  ['ann@', 'ann@'],
+  ['Ann', null],
+  ['"Boss <a@x.test>" <b@y.test>', 'b@y.test'],
+  ['"Boss \\" <a@x.test>" b@y.test', 'b@y.test'],
+  ['"Boss <a@x.test>"', null],
+])('the address in %s is %s', (text, address) => expect(extractEmail(text)).toBe(address))
+
+test('typing cuts neither inside a name that is still open nor inside brackets', () => {
+  expect(splitTypedRecipients('"Ode \\", Be')).toBeNull()
+  expect(splitTypedRecipients('"Ode, Ben" <b,@x.test>; c')).toEqual({
+    parts: ['"Ode, Ben" <b,@x.test>'],
+    tail: ' c',
+  })
+})
+
+test.each([
+  ['a@x.test b@x.test;c@x.test\r\nd@x.test', ['a@x.test', 'b@x.test', 'c@x.test', 'd@x.test']],
+  ['Ode, Ben <b@x.test>; Cy <c@x.test>', ['"Ode, Ben" <b@x.test>', 'Cy <c@x.test>']],
+  ['Heading\tBen <b@x.test>', ['Ben <b@x.test>']],
+  ['"Boss <a@x.test>" <b@y.test>, "c@x.test" <c@x.test>', ['b@y.test', 'c@x.test']],
+])('pasting %j gives %j', (text, entries) => expect(pastedRecipients(text)).toEqual(entries))
+
+test.each([
+  [{ displayName: 'Ben', derivedName: true }, 'ben@x.test'],
+  [{ displayName: 'ben' }, 'ben@x.test'],
+  [{ displayName: 'Ben\r\nBcc: spy' }, '"Ben Bcc: spy" <ben@x.test>'],
+  [{ displayName: 'Boss" <a@y.test>' }, '"Boss\\" <a@y.test>" <ben@x.test>'],
+])('the suggestion %j becomes %s, which everybody reads as the same person', (name, entry) => {
+  expect(recipientFromSuggestion({ email: 'ben@x.test', ...name })).toBe(entry)
+  expect(new Set([extractEmail(entry), bareAddressOf(entry), parseOne(entry)?.email])).toEqual(
+    new Set(['ben@x.test']),
+  )
+})

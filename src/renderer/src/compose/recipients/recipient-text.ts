@@ -1,0 +1,98 @@
+// How typed and pasted text becomes the entries of a recipient row: bare addresses, or a name and an address.
+
+import { angleAddressesIn } from '#shared/mail/addresses.ts'
+import { displayNameOf, formatRecipient } from '#shared/mail/recipients.ts'
+import { type ContactSuggestion, isDerivedName } from './suggestion-rows.ts'
+
+/** The finished recipients of a text, and what is still being typed behind them. */
+export type TypedRecipients = Readonly<{ parts: readonly string[]; tail: string }>
+
+const QUOTED_TEXT = /"(?:[^"\\]|\\.)*"(\s*<)?/gs
+const NAME_ANGLE_RE = /^([^@]*)<([^<>]*)>$/
+
+/** An address inside a quoted name is nobody's: the chip would show one person and the mail go to another. */
+const withoutQuotedNames = (text: string): string =>
+  text.replace(QUOTED_TEXT, (quoted, bracket?: string) => bracket ?? (quoted.includes('<') ? ' ' : quoted))
+
+/** Every word with an at sign in its middle. */
+export const bareAddresses = (text: string): readonly string[] =>
+  withoutQuotedNames(text)
+    .split(/[\s<>,;]+/)
+    .filter(word => word.slice(1, -1).includes('@'))
+
+/** Any at sign will do: whether the address is a good one is checked before the send. */
+export const extractEmail = (text: string): string | null => {
+  const unquoted = withoutQuotedNames(text)
+  if (!unquoted.includes('@')) return null
+  const inBrackets = /^[^<]*<([^>]*)>/.exec(unquoted)?.[1]
+  if (inBrackets?.includes('@')) return inBrackets.trim()
+  return bareAddresses(text)[0] ?? text.trim()
+}
+
+/** Names come from strangers, and a line break in one would start a header of its own. */
+export const toNamedEntry = (name: string, address: string): string =>
+  formatRecipient(name.replace(/[\p{Control}\u2028\u2029]+/gu, ' '), address)
+
+export const recipientFromTyped = (text: string, address: string): string =>
+  angleAddressesIn(text)[0]?.address === address ? toNamedEntry(displayNameOf(text), address) : address
+
+/** A name that was made from the address is left off, so that the real one can still be looked up. */
+export const recipientFromSuggestion = (suggestion: ContactSuggestion): string =>
+  toNamedEntry(isDerivedName(suggestion) ? '' : suggestion.displayName, suggestion.email)
+
+/**
+ * Cuts at commas and semicolons outside quotes and angle brackets; null when there is none. Unlike in a header, a quote
+ * that is not closed holds: the user is still typing the name.
+ */
+export const splitTypedRecipients = (text: string): TypedRecipients | null => {
+  const parts: string[] = []
+  let start = 0
+  let depth = 0
+  let isInQuotes = false
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at]
+    if (character === '"') isInQuotes = !isInQuotes
+    else if (isInQuotes) at += character === '\\' ? 1 : 0
+    else if (character === '<') depth++
+    else if (character === '>') depth = Math.max(0, depth - 1)
+    else if (depth === 0 && (character === ',' || character === ';')) {
+      parts.push(text.slice(start, at))
+      start = at + 1
+    }
+  }
+  return parts.length > 0 ? { parts, tail: text.slice(start) } : null
+}
+
+/** The same for a row that keeps no names. */
+export const splitTypedAddresses = (text: string): TypedRecipients | null => {
+  const parts = text.split(/[,;]/)
+  const tail = parts.pop() ?? ''
+  return parts.length > 0 ? { parts, tail } : null
+}
+
+export const pastedRecipients = (text: string): readonly string[] =>
+  text.split(/[\r\n\t]+/).flatMap(readPastedLine)
+
+const readPastedLine = (line: string): readonly string[] => {
+  const split = splitTypedRecipients(line)
+  const entries: string[] = []
+  // "Lovelace, Ada <ada@example.org>" has been cut at its comma.
+  let nameParts: string[] = []
+  for (const segment of split ? [...split.parts, split.tail] : [line]) {
+    if (!segment.includes('@')) {
+      nameParts.push(segment.trim())
+      continue
+    }
+    const [, name = '', address] = NAME_ANGLE_RE.exec(segment.trim()) ?? []
+    if (address) entries.push(toNamedEntry([...nameParts, name.trim()].filter(Boolean).join(', '), address))
+    else entries.push(...bareAddresses(segment))
+    nameParts = []
+  }
+  return entries
+}
+
+/** Whether typing would cut the text inside the name of its one recipient, and lose the first half. */
+export const hasUnquotedCommaInName = (text: string): boolean => {
+  const [firstPart] = splitTypedRecipients(text)?.parts ?? []
+  return firstPart !== undefined && !firstPart.includes('@') && text.trimEnd().endsWith('>')
+}

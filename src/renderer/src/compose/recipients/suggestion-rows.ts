@@ -1,0 +1,96 @@
+// The rows of the suggestion list: how they are named, filtered, merged and highlighted.
+
+import { addressDisplayName } from '#renderer/core/html/mentions.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { textOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { FoundContact } from '#shared/types/contacts.ts'
+
+export type ContactSuggestion = Readonly<{
+  email: string
+  displayName: string
+  photoUrl?: string | null
+  /** "account", "local", "remote", or what the host calls its participants. */
+  source?: string
+  /** The name was made from the address. */
+  derivedName?: boolean
+}>
+
+export type SuggestedAccount = Pick<Account, 'id' | 'email' | 'name' | 'avatar'>
+
+type Rows = readonly ContactSuggestion[]
+
+const keyOf = ({ email }: Pick<ContactSuggestion, 'email'>): string => email.toLowerCase()
+
+const contactDisplayLabel = (name: string, address: string) => {
+  const given = textOf(name).trim()
+  return given && !given.includes('@')
+    ? { displayName: given, derivedName: false }
+    : { displayName: addressDisplayName(address) || address, derivedName: true }
+}
+
+export const toSuggestion = (
+  { email, displayName, photoUrl }: FoundContact,
+  source: string,
+): ContactSuggestion => ({
+  email,
+  ...contactDisplayLabel(displayName, email),
+  photoUrl: photoUrl || null,
+  source,
+})
+
+export const isDerivedName = ({ derivedName, displayName, email }: ContactSuggestion): boolean =>
+  derivedName ?? (displayName === email || displayName === email.split('@', 1)[0])
+
+/** What stands above the contacts: the host's participants, then the user's own mailboxes. */
+export const buildPinnedRows = (
+  query: string,
+  participants: Rows,
+  accounts: readonly SuggestedAccount[],
+): Rows => {
+  const matches = (...texts: readonly string[]) =>
+    texts.some(text => textOf(text).toLowerCase().includes(query.toLowerCase()))
+  return [
+    ...participants.filter(({ email, displayName }) => matches(email, displayName)),
+    ...accounts
+      .filter(({ email, name }) => email && matches(email, name))
+      .map(({ email, name, avatar }) =>
+        toSuggestion({ email, displayName: name, photoUrl: avatar }, 'account'),
+      ),
+  ]
+}
+
+export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContact[]): Rows => {
+  const listed = new Set(pinned.map(keyOf))
+  const others = contacts.filter(contact => !listed.has(keyOf(contact)))
+  return [...pinned, ...others.map(contact => toSuggestion(contact, 'local'))]
+}
+
+/** One row an address. The directory adds people at the end, and fills in what a local row lacks. */
+export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: readonly string[]): Rows => {
+  const rows = new Map(local.map(row => [keyOf(row), row]))
+  for (const row of remote) {
+    const known = rows.get(keyOf(row))
+    rows.set(keyOf(row), known ? completeRow(known, row) : row)
+  }
+  for (const entry of excludedEntries) rows.delete(bareAddressOf(entry))
+  return [...rows.values()]
+}
+
+const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): ContactSuggestion => {
+  const lacksName = !known.displayName || isDerivedName(known)
+  const name = lacksName && { displayName: remote.displayName, derivedName: isDerivedName(remote) }
+  return { ...known, ...name, photoUrl: known.photoUrl || remote.photoUrl || null }
+}
+
+/** The text in pieces, to be drawn as text: a name is never markup. */
+export const highlightMatch = (
+  text: string,
+  query: string,
+): readonly Readonly<{ text: string; isMatch: boolean }>[] => {
+  if (!query || query.length > text.length) return [{ text, isMatch: false }]
+  return text
+    .split(new RegExp(`(${RegExp.escape(query)})`, 'i'))
+    .map((piece, index) => ({ text: piece, isMatch: index % 2 === 1 }))
+    .filter(piece => piece.text)
+}

@@ -1,0 +1,117 @@
+// The text input of a recipient field: when its text becomes chips, and when it has suggestions.
+
+import { useTimeoutFn } from '@vueuse/core'
+import { computed, ref } from 'vue'
+import {
+  bareAddresses,
+  extractEmail,
+  hasUnquotedCommaInName,
+  pastedRecipients,
+  recipientFromSuggestion,
+  recipientFromTyped,
+  splitTypedAddresses,
+  splitTypedRecipients,
+} from './recipient-text.ts'
+import type { ContactSuggestion } from './suggestion-rows.ts'
+
+type TypingRow = Readonly<{
+  input: () => HTMLInputElement | null
+  keepsNames: () => boolean
+  append: (entries: readonly string[]) => void
+}>
+
+const BLUR_COMMIT_MS = 150
+
+export const useTypedRecipient = (row: TypingRow) => {
+  const text = ref('')
+  const showsSuggestions = ref(false)
+
+  const setText = (value: string) => {
+    text.value = value
+    showsSuggestions.value = value !== ''
+    // A lone comma leaves the text as it was, so nothing would draw the input anew.
+    const input = row.input()
+    if (input && input.value !== value) input.value = value
+  }
+  const clear = () => setText('')
+
+  /** One entry, or none for a text without an address. */
+  const toEntries = (typed: string): readonly string[] => {
+    const address = extractEmail(typed)
+    if (!address) return []
+    return [row.keepsNames() ? recipientFromTyped(typed, address) : address]
+  }
+  const pendingEntries = computed(() => toEntries(text.value))
+
+  const flush = () => {
+    row.append(pendingEntries.value)
+    clear()
+  }
+  const blurCommit = useTimeoutFn(flush, BLUR_COMMIT_MS, { immediate: false })
+
+  const onInput = () => {
+    const typed = row.input()?.value ?? ''
+    const split = row.keepsNames() ? splitTypedRecipients(typed) : splitTypedAddresses(typed)
+    row.append(split?.parts.flatMap(toEntries) ?? [])
+    setText(split?.tail ?? typed)
+  }
+
+  /** A single recipient stays text, which the user can still correct. */
+  const onPaste = (event: ClipboardEvent) => {
+    const pasted = event.clipboardData?.getData('text/plain')
+    if (!pasted) return
+    const combined = `${text.value.trim()} ${pasted}`
+    const entries = row.keepsNames() ? pastedRecipients(combined) : bareAddresses(combined)
+    const leastCount = row.keepsNames() && hasUnquotedCommaInName(combined) ? 1 : 2
+    if (entries.length < leastCount) return
+    event.preventDefault()
+    row.append(entries)
+    clear()
+  }
+
+  const onFocus = () => {
+    blurCommit.stop()
+    if (text.value) showsSuggestions.value = true
+  }
+
+  const focusInput = () => row.input()?.focus()
+
+  const refocus = useTimeoutFn(
+    () => {
+      clear()
+      focusInput()
+    },
+    0,
+    { immediate: false },
+  )
+  const pick = (suggestion: ContactSuggestion) => {
+    blurCommit.stop()
+    row.append([row.keepsNames() ? recipientFromSuggestion(suggestion) : suggestion.email])
+    clear()
+    // Only losing the focus ends an input method's composition, which then writes its text once more.
+    row.input()?.blur()
+    refocus.start()
+  }
+
+  const prefill = (value: string) => {
+    setText(value)
+    focusInput()
+    showsSuggestions.value = value.trim() !== ''
+  }
+
+  const onBlur = () => blurCommit.start()
+
+  return {
+    text,
+    showsSuggestions,
+    pendingEntries,
+    flush,
+    pick,
+    prefill,
+    focusInput,
+    onInput,
+    onPaste,
+    onFocus,
+    onBlur,
+  }
+}
