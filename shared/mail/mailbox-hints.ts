@@ -49,15 +49,16 @@ type InboxFacts = Readonly<{
 type AccountFacts = AccountAddress &
   Readonly<{ platform: string; accountType?: MailboxHintAccountType | undefined }>
 
+type AccountHealth = Readonly<{
+  needsReauth?: boolean | undefined
+  suspended?: boolean | undefined
+  isConnected?: boolean | undefined
+  hasEmailScope?: boolean | undefined
+}>
+
 export type MailboxHintInput = InboxFacts &
   Readonly<{
-    account: AccountFacts &
-      Readonly<{
-        needsReauth?: boolean | undefined
-        suspended?: boolean | undefined
-        isConnected?: boolean | undefined
-        hasEmailScope?: boolean | undefined
-      }>
+    account: AccountFacts & AccountHealth
     mailboxState?: 'empty' | 'not_empty' | 'unknown' | undefined
     /** Null when the server answered and named none; absent when it did not answer. */
     mailProvider?: string | null | undefined
@@ -75,22 +76,23 @@ export const isProviderId = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z0-9_]{1,32}$/.test(value)
 
 /** The number of messages in the inbox, when it can be relied on. */
-const usableInboxCount = (inbox: InboxFacts): number | undefined => {
+export const usableInboxCount = (inbox: InboxFacts): number | undefined => {
   const { inboxPresent, inboxTotalCountKnown, inboxTotalCount: count } = inbox
   return inboxPresent && inboxTotalCountKnown && Number.isInteger(count) && Number(count) >= 0
     ? count
     : undefined
 }
 
+export const isDegradedAccount = (account: AccountHealth): boolean =>
+  account.needsReauth === true ||
+  account.suspended === true ||
+  account.isConnected === false ||
+  account.hasEmailScope === false
+
 /** The order matters: an empty consumer mailbox never waits for its account type, and a named provider outranks the inbox. */
 export const decideMailboxHint = (input: MailboxHintInput): MailboxHintDecision => {
   const { account, mailboxState } = input
-  const isDegraded =
-    account.needsReauth === true ||
-    account.suspended === true ||
-    account.isConnected === false ||
-    account.hasEmailScope === false
-  if (isDegraded) return { action: 'retry', reason: 'degraded' }
+  if (isDegradedAccount(account)) return { action: 'retry', reason: 'degraded' }
   if (mailboxState !== 'empty' && mailboxState !== 'not_empty')
     return { action: 'retry', reason: 'state_unknown' }
   return mailboxState === 'empty' ? decideEmpty(input) : decideFilled(input)

@@ -1,0 +1,65 @@
+// An account without folders can be neither shown nor synced. Providers often need some seconds after a mailbox is
+// connected, so the accounts are asked for again soon, a few times.
+
+import { canonicalPlatform, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+const _EMPTY_FOLDER_MAX_ATTEMPTS = 6
+const FIRST_DELAY_MS = 2000
+const LONGEST_DELAY_MS = 15_000
+
+/** Those that have no folders and no declared reason for it. */
+export const _emptyFolderMailAccountIds = (accounts: Iterable<Account>): ReadonlySet<string> =>
+  new Set(
+    [...accounts]
+      .filter(account => isMailAccount(account) && !account.needsReauth && !account.suspended)
+      .filter(account => !hasLoadedFolderTree(account))
+      .map(({ id }) => id),
+  )
+
+/** Right after `current` was registered. `previousEmptyIds` is of the registry before that. */
+export const _handleEmptyFolderRecovery = (
+  mailbox: MailboxContext,
+  previousEmptyIds: ReadonlySet<string>,
+  current: Iterable<Account>,
+): void => {
+  const emptyIds = _emptyFolderMailAccountIds(current)
+  const active = mailbox.scheduler?.getActiveFolder()
+  if (active && previousEmptyIds.has(active.accountId) && !emptyIds.has(active.accountId)) {
+    mailbox.log.info(
+      `Folders arrived for active account; re-kicking folder refresh account_id:${active.accountId} folder_id:${active.folderId}`,
+    )
+    mailbox.emptyFolderRecovery.enterFolder(active.accountId, active.folderId)
+  }
+  _scheduleEmptyFolderRefetch(mailbox, emptyIds)
+}
+
+export const _scheduleEmptyFolderRefetch = (mailbox: MailboxContext, emptyIds: ReadonlySet<string>): void => {
+  const { emptyFolderRefetchAttempts: attempts, emptyFolderRefetchTimer: timer, log } = mailbox
+  const attemptsOf = (accountId: string) => attempts.get(accountId) ?? 0
+  for (const accountId of attempts.keys()) if (!emptyIds.has(accountId)) attempts.delete(accountId)
+  if (emptyIds.size === 0) timer.cancel()
+  if (emptyIds.size === 0 || timer.isArmed) return
+
+  const dueIds = [...emptyIds].filter(accountId => attemptsOf(accountId) < _EMPTY_FOLDER_MAX_ATTEMPTS)
+  if (dueIds.length === 0) {
+    log.warn(
+      `Folders still missing after ${_EMPTY_FOLDER_MAX_ATTEMPTS} quick refetches; leaving it to the periodic refresh account_ids:${[...emptyIds].join(',')}`,
+    )
+    return
+  }
+  const fewest = Math.min(...dueIds.map(attemptsOf))
+  const delayMs = Math.min(FIRST_DELAY_MS * 2 ** fewest, LONGEST_DELAY_MS)
+  log.info(
+    `Folders missing on fresh account(s); quick refetch scheduled attempt:${fewest + 1} delay_ms:${delayMs} account_ids:${dueIds.join(',')}`,
+  )
+  timer.arm(delayMs, () => {
+    for (const accountId of dueIds) attempts.set(accountId, attemptsOf(accountId) + 1)
+    mailbox.emptyFolderRecovery.refetchAccounts()
+  })
+}
+
+const isMailAccount = ({ id, platform }: Account): boolean =>
+  canonicalPlatform(platform) !== null || providerKindFromAccountId(id) !== 'unknown'

@@ -1,0 +1,97 @@
+// A mailbox that receives no mail shows an empty inbox and no reason. Its user is told once: changes of the registry
+// start a round of decisions, and a hint stays queued until a window says that it has shown it.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
+import type { MailboxContext } from '../../mailbox-context.ts'
+import { hasBecomeReady, isUndecided } from './hint-facts.ts'
+import { _runMailboxHintRound } from './hint-round.ts'
+import { createMailboxHintState, type MailboxHintState } from './hint-state.ts'
+
+type Registry = ReadonlyMap<string, Account>
+
+/** The oldest one. It stays queued, so a window that reloads gets it again. */
+export const peekMailboxHint = ({ hints }: MailboxContext): MailboxHint | null => hints.pending[0] ?? null
+
+/** False for a hint that is not queued, such as one of an earlier user. */
+export const ackMailboxHint = (
+  { hints, userId, config, log }: MailboxContext,
+  deliveryId: string,
+): boolean => {
+  const shown = hints.pending.find(hint => hint.deliveryId === deliveryId)
+  if (!shown || userId === null) return false
+  hints.pending = hints.pending.filter(hint => hint !== shown)
+  config.recordMailboxHintVerdict(userId, shown.accountId, 'warned', undefined, shown.kind)
+  log.info(`mailboxHint acked account_id:${shown.accountId} kind:${shown.kind}`)
+  return true
+}
+
+/** For a step whose failure must not end the registration, removal or closing that it belongs to. */
+export const _runMailboxHintStep = ({ log }: MailboxContext, name: string, step: () => unknown): void => {
+  try {
+    step()
+  } catch (error) {
+    log.warn(`mailboxHint step failed step:${name} reason:${messageOf(error)}`)
+  }
+}
+
+export const _noteMailboxHintInputs = (mailbox: MailboxContext, previous: Registry, next: Registry): void => {
+  const { config, userId } = mailbox
+  const reasons = new Set<string>()
+  if (next.keys().some(accountId => !previous.has(accountId))) reasons.add('membership')
+  for (const [accountId, before] of previous) {
+    const account = next.get(accountId)
+    if (!account) _dropMailboxHintsForAccount(mailbox, accountId)
+    if (!account || !hasBecomeReady(before, account)) continue
+    if (userId !== null && isUndecided(config.getMailboxHintEntry(userId, accountId), account))
+      config.resetMailboxHintUnknownAttempts(userId, accountId)
+    reasons.add('readiness')
+  }
+  if (reasons.size > 0) _bumpMailboxHintRevision(mailbox, [...reasons].join('+'))
+}
+
+/** Stored accounts are no news to the registry, so the server's first list starts a round of its own. */
+export const noteAccountsRefreshed = (mailbox: MailboxContext): void => {
+  if (mailbox.hints.hasSeenFirstRefresh) return
+  mailbox.hints.hasSeenFirstRefresh = true
+  _runMailboxHintStep(mailbox, 'first_refresh', () => _bumpMailboxHintRevision(mailbox, 'first_refresh'))
+}
+
+/** They do not count as shown: a mailbox that returns is judged anew. Answers their number. */
+export const _dropMailboxHintsForAccount = ({ hints, log }: MailboxContext, accountId: string): number => {
+  const kept = hints.pending.filter(hint => hint.accountId !== accountId)
+  const count = hints.pending.length - kept.length
+  hints.pending = kept
+  if (count > 0) log.info(`mailboxHint dropped account_id:${accountId} count:${count} cause:account_gone`)
+  return count
+}
+
+/** Also ends every lease of the session. */
+export const _resetMailboxHintState = (mailbox: MailboxContext): void => {
+  mailbox.mailboxHintSessionGeneration++
+  mailbox.hints = createMailboxHintState()
+}
+
+const _bumpMailboxHintRevision = (mailbox: MailboxContext, reason: string): void => {
+  const { hints, log } = mailbox
+  hints.revision++
+  log.debug(`mailboxHint revision bumped reason:${reason} revision:${hints.revision}`)
+  if (hints.isDraining) return
+  hints.isDraining = true
+  queueMicrotask(() => void drain(mailbox, hints))
+}
+
+/** Loops, so that an account that appears during a round gets the next one. */
+const drain = async (mailbox: MailboxContext, hints: MailboxHintState): Promise<void> => {
+  try {
+    while (mailbox.hints === hints && hints.observedRevision < hints.revision) {
+      hints.observedRevision = hints.revision
+      await _runMailboxHintRound(mailbox)
+    }
+  } catch (error) {
+    mailbox.log.warn('mailboxHint round failed', error)
+  } finally {
+    hints.isDraining = false
+  }
+}

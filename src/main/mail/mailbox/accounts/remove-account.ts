@@ -1,0 +1,132 @@
+// The user removes a mailbox: first on the server, then every trace of it on this device.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { clearAccountFolderRejections } from '#main/mail-api/gates/folder-id-gate.ts'
+import { clearMessageGoneForAccount } from '#main/mail-api/gates/message-gone-gate.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AccountRemoval } from '#shared/types/account-removal.ts'
+import { captureSessionLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { forgetDriftStreaks } from '../unread/unread-state.ts'
+import { _dropMailboxHintsForAccount, _runMailboxHintStep } from './hints/mailbox-hints.ts'
+import { _findPersistedAccountId } from './hydration.ts'
+import { listKnownAccounts } from './lookups.ts'
+import { refreshAccountsFromServer } from './refresh.ts'
+import { unregisterAccount } from './registry.ts'
+import { isUnprovenRemoval, removalKeyOf, removeOnServer } from './server-removal.ts'
+
+/**
+ * Resolves when the mailbox is gone on the server, however much of the local clean-up could run. A second call joins
+ * the one that runs.
+ */
+export const removeAccount = (mailbox: MailboxContext, removal: AccountRemoval): Promise<void> => {
+  const { accountRemovalFlights: flights } = mailbox
+  return flights.getOrInsertComputed(removalKeyOf(removal), key =>
+    _performRemoveAccount(mailbox, removal).finally(() => flights.delete(key)),
+  )
+}
+
+const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRemoval): Promise<void> => {
+  const { api, cache, log } = mailbox
+  const { email, platform } = removal
+  const isSameSession = captureSessionLease(mailbox)
+  const registered = listKnownAccounts(mailbox).find(
+    account => account.email === email && account.platform.toLowerCase() === platform.toLowerCase(),
+  )
+  const removeLogin = api.prepareAccountRemovalCleanup(removal)
+  if (registered) {
+    mailbox.unreadCountRefreshGeneration++
+    forgetDriftStreaks(mailbox.unread, registered.id)
+  }
+
+  await trackRemoval(platform, () => removeOnServer(mailbox, removal))
+  if (!isSameSession()) return
+  // A list that was answered before the removal must not install the account again.
+  mailbox.accountsRefreshGeneration++
+  const accountId = registered?.id ?? (await _findPersistedAccountId(mailbox, email, platform))
+  if (!isSameSession()) return
+
+  const [isMailDeleted] = await Promise.all([
+    accountId !== null && stopAndDeleteMail(mailbox, accountId, platform),
+    removeLogin(),
+  ])
+  if (!isSameSession()) return
+  // It was added again meanwhile: settings and gates are the new one's.
+  if (accountId !== null && cache?.isAccountRemoved(accountId) === false) return
+  const isForgotten = accountId !== null && forgetAccount(mailbox, accountId, platform)
+
+  log.info(
+    `removeAccount done email:${email} platform:${platform} cleared_local:${isMailDeleted && isForgotten}`,
+  )
+  mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
+  void refreshAccountsFromServer(mailbox, { force: true, reason: 'account-removed' })
+}
+
+const trackRemoval = async (platform: string, remove: () => Promise<void>): Promise<void> => {
+  const provider = canonicalPlatform(platform) ?? 'other'
+  trackEvent('account_remove_started', { provider })
+  try {
+    await remove()
+  } catch (error) {
+    if (isUnprovenRemoval(error)) trackEvent('account_remove_unconfirmed', { provider })
+    else trackEvent('account_remove_failed', { provider, reason: nameOf(error) })
+    throw error
+  }
+  trackEvent('account_remove_succeeded', { provider })
+}
+
+/** False when the mail has stayed; the next refresh deletes it then. */
+const stopAndDeleteMail = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  platform: string,
+): Promise<boolean> => {
+  unregisterAccount(mailbox, accountId)
+  mailbox.opsService
+    ?.disconnectAccount(accountId)
+    .catch(error =>
+      mailbox.log.warn(`removeAccount queued_intents_quarantine_deferred reason:${nameOf(error)}`),
+    )
+  try {
+    await mailbox.cache?.removeAccountData(accountId)
+    return true
+  } catch (error) {
+    logDeferredCleanup(mailbox, platform, error)
+    return false
+  }
+}
+
+/** A mailbox that is added under the same id starts clean. */
+const forgetAccount = (mailbox: MailboxContext, accountId: string, platform: string): boolean => {
+  const { config, userId, log } = mailbox
+  const steps = {
+    clear_sidebar_order: () => config.clearSidebarFolderOrderForAccount(accountId),
+    clear_calendar_sidebar_order: () => config.clearCalendarSidebarOrderForAccount(accountId),
+    clear_guest_permission_defaults: () => config.clearCalendarGuestPermissionDefaultsForAccount(accountId),
+    clear_ledger: () => userId !== null && config.clearMailboxHintForAccount(userId, accountId),
+    drop_queued: () => _dropMailboxHintsForAccount(mailbox, accountId),
+  }
+  mailbox.accounts.delete(accountId)
+  for (const [name, step] of Object.entries(steps)) _runMailboxHintStep(mailbox, name, step)
+  try {
+    mailbox.reconcileService
+      ?.dropForAccount(accountId)
+      .catch(error => log.warn(`dropForAccount failed account_id:${accountId} reason:${messageOf(error)}`))
+    // Or the first-run screens would take the empty registry for a mailbox that was lost.
+    if (mailbox.accounts.size === 0 && userId !== null) config.markLastMailboxRemovedInApp(userId)
+    clearAuthFailures(accountId)
+    clearAccountFolderRejections(accountId)
+    clearMessageGoneForAccount(accountId)
+    return true
+  } catch (error) {
+    logDeferredCleanup(mailbox, platform, error)
+    return false
+  }
+}
+
+const logDeferredCleanup = ({ log }: MailboxContext, platform: string, error: unknown): void =>
+  log.warn(`removeAccount local_cleanup_deferred provider:${platform} reason:${nameOf(error)}`)
+
+const nameOf = (error: unknown): string => (error instanceof Error ? error.name || 'error' : 'unknown')

@@ -1,0 +1,106 @@
+// Opens a blocked account again: when its user reconnects it, or when the server's list proves that somebody has.
+// A plain list lifts nothing, because the server takes longer than this device to notice a dead sign-in.
+
+import {
+  clearAuthFailures,
+  getAuthBlockReason,
+  grantRetryOnNewCredential,
+  isAccountAuthBlocked,
+} from '#main/mail-api/direct/auth-failure-gate.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { forgetDriftStreaks } from '../unread/unread-state.ts'
+
+/** The account's queue stays paused until its next registration: the new sign-in is still to come. */
+export const clearAuthFailuresForAccount = (mailbox: MailboxContext, accountId: string): void => {
+  const { accounts, bodyPrefetchWorker, log } = mailbox
+  clearAuthFailures(accountId)
+  const account = accounts.get(accountId)
+  if (account) {
+    mailbox.unreadCountRefreshGeneration++
+    forgetDriftStreaks(mailbox.unread, accountId)
+  }
+  if (account?.needsReauth) {
+    accounts.set(accountId, { ...account, needsReauth: false })
+    log.info(`clearAuthFailures cleared in-memory needs_reauth account_id:${accountId}`)
+  } else log.debug(`clearAuthFailures gate reset account_id:${accountId}`)
+  bodyPrefetchWorker?.resumeAccount(accountId)
+  bodyPrefetchWorker?.wake()
+}
+
+/** A list that was asked for before the bind leaves the lifting to the next one. */
+export const _liftDisconnectBlocksIfBindPending = (
+  mailbox: MailboxContext,
+  reason: string,
+  accounts: readonly Account[],
+  wasPendingAtRequest: boolean,
+): void => {
+  if (!wasPendingAtRequest || !mailbox.disconnectRecheckPending) return
+  mailbox.disconnectRecheckPending = false
+  for (const { id, platform } of accounts) {
+    const blockReason = getAuthBlockReason(id)
+    // A removed IMAP mailbox can keep its row while its login is gone.
+    const isDisproved =
+      blockReason === 'account_not_connected' || (blockReason === 'account_removed' && platform !== 'imap')
+    if (!isDisproved) continue
+    mailbox.log.info(
+      `Disconnect block lifted — account listed after bind account_id:${id} reason:${reason} block_reason:${blockReason}`,
+    )
+    clearAuthFailuresForAccount(mailbox, id)
+  }
+}
+
+/** Answers the IMAP accounts that the server has signed in to since an earlier list of this session. */
+export const _noteImapValidations = (
+  { imapValidatedAtSeen }: MailboxContext,
+  listed: readonly Account[],
+): ReadonlySet<string> => {
+  const revalidated = new Set<string>()
+  for (const { id, platform, imapLastValidatedAt: validatedAt } of listed) {
+    if (platform !== 'imap' || !validatedAt) continue
+    const seenAt = imapValidatedAtSeen.get(id)
+    if (seenAt && Date.parse(validatedAt) > Date.parse(seenAt)) revalidated.add(id)
+    imapValidatedAtSeen.set(id, validatedAt)
+  }
+  return revalidated
+}
+
+/** An account that the server lists again after an absence was added again somewhere else. */
+export const _reviveReappearedAccounts = (
+  mailbox: MailboxContext,
+  listed: readonly Account[],
+  revalidated: ReadonlySet<string>,
+): void => {
+  const { serverListedAccountIds: previousIds, api, log } = mailbox
+  mailbox.serverListedAccountIds = new Set(listed.map(({ id }) => id))
+  if (!previousIds) return
+  for (const { id, platform } of listed) {
+    const isImap = platform === 'imap'
+    // Adding an IMAP mailbox always checks its login. Without that it was only missing from one answer.
+    if (previousIds.has(id) || (isImap && !revalidated.has(id))) continue
+    const isRevived = isImap && api.reviveNativeAccount(id)
+    const blockReason = isAccountAuthBlocked(id) ? getAuthBlockReason(id) : undefined
+    const isLifted = blockReason === 'account_removed' || blockReason === 'account_not_connected'
+    if (!isRevived && !isLifted) continue
+    log.info(
+      `Account re-listed by the server — treated as re-added account_id:${id} native_revived:${isRevived ? 'yes' : 'no'} block_lifted:${isLifted ? blockReason : 'no'}`,
+    )
+    if (isLifted) clearAuthFailuresForAccount(mailbox, id)
+  }
+}
+
+/** A paused IMAP account makes no request, so nothing else would notice a password that was mended elsewhere. */
+export const _retryRevalidatedAccounts = (
+  { api, bodyPrefetchWorker, log }: MailboxContext,
+  accounts: readonly Account[],
+  revalidated: ReadonlySet<string>,
+): readonly Account[] =>
+  accounts.map(account => {
+    const { id } = account
+    if (!revalidated.has(id) || getAuthBlockReason(id) !== 'needs_reauth') return account
+    if (!grantRetryOnNewCredential(id)) return account
+    log.info(`Credential re-validated by the server while paused — one retry granted account_id:${id}`)
+    api.suspendNativeAccount(id)
+    bodyPrefetchWorker?.wake()
+    return { ...account, needsReauth: false }
+  })
