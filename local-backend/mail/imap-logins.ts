@@ -1,26 +1,33 @@
-// The backend tries no new login at its mail server. A login is right when the sample or a test has named it here.
+// Checks the logins of IMAP mailboxes at their servers. Only the sample's two servers do not exist: they take the
+// login that is named here.
 
 import { SAMPLE_IMAP_LOGIN } from '../sample/identities.ts'
 import type { UserStore } from '../store/user-store.ts'
 import type { ImapLogin } from './imap-accounts.ts'
+import { type LoginFailure, type Protocol, tryServerLogin } from './server-logins.ts'
 
 export const imapLogins = ({ sample }: UserStore) => {
   const named = new Map<string, ImapLogin>(sample ? [[SAMPLE_IMAP_LOGIN.address, SAMPLE_IMAP_LOGIN]] : [])
   const validatedAt = new Map<string, string>()
+
+  const tryAt = async (server: Protocol, login: ImapLogin): Promise<LoginFailure | undefined> => {
+    if (!sample || login[server].host !== SAMPLE_IMAP_LOGIN[server].host) return tryServerLogin(server, login)
+    const right = named.get(login.address)
+    const isRight = right?.username === login.username && right.password === login.password
+    return isRight ? undefined : { kind: 'refused', server }
+  }
+
   return {
-    /** Also for a password that was changed at the provider. */
+    /** Discovery then finds its servers. Also for a sample password that was changed at the provider. */
     name: (login: ImapLogin): void => void named.set(login.address, login),
     findByDomain: (domain: string): ImapLogin | undefined =>
       [...named.values()].find(({ address }) => address.endsWith(`@${domain}`)),
 
-    /** "unreachable" for a server at which no login is named. */
-    tryLogin({ address, username, password, imap }: ImapLogin): 'accepted' | 'refused' | 'unreachable' {
-      const atServer = [...named.values()].filter(login => login.imap.host === imap.host)
-      if (atServer.length === 0) return 'unreachable'
-      const right = atServer.find(login => login.address === address)
-      if (right?.username !== username || right.password !== password) return 'refused'
-      validatedAt.set(address, new Date().toISOString())
-      return 'accepted'
+    /** Nothing when both servers take it. SMTP comes second, so a wrong password costs one failed login, not two. */
+    async tryLogin(login: ImapLogin): Promise<LoginFailure | undefined> {
+      const failure = (await tryAt('imap', login)) ?? (await tryAt('smtp', login))
+      if (!failure) validatedAt.set(login.address, new Date().toISOString())
+      return failure
     },
 
     lastValidatedAt: (address: string): string | null => validatedAt.get(address) ?? null,

@@ -5,13 +5,14 @@ import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import { emailDomain, GMAIL_DOMAINS, isConsumerMsaAddress } from '#shared/mail/addresses.ts'
 import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
 import { IMAP_PROFILES, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
-import { json, ok } from '../../answers.ts'
+import { type Answer, json, ok } from '../../answers.ts'
 import { accountRecord } from '../../mail/account-record.ts'
 import { accountTroubles, findAccount, removeAccount } from '../../mail/accounts.ts'
 import { type ImapLogin, imapAccounts, type MailServer } from '../../mail/imap-accounts.ts'
 import { imapLogins } from '../../mail/imap-logins.ts'
 import { findPreset, IMAP_PRESETS, type ImapPreset } from '../../mail/imap-presets.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import type { LoginFailure } from '../../mail/server-logins.ts'
 import { noSuchImapAccount, setupFailure } from '../../mail/setup-failures.ts'
 import { userRoute } from '../../router.ts'
 import { SAMPLE_IMAP_LOGIN } from '../../sample/identities.ts'
@@ -46,21 +47,20 @@ const Connect = z.object({
 })
 
 const LOGIN_FAILURES = {
-  refused: setupFailure(401, 'auth_failed', 'The mail server has refused the login', {
-    server: 'imap',
-    retryable: false,
-    login_attempted: true,
-  }),
-  unreachable: setupFailure(
-    502,
-    'provider_unavailable',
-    'The local backend cannot log in to this mail server',
-    {
-      server: 'imap',
-      retryable: true,
-      login_attempted: false,
-    },
-  ),
+  refused: { httpStatus: 401, code: 'auth_failed', message: 'The mail server has refused the login' },
+  throttled: { httpStatus: 503, code: 'provider_unavailable', message: 'The mail server takes no login now' },
+  unreachable: { httpStatus: 502, code: 'provider_unavailable', message: 'The mail server was not reached' },
+} as const
+
+const loginFailure = ({ kind, server, reason, providerMessage }: LoginFailure): Answer => {
+  const { httpStatus, code, message } = LOGIN_FAILURES[kind]
+  return setupFailure(httpStatus, code, message, {
+    server,
+    reason,
+    provider_message: providerMessage,
+    retryable: kind !== 'refused',
+    login_attempted: kind !== 'unreachable',
+  })
 }
 
 const presetRecord = ({ profile, imap, smtp, helpUrl }: ImapPreset) => ({
@@ -87,8 +87,8 @@ const discover = (store: UserStore, email: string) => {
   return { kind: 'custom', imap: found(known.imap), smtp: found(known.smtp), username }
 }
 
-const isSampleMailbox = (store: UserStore, address: string): boolean =>
-  store.sample !== undefined && address === SAMPLE_IMAP_LOGIN.address
+const isSampleMailbox = (store: UserStore, { imap }: ImapLogin): boolean =>
+  store.sample !== undefined && imap.host === SAMPLE_IMAP_LOGIN.imap.host
 
 /** Nothing when a restart has taken the password. */
 const storedLogin = (store: UserStore, accountId: string): ImapLogin | undefined => {
@@ -111,26 +111,27 @@ export default [
     return ok({ discovery: { domain: emailDomain(email), ...discover(store, email) } })
   }),
 
-  userRoute(`POST ${IMAP_SMTP}/accounts`, (request, store) => {
+  userRoute(`POST ${IMAP_SMTP}/accounts`, async (request, store) => {
     const { profile, email: address, username, password, custom } = request.readBody(Connect)
     const servers = profile === 'custom' ? custom : findPreset(profile)
     if (!servers) return setupFailure(422, 'invalid_request', 'No servers are known for this profile')
     const login = { profile, address, username, password, imap: servers.imap, smtp: servers.smtp }
-    const outcome = store.of(imapLogins).tryLogin(login)
-    if (outcome !== 'accepted') return LOGIN_FAILURES[outcome]
+    const failure = await store.of(imapLogins).tryLogin(login)
+    if (failure) return loginFailure(failure)
 
     const accountId = imapAccountIdOf(address)
-    if (isSampleMailbox(store, address)) store.of(mailboxes).reconnect(accountId)
+    if (isSampleMailbox(store, login)) store.of(mailboxes).reconnect(accountId)
     else store.of(imapAccounts).put(login)
     store.of(accountTroubles).delete(accountId)
     return ok({ account: accountRecord(store, { accountId, provider: 'imap', address }) })
   }),
 
-  userRoute(`POST ${IMAP_SMTP}/accounts/{accountId}/verify`, ({ parameters: { accountId } }, store) => {
+  userRoute(`POST ${IMAP_SMTP}/accounts/{accountId}/verify`, async ({ parameters: { accountId } }, store) => {
     if (findAccount(store, accountId)?.provider !== 'imap') return noSuchImapAccount()
     const login = storedLogin(store, accountId)
-    const outcome = login ? store.of(imapLogins).tryLogin(login) : 'unreachable'
-    if (outcome !== 'accepted') return LOGIN_FAILURES[outcome]
+    if (!login) return setupFailure(503, 'credential_unavailable', 'The password is no longer known')
+    const failure = await store.of(imapLogins).tryLogin(login)
+    if (failure) return loginFailure(failure)
     store.of(accountTroubles).delete(accountId)
     return ok({ verified: true })
   }),

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
-import { imapLogins } from '#local-backend/mail/imap-logins.ts'
 import { openDirectMail } from '#tests/support/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 
@@ -39,7 +38,6 @@ test('the device drops an IMAP mailbox only when the backend confirms, and never
 
   const { address: email, username, imap, smtp } = stored
   const { password } = account
-  backend.store.of(imapLogins).name({ ...stored, password })
   await api.connectImapSmtpAccount({ profile: 'custom', email, username, password, custom: { imap, smtp } })
   await api.listEmails({ accountId, folderId: 'INBOX' })
   await lateCleanup()

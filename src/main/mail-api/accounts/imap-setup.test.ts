@@ -74,12 +74,11 @@ test('only a login that was accepted connects the mailbox and lifts its block; n
     code: 'auth_failed',
     server: 'imap',
   })
-  await expect(api.connectImapSmtpAccount({ ...LOGIN, profile: 'icloud' })).rejects.toMatchObject({
-    loginAttempted: false,
-  })
-  expect(backend.requests.all.at(-1)?.json()).not.toHaveProperty('custom')
   backend.faults.plan(`POST ${IMAP_SMTP_PATH}/accounts`, { answer: ok({ account: { id: accountId } }) })
-  await expect(api.connectImapSmtpAccount(LOGIN)).rejects.toThrow('invalid account response')
+  await expect(api.connectImapSmtpAccount({ ...LOGIN, profile: 'icloud' })).rejects.toThrow(
+    'invalid account response',
+  )
+  expect(backend.requests.all.at(-1)?.json()).not.toHaveProperty('custom')
   expect([isAccountAuthBlocked(accountId), mail.find(accountId)]).toEqual([true, undefined])
 
   expect(await api.connectImapSmtpAccount(LOGIN)).toMatchObject({

@@ -32,6 +32,12 @@ export class SmtpConnection {
     this.#timeouts = timeouts
   }
 
+  /** Logs in and hangs up. Fails with the library's own error. */
+  static async checkLogin(login: Login): Promise<void> {
+    const connection = new SmtpConnection(login)
+    await connection.#connect().finally(() => connection.#disconnect())
+  }
+
   /** One message at a time, and each at most once. */
   deliver(message: ComposedMessage): Promise<Delivery> {
     const turn = this.#lastTurn.then(() => this.#deliverNow(message))

@@ -1,0 +1,83 @@
+// Tries a login at a real IMAP or SMTP server, with the client's own connection code: the password leaves only inside
+// TLS, to a server with a valid certificate.
+
+import { recordOf, textOf } from '#shared/outside-values.ts'
+import type { ImapLogin } from './imap-accounts.ts'
+
+export type Protocol = 'imap' | 'smtp'
+
+export type LoginFailure = Readonly<{
+  /** Only a "refused" login has shown the password to the server for certain. */
+  kind: 'refused' | 'throttled' | 'unreachable'
+  server: Protocol
+  reason?: string | undefined
+  /** Without user name and password. */
+  providerMessage?: string
+}>
+
+const CONNECTION_REASONS: readonly (readonly [code: RegExp, reason: string])[] = [
+  [/^(ENOTFOUND|EAI_AGAIN|EDNS)$/, 'host_not_found'],
+  [/^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH)$/, 'connection_refused'],
+  [/TIMEOUT|^ETIMEDOUT$/, 'connection_timeout'],
+  [/CERT|TLS|SSL|^UNABLE_TO_VERIFY/, 'tls_failed'],
+]
+
+/** Nothing when the server lets the user in. */
+export const tryServerLogin = async (
+  server: Protocol,
+  login: ImapLogin,
+): Promise<LoginFailure | undefined> => {
+  try {
+    await (server === 'imap' ? logInToImap(login) : logInToSmtp(login))
+    return undefined
+  } catch (error) {
+    return describeFailure(server, login, error)
+  }
+}
+
+const logInToImap = async (login: ImapLogin): Promise<void> => {
+  const { ImapFlow } = await import('imapflow')
+  const { clientOptionsOf } = await import('#main/mail-api/direct/imap/imap-connect.ts')
+  const client = new ImapFlow(clientOptionsOf(login))
+  client.on('error', () => client.close())
+  try {
+    await client.connect()
+  } finally {
+    client.close()
+  }
+}
+
+const logInToSmtp = async (login: ImapLogin): Promise<void> => {
+  const { SmtpConnection } = await import('#main/mail-api/direct/smtp/smtp-connection.ts')
+  await SmtpConnection.checkLogin(login)
+}
+
+const describeFailure = async (server: Protocol, login: ImapLogin, error: unknown): Promise<LoginFailure> => {
+  const { isLoginThrottled } = await import('#main/mail-api/direct/classify-failure.ts')
+  const { sanitizedLoginFailureText } = await import('#main/mail-api/direct/imap/imap-connect.ts')
+  const providerMessage = sanitizedLoginFailureText(error, login)
+  const { authenticationFailed, code, responseCode } = recordOf(error)
+  if (authenticationFailed !== true && code !== 'EAUTH')
+    return { kind: 'unreachable', server, reason: findConnectionReason(error), providerMessage }
+  const isTemporary = isLoginThrottled(error) || (typeof responseCode === 'number' && responseCode < 500)
+  if (isTemporary) return { kind: 'throttled', server, providerMessage }
+  return { kind: 'refused', server, reason: findRefusalReason(server, providerMessage), providerMessage }
+}
+
+const findConnectionReason = (error: unknown): string | undefined => {
+  const { code, originalCode, tlsFailed, command, response } = recordOf(error)
+  const isUpgradeRefused = command === 'STARTTLS' && response !== undefined
+  const isUpgradeNotOffered = tlsFailed === true && code === undefined
+  if (isUpgradeRefused || isUpgradeNotOffered) return 'starttls_missing'
+  // The SMTP client puts a code of its own over that of the system.
+  const cause = textOf(originalCode) || textOf(code)
+  const known = CONNECTION_REASONS.find(([pattern]) => pattern.test(cause))?.[1]
+  return known ?? (tlsFailed === true ? 'tls_failed' : undefined)
+}
+
+/** A plain wrong password has none. */
+const findRefusalReason = (server: Protocol, said: string): string | undefined => {
+  if (/\bapp(lication)?[- ](specific )?password/i.test(said)) return 'app_password_required'
+  if (!/\b(disabled|not enabled)\b/i.test(said)) return undefined
+  return server === 'imap' ? 'imap_disabled' : 'smtp_auth_disabled'
+}
