@@ -16,3 +16,10 @@ export type OauthReturn = Readonly<{
   /** Absent when the user may try again. */
   retryAllowed?: false
 }>
+
+export type AddAccountOptions = Readonly<{
+  /** No other mailbox may be bound in its place. */
+  reconnectAccountId?: string
+  /** The address that the consent page preselects. */
+  loginHint?: string
+}>

@@ -1,0 +1,67 @@
+// The two ways in which an attempt ends without an answer from the browser: its mailbox appears, or its time runs out.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { ADD_ACCOUNT_TIMEOUT_MS, type BindProvider } from '#main/session/bind/add-mailbox-attempt.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxContext } from '../../mailbox-context.ts'
+import type { FunnelResult } from './adding-state.ts'
+import { providerOfPlatform } from './bind-providers.ts'
+
+/** Before the new account is registered, so that a first mailbox counts as the first. */
+export const _trackAddAccountFunnelResult = (mailbox: MailboxContext, result: FunnelResult): void => {
+  const { name, properties } = mailbox.addingSurroundings.buildAddAccountFunnelResult({
+    ...result,
+    knownAccountCount: mailbox.accounts.size,
+  })
+  trackEvent(name, properties)
+}
+
+/**
+ * Ends the wait when the list that is about to be registered has a new or a healed mailbox of the awaited provider.
+ * Verifier and poll live on: the mailbox may have come from elsewhere while the user is still at the consent page.
+ */
+export const standDownLandedAttempt = (mailbox: MailboxContext, incoming: readonly Account[]): void => {
+  const { accounts: previous, adding, log } = mailbox
+  const { pendingProvider: provider, pendingAttemptId: attemptId } = adding.attempt
+  if (!provider) return
+  const awaited = incoming.filter(({ platform }) => providerOfPlatform(platform) === provider)
+  const hasNew = awaited.some(({ id }) => !previous.has(id))
+  const hasHealed = awaited.some(({ id, needsReauth }) => previous.get(id)?.needsReauth && !needsReauth)
+  if (!hasNew && !hasHealed) return
+
+  adding.attempt.settle({ provider })
+  // A healed mailbox is no proof that this attempt has finished, so its failure must still reach the user.
+  if (hasNew) {
+    adding.landedAttempts.add(attemptId)
+    trackEvent('account_add_succeeded', { provider, source: 'landing' })
+    _trackAddAccountFunnelResult(mailbox, { ok: true, provider })
+  }
+  if (adding.bindPoller.activeAttemptId === attemptId)
+    log.info(`addAccount stood_down attempt:${attemptId} bind_poll:continues silenced:${hasNew}`)
+}
+
+export const _onAddAccountTimeout = (
+  mailbox: MailboxContext,
+  provider: BindProvider,
+  reconnectAccountId: string | undefined,
+): void => {
+  const { attempt, bindFlow, bindPoller, clock, funnelClosedAttempts } = mailbox.adding
+  const claimRemainingMs = Math.max(0, (bindFlow.pending?.expiresAt ?? 0) - clock.now())
+  const isKillingLivePoll = bindPoller.activeAttemptId !== null && claimRemainingMs > 0
+  bindFlow.clear()
+  bindPoller.stop()
+  mailbox.log.warn(
+    `addAccount timed_out provider:${provider} timeout_ms:${ADD_ACCOUNT_TIMEOUT_MS} live_poll_killed:${isKillingLivePoll} claim_remaining_ms:${claimRemainingMs}`,
+  )
+  trackEvent('account_add_failed', { provider, reason: 'timeout', cancelled: false, source: 'none' })
+  _trackAddAccountFunnelResult(mailbox, { ok: false, provider, reason: 'timeout' })
+  funnelClosedAttempts.add(attempt.lastAttemptId)
+  mailbox.sendToRenderers('mail', 'onOauthReturn', {
+    ok: false,
+    cancelled: false,
+    errorCode: 'timeout',
+    provider,
+    flow: 'mail_bind',
+    ...(reconnectAccountId && { reconnectAccountId }),
+  })
+}

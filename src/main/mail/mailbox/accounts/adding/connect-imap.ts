@@ -1,0 +1,51 @@
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { explainConnectFailure } from '#main/mail-api/direct/device-login-probe.ts'
+import { buildAccountAddSucceededDims } from '#shared/telemetry/features.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ImapSmtpLogin } from '#shared/types/imap-setup.ts'
+import { captureSessionLease } from '../../leases.ts'
+import type { MailboxContext } from '../../mailbox-context.ts'
+import { _trackAddAccountFunnelResult } from './attempt-ends.ts'
+import { refreshKeeping, registerAddedAccounts } from './provisional-account.ts'
+
+const provider = 'imap'
+
+/** One submission of the connect wizard. The backend tries both logins; every window then lists the mailbox at once. */
+export const connectImapSmtpAccount = async (
+  mailbox: MailboxContext,
+  login: ImapSmtpLogin,
+): Promise<Account> => {
+  const { profile } = login
+  const isSameSession = captureSessionLease(mailbox)
+  trackEvent('account_add_started', { provider, profile })
+  const account = await mailbox.api.connectImapSmtpAccount(login).catch(async error => {
+    throw await reportFailure(mailbox, login, error)
+  })
+
+  const knownAccountCount = mailbox.accounts.size
+  const growth = buildAccountAddSucceededDims({ knownAccountCount, mergedIntoExisting: false })
+  trackEvent('account_add_succeeded', { provider, profile, ...growth })
+  _trackAddAccountFunnelResult(mailbox, { ok: true, provider })
+  if (isSameSession()) {
+    registerAddedAccounts(mailbox, [account])
+    await refreshKeeping(mailbox, [account], 'imap-smtp-connected')
+  }
+  mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
+  return mailbox.accounts.get(account.id) ?? account
+}
+
+/** Answers the error for the wizard. */
+const reportFailure = async (mailbox: MailboxContext, login: ImapSmtpLogin, failure: unknown) => {
+  const { error, deviceProbe } = await explainConnectFailure(login, failure, {
+    listPresets: mailbox.api.listImapSmtpPresets,
+  })
+  const reason = error instanceof Error ? error.name || 'error' : 'unknown'
+  trackEvent('account_add_failed', {
+    provider,
+    profile: login.profile,
+    reason,
+    ...(deviceProbe && { device_probe: deviceProbe }),
+  })
+  _trackAddAccountFunnelResult(mailbox, { ok: false, provider, reason })
+  return error
+}

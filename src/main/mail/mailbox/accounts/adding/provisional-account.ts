@@ -1,0 +1,79 @@
+// Lists a mailbox that was just connected at once: an outage of its provider can hold the backend's account list up.
+
+import type { Account } from '#shared/types/account.ts'
+import type { MailboxContext } from '../../mailbox-context.ts'
+import { _emptyFolderMailAccountIds, _handleEmptyFolderRecovery } from '../empty-folders.ts'
+import { listKnownAccounts } from '../lookups.ts'
+import { _withAccountsPreservedDuringRefresh, refreshAccountsFromServer } from '../refresh.ts'
+import { registerAccounts } from '../registry.ts'
+import type { BoundAccounts } from './bind-outcome.ts'
+import { providerOfPlatform } from './bind-providers.ts'
+
+/** Only after the attempt is settled, or the new row would report its success a second time. */
+export const registerBoundAccountsAndRefresh = async (
+  mailbox: MailboxContext,
+  bound: BoundAccounts | undefined,
+  reason: string,
+): Promise<void> => {
+  const added = bound && mailbox.userId !== null ? buildProvisionalAccounts(mailbox, bound) : []
+  if (added.length > 0) {
+    registerAddedAccounts(mailbox, added)
+    mailbox.log.info(`addAccount provisional_registered platform:${bound?.platform} count:${added.length}`)
+  }
+  await refreshKeeping(mailbox, added, reason)
+}
+
+/** They come last, also one that replaces a row of its id. */
+export const registerAddedAccounts = (mailbox: MailboxContext, added: readonly Account[]): void => {
+  const others = listKnownAccounts(mailbox).filter(known => !added.some(({ id }) => id === known.id))
+  const previousEmptyIds = _emptyFolderMailAccountIds(mailbox.accounts.values())
+  registerAccounts(mailbox, [...others, ...added])
+  const accounts = listKnownAccounts(mailbox)
+  _handleEmptyFolderRecovery(mailbox, previousEmptyIds, accounts)
+  mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
+}
+
+/** A list that does not show them yet cannot drop them. */
+export const refreshKeeping = (mailbox: MailboxContext, added: readonly Account[], reason: string) =>
+  _withAccountsPreservedDuringRefresh(
+    mailbox,
+    added.map(({ id }) => id),
+    () => refreshAccountsFromServer(mailbox, { force: true, reason }),
+  )
+
+const buildProvisionalAccounts = (mailbox: MailboxContext, { platform, accounts }: BoundAccounts) => {
+  if (!providerOfPlatform(platform)) return []
+  const known = new Set(listKnownAccounts(mailbox).map(({ email }) => email.toLowerCase()))
+  return accounts.flatMap(address => {
+    const email = address.trim()
+    if (!email || known.has(email.toLowerCase())) return []
+    known.add(email.toLowerCase())
+    return [_provisionalAccount(platform, email)]
+  })
+}
+
+const _provisionalAccount = (platform: string, email: string): Account => ({
+  id: `${platform}-${email}`,
+  email,
+  displayEmail: null,
+  name: email,
+  platform,
+  type: platform,
+  avatar: null,
+  connectedAt: null,
+  needsReauth: false,
+  reauthReason: null,
+  reauthDetectedAt: null,
+  failureCount: 0,
+  suspended: false,
+  // The bind has just granted them. False would make the UI ask for them again.
+  hasCalendarScope: true,
+  hasContactsScope: true,
+  lastSyncTime: null,
+  syncToken: null,
+  isDefault: false,
+  isConnected: true,
+  unreadCount: 0,
+  totalCount: 0,
+  provisional: true,
+})
