@@ -57,5 +57,6 @@ export const createSyncContext = ({
   outlookDeltaState: new Map(),
   deltaDueNow: new Map(),
   feedHolds: new Map(),
+  feedWatches: new Set(),
   outlookFailedDeltaRetryAt: new Map(),
 })

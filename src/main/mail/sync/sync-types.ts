@@ -103,6 +103,9 @@ export type IncrementalPass = Readonly<{
   failure?: SyncFailure
 }>
 
+/** What a change makes of an older record of its message. Null when that record must not be written. */
+export type FeedRevision = (email: ParsedEmail) => ParsedEmail | null
+
 export type FolderRef = Readonly<{ accountId: string; folderId: string }>
 
 /** The lease is that of the call which asked for the run. */
@@ -209,6 +212,8 @@ export type SyncContext = {
   readonly deltaDueNow: Map<string, Set<string>>
   /** By account: how often a folder's first page has asked the change feed to stay behind it. */
   readonly feedHolds: Map<string, number>
+  /** For each page that is on its way: what the change feed has told meanwhile, by message id. */
+  readonly feedWatches: Set<Map<string, FeedRevision[]>>
   /** By account: the last retry of the folders without a delta link. */
   readonly outlookFailedDeltaRetryAt: Map<string, number>
 }

@@ -7,6 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import { watchFeed } from '../../sync/changes/feed-watch.ts'
 import { findPageFloorMs } from '../../sync/pull/page-loop.ts'
 import { _resolveGroupDisplayName } from '../accounts/identity.ts'
 import { _resolveCanonicalFolderId } from '../folder-ids.ts'
@@ -56,7 +57,9 @@ export const listFromRemote = async (
   }
 
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  const fetched = await fetchPage(mailbox, request)
+  using feed = watchFeed(mailbox.syncManager?.context)
+  const listed = await fetchPage(mailbox, request)
+  const fetched = { ...listed, emails: listed.emails.flatMap(email => feed.revise(email) ?? []) }
   if (isCurrent()) await storePage(mailbox, request, fetched, isCurrent)
   const { total, syncToken } = fetched
   if (!isCurrent()) return { emails: [], total, hasMore: false, syncToken, pageToken: null }
@@ -101,7 +104,11 @@ const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): P
       `listFromRemote drop mismatched folder rows account_id:${accountId} request_folder:${outlookId} dropped:${page.emails.length - emails.length} kept:${emails.length} filter_unread:${unread ? 'yes' : 'no'} filter_flagged:${flagged ? 'yes' : 'no'}`,
     )
   }
-  return { ...page, emails, folderId, oldestMs: findPageFloorMs(page) }
+  // Gmail's archived mail may have no label at all.
+  const filed = emails.map(email =>
+    folderId && computeEmailFolders(email).length === 0 ? { ...email, folderId } : email,
+  )
+  return { ...page, emails: filed, folderId, oldestMs: findPageFloorMs(page) }
 }
 
 /** Null for what is no folder of an Outlook account's own. */

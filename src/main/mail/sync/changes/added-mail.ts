@@ -4,6 +4,10 @@ import { computeEmailFolders } from '../cache/email-folders.ts'
 import type { NewEmailsEvent } from '../sync-types.ts'
 import { patchRecord } from './patch-record.ts'
 
+/** The feed of one folder does not speak for a message that has arrived in another. */
+export const isDeletedBy = (feedFolderId: string | undefined, email: ParsedEmail): boolean =>
+  !feedFolderId || computeEmailFolders(email).includes(feedFolderId)
+
 /**
  * The mail that the pages of one run have written. Listeners store an announced record again, so it follows the
  * later pages of the run: otherwise the announcement would undo them.
@@ -26,10 +30,9 @@ export class AddedMail {
     if (email) this.#emails.set(emailId, patchRecord(email, patch))
   }
 
-  /** The feed of one folder does not speak for a message that has arrived in another. */
   delete(emailId: string, folderId: string | undefined): void {
     const email = this.#emails.get(emailId)
-    if (email && (!folderId || computeEmailFolders(email).includes(folderId))) this.#emails.delete(emailId)
+    if (email && isDeletedBy(folderId, email)) this.#emails.delete(emailId)
   }
 
   toEvent(accountId: string): NewEmailsEvent {

@@ -17,8 +17,10 @@ import { _clearMessageGoneFor, _requireAccountEmail } from '../sync-accounts.ts'
 import { _emit, _log } from '../sync-events.ts'
 import type { AccountLease, AccountSyncProgress, SyncContext } from '../sync-types.ts'
 import { assertWritable } from '../write-guards.ts'
-import { AddedMail } from './added-mail.ts'
+import { AddedMail, isDeletedBy } from './added-mail.ts'
+import { reviseOpenPages } from './feed-watch.ts'
 import { fileUnlabelledInArchive, findUncachedMoves } from './moved-in.ts'
+import { patchRecord } from './patch-record.ts'
 
 /** The database thread serves the user's lists between two writes. */
 const MAX_EMAILS_PER_WRITE = 100
@@ -111,6 +113,7 @@ const applyUpdates = async (sync: SyncContext, run: ChangeRun, updates: ChangesP
     assertWritable(sync, run.lease)
     _clearMessageGoneFor(run.accountId, [update])
     run.added.patch(update.emailId, update.patch)
+    reviseOpenPages(sync, update.emailId, email => patchRecord(email, update.patch))
     await sync.storage.patchEmail(update.emailId, update.patch)
   }
   if (updates.length > 0) await _sweepSendConfirms(sync)
@@ -126,6 +129,7 @@ const applyDeletions = async (
   for (const emailId of emailIds) {
     assertWritable(sync, lease)
     added.delete(emailId, folderId)
+    reviseOpenPages(sync, emailId, email => (isDeletedBy(folderId, email) ? null : email))
     if (folderId) await unmapAndMaybeDelete(emailId, folderId, accountId, deps)
     else await _hardDeleteEmail(sync, emailId, accountId)
   }
@@ -151,6 +155,7 @@ const writeMail = async (
   const items = emails.map(email => ({ email, folders: computeEmailFolders(email) }))
   assertWritable(sync, lease)
   _clearMessageGoneFor(accountId, items)
+  for (const { id } of emails) reviseOpenPages(sync, id, () => null)
   const insertedIds = await sync.storage.setEmails(items)
   onWritten?.(insertedIds)
   await _sweepSendConfirms(sync)

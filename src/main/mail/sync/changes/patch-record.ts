@@ -36,7 +36,9 @@ const readFoldersAfter = (email: ParsedEmail, patch: WireRecord): Partial<Parsed
   const { added, removed } = readFolderDelta(patch)
   if (!target && added.length + removed.length === 0) return { folderId: email.folderId }
 
-  const labels = [email.labelIds, email.labels].find(list => list?.length)
+  const labels =
+    [email.labelIds, email.labels].find(list => list?.length) ??
+    (email.folderId === GMAIL_SYNTHETIC_ARCHIVE_ID ? [] : undefined)
   const kept = (labels ?? [email.folderId]).filter(id => !removed.includes(id))
   const places = target ? [target] : [...new Set([...added, ...kept])]
   if (!labels) return { folderId: places[0] ?? '' }

@@ -2,7 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
-import { _fetchOutlookDeltaLink, _outlookHasMissingBootstrapDeltaLinks } from './delta-links.ts'
+import {
+  _fetchOutlookDeltaLink,
+  _outlookHasMissingBootstrapDeltaLinks,
+  storeDeltaLink,
+} from './delta-links.ts'
 
 const LINKS_ROUTE = 'POST /api/vu-zodar/outlook/delta-links'
 const HALF_AN_HOUR_MS = 30 * 60_000
@@ -57,4 +61,17 @@ test('only missing links are asked for, and a folder that got none is tried agai
     { reason: 'interval', outcome: 'error', retried: 1, recovered: 0, failed_again: 1 },
     { reason: 'interval', outcome: 'ok', retried: 1, recovered: 1, failed_again: 0 },
   ])
+})
+
+test('links that come late replace none that a first page may rely on', async () => {
+  const { sync, accountId, progress, backend } = await openLiveInbox('outlook')
+  const { archive: first = '', ...others } = progress.folderDeltaLinks ?? {}
+  progress.folderDeltaLinks = others
+  backend.faults.plan(LINKS_ROUTE, { answer: ok({ delta_links: { archive: 'https://later' } }) })
+  const asking = _fetchOutlookDeltaLink(sync, accountId, progress)
+  // The request has left by then, and its answer needs a turn of the event loop.
+  await new Promise(resolve => setImmediate(resolve))
+  storeDeltaLink(progress, 'archive', first)
+  await asking
+  expect(progress.folderDeltaLinks.archive).toBe(first)
 })

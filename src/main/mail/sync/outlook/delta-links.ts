@@ -130,9 +130,11 @@ const adoptLinks = (
     _log(sync, 'warn', `No deltaLinks returned for Outlook ${accountId}`)
     return
   }
-  progress.folderDeltaLinks = { ...progress.folderDeltaLinks, ...links }
-  for (const key of keys) storeResumeToken(progress, key, undefined)
-  progress.historyId ||= links.inbox ?? null
+  for (const key of keys.filter(key => !progress.folderDeltaLinks?.[key]))
+    storeResumeToken(progress, key, undefined)
+  // Two first syncs may both have asked. A page may already rely on the links that came first.
+  progress.folderDeltaLinks = { ...links, ...progress.folderDeltaLinks }
+  progress.historyId ||= progress.folderDeltaLinks.inbox ?? null
 }
 
 const noteFailedFolders = (

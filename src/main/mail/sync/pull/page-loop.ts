@@ -6,6 +6,8 @@ import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { computeEmailFolders } from '../cache/email-folders.ts'
+import { type FeedWatch, watchFeed } from '../changes/feed-watch.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
 import {
@@ -70,6 +72,7 @@ export const _fetchAndApplyTopN = async (
   const received: ParsedEmail[] = []
   const newThreadKeys = new Set<string>()
   const cursorAtStart = readFeedCursor(pull)
+  using feed = watchFeed(sync)
   let hasMore = false
   for await (const page of requestPages(sync, pull, plan)) {
     const emails = page.emails.map(email => completeEmail(sync, pull, email))
@@ -81,7 +84,7 @@ export const _fetchAndApplyTopN = async (
     }
     // Before the write against a crash, and after it against a cycle that has run in between.
     await holdFeed()
-    if (emails.length > 0) await writePage(sync, pull, mode, { ...page, emails })
+    if (emails.length > 0) await writePage(sync, pull, mode, { ...page, emails }, feed)
     await holdFeed()
     if (mode === 'bootstrap' && page.uidvalidity !== undefined)
       await removeOutdatedImapRows(sync, pull, page.uidvalidity)
@@ -206,18 +209,25 @@ const writePage = async (
   pull: FolderPull,
   mode: PagePlan['mode'],
   page: EmailListPage,
+  feed: FeedWatch,
 ): Promise<void> => {
   const { accountId, folderId, progress, lease } = pull
   const { emails } = page
-  const items = await _buildSnapshotItems(sync, accountId, emails)
+  const listed = await _buildSnapshotItems(sync, accountId, emails)
   assertWritable(sync, lease)
+  const items = listed.flatMap(item => {
+    const email = feed.revise(item.email)
+    if (email === item.email) return item
+    return email ? { email, folders: computeEmailFolders(email) } : []
+  })
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await sync.storage.setEmails(items)
   await _sweepSendConfirms(sync)
   await reassertSnoozesAfterWrite(sync, { accountId, lease }, items)
 
   assertLease(lease)
-  if (mode === 'refresh') announcePage(sync, pull, emails, insertedIds)
+  const written = items.map(({ email }) => email)
+  if (mode === 'refresh') announcePage(sync, pull, written, insertedIds)
   // An IMAP server picks new mail by its arrival, and its sender may have given it any date.
   if (mode === 'refresh' && _isImapAccount(accountId, progress)) return
   const oldestMs = findPageFloorMs(page)
