@@ -31,7 +31,10 @@ export type NativeListParams = Readonly<{
   afterDate?: string | undefined
   filters?: Readonly<{ unread?: boolean; flagged?: boolean }> | undefined
   query?: string | undefined
-  /** For a page that lowers a list's floor: it also brings mail that was filed earlier and is newer than its oldest. */
+  /**
+   * For a page that lowers a list's floor: it also brings mail that was filed earlier and is newer than its oldest, and
+   * mail that is dated before `beforeDate` and has arrived after it.
+   */
   fillsGaps?: boolean | undefined
   priority?: MailPriority | undefined
   signal?: AbortSignal | undefined

@@ -72,7 +72,12 @@ export const listFolder = ({
       const folder = await examineFolder(client, path)
       if ([sync, page].some(cursor => cursor && cursor.validity !== folder.validity))
         throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed; resync this folder')
-      return buildPage({ client, credentials, folder, params, limit, includeBody, sync, page })
+      const listing = { client, credentials, folder, params, limit, includeBody, sync, page }
+      return buildPage(listing).catch(error => {
+        // Not every server searches by the Date header.
+        if (!isRefusal(error) || !params.fillsGaps || !params.beforeDate) throw error
+        return buildPage({ ...listing, params: { ...params, fillsGaps: false } })
+      })
     }
     return _run('list', path, priority, listOn, signal)
   }
@@ -93,6 +98,9 @@ export const listFolder = ({
     },
   }
 }
+
+const isRefusal = (error: unknown): boolean =>
+  error instanceof NativeMailError && error.code === 'provider_rejected'
 
 const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   const { client, credentials, folder, includeBody, sync } = listing
@@ -130,8 +138,7 @@ const findCandidates = async (listing: Listing, query: ListQuery): Promise<Candi
   try {
     return await searchCandidates(listing, query)
   } catch (error) {
-    const isRefused = error instanceof NativeMailError && error.code === 'provider_rejected'
-    if (!isRefused || query.matchedBy !== 'server') throw error
+    if (!isRefusal(error) || query.matchedBy !== 'server') throw error
     log.info(
       `${IMAP_LOG_TAG} Search text refused account_id:${shortHash(listing.credentials.account_id)} folder:${listing.folder.path} fallback:local_headers`,
     )
@@ -143,6 +150,7 @@ const planSearch = (params: NativeListParams) => {
   const bounds = {
     before: imapSearchBound(params.beforeDate, 'before'),
     since: imapSearchBound(params.afterDate, 'since'),
+    admitsLateArrivals: params.fillsGaps,
   }
   const criteria: SearchObject = {
     all: true,

@@ -1,11 +1,15 @@
 // A folder is listed in the order of filing, and shown by date. One old message that was moved in lately makes a page
 // reach far down, past mail that it does not hold.
 
-import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
-import { parseDate } from '../mime/header-fields.ts'
+import type { ImapFlow, SearchObject } from 'imapflow'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
-import { _fetchUids } from './fetch-messages.ts'
-import { _withinBounds, imapSearchBound, imapWireDays, type SearchBounds } from './search-dates.ts'
+import {
+  _withinBounds,
+  fetchDates,
+  imapSearchBound,
+  imapWireDays,
+  type SearchBounds,
+} from './search-dates.ts'
 import { searchUidsByRange } from './search-uids.ts'
 
 type ListedPage = Readonly<{
@@ -46,14 +50,10 @@ export const findPassedOver = async (
     if (hits.length === MAX_PROBED) break
   }
   const arrivedLater = await _withinBounds(client, credentials, hits, MAX_PROBED, { ...bounds, since })
-  const rows = await _fetchUids(client, credentials, arrivedLater, { envelope: true, internalDate: true })
-  const newer = rows
-    .map(row => ({ uid: row.uid, dateMs: readDateMs(row) }))
+  const newer = [...(await fetchDates(client, credentials, arrivedLater))]
+    .map(([uid, dateMs]) => ({ uid, dateMs }))
     .filter(({ dateMs }) => dateMs > oldestMs)
     .sort((a, b) => b.dateMs - a.dateMs)
   const last = newer[limit - 1]
   return { uids: newer.slice(0, limit).map(({ uid }) => uid), ...(last && { floorMs: last.dateMs }) }
 }
-
-const readDateMs = ({ envelope, internalDate }: FetchMessageObject): number =>
-  Date.parse(parseDate(envelope?.date ?? '') ?? parseDate(internalDate ?? '') ?? '')

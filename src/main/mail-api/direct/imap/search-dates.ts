@@ -1,8 +1,9 @@
 // SEARCH knows whole days only, in a time zone of the server's choosing. So the server is asked for enough days, and
 // its hits are trimmed to the exact instants afterwards.
 
-import type { ImapFlow, SearchObject } from 'imapflow'
+import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { parseDate } from '../mime/header-fields.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids } from './fetch-messages.ts'
@@ -13,7 +14,12 @@ import { chunksOf } from './uid-sets.ts'
 export type SearchBound = Readonly<{ day: Date; instantMs?: number }>
 
 /** `since` counts as inside, `before` does not. */
-export type SearchBounds = Readonly<{ before?: SearchBound | undefined; since?: SearchBound | undefined }>
+export type SearchBounds = Readonly<{
+  before?: SearchBound | undefined
+  since?: SearchBound | undefined
+  /** `before` also admits mail that is dated earlier and has arrived later, as all mail of an import has. */
+  admitsLateArrivals?: boolean | undefined
+}>
 
 const DAY_MS = 86_400_000
 const MAX_ZONE_MS = 14 * 3_600_000
@@ -39,8 +45,11 @@ export const imapSearchBound = (
 }
 
 /** Servers count from 1970, so "since" an earlier day is no condition. */
-export const imapWireDays = ({ before, since }: SearchBounds): SearchObject => ({
-  ...(before && { before: before.day }),
+export const imapWireDays = ({ before, since, admitsLateArrivals }: SearchBounds): SearchObject => ({
+  ...(before &&
+    (admitsLateArrivals
+      ? { or: [{ before: before.day }, { sentBefore: before.day }] }
+      : { before: before.day })),
   ...(since && since.day.getTime() > 0 && { since: since.day }),
 })
 
@@ -50,7 +59,7 @@ export const _withinBounds = async (
   credentials: MailCredentials,
   candidates: readonly number[],
   want: number,
-  { before, since }: SearchBounds,
+  { before, since, admitsLateArrivals }: SearchBounds,
 ): Promise<readonly number[]> => {
   if (before?.instantMs === undefined && since?.instantMs === undefined) return candidates
   const beforeMs = before?.instantMs ?? Infinity
@@ -60,10 +69,12 @@ export const _withinBounds = async (
   for (const chunk of chunksOf(candidates, BOUND_PROBE_CHUNK)) {
     if (kept.length >= want) break
     const arrivals = await fetchArrivals(client, credentials, chunk)
+    const late = admitsLateArrivals ? chunk.filter(uid => (arrivals.get(uid) ?? Number.NaN) >= beforeMs) : []
+    const dates = await fetchDates(client, credentials, late)
     for (const uid of chunk) {
       const arrivedAtMs = arrivals.get(uid)
       if (arrivedAtMs === undefined || kept.length >= want) continue
-      if (arrivedAtMs >= beforeMs || arrivedAtMs < sinceMs) trimmed++
+      if ((dates.get(uid) ?? arrivedAtMs) >= beforeMs || arrivedAtMs < sinceMs) trimmed++
       else kept.push(uid)
     }
   }
@@ -73,6 +84,20 @@ export const _withinBounds = async (
     )
   return kept
 }
+
+/** By UID: the dates under which the messages are shown. */
+export const fetchDates = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  uids: readonly number[],
+): Promise<ReadonlyMap<number, number>> => {
+  if (uids.length === 0) return new Map()
+  const rows = await _fetchUids(client, credentials, uids, { envelope: true, internalDate: true })
+  return new Map(rows.map(row => [row.uid, readDateMs(row)]))
+}
+
+const readDateMs = ({ envelope, internalDate }: FetchMessageObject): number =>
+  Date.parse(parseDate(envelope?.date ?? '') ?? parseDate(internalDate ?? '') ?? '')
 
 /** By UID. A message without INTERNALDATE gets NaN, which lies outside no bound. */
 const fetchArrivals = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {

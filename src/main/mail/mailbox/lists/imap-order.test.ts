@@ -10,12 +10,12 @@ import { listWindowRead } from './window-read.ts'
 const dateOf = (day: number) => new Date(Date.UTC(2025, 0, day))
 
 /** Filed in the given order. */
-const openArchive = async (days: readonly number[]) => {
+const openArchive = async (days: readonly number[], importedAt?: Date) => {
   const world = await createImapMailbox({ messagesPerMailbox: 1 })
   const other = await world.connectOtherClient()
   const file = (day: number, arrivedAt = dateOf(day)) =>
     other.append('Archive', `Date: ${dateOf(day).toUTCString()}\r\n${plainMessage(`${day}`)}`, [], arrivedAt)
-  for (const day of days) await file(day)
+  for (const day of days) await file(day, importedAt)
   await openWithoutStream(world)
   const folder = { accountId: world.accountId, folderId: 'Archive' }
   const readDays = async () =>
@@ -25,10 +25,14 @@ const openArchive = async (days: readonly number[]) => {
   return { ...world, folder, file, readDays }
 }
 
-test.each(['token', 'date'])(
-  'pages by %s leave no gap above an old message that was filed last',
-  async paging => {
-    const { mailbox, folder, readDays } = await openArchive([2, 3, 4, 5, 6, 7, 8, 9, 1])
+test.each([
+  { paging: 'token', arrival: 'on their dates' },
+  { paging: 'date', arrival: 'on their dates' },
+  { paging: 'date', arrival: 'with one import', importedAt: dateOf(300) },
+])(
+  'pages by $paging reach all messages that arrived $arrival, with no gap above an old one that was filed last',
+  async ({ paging, importedAt }) => {
+    const { mailbox, folder, readDays } = await openArchive([2, 3, 4, 5, 6, 7, 8, 9, 1], importedAt)
     const all = [9, 8, 7, 6, 5, 4, 3, 2, 1]
     let page = await listFromRemote(mailbox, { ...folder, limit: 2 })
     expect(await readDays()).toEqual([9, 8, 7])
