@@ -4,12 +4,17 @@
 import { deepStrictEqual } from 'node:assert'
 import { rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
+import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/open-sync.ts'
 import { waitForEqualCache } from './compare-cache.ts'
-import { changeMail, listWatchedFolders, loadOlderPage, updateFolders } from './folders.ts'
+import { changeMail, listWatchedFolders, loadOlderPage, readCursor, updateFolders } from './folders.ts'
 import { runScenario, type World } from './world.ts'
 
 const KILLS = Number(process.env.SOAK_KILLS ?? 30)
 const FIRST_SYNC_EVERY = 3
+const LOOK_PAUSE_MS = 10
+const MAX_DELAY_MS = 40
+/** A visit of all folders makes at least so many requests of the backend. */
+const REQUESTS_OF_A_VISIT = 8
 /** Without a database the application learns of its mailboxes here, and syncs nothing before. */
 const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
 
@@ -31,32 +36,39 @@ const browse = async (world: World): Promise<void> => {
     if (world.random.chance(0.3)) await loadOlderPage(world, folder)
 }
 
-const measureMs = async (work: Promise<unknown>): Promise<number> => {
-  const startMs = performance.now()
-  await work
-  return performance.now() - startMs
-}
+const countCached = ({ query }: World): number =>
+  query<{ count: number }>('SELECT count(*) AS count FROM emails')[0]?.count ?? 0
 
-/** Answers whether the application was still at work. */
-const killWhileBrowsing = async (world: World, delayMs: number): Promise<boolean> => {
+const countRequests = ({ app }: World): number =>
+  app.backend.requests.to(LIST_ROUTE).length + app.backend.requests.to(CHANGES_ROUTE).length
+
+/**
+ * The point is chosen by progress, because the time of a sync depends on the machine's load. Answers whether the
+ * application was still at work.
+ */
+const killWhileBrowsing = async (world: World, isDue: () => boolean): Promise<boolean> => {
+  const delayMs = world.random.below(MAX_DELAY_MS)
   let isAtWork = true
-  const browsing = browse(world).then(() => {
+  // The window's calls fail when it dies.
+  const browsing = Promise.allSettled([browse(world)]).then(() => {
     isAtWork = false
   })
-  const killing = pause(delayMs).then(async () => {
+  const kill = async () => {
+    while (isAtWork && !isDue()) await pause(LOOK_PAUSE_MS)
+    await pause(delayMs)
     const wasAtWork = isAtWork
     await world.app.process().kill()
     return wasAtWork
-  })
-  // The window's calls fail when it dies.
-  await Promise.all([Promise.allSettled([browsing]), changeMail(world, 30), killing])
-  return killing
+  }
+  const [wasAtWork] = await Promise.all([kill(), browsing, changeMail(world, 30)])
+  return wasAtWork
 }
 
 await runScenario({ messagesPerMailbox: 400 }, async world => {
   const { app, random, query } = world
   await startWithoutCache(world)
-  const firstSyncMs = await measureMs(browse(world))
+  await updateFolders(world)
+  const firstSyncCount = countCached(world)
   console.log(`Undisturbed: ${await waitForEqualCache(world)}`)
 
   let killsAtWork = 0
@@ -69,15 +81,20 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
       await changeMail(world, 60)
       await app.startAgain()
     }
-    const delayMs = random.below(isFirstSync ? firstSyncMs : firstSyncMs / 2)
-    if (await killWhileBrowsing(world, delayMs)) killsAtWork++
+    const readProgress = isFirstSync ? countCached : countRequests
+    const dueAt = isFirstSync
+      ? random.below(firstSyncCount)
+      : countRequests(world) + random.below(REQUESTS_OF_A_VISIT)
+    if (await killWhileBrowsing(world, () => readProgress(world) >= dueAt)) killsAtWork++
+    const unsynced = listWatchedFolders(world).filter(folder => !readCursor(world, folder))
+    const point = isFirstSync
+      ? `a first sync, with ${countCached(world)} messages cached and ${unsynced.length} folders to go`
+      : 'later changes'
     await changeMail(world, 15)
     await app.startAgain()
     const outcome = await waitForEqualCache(world)
     deepStrictEqual(query<{ integrity_check: string }>('PRAGMA integrity_check')[0]?.integrity_check, 'ok')
-    console.log(
-      `Kill ${kill}, ${delayMs} ms into ${isFirstSync ? 'a first sync' : 'later changes'}: ${outcome}`,
-    )
+    console.log(`Kill ${kill}, in ${point}: ${outcome}`)
   }
   console.log(`${killsAtWork} of ${KILLS} kills came while the window waited for a sync or a page.`)
 })
