@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mailboxes } from './mail/mailboxes.ts'
 import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
 import { sessions } from './sessions.ts'
 import { openFolderStorage, openMemoryStorage, type Storage } from './store/storage.ts'
@@ -38,6 +39,14 @@ export class Users {
     const user = { id: randomUUID(), ...details }
     const store = new UserStore(user, openMemoryStorage(), sample && createSampleData(sample))
     this.#all.push(store)
+    return store
+  }
+
+  /** One who has connected nothing yet. The consent pages offer the sample mailboxes. */
+  addWithoutMailbox(details: Omit<User, 'id'>, sample: SampleOptions = {}): UserStore {
+    const store = this.add(details, sample)
+    const mail = store.of(mailboxes)
+    for (const { accountId } of mail.known) mail.disconnect(accountId)
     return store
   }
 

@@ -1,4 +1,5 @@
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { Refusal } from '../answers.ts'
 import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { imapAccounts } from './imap-accounts.ts'
@@ -13,7 +14,15 @@ export type MailAccount = Readonly<{ accountId: string; provider: Mailbox['provi
 export type SenderSettings = Readonly<{ preferredFromAddress?: string | null; senderName?: string | null }>
 
 /** How the provider answers for a mailbox. A healthy one has no entry. */
-export type AccountTrouble = Readonly<{ needsReauth?: true; degradedReason?: string }>
+export type AccountTrouble = Readonly<{
+  needsReauth?: true
+  /** The grant is dead, and unlike with `needsReauth` the account list does not know it yet. */
+  isGrantRevoked?: true
+  isTenantBlocked?: true
+  /** Set by `dropAccount`. */
+  isGone?: true
+  degradedReason?: string
+}>
 
 /** Account ids, the primary one first. It need not name them all. */
 export const accountOrder = keptValue<readonly string[]>('account-order', [])
@@ -53,3 +62,22 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     store.of(watchLeases).end(accountId)
     return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
   })
+
+/** As if the provider had deleted it: whoever still asks for its mail hears that it is gone. */
+export const dropAccount = (store: UserStore, accountId: string): void => {
+  removeAccount(store, accountId)
+  store.of(accountTroubles).set(accountId, { isGone: true })
+}
+
+/** Ends the route when the provider would not let it at the account's mail. */
+export const assertProviderAdmits = (store: UserStore, accountId = ''): void => {
+  const { needsReauth, isGrantRevoked, isTenantBlocked, isGone } =
+    store.of(accountTroubles).get(accountId) ?? {}
+  if (isGone) throw new Refusal(404, 'account_not_found', 'This mailbox no longer exists')
+  if (isTenantBlocked) {
+    const code = 'tenant_resource_disabled'
+    throw new Refusal(403, code, 'An administrator has blocked this application', { error_code: code })
+  }
+  if (needsReauth || isGrantRevoked)
+    throw new Refusal(401, 'needs_reauth', 'Sign in to this mailbox again', { needs_reauth: true })
+}

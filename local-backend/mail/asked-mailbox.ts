@@ -5,6 +5,7 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import { type Answer, json, refusal } from '../answers.ts'
 import type { SampleMessage } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
+import { assertProviderAdmits } from './accounts.ts'
 import { imapAccounts } from './imap-accounts.ts'
 import type { Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
@@ -33,6 +34,7 @@ export const inMailbox = (
   answer: (mailbox: Mailbox) => Answer,
 ): Answer => {
   const mailbox = findMailbox(store, asked)
+  assertProviderAdmits(store, mailbox?.accountId ?? asked.account_id)
   if (mailbox) return answer(mailbox)
   if (!isOnMailServer(store, asked)) return notConnected()
   return refusal(503, 'provider_unavailable', 'Only the application itself reaches this mailbox')

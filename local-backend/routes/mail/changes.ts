@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
+import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
 import { emailRecord } from '../../mail/email-record.ts'
 import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
@@ -65,6 +66,7 @@ export default [
   userRoute('POST /api/vu-zodar/mailbox/emails/changes', (request, store) => {
     const asked = request.readBody(ChangesRequest)
     const mail = store.of(mailboxes)
+    assertProviderAdmits(store, asked.account_id)
     const mailbox = mail.find(asked.account_id)
     if (!mailbox) return notConnected()
     const cursor = readCursor(mailbox, asked.history_id)
@@ -95,6 +97,7 @@ export default [
     const { account_id: accountId, folders, priority } = request.readBody(DeltaLinksRequest)
     const mail = store.of(mailboxes)
     const mailbox = accountId ? mail.find(accountId) : mail.all.find(({ provider }) => provider === 'outlook')
+    assertProviderAdmits(store, mailbox?.accountId ?? accountId)
     if (mailbox?.provider !== 'outlook') return notConnected()
     const asked = folders ?? (priority === 'high' ? DELTA_FOLDERS.slice(0, 2) : DELTA_FOLDERS)
     const found = asked.map(name => [name, mailbox.findFolder(name)] as const)

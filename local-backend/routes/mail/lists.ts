@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
 import { parseJson, readShape } from '../../http/request.ts'
+import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
 import { emailRecord } from '../../mail/email-record.ts'
 import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
@@ -130,6 +131,7 @@ export default [
   userRoute('POST /api/vu-zodar/mailbox/emails/sync', (received, store) => {
     const request = received.readBody(ListRequest)
     const mail = store.of(mailboxes)
+    assertProviderAdmits(store, request.account_id)
     const mailbox = mail.find(request.account_id)
     if (!mailbox) return notConnected()
     const folder = mailbox.findFolder(request.folder_id ?? 'inbox')
