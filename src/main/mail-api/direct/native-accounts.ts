@@ -17,6 +17,12 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
   async forgetNativeAccount(accountId: string): Promise<void> {
     await direct.runtime()?.forget(accountId)
   },
+  /** Unlike forgetting, it lets the account fetch a new login should it come back. */
+  async discardNativeLogin(accountId: string): Promise<void> {
+    const runtime = direct.runtime()
+    await runtime?.forget(accountId)
+    runtime?.revive(accountId)
+  },
   /** True when the account had been removed on this device. */
   reviveNativeAccount: (accountId: string): boolean => direct.runtime()?.revive(accountId) ?? false,
 

@@ -118,6 +118,11 @@ export class OpsService {
   }
 
   /** As last read, without a call of the storage. */
+  /** For a refusal that another request has met: the account's changes wait without trying. */
+  pauseForReauth(accountId: string): void {
+    this.#context.fibers.get(accountId)?.pauseForReauth()
+  }
+
   getQueueSummary(): OpsQueueSummary {
     return this.#context.summary.current
   }

@@ -35,6 +35,8 @@ const pauseAccount = (
   reason: string,
   blockReason: AuthBlockReason,
 ): void => {
+  // Changes do not ask the gate.
+  mailbox.opsService?.pauseForReauth(accountId)
   const account = mailbox.accounts.get(accountId)
   if (!account || account.needsReauth) return
   mailbox.accounts.set(accountId, { ...account, needsReauth: true })

@@ -1,19 +1,19 @@
 // An account that was removed elsewhere would come back from the database at every start, and cause failing requests.
 
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** Deletes the stored accounts that a successful refresh did not list, with their mail. Never fails. */
+/** Deletes the stored accounts that a successful refresh did not list, with their mail and logins. Never fails. */
 export const _pruneOrphanedAccountRows = async (
   mailbox: MailboxContext,
   authoritative: readonly Account[],
   reason: string,
 ): Promise<void> => {
   const { storage, cache, log } = mailbox
-  // A row that remains tells a user whose mailbox went away from one who never had one.
-  if (!storage || !cache || authoritative.length === 0) return
+  if (!storage || !cache) return
   const isSameSession = captureSessionLease(mailbox)
   // The registry counts too: an account may be added while an earlier one is deleted.
   const isWanted = (accountId: string) =>
@@ -24,6 +24,10 @@ export const _pruneOrphanedAccountRows = async (
     for (const { id } of await storage.getAccounts()) {
       if (!isSameSession()) return
       if (!id || isWanted(id)) continue
+      // A removal that was cut short has left it behind.
+      if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)
+      // A row that remains tells a user whose mailbox went away from one who never had one.
+      if (authoritative.length === 0 || !isSameSession() || isWanted(id)) continue
       mailbox.syncManager?.removeAccount(id)
       await cache.removeAccountData(id)
       await mailbox.reconcileService?.dropForAccount(id)

@@ -65,6 +65,10 @@ export class AccountWorkerFiber {
     this.#reconnectJitterMs = Math.max(this.#reconnectJitterMs, delayMs)
   }
 
+  pauseForReauth(): void {
+    this.#state.isAuthPaused = true
+  }
+
   resumeAfterReauth(): void {
     this.#state.isAuthPaused = false
     this.wake()
