@@ -1,4 +1,6 @@
+import type { ImapAwarenessEntry } from '#shared/mail/imap-awareness.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
+import type { AccountRemoval } from '#shared/types/account-removal.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import type {
   ComposeEmailData,
@@ -10,6 +12,12 @@ import type {
 } from '#shared/types/compose.ts'
 import type { ContactQuery, DirectoryQuery, FoundContact } from '#shared/types/contacts.ts'
 import type { EmailOpenResponse, EmailRow, ListWindowResult } from '#shared/types/email.ts'
+import type {
+  ImapSmtpCatalog,
+  ImapSmtpDiscovery,
+  ImapSmtpLogin,
+  ImapSmtpPreset,
+} from '#shared/types/imap-setup.ts'
 import type {
   BatchChange,
   BatchOutcome,
@@ -46,8 +54,9 @@ import type {
   ViewportCounts,
   ViewportRange,
 } from '#shared/types/mail-lists.ts'
+import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
-import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import type { AddAccountOptions, OauthReturn } from '#shared/types/oauth-return.ts'
 import type {
   DraftSyncState,
   NetworkState,
@@ -99,6 +108,41 @@ export const mailTable = {
   /** What the browser believes of the network. */
   sendOpsNavigatorStatus: operation<[isOnline: boolean], true>(),
   opsGetNetworkState: operation<[], Readonly<{ state: NetworkState }>>(),
+
+  /** Answers when the browser is open. The outcome comes with `onOauthReturn`. */
+  addAccount: operation<[provider: 'google' | 'outlook', options?: AddAccountOptions], true>(),
+  /** The provider whose consent page is waited for. */
+  onAddAccountPending: event<Readonly<{ provider: 'google' | 'outlook' | null }>>(),
+  /** Also gives a connected mailbox a new password. */
+  connectImapSmtp: operation<[login: ImapSmtpLogin], Account>(),
+  discoverImapSmtp: operation<[email: string], ImapSmtpDiscovery>(),
+  listImapSmtpCatalog: operation<[], ImapSmtpCatalog>(),
+  listImapSmtpPresets: operation<[], readonly ImapSmtpPreset[]>(),
+  /** The backend submits the prompt itself: the window only opens the chat. */
+  startImapAgentHandoff: operation<
+    [request: Readonly<{ email: string; prompt: string }>],
+    Readonly<{ projectId: string }>
+  >(),
+
+  /** Fails with the codes "account-remove-still-present" and "account-remove-unconfirmed". */
+  removeAccount: operation<[removal: AccountRemoval], true>(),
+  /** The first becomes the primary account. The new order comes with `onAccountsUpdated`. */
+  reorderAccounts: operation<[accountIds: readonly string[]], true>(),
+  /** Before a new sign-in for the account. */
+  clearAuthFailures: operation<[accountId: string], true>(),
+  /** Tells a mailbox that was lost from a first run. */
+  hadAnyAccount: operation<[], boolean>(),
+
+  /** The same one until it is acknowledged. */
+  peekMailboxHint: operation<[], MailboxHint | null>(),
+  /** Once it is shown. False for a hint that is not queued. */
+  ackMailboxHint: operation<[deliveryId: string], boolean>(),
+  onMailboxHintPending: event(),
+  getImapAwarenessEntry: operation<[profile: string], ImapAwarenessEntry | null>(),
+  /** Counts only a showing that was due. */
+  recordImapAwarenessShown: operation<[profile: string], ImapAwarenessEntry | null>(),
+  /** False for a profile that has no such nudge. */
+  recordImapAwarenessVerdict: operation<[profile: string, verdict: 'dismissed' | 'connected'], boolean>(),
 
   /** The message list reads with this. Never asks a server. */
   listWindowRead: operation<[request: ListWindowRequest], ListWindowResult>(),

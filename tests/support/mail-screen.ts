@@ -38,6 +38,7 @@ export const createMailScreen = async (sample: SampleOptions = { messagesPerMail
 
   return {
     app,
+    browser,
     gmail: sampleMailboxes.of('gmail'),
     outlook: sampleMailboxes.of('outlook'),
 

@@ -3,6 +3,8 @@
 
 import { join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import { launchIncrementalOauth } from '#main/app/account/incremental-oauth.ts'
+import { buildAddAccountFunnelResult } from '#main/app/telemetry/add-account-events.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import { MailService, type MailServiceOptions } from '#main/mail/mailbox/mail-service.ts'
@@ -52,6 +54,9 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   const prefetchClock = manualClock()
   const silentRefreshClock = manualClock()
   const countPollClock = manualClock()
+  const accountsClock = manualClock()
+  const addingClock = manualClock()
+  const browser = { pages: [] as string[], onOpen: async (_address: string): Promise<unknown> => undefined }
   const config = createUserConfigStore(() => folder)
   const pushes: Readonly<{ name: string; payload: unknown }>[] = []
   const pushListeners = new Set<(name: string, payload: unknown) => void>()
@@ -64,12 +69,23 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
       for (const listener of pushListeners) listener(name, payload)
     },
     getDatabaseOptions: () => ({ baseDir: folder, logsDir: join(folder, 'logs') }),
+    addingSurroundings: {
+      environment: { ...opened.environment, deepLinkScheme: 'vedovud' },
+      async openExternal(address) {
+        browser.pages.push(address)
+        await browser.onOpen(address)
+      },
+      launchIncrementalOauth,
+      buildAddAccountFunnelResult,
+      clock: addingClock,
+    },
     bootProbe: createNetFetchProbe(() => opened.environment.getURL('/robots.txt')),
     onBootTransportStall: () => undefined,
     now: clock.now,
     schedulerTimers: timers,
     silentRefreshClock,
     countPollClock,
+    accountsClock,
     prefetchPace: { clock: prefetchClock, throttleMs: 0 },
     longPollOptions: { ...QUICK_STREAM, ...longPollOptions },
   })
@@ -101,6 +117,12 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     silentRefreshClock,
     /** Nothing asks for the unread counts again until the test moves it. */
     countPollClock,
+    /** Missing folders are not asked for, and no removal is checked a second time, until the test moves it. */
+    accountsClock,
+    /** Of the deadline and the status poll of an attempt to add a mailbox. */
+    addingClock,
+    /** The pages that the service has opened. It waits for `onOpen`, which a test may replace. */
+    browser,
     threads,
     folder,
     fileOf,

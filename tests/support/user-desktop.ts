@@ -22,14 +22,16 @@ export const createUserBrowser = () => {
   // Only whole lines count: the shell creates the file before it writes to it.
   const pages = () => (existsSync(opened) ? readFileSync(opened, 'utf8').split('\n').slice(0, -1) : [])
   let followed = 0
-  /** A link on the next page that opens: the first, or the one of that user. */
-  const followPage = async (userName?: string): Promise<string> => {
+  const nextPage = async (): Promise<string> => {
     const address = await waitFor('the page in the browser', () => pages()[followed], OPENING_LIMIT_MS)
     followed += 1
-    return linkOnPage(address, userName)
+    return address
   }
+  /** A link on the next page that opens: the first, or the one of that user. */
+  const followPage = async (userName?: string): Promise<string> => linkOnPage(await nextPage(), userName)
   return {
     environment: { BROWSER: program },
+    nextPage,
     followPage,
     signIn: async (app: TestApp, userName?: string) => void (await openLink(app, await followPage(userName))),
   }

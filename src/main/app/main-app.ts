@@ -29,7 +29,7 @@ const createFeatures = (core: Core) => {
   const mail = createMail(core, session.services)
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
-  const links = createLinks(core, session.services, account.services)
+  const links = createLinks(core, session.services, account.services, mail.services)
   const heartbeat = createHeartbeat([mail.gauges])
   return { installation, windows, session, account, mail, gates, telemetry, links, heartbeat }
 }

@@ -1,4 +1,5 @@
 import { DeepLinkService } from '#main/session/links/application-links.ts'
+import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import { InboxActions } from '../navigation/inbox-actions.ts'
 import { createNavigation } from '../navigation/navigation.ts'
 import { OauthReturns } from '../navigation/oauth-returns.ts'
@@ -11,6 +12,7 @@ export const createLinks = (
   { appWindows, auth, environment, launch, links, sendToAllWindows, shell }: Core,
   { sessionRestored }: SessionServices,
   { deviceRegistration }: AccountServices,
+  { mailService }: MailServices,
 ) => {
   const deepLinkService = new DeepLinkService({ environment, links, shell, launch })
   const inboxActions = new InboxActions({
@@ -18,12 +20,14 @@ export const createLinks = (
     followLink: link => deepLinkService.handleURL(link),
   })
   const showWindow = () => appWindows.showMain()
+  const oauthReturns = new OauthReturns({ send: sendToAllWindows, deviceRegistration, attempts: mailService })
   const { navigate } = createNavigation({
-    oauthReturns: new OauthReturns({ send: sendToAllWindows, deviceRegistration }),
+    oauthReturns,
     showWindow,
     dispatch: action => inboxActions.dispatch(action),
   })
 
+  mailService.setOauthBindSettle(outcome => oauthReturns.land(outcome))
   appWindows.events.on('mainPageGone', () => inboxActions.pause())
   deepLinkService.setNavigateHandler(navigate)
   deepLinkService.setActivateCallback(showWindow)

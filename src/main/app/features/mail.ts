@@ -5,8 +5,10 @@ import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
+import { buildAddAccountFunnelResult } from '../telemetry/add-account-events.ts'
 import { BootTelemetry } from '../telemetry/boot-telemetry.ts'
 import type { Core } from './core.ts'
 import type { SessionServices } from './session.ts'
@@ -29,6 +31,12 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
       logsDir: launch.facts.logsFolder,
       environmentType: environment.environmentType,
     }),
+    addingSurroundings: {
+      environment,
+      openExternal: core.shell.openAddress,
+      launchIncrementalOauth,
+      buildAddAccountFunnelResult,
+    },
     bootProbe: createNetFetchProbe(() => environment.getProbeUrl()),
     onBootTransportStall: BootTelemetry.transportStall,
     isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
@@ -58,12 +66,15 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
   }
 
   const followFocus = (isFocused: boolean): void => {
+    // The user may be back from a consent page whose link was lost.
+    if (isFocused) mailService.pokeBindStatusPoll()
     if (!mailService.isOpen()) return
     mailService.setSchedulerMode(isFocused ? 'active' : 'background')
     if (isFocused) void mailService.refreshAccountsFromServer({ reason: 'window-focus' })
   }
 
   appWindows.events.on('mainOpened', window => window.on('focusChanged', followFocus))
+  appWindows.events.on('mainShown', () => mailService.pokeBindStatusPoll())
   void sessionRestored().then(() => mailService.markSessionRestoreComplete())
 
   return {

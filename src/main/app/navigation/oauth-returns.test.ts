@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
+import type { BindOutcome } from '#main/mail/mailbox/accounts/adding/bind-outcome.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { type AddAccountAttempts, OauthReturns } from './oauth-returns.ts'
-
-type BindOutcome = Awaited<ReturnType<AddAccountAttempts['completeBindFlow']>>
+import { OauthReturns } from './oauth-returns.ts'
 
 const BOUND: BindOutcome = {
   ok: true,
   cancelled: false,
-  provider: 'gmail',
+  provider: 'google',
   attemptId: 3,
   source: 'deeplink',
   bound: { platform: 'gmail', accounts: ['mara@mailmoor.example'] },
@@ -31,6 +30,8 @@ const land = async (
       },
       settleAddAccountAttempt: () => wasLive,
       wasAddAccountFunnelClosed: () => wasFunnelClosed,
+      wasAddAccountAbandoned: () => false,
+      hasAddAccountLanded: () => false,
       getAccountCount: () => accountCount,
       registerBoundAccountsAndRefresh: async bound => void events.push(['registered', bound]),
     },
@@ -47,7 +48,7 @@ test('a mailbox that was bound is reported, registered, and shown everywhere', a
     ...['mail.onOauthReturn', 'account_add_callback_received', 'account_add_succeeded'],
     ...['vedovud_mailbox_connect_result', 'registered', ...AFTER],
   ])
-  expect(events[0]?.[1]).toEqual({ ok: true, cancelled: false, provider: 'gmail', flow: 'mail_bind' })
+  expect(events[0]?.[1]).toEqual({ ok: true, cancelled: false, provider: 'google', flow: 'mail_bind' })
   expect(events[2]?.[1]).toMatchObject({ is_first_account: true, account_count: 1 })
 
   const [, , merged] = await land({ ...BOUND, mergedInto: 'a@b.example' }, { accountCount: 2 })
@@ -69,6 +70,4 @@ test('a refusal tells the windows why, and whether the user may try again', asyn
   ])
   expect(events[0]?.[1]).toEqual({ ok: false, cancelled: true, flow: 'mail_bind', retryAllowed: false })
   expect(events[2]?.[1]).toMatchObject({ reason: 'cancelled' })
-  const [again] = await land({ ...refused, retryAllowed: true })
-  expect(again?.[1]).not.toHaveProperty('retryAllowed')
 })

@@ -3,6 +3,8 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { AttemptEnd, BindAnswer, BindOutcome } from '#main/mail/mailbox/accounts/adding/bind-outcome.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
@@ -12,41 +14,23 @@ import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type { DeviceRegistrationService } from '../account/device-registration.ts'
 import { buildAddAccountFunnelResult, decideAddAccountTerminal } from '../telemetry/add-account-events.ts'
 
-type BoundAccounts = Readonly<{ platform: string; accounts: readonly string[] }>
-
-/** What only the attempt itself knows of its end. */
-type AttemptEnd = Readonly<{
-  attemptId?: number
-  source?: 'deeplink' | 'poll'
-  bound?: BoundAccounts
-  /** The attempt was given up, and reported, before it came back. */
-  terminalAlreadyReported?: boolean
-  funnelAlreadyClosed?: boolean
-}>
-
 export type SettledReturn = OauthReturn & AttemptEnd & Readonly<{ leg: 'legacy' | 'bind' }>
 
-type BindOutcome = Omit<OauthReturn, 'provider' | 'flow' | 'retryAllowed'> &
-  AttemptEnd &
-  Readonly<{ provider: 'gmail' | 'outlook' | null; retryAllowed?: boolean; stale?: boolean }>
-
-type BindAnswer = Readonly<Partial<Record<'bindCode' | 'error' | 'provider' | 'clientRef', string>>>
-
-/** The attempts, as whoever opened the browser for them keeps them. */
-export type AddAccountAttempts = Readonly<{
-  completeBindFlow(answer: BindAnswer): Promise<BindOutcome>
-  /** Answers whether the attempt still ran. */
-  settleAddAccountAttempt(attemptId: number | undefined): boolean
-  wasAddAccountFunnelClosed(attemptId: number | undefined): boolean
-  getAccountCount(): number
-  registerBoundAccountsAndRefresh(bound: BoundAccounts | undefined, reason: 'oauth-bind'): Promise<unknown>
-}>
+export type AddAccountAttempts = Pick<
+  MailService,
+  | 'completeBindFlow'
+  | 'settleAddAccountAttempt'
+  | 'wasAddAccountFunnelClosed'
+  | 'wasAddAccountAbandoned'
+  | 'hasAddAccountLanded'
+  | 'getAccountCount'
+  | 'registerBoundAccountsAndRefresh'
+>
 
 type ReturnCollaborators = Readonly<{
   send: SendToAllWindows
   deviceRegistration: Pick<DeviceRegistrationService, 'register'>
-  /** Absent while no mailbox can be added here. */
-  attempts?: AddAccountAttempts
+  attempts: AddAccountAttempts
 }>
 
 const log = getLogger('main')
@@ -60,34 +44,30 @@ export class OauthReturns {
 
   /** Takes the link that binds the mailbox. Never rejects. */
   async completeBind(answer: BindAnswer): Promise<void> {
-    const { attempts } = this.#collaborators
     try {
-      if (!attempts) throw new Error('No attempt to add a mailbox')
-      this.land(await attempts.completeBindFlow(answer))
+      this.land(await this.#collaborators.attempts.completeBindFlow(answer))
     } catch (error) {
       log.warn(`[App] oauthBind settle failed reason:${safeMessageOf(error)}`)
     }
   }
 
   /** An outcome may belong to an attempt that another one has replaced. */
-  land({ stale, provider, retryAllowed, ...outcome }: BindOutcome): void {
+  land({ stale, provider, ...outcome }: BindOutcome): void {
     if (stale) {
       log.info(`[App] oauthBind stale return ignored attempt:${outcome.attemptId ?? 'unknown'}`)
       return
     }
-    this.settle({
-      ...outcome,
-      flow: 'mail_bind',
-      leg: 'bind',
-      ...(provider && { provider }),
-      ...(retryAllowed === false && { retryAllowed }),
-    })
+    this.settle({ ...outcome, flow: 'mail_bind', leg: 'bind', ...(provider && { provider }) })
   }
 
   settle(back: SettledReturn): void {
     const { send, deviceRegistration, attempts } = this.#collaborators
+    if (attempts.wasAddAccountAbandoned(back.attemptId)) {
+      log.info(`[App] oauth return of a closed mailbox ignored attempt:${back.attemptId}`)
+      return
+    }
     send('mail', 'onOauthReturn', toWindowPayload(back))
-    if (attempts && back.flow === 'mail_bind') endAttempt(back, attempts)
+    if (back.flow === 'mail_bind') endAttempt(back, attempts)
     send('mail', 'onAccountsChanged', undefined)
     send('nativeAgent', 'onConnectorsChanged', undefined)
     void deviceRegistration.register('accounts_changed')
@@ -102,7 +82,9 @@ const toWindowPayload = (back: SettledReturn): OauthReturn => {
 const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => {
   const { ok, cancelled, errorCode, attemptId, leg } = back
   const provider = checkedCode(back.provider) ?? 'unknown'
-  const terminal = decideAddAccountTerminal(back)
+  // The older page adds the mailbox itself, so the account list can show it before its link is here.
+  const terminalAlreadyReported = back.terminalAlreadyReported || attempts.hasAddAccountLanded(attemptId)
+  const terminal = decideAddAccountTerminal({ ...back, terminalAlreadyReported })
   const wasLive = attempts.settleAddAccountAttempt(attemptId)
   const funnelAlreadyClosed =
     back.funnelAlreadyClosed === true || attempts.wasAddAccountFunnelClosed(attemptId)

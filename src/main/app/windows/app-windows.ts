@@ -27,6 +27,8 @@ type WindowEvents = {
   mainOpened: [window: PlatformWindow]
   /** Its user sees it for the first time. */
   mainFirstShown: [window: PlatformWindow]
+  /** It was asked to the front again. */
+  mainShown: []
   /** The UI of the main window is gone or begins anew. */
   mainPageGone: []
 }
@@ -90,6 +92,7 @@ export class AppWindows {
   /** Brings the main window to the front. */
   showMain(): void {
     if (this.#isEnding) return
+    this.events.emit('mainShown')
     this.openMain().then(
       () => this.#main?.show(),
       (error: unknown) => log.error('[App] The main window did not open', error),

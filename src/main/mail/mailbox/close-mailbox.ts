@@ -4,6 +4,8 @@ import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.t
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { abandonAttempts } from './accounts/adding/adding-state.ts'
+import { _resetMailboxHintState, _runMailboxHintStep } from './accounts/hints/mailbox-hints.ts'
 import { createSessionState, type MailboxContext } from './mailbox-context.ts'
 import { stopObservingNetwork } from './network-signals.ts'
 import { _clearSilentRefreshSlots } from './reading/silent-refresh.ts'
@@ -58,12 +60,14 @@ export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> =>
 /** Synchronous: no other operation sees half of it. */
 const endSession = (mailbox: MailboxContext): void => {
   Object.assign(mailbox, createSessionState())
-  mailbox.mailboxHintSessionGeneration++
+  _runMailboxHintStep(mailbox, 'reset', () => _resetMailboxHintState(mailbox))
   mailbox.accountsRefreshGeneration++
   mailbox.unreadCountRefreshGeneration++
   mailbox.unreadCorrections.reset()
   resetUnreadState(mailbox.unread)
+  abandonAttempts(mailbox.adding)
   mailbox.closing.abort()
+  mailbox.emptyFolderRefetchTimer.cancel()
   _clearSilentRefreshSlots(mailbox.silentRefreshes)
   clearTimeout(mailbox.startupCleanupTimer)
   mailbox.startupCleanupTimer = undefined

@@ -1,6 +1,7 @@
 // The mail of whoever is signed in. One instance lives as long as the process, and is opened and closed for each user.
 // Its operations lie in files by subject and share its state.
 
+import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
@@ -15,6 +16,12 @@ import type { SchedulerMode } from '../sync/live/mail-scheduler.ts'
 import { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
+import { createAddingState, wasAbandoned } from './accounts/adding/adding-state.ts'
+import { _onAddAccountTimeout } from './accounts/adding/attempt-ends.ts'
+import type { BindAnswer, BindOutcome, BoundAccounts } from './accounts/adding/bind-outcome.ts'
+import { _completeBindFromPoll, completeBindFlow } from './accounts/adding/bind-return.ts'
+import { registerBoundAccountsAndRefresh } from './accounts/adding/provisional-account.ts'
+import { _onSyncNeedsReauth } from './accounts/auth-failures.ts'
 import {
   getAccountEmail,
   getAccountPlatform,
@@ -65,15 +72,34 @@ export class MailService {
       UNREAD_COUNTS_MIN_INTERVAL_MS,
       options.now,
     )
+    const log = createServiceLog()
+    const adding = createAddingState({
+      api: emailApi,
+      log,
+      clock: options.addingSurroundings.clock ?? systemClock,
+      onPendingChanged: provider => options.sendToRenderers('mail', 'onAddAccountPending', { provider }),
+      onTimeout: (provider, accountId) => _onAddAccountTimeout(this.context, provider, accountId),
+      onPolled: (attemptId, answer) => void _completeBindFromPoll(this.context, attemptId, answer),
+    })
     this.context = createMailboxContext(
       {
         api: emailApi,
-        log: createServiceLog(),
+        log,
         now: Date.now,
         isSendByDraftRevisionEnabled: () => false,
         ...options,
       },
-      { unreadCorrections, unreadCountsRefresher, rateLimitGate: new RateLimitGate() },
+      {
+        adding,
+        unreadCorrections,
+        unreadCountsRefresher,
+        rateLimitGate: new RateLimitGate(),
+        emptyFolderRecovery: {
+          refetchAccounts: () =>
+            void this.refreshAccountsFromServer({ force: true, reason: 'folders-empty-retry' }),
+          enterFolder: (accountId, folderId) => this.setActiveFolder(accountId, folderId),
+        },
+      },
     )
     installApiHandlers(this.context)
   }
@@ -181,6 +207,42 @@ export class MailService {
     return refreshAccountsFromServer(this.context, options)
   }
 
+  /** Takes the link of a bind, which may have started the application. */
+  async completeBindFlow(answer: BindAnswer): Promise<BindOutcome> {
+    await this.waitForOpening()
+    return completeBindFlow(this.context, answer)
+  }
+
+  /** Told the outcomes that the status poll brings in place of a link. */
+  setOauthBindSettle(handler: (outcome: BindOutcome) => void): void {
+    this.context.adding.oauthBindSettle = handler
+  }
+
+  pokeBindStatusPoll(): void {
+    this.context.adding.bindPoller.poke()
+  }
+
+  /** Answers whether the attempt still ran. Without an id it ends whichever runs. */
+  settleAddAccountAttempt(attemptId: number | undefined): boolean {
+    return this.context.adding.attempt.settle({ attemptId }) !== null
+  }
+
+  wasAddAccountFunnelClosed(attemptId: number | undefined): boolean {
+    return this.context.adding.funnelClosedAttempts.has(attemptId)
+  }
+
+  hasAddAccountLanded(attemptId: number | undefined): boolean {
+    return this.context.adding.landedAttempts.has(attemptId)
+  }
+
+  wasAddAccountAbandoned(attemptId: number | undefined): boolean {
+    return wasAbandoned(this.context.adding, attemptId)
+  }
+
+  registerBoundAccountsAndRefresh(bound: BoundAccounts | undefined, reason: string): Promise<void> {
+    return registerBoundAccountsAndRefresh(this.context, bound, reason)
+  }
+
   setActiveFolder(accountId: string, folderId: string): void {
     setActiveFolder(this.context, accountId, folderId)
   }
@@ -261,6 +323,7 @@ const createServiceLog = (): Log => {
 const installApiHandlers = (mailbox: MailboxContext): void => {
   const { api } = mailbox
   api.setFolderIdResolver((accountId, folderId) => _resolveCanonicalFolderId(mailbox, accountId, folderId))
+  api.setNeedsReauthHandler((accountId, reason) => _onSyncNeedsReauth(mailbox, accountId, reason))
   api.setFolderIdRejectedHandler((accountId, folderId, code) =>
     _onSyncFolderIdRejected(mailbox, accountId, folderId, code),
   )

@@ -1,11 +1,12 @@
 // The state of the mailbox service. It lives as long as the process; every operation receives it first.
 
-import { type Clock, systemClock } from '#main/foundation/clock.ts'
+import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
+import type { RemovalConfirmState } from '#shared/types/account-removal.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
   CalendarStorageProxy,
@@ -29,6 +30,8 @@ import type { ReconcileService } from '../sync/repair/reconcile-service.ts'
 import type { ViewportReconciler } from '../sync/repair/viewport-reconciler.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
+import type { AddingState, AddingSurroundings } from './accounts/adding/adding-state.ts'
+import { createMailboxHintState, type MailboxHintState } from './accounts/hints/hint-state.ts'
 import type { DraftStep } from './drafts/draft-chains.ts'
 import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
 import { createUnreadState, type UnreadState } from './unread/unread-state.ts'
@@ -41,6 +44,7 @@ export type MailboxSurroundings = Readonly<{
   signatureCache: SignatureCacheStore
   /** Asked at each opening: the environment can change between two sign-ins. */
   getDatabaseOptions: () => DbWorkerClientOptions
+  addingSurroundings: AddingSurroundings
   bootProbe: NetworkProbe
   onBootTransportStall: (stallMs: number) => void
   isSendByDraftRevisionEnabled: () => boolean
@@ -54,6 +58,7 @@ export type MailboxSurroundings = Readonly<{
   schedulerTimers?: SchedulerTimers
   silentRefreshClock?: Clock
   countPollClock?: Clock
+  accountsClock?: Clock
   longPollOptions?: LongPollOptions
   prefetchPace?: PrefetchPace
 }>
@@ -94,6 +99,15 @@ export const createSessionState = () => ({
   accountsRefreshPreserveLeases: new Map<string, Set<symbol>>(),
   /** A mailbox was just bound, so the next refresh may lift its block. */
   disconnectRecheckPending: false,
+  /** Of the server's last list; null before the first. */
+  serverListedAccountIds: null as ReadonlySet<string> | null,
+  /** By account. */
+  imapValidatedAtSeen: new Map<string, string>(),
+  /** By account: how often it was asked for again since it has had no folders. */
+  emptyFolderRefetchAttempts: new Map<string, number>(),
+  /** These two by `removalKeyOf`. */
+  accountRemovalFlights: new Map<string, Promise<void>>(),
+  unconfirmedAccountRemovals: new Map<string, Exclude<RemovalConfirmState, 'absent'>>(),
   /** Account and folder pairs that were reported as foreign. */
   foreignFolderPairsSeen: new Set<string>(),
   /** By account: made on this device, and in no list of the server yet. */
@@ -117,7 +131,16 @@ export type MailboxContext = MailboxSurroundings &
   ReturnType<typeof createSessionState> & {
     readonly unreadCorrections: FolderUnreadCorrections
     readonly unread: UnreadState
+    readonly adding: AddingState
     readonly silentRefreshes: SilentRefreshes
+    readonly accountsClock: Clock
+    readonly emptyFolderRefetchTimer: SingleTimer
+    /** Handed in by the service: both stand on the accounts refresh, which the recovery is a step of. */
+    readonly emptyFolderRecovery: Readonly<{
+      refetchAccounts(): void
+      enterFolder(accountId: string, folderId: string): void
+    }>
+    hints: MailboxHintState
     /** Shared by the sync manager and the queue; new at each opening. */
     rateLimitGate: RateLimitGate
     /** The registry, in display order. */
@@ -148,15 +171,19 @@ export type MailboxContext = MailboxSurroundings &
     dbSizeRefreshInFlight: boolean
   }
 
-type BuiltByService = Pick<MailboxContext, 'unreadCorrections' | 'rateLimitGate'> &
+type BuiltByService = Pick<
+  MailboxContext,
+  'adding' | 'unreadCorrections' | 'rateLimitGate' | 'emptyFolderRecovery'
+> &
   Readonly<{ unreadCountsRefresher: CoalescedRefresh<readonly Account[]> }>
 
 export const createMailboxContext = (
   surroundings: MailboxSurroundings,
-  { unreadCorrections, unreadCountsRefresher, rateLimitGate }: BuiltByService,
+  { adding, unreadCorrections, unreadCountsRefresher, rateLimitGate, emptyFolderRecovery }: BuiltByService,
 ): MailboxContext => {
   const closing = new AbortController()
   closing.abort()
+  const { accountsClock = systemClock } = surroundings
   return {
     ...surroundings,
     ...createSessionState(),
@@ -173,10 +200,15 @@ export const createMailboxContext = (
     scheduler: null,
     longPollService: null,
     bodyPrefetchWorker: null,
+    adding,
     unreadCorrections,
     unread: createUnreadState(unreadCountsRefresher, surroundings.countPollClock ?? systemClock),
     rateLimitGate,
     silentRefreshes: createSilentRefreshes(surroundings.silentRefreshClock ?? systemClock),
+    accountsClock,
+    emptyFolderRefetchTimer: new SingleTimer(accountsClock),
+    emptyFolderRecovery,
+    hints: createMailboxHintState(),
     accounts: new Map(),
     closing,
     hydration: null,

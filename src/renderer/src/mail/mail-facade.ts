@@ -4,6 +4,7 @@
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { perfSpan } from '#renderer/core/perf/span-flush.ts'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -61,9 +62,26 @@ const describeCounts = ({ to, cc, bcc, attachments }: ComposeEmailData): string 
     .map(([name, list]) => `${name}:${list?.length ?? 0}`)
     .join(' ')
 
+/** The main process reports how it has ended. */
+const startConnectFunnel = async (use: Readonly<{ accountProvider?: 'imap' }> = {}): Promise<void> => {
+  const roster = await callMain(({ mail }) => mail?.listAccounts({}))
+  const hasMailbox = roster.success && roster.data.length > 0
+  featureFunnel.start(hasMailbox ? 'second_account_add' : 'mailbox_connect', { surface: 'settings', ...use })
+}
+
 /** What support needs to follow a report is logged before the call. */
 const facade: MailFacade = {
   ...members,
+  async addAccount(provider, options) {
+    log.info(`[Mail] addAccount provider:${provider}`)
+    await startConnectFunnel()
+    return options ? members.addAccount(provider, options) : members.addAccount(provider)
+  },
+  async connectImapSmtp(login) {
+    log.info(`[Mail] connectImapSmtp profile:${login.profile}`)
+    await startConnectFunnel({ accountProvider: 'imap' })
+    return members.connectImapSmtp(login)
+  },
   openEmail(query) {
     const {
       emailId,

@@ -2,11 +2,13 @@ import type { HandlersOf } from '../registrar.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { batchHandlers } from './batch-handlers.ts'
 import { changeHandlers } from './change-handlers.ts'
+import { connectHandlers } from './connect-handlers.ts'
 import { contactHandlers } from './contact-handlers.ts'
 import { draftHandlers } from './draft-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
 import { menuHandlers } from './menu-handlers.ts'
+import { nudgeHandlers } from './nudge-handlers.ts'
 import { outboxHandlers } from './outbox-handlers.ts'
 import { readingHandlers } from './reading-handlers.ts'
 import { sendHandlers } from './send-handlers.ts'
@@ -18,9 +20,11 @@ export const mailHandlers = (services: MailServices) =>
     ...accountHandlers(services),
     ...batchHandlers(services),
     ...changeHandlers(services),
+    ...connectHandlers(services),
     ...contactHandlers(services),
     ...draftHandlers(services),
     ...listHandlers(services),
+    ...nudgeHandlers(services),
     ...outboxHandlers(services),
     ...menuHandlers,
     ...readingHandlers(services),

@@ -8,16 +8,23 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _reconcileLongPollHealth } from '../stream-health.ts'
 import { _keepFrozenFolderUnread } from '../unread/frozen-unread.ts'
 import { forgetCalibrations, forgetDriftStreaks } from '../unread/unread-state.ts'
+import { standDownLandedAttempt } from './adding/attempt-ends.ts'
+import { _noteMailboxHintInputs, _runMailboxHintStep } from './hints/mailbox-hints.ts'
 import { listKnownAccounts } from './lookups.ts'
 
 /** Takes them in display order. Telling the windows is the caller's part. */
 export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Account[]): void => {
   const { accounts: previous, api, cache, log } = mailbox
   for (const { id } of incoming) if (!previous.has(id)) cache?.registerAccount(id)
+  standDownLandedAttempt(mailbox, incoming.map(flagWhenBlocked))
   mailbox.unreadCountRefreshGeneration += 1
   const keepCounts = (account: Account) =>
     _keepFrozenFolderUnread(mailbox.unreadCorrections, account, previous.get(account.id))
   mailbox.accounts = new Map(incoming.map(account => [account.id, flagWhenBlocked(keepCounts(account))]))
+
+  _runMailboxHintStep(mailbox, 'note_inputs', () =>
+    _noteMailboxHintInputs(mailbox, previous, mailbox.accounts),
+  )
 
   const accounts = listKnownAccounts(mailbox)
   for (const account of accounts) startQueueWorker(mailbox, account)
@@ -39,6 +46,15 @@ export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Acc
   mailbox.longPollService?.setActive(accounts.some(isOnChangeStream))
   mailbox.longPollService?.start()
   _reconcileLongPollHealth(mailbox)
+}
+
+/** Also ends the account's leases, so work that is on its way writes nothing more. Its queue is the caller's part. */
+export const unregisterAccount = (mailbox: MailboxContext, accountId: string): void => {
+  mailbox.accounts.delete(accountId)
+  mailbox.syncManager?.removeAccount(accountId)
+  mailbox.unreadCorrections.dropAccount(accountId)
+  forgetCalibrations(mailbox.unread, accountId)
+  forgetDriftStreaks(mailbox.unread, accountId)
 }
 
 /** A new sign-in does not help against an organisation's block, so that one never asks for it. */

@@ -1,16 +1,15 @@
 // The toasts that tell how adding a mailbox through the browser has ended.
 
-import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ToastAction } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
-import { reconnectFailureKey, unwrap } from '../../../mail-error.ts'
+import { reconnectFailureKey } from '../../../mail-error.ts'
+import { useMail } from '../../../mail-facade.ts'
 import { mailProviderNameKey, openAddMailbox } from '../../../mail-providers.ts'
 import type { EmailContext } from '../context.ts'
-import { awaitedMail } from '../pushes/awaited-mail.ts'
 
 const DOMAIN_REFUSAL = 'mailbox_domain_not_allowed'
 const HOSTED_ELSEWHERE = 'mailbox_hosted_elsewhere'
@@ -40,13 +39,8 @@ const { t } = i18n.global
 export const accountNotices = ({ user, log }: EmailContext) => {
   const retryBind = async (provider: 'google' | 'outlook', reconnectAccountId: string | undefined) => {
     const isSameUser = user.fence()
-    const answer = await callMain(main =>
-      reconnectAccountId
-        ? awaitedMail(main)?.addAccount?.(provider, { reconnectAccountId })
-        : awaitedMail(main)?.addAccount?.(provider),
-    )
     try {
-      unwrap(answer, 'addAccount')
+      await useMail().addAccount(provider, reconnectAccountId ? { reconnectAccountId } : undefined)
     } catch (error) {
       log.warn(`[EmailStore] bind retry addAccount failed provider:${provider} reason:${messageOf(error)}`)
       const key = reconnectFailureKey(error) ?? 'settings.accounts.oauthNetworkError'

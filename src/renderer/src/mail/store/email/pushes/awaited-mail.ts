@@ -8,12 +8,7 @@ type Subscription<Payload> = (listener: (payload: Payload) => void) => () => voi
 type AwaitedMail = Readonly<{
   getNotificationSettings(): Promise<IpcResult<CloudNotificationSettings>>
   getNotificationBadgeCount(): Promise<IpcResult<number>>
-  addAccount(
-    provider: 'google' | 'outlook',
-    options?: Readonly<{ reconnectAccountId?: string }>,
-  ): Promise<IpcResult<unknown>>
   onNotificationBadgeUpdated: Subscription<number>
-  onAddAccountPending: Subscription<Readonly<{ provider: string | null }>>
 }>
 
 export const awaitedMail = ({

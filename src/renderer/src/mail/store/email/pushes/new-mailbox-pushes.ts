@@ -3,7 +3,6 @@
 import { watch } from 'vue'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type { EmailContext } from '../context.ts'
-import { awaitedMail } from './awaited-mail.ts'
 
 const OAUTH_BIND_PENDING_TIMEOUT_MS = 90_000
 
@@ -32,7 +31,7 @@ export const createNewMailboxPushes = (store: EmailContext<'notifyAliasMerged' |
   return (): (() => void) => {
     const stops = [
       user.listen(main =>
-        awaitedMail(main)?.onAddAccountPending?.(({ provider }) => {
+        main.mail?.onAddAccountPending(({ provider }) => {
           state.addAccountPending = provider
         }),
       ),
