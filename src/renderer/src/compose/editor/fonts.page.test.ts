@@ -33,6 +33,17 @@ test('every stack can stand in a style attribute, and every group has the locale
   expect(CJK_GROUP_ORDER.map(group => localeToCjkPref(CJK_GROUP_LOCALE[group]))).toEqual(CJK_GROUP_ORDER)
 })
 
+test.for([
+  ['Calibri', 'Carlito'],
+  ['Inter', 'Inter Variable'],
+])('%s is drawn in the shipped %s, of which only the face in use is loaded', async ([value, family]) => {
+  const listLoaded = () =>
+    [...document.fonts].filter(face => face.family.includes(`${family}`) && face.status === 'loaded')
+  expect(listLoaded()).toEqual([])
+  await document.fonts.load(`italic bold 14px ${OPTIONS.find(option => option.value === value)?.stack}`, 'Hi')
+  expect(listLoaded().map(({ style }) => style)).toEqual(['italic'])
+})
+
 test('a body gets the default font once', () => {
   const wrapped = wrapBodyFontFamily('<p>Hi</p>')
   for (const body of [' ', ` ${wrapped}\n`, wrapped.replaceAll("'", '&quot;')])

@@ -1,5 +1,12 @@
 // The fonts that the composer offers. Each is a whole stack, because neither this machine nor the recipient's need have it.
 
+// These two come with the application. A page reads a font's file only when it first draws text in it.
+import '@fontsource-variable/inter/wght.css'
+import '@fontsource-variable/inter/wght-italic.css'
+import '@fontsource/carlito/400.css'
+import '@fontsource/carlito/400-italic.css'
+import '@fontsource/carlito/700.css'
+import '@fontsource/carlito/700-italic.css'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { parseStyleString } from '#renderer/core/html/inline-style.ts'
 import { CJK_FONT_STACKS, type CjkPreference } from '#renderer/core/i18n/cjk-fonts.ts'
@@ -94,14 +101,14 @@ export const cjkOption = (group: CjkPreference, kind: CjkFontKind): FontOption =
     value: `${group}-${kind}`,
     label: CJK_LABELS[group][kind],
     stack: [latin, cjkStack, generic].join(', '),
-    requires: listFamilies(cjkStack),
+    requires: stackFamilies(cjkStack),
     group,
   }
 }
 
 /** In which face this machine draws an option. */
 export const fontPreview = (option: FontOption, isPresent: (family: string) => boolean): FontPreview => {
-  const families = listFamilies(option.stack)
+  const families = stackFamilies(option.stack)
   if ((option.requires ?? families.slice(0, 1)).some(family => isPresent(family))) return { kind: 'native' }
   const fallbacks = option.requires ? [] : families.slice(1)
   const face = fallbacks.find(family => !SYSTEM_FAMILIES.has(family) && isPresent(family)) ?? null
@@ -116,7 +123,7 @@ export const wrapBodyFontFamily = (body: string): string => {
     : `<div style="font-family:${DEFAULT_FONT_STACK}">${body}</div>`
 }
 
-export const listFamilies = (stack: string): string[] =>
+export const stackFamilies = (stack: string): string[] =>
   stack
     .split(',')
     .map(entry => entry.trim().replace(/^['"]|['"]$/g, ''))
@@ -127,5 +134,5 @@ const isWrapped = (body: string): boolean => {
   const { childNodes, firstElementChild } = parseCanonicalInert(body)
   // As it is written: the browser's own reading renames the system families.
   const stack = parseStyleString(firstElementChild?.getAttribute('style') ?? '').get('font-family') ?? ''
-  return childNodes.length === 1 && listFamilies(stack).join() === listFamilies(DEFAULT_FONT_STACK).join()
+  return childNodes.length === 1 && stackFamilies(stack).join() === stackFamilies(DEFAULT_FONT_STACK).join()
 }
