@@ -15,13 +15,14 @@ import {
   reorderWithinRow,
 } from './recipients/chip-moves.ts'
 
-type Field = Readonly<{ flush(): void; peekEmails(): string[] }>
+type Field = InstanceType<typeof RecipientChipInput>
 
 const CONTACTS: readonly FoundContact[] = [
   { email: 'mira@x.test', displayName: 'Mira Okafor', photoUrl: null },
   { email: 'mi+lo@x.test', displayName: '<img src=x onerror=alert(1)>', photoUrl: null },
 ]
 const [A, B, C] = ['a@x.test', 'b@x.test', 'c@x.test']
+const NEVER_ANSWERED = '@slow.test'
 
 const input = page.getByRole('combobox', { name: 'To', exact: true })
 const chip = (entry: string) => page.getByText(entry, { exact: true })
@@ -31,10 +32,10 @@ const showRows = async (to: readonly string[] = [], props: object = {}) => {
   await page.viewport(800, 600)
   openPageBridge({
     mail: {
-      searchContacts: ({ prefix }) => ({
-        success: true,
-        data: CONTACTS.filter(({ email }) => email.startsWith(prefix)),
-      }),
+      searchContacts: async ({ prefix }) => {
+        if (prefix.endsWith(NEVER_ANSWERED)) await new Promise(() => {})
+        return { success: true, data: CONTACTS.filter(({ email }) => email.startsWith(prefix)) }
+      },
       searchContactsRemote: () => ({ success: false, error: { message: 'offline' } }),
     },
   })
@@ -126,6 +127,50 @@ test('suggestions are text, are picked by keys, leave out the chips, and keep th
   expect(hearKey).not.toHaveBeenCalled()
 })
 
+test('Enter before the address book has answered takes the typed address, not a row of an earlier text', async () => {
+  const { rows } = await showRows()
+  await userEvent.keyboard('mi')
+  await expect.element(page.getByRole('option').first()).toBeVisible()
+  await input.fill(`mike${NEVER_ANSWERED}`)
+  await userEvent.keyboard('{Enter}')
+  expect(rows.to).toEqual([`mike${NEVER_ANSWERED}`])
+})
+
+test('Tab after a comma and a blank leaves the row and adds nobody', async () => {
+  const accounts = [{ id: 'own', email: 'me@x.test', name: 'Sam Rivera', avatar: null }]
+  const { rows } = await showRows([], { accounts })
+  await userEvent.keyboard(`${A}, {Tab}`)
+  expect(rows.to).toEqual([A])
+  await expect.element(page.getByRole('combobox', { name: 'Cc' })).toHaveFocus()
+})
+
+test('a prefilled name is searched, and the pointer selects and picks a row', async () => {
+  const { rows, toField } = await showRows()
+  input.element().blur()
+  toField.value?.prefill('mi')
+  await expect.element(input).toHaveFocus()
+  const last = page.getByRole('option').nth(1)
+  await last.hover()
+  await expect.element(last).toHaveAttribute('aria-selected', 'true')
+  await last.click()
+  expect(rows.to).toEqual(['"<img src=x onerror=alert(1)>" <mi+lo@x.test>'])
+  await expect.element(input).toHaveFocus()
+  await expect.element(input).toHaveValue('')
+})
+
+test('the host can tell a typed name from an address, and from a locked one', async () => {
+  const { toField } = await showRows([], { lockedValues: [A] })
+  for (const [text, hasPendingInput, hasPendingEmail, hasPendingUnlockedEmail] of [
+    [' ', false, false, false],
+    ['Ann', true, false, false],
+    ['Ann <A@x.test>', true, true, false],
+    [B, true, true, true],
+  ] as const) {
+    await input.fill(text)
+    expect(toField.value).toMatchObject({ hasPendingInput, hasPendingEmail, hasPendingUnlockedEmail })
+  }
+})
+
 test('a chip is dragged within its row and to another; a stale or foreign drag changes nothing', async () => {
   const { rows } = await showRows([A, B, C])
   await userEvent.dragAndDrop(chip(C), chip(A), { targetPosition: { x: 1, y: 5 } })
@@ -173,7 +218,10 @@ test('a locked attendee stays and has no role; the others have a role, a card an
     ...attendees,
     lockedValues: [' B@x.test'],
     roleMap: { [A]: true },
+    statuses: { [B]: 'declined' },
   })
+  const dots = [...document.querySelectorAll<HTMLElement>('.recipient-chip .dot')]
+  expect(dots.map(dot => [dot.parentElement?.title, dot.dataset.status])).toEqual([[B, 'declined']])
   await userEvent.keyboard(`{Backspace}Cy <${C}>,`)
   expect(rows.to).toEqual([A, B, C])
   expect(page.getByRole('combobox', { name: /^Role/ }).elements()).toHaveLength(2)

@@ -61,6 +61,7 @@ test("the assistant's recipients are parted into addresses and names", () => {
     emails: ['ben@x.test', 'd@x.test'],
     names: ['"Ode', 'Cy'],
   })
+  expect(splitAddressMetadata('"Boss <a@x.test>" <b@y.test>').emails).toEqual(['b@y.test'])
 })
 
 test.each([

@@ -1,6 +1,6 @@
 // Who gets a reply, and who takes part in a message.
 
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { angleAddressesIn, bareAddressOf } from '#shared/mail/addresses.ts'
 import { splitAddressList, stripDisplayQuotes } from '#shared/mail/recipients.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -73,12 +73,11 @@ export const threadParticipants = (
   const recipients = [...listOf(origin.to), ...listOf(origin.cc)].flatMap(splitAddressList)
   const participants = new Map<string, Participant>()
   for (const person of [...resolveSenderEntries(origin), ...recipients].map(parseOne)) {
-    if (!person || leftOut.has(person.email.toLowerCase())) continue
-    const known = participants.get(person.email.toLowerCase()) ?? person
-    participants.set(person.email.toLowerCase(), {
-      ...known,
-      displayName: known.displayName || person.displayName,
-    })
+    if (!person) continue
+    const key = person.email.toLowerCase()
+    if (leftOut.has(key)) continue
+    const known = participants.get(key) ?? person
+    participants.set(key, { ...known, displayName: known.displayName || person.displayName })
   }
   return [...participants.values()]
 }
@@ -89,7 +88,7 @@ export const splitAddressMetadata = (
 ): Readonly<{ emails: readonly string[]; names: readonly string[] }> => {
   const pieces = textOf(text)
     .split(/[,;]/)
-    .map(piece => (/<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
+    .map(piece => (angleAddressesIn(piece)[0]?.address ?? /<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
     .filter(Boolean)
   return {
     emails: pieces.filter(piece => piece.includes('@')),
@@ -100,13 +99,14 @@ export const splitAddressMetadata = (
 /** What a greeting would call the first recipient: "ada" for ada.lovelace@example.org. */
 export const extractFirstRecipientName = (recipients: readonly string[]): string => {
   const entry = textOf(recipients[0]).trim()
-  const nameText = entry.slice(0, CLOSING_ADDRESS.exec(entry)?.index ?? 0)
-  const name = nameText
+  const brackets = CLOSING_ADDRESS.exec(entry)
+  const name = entry
+    .slice(0, brackets?.index ?? 0)
     .trim()
     .replace(/^["']|["']$/g, '')
     .trim()
   if (name) return name
-  const address = CLOSING_ADDRESS.exec(entry)?.[1]?.trim() ?? entry
+  const address = brackets?.[1]?.trim() ?? entry
   const atSign = address.indexOf('@')
   return atSign > 0 ? address.slice(0, atSign).replace(/[._].*/s, '') : entry
 }

@@ -6,6 +6,7 @@ import {
   appendLocalContacts,
   buildPinnedRows,
   type ContactSuggestion,
+  filterRows,
   type SuggestedAccount,
   toSuggestion,
 } from './suggestion-rows.ts'
@@ -41,7 +42,8 @@ export const useContactSearch = () => {
 
   const loadLocal = async ({ query, participants, accounts }: Search, isCurrent: () => boolean) => {
     const pinned = buildPinnedRows(query, participants, accounts)
-    if (!query) findings.localRows = pinned
+    // Enter may come before the answer, and must not pick somebody who was found for an earlier text.
+    findings.localRows = query ? filterRows(findings.localRows, query.trim()) : pinned
     const result = await callMain(({ mail }) =>
       query
         ? mail?.searchContacts({ prefix: query, limit: LOCAL_LIMIT })

@@ -37,6 +37,7 @@ test.each([
 test.each([
   [{ displayName: 'Ben', derivedName: true }, 'ben@x.test'],
   [{ displayName: 'ben' }, 'ben@x.test'],
+  [{ displayName: 'ben', derivedName: false, source: 'remote' }, 'ben@x.test'],
   [{ displayName: 'Ben\r\nBcc: spy' }, '"Ben Bcc: spy" <ben@x.test>'],
   [{ displayName: 'Boss" <a@y.test>' }, '"Boss\\" <a@y.test>" <ben@x.test>'],
 ])('the suggestion %j becomes %s, which everybody reads as the same person', (name, entry) => {

@@ -1,5 +1,6 @@
 // How typed and pasted text becomes the entries of a recipient row: bare addresses, or a name and an address.
 
+import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf, formatRecipient } from '#shared/mail/recipients.ts'
 import { type ContactSuggestion, isDerivedName } from './suggestion-rows.ts'
@@ -38,7 +39,7 @@ export const recipientFromTyped = (text: string, address: string): string =>
 
 /** A name that was made from the address is left off, so that the real one can still be looked up. */
 export const recipientFromSuggestion = (suggestion: ContactSuggestion): string =>
-  toNamedEntry(isDerivedName(suggestion) ? '' : suggestion.displayName, suggestion.email)
+  toNamedEntry(isDerivedName(suggestion) ? '' : givenNameOf(suggestion), suggestion.email)
 
 /**
  * Cuts at commas and semicolons outside quotes and angle brackets; null when there is none. Unlike in a header, a quote

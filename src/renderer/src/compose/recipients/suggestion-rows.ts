@@ -47,18 +47,20 @@ export const buildPinnedRows = (
   query: string,
   participants: Rows,
   accounts: readonly SuggestedAccount[],
-): Rows => {
-  const matches = (...texts: readonly string[]) =>
-    texts.some(text => textOf(text).toLowerCase().includes(query.toLowerCase()))
-  return [
-    ...participants.filter(({ email, displayName }) => matches(email, displayName)),
-    ...accounts
-      .filter(({ email, name }) => email && matches(email, name))
-      .map(({ email, name, avatar }) =>
-        toSuggestion({ email, displayName: name, photoUrl: avatar }, 'account'),
-      ),
-  ]
-}
+): Rows => [
+  ...filterRows(participants, query),
+  ...accounts
+    .filter(({ email, name }) => email && containsQuery([email, name], query))
+    .map(({ email, name, avatar }) =>
+      toSuggestion({ email, displayName: name, photoUrl: avatar }, 'account'),
+    ),
+]
+
+export const filterRows = (rows: Rows, query: string): Rows =>
+  rows.filter(({ email, displayName }) => containsQuery([email, displayName], query))
+
+const containsQuery = (texts: readonly string[], query: string): boolean =>
+  texts.some(text => textOf(text).toLowerCase().includes(query.toLowerCase()))
 
 export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContact[]): Rows => {
   const listed = new Set(pinned.map(keyOf))

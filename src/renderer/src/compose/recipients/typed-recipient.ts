@@ -24,11 +24,13 @@ const BLUR_COMMIT_MS = 150
 
 export const useTypedRecipient = (row: TypingRow) => {
   const text = ref('')
+  const hasPendingInput = computed(() => text.value.trim() !== '')
   const showsSuggestions = ref(false)
 
   const setText = (value: string) => {
     text.value = value
-    showsSuggestions.value = value !== ''
+    // The blank after a comma would match every name of two words, and Tab would then pick the first of them.
+    showsSuggestions.value = hasPendingInput.value
     // A lone comma leaves the text as it was, so nothing would draw the input anew.
     const input = row.input()
     if (input && input.value !== value) input.value = value
@@ -71,7 +73,7 @@ export const useTypedRecipient = (row: TypingRow) => {
 
   const onFocus = () => {
     blurCommit.stop()
-    if (text.value) showsSuggestions.value = true
+    showsSuggestions.value = hasPendingInput.value
   }
 
   const focusInput = () => row.input()?.focus()
@@ -96,13 +98,13 @@ export const useTypedRecipient = (row: TypingRow) => {
   const prefill = (value: string) => {
     setText(value)
     focusInput()
-    showsSuggestions.value = value.trim() !== ''
   }
 
   const onBlur = () => blurCommit.start()
 
   return {
     text,
+    hasPendingInput,
     showsSuggestions,
     pendingEntries,
     flush,
