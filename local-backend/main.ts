@@ -1,4 +1,5 @@
 import { DEFAULT_PORT } from './http/ports.ts'
+import { startDelivery } from './mail/delivery.ts'
 import { startLocalBackend } from './server.ts'
 import { explainFailedStart } from './start-failures.ts'
 import { dataFolderOf } from './store/storage.ts'
@@ -6,7 +7,8 @@ import { dataFolderOf } from './store/storage.ts'
 const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
 
 try {
-  const { origins, close } = await startLocalBackend({ port, dataFolder: dataFolderOf(process.env) })
+  const { origins, store, close } = await startLocalBackend({ port, dataFolder: dataFolderOf(process.env) })
+  startDelivery(store)
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close())
 } catch (error) {

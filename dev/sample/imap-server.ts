@@ -10,18 +10,20 @@ import { ImapFlow } from 'imapflow'
 import type { ImapLogin } from '#local-backend/mail/imap-accounts.ts'
 import { SAMPLE_IMAP_LOGIN } from '#local-backend/sample/identities.ts'
 import type { SampleFolder, SampleMessage } from '#local-backend/sample/records.ts'
-import { createCertificates } from '#tests/support/certificates.ts'
+import { type Certificates, createCertificates } from '#tests/support/certificates.ts'
 import { startDovecot } from '#tests/support/dovecot.ts'
 import { composeRawMessage } from './raw-message.ts'
 
 export type SampleImapServer = AsyncDisposable &
   Readonly<{
     login: ImapLogin
+    certificates: Certificates
     /** For `NODE_EXTRA_CA_CERTS`: the authority of this run, and those that the variable named before. */
     authoritiesFile: string
     createFolders(folders: readonly SampleFolder[]): Promise<void>
     /** Each into its folder, in this order. */
     append(messages: readonly SampleMessage[]): Promise<void>
+    appendToInbox(rawMessage: Buffer): Promise<void>
   }>
 
 /** From now on this process trusts its certificate, because the local backend looks into the mailbox too. */
@@ -54,6 +56,7 @@ export const startImapServer = async (): Promise<SampleImapServer> => {
   const running = resources.move()
   return {
     login,
+    certificates,
     authoritiesFile,
     createFolders: folders =>
       withClient(login, async client => {
@@ -71,6 +74,8 @@ export const startImapServer = async (): Promise<SampleImapServer> => {
           )
         }
       }),
+    appendToInbox: rawMessage =>
+      withClient(login, async client => void (await client.append('INBOX', rawMessage))),
     [Symbol.asyncDispose]: () => running.disposeAsync(),
   }
 }

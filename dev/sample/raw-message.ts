@@ -1,32 +1,100 @@
+// Sample mail as a mail server holds it, and back.
+
+import { randomUUID } from 'node:crypto'
+import type { AddressObject } from 'mailparser'
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { ancestorsOf } from '#local-backend/mail/email-record.ts'
+import { readFileBytes } from '#local-backend/mail/files.ts'
+import { contentOf } from '#local-backend/mail/outgoing.ts'
+import { createMessageId, type TravellingMail } from '#local-backend/mail/travelling-mail.ts'
 import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { bodyOf, unsubscribeUrl } from '#local-backend/sample/message-body.ts'
-import type { SampleMessage } from '#local-backend/sample/records.ts'
+import type { SampleAttachment, SampleContact, SampleMessage } from '#local-backend/sample/records.ts'
+import type { UserStore } from '#local-backend/store/user-store.ts'
+import type { ReceivedMail } from './smtp-session.ts'
 
 /** The backend makes up a file when it is asked for. A mail server has to store them all, at each start. */
 const LARGEST_GENERATED_BYTES = 24 * 1024
 
-/** A sample message as a mail server holds it. */
-export const composeRawMessage = (message: SampleMessage): Promise<Buffer> => {
-  const { html, text } = bodyOf(message)
+/** With generated files cut short. */
+export const composeRawMessage = (message: SampleMessage): Promise<Buffer> =>
+  compose(
+    { ...message, written: bodyOf(message), references: ancestorsOf(message) },
+    file => sampleBytesOf({ ...file, size: Math.min(file.size, LARGEST_GENERATED_BYTES) }),
+    message.isBulk ? unsubscribeUrl(message) : undefined,
+  )
+
+/** With every byte of its files. */
+export const composeDeliveredMail = (store: UserStore, mail: TravellingMail): Promise<Buffer> =>
+  compose(mail, async file => {
+    const bytes = await readFileBytes(store, file)
+    if (!bytes) throw new Error(`The file ${file.filename} is gone`)
+    return bytes
+  })
+
+/** Its files become uploads of the user. */
+export const parseReceivedMail = async (
+  store: UserStore,
+  { sender, content }: ReceivedMail,
+): Promise<TravellingMail> => {
+  const { simpleParser } = await import('mailparser')
+  const parsed = await simpleParser(Buffer.from(content, 'latin1'), { keepCidLinks: true })
+  const { html, text = '' } = parsed
+  const attachments = parsed.attachments.map(async file => ({
+    id: randomUUID(),
+    filename: file.filename ?? 'attachment',
+    mimeType: file.contentType,
+    size: file.content.length,
+    uploadId: await store.uploads.add(file.content),
+    contentId: file.cid,
+    isInline: file.contentDisposition === 'inline',
+  }))
+  return {
+    ...contentOf({ body: text, content_type: 'text/plain' }),
+    written: { html: html || null, text },
+    from: contactsIn(parsed.from)[0] ?? { name: '', address: sender },
+    to: contactsIn(parsed.to),
+    cc: contactsIn(parsed.cc),
+    subject: parsed.subject ?? '',
+    messageId: parsed.messageId ?? createMessageId(sender),
+    references: [...new Set([parsed.references ?? [], parsed.inReplyTo ?? []].flat())],
+    date: Date.now(),
+    attachments: await Promise.all(attachments),
+    isAutomatic: parsed.attachments.some(
+      file => file.contentType === 'text/calendar' && file.content.includes('METHOD:REPLY'),
+    ),
+  }
+}
+
+const contactsIn = (header: AddressObject | AddressObject[] | undefined): SampleContact[] =>
+  [header ?? []]
+    .flat()
+    .flatMap(({ value }) => value.flatMap(({ name, address }) => (address ? { name, address } : [])))
+
+const compose = async (
+  { from, to, cc, subject, date, messageId, references, written, attachments }: TravellingMail,
+  readBytes: (file: SampleAttachment) => Uint8Array | Promise<Uint8Array>,
+  unsubscribe?: string,
+): Promise<Buffer> => {
+  const parts = attachments.map(async file => ({
+    filename: file.filename,
+    contentType: file.mimeType,
+    content: Buffer.from(await readBytes(file)),
+    ...(file.contentId && { cid: file.contentId }),
+  }))
+  const inReplyTo = references.at(-1)
   return new MailComposer({
-    from: message.from,
-    to: [...message.to],
-    cc: [...message.cc],
-    subject: message.subject,
-    date: new Date(message.date),
-    messageId: message.messageId,
-    ...(message.previous && { inReplyTo: message.previous.messageId, references: ancestorsOf(message) }),
-    ...(message.isBulk && { list: { unsubscribe: unsubscribeUrl(message) } }),
-    text,
-    ...(html && { html }),
-    attachments: message.attachments.map(file => ({
-      filename: file.filename,
-      contentType: file.mimeType,
-      content: Buffer.from(sampleBytesOf({ ...file, size: Math.min(file.size, LARGEST_GENERATED_BYTES) })),
-      ...(file.contentId && { cid: file.contentId }),
-    })),
+    from,
+    to: [...to],
+    cc: [...cc],
+    subject,
+    date: new Date(date),
+    messageId,
+    ...(inReplyTo && { inReplyTo, references: [...references] }),
+    ...(unsubscribe && { list: { unsubscribe } }),
+    text: written.text,
+    ...(written.html && { html: written.html }),
+    attachments: await Promise.all(parts),
   })
     .compile()
     .build()

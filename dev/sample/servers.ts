@@ -1,13 +1,17 @@
-// All that the application talks to in a development run: the local backend, and the IMAP server of the sample user.
+// All that the application talks to in a development run: the local backend, and the IMAP and SMTP servers of the sample user.
 
+import { type DeliveryOptions, deliver, startDelivery } from '#local-backend/mail/delivery.ts'
 import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
 import { imapLogins } from '#local-backend/mail/imap-logins.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { createArrival } from '#local-backend/sample/recent/arrivals.ts'
 import { type BackendOptions, type LocalBackend, startLocalBackend } from '#local-backend/server.ts'
+import type { UserStore } from '#local-backend/store/user-store.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { type SampleImapServer, startImapServer } from './imap-server.ts'
+import { composeDeliveredMail, parseReceivedMail } from './raw-message.ts'
+import { startSmtpServer } from './smtp-server.ts'
 
 export type SampleServers = AsyncDisposable &
   Readonly<{
@@ -19,6 +23,7 @@ export type SampleServers = AsyncDisposable &
   }>
 
 type ServerOptions = Pick<BackendOptions, 'port' | 'dataFolder'> &
+  Pick<DeliveryOptions, 'answerDelayMs'> &
   Readonly<{ inboxSize?: number | undefined }>
 
 /** Each is composed and stored at every start. */
@@ -28,6 +33,7 @@ const NEXT_MAIL_MS = 3 * 60_000
 
 export const startSampleServers = async ({
   inboxSize,
+  answerDelayMs,
   ...options
 }: ServerOptions): Promise<SampleServers> => {
   await using resources = new AsyncDisposableStack()
@@ -44,14 +50,19 @@ export const startSampleServers = async ({
   mail.disconnect(mailboxOf.imap.accountId)
   const imapServer = resources.use(await startFilledImapServer(mailboxOf.imap).catch(reportMissingImap))
   if (imapServer) {
-    store.of(imapLogins).name(imapServer.login)
-    store.of(imapAccounts).put(imapServer.login)
+    const smtpServer = await startDeliveringSmtpServer(store, imapServer)
+    resources.defer(smtpServer.close)
+    const smtp = { host: smtpServer.host, port: smtpServer.port, tls: 'starttls' } as const
+    const login = { ...imapServer.login, smtp }
+    store.of(imapLogins).name(login)
+    store.of(imapAccounts).put(login)
   }
+  startDelivery(store, { answerDelayMs, imapInbox: imapServer && inboxOn(imapServer, store) })
 
   let timer: NodeJS.Timeout | undefined
   resources.defer(() => clearTimeout(timer))
-  const deliver = (position: number) => {
-    timer = setTimeout(deliver, NEXT_MAIL_MS, position + 1)
+  const bringNewMail = (position: number) => {
+    timer = setTimeout(bringNewMail, NEXT_MAIL_MS, position + 1)
     const { provider, message } = createArrival(position, provider => mailboxOf[provider].owner)
     const delivered = mailboxOf[provider].deliver(message)
     if (provider === 'imap')
@@ -68,7 +79,7 @@ export const startSampleServers = async ({
       ...(imapServer && { NODE_EXTRA_CA_CERTS: imapServer.authoritiesFile }),
     },
     startNewMail: () => {
-      timer ??= setTimeout(deliver, FIRST_MAIL_MS, 0)
+      timer ??= setTimeout(bringNewMail, FIRST_MAIL_MS, 0)
     },
     [Symbol.asyncDispose]: () => running.disposeAsync(),
   }
@@ -82,6 +93,16 @@ const startFilledImapServer = async ({ folders, messages }: Mailbox): Promise<Sa
   resources.move()
   return server
 }
+
+const startDeliveringSmtpServer = (store: UserStore, { login, certificates }: SampleImapServer) =>
+  startSmtpServer(login, certificates, async received =>
+    deliver(store, await parseReceivedMail(store, received), received.recipients),
+  )
+
+const inboxOn = (server: SampleImapServer, store: UserStore): DeliveryOptions['imapInbox'] => ({
+  address: server.login.address,
+  append: async mail => server.appendToInbox(await composeDeliveredMail(store, mail)),
+})
 
 const reportMissingImap = (error: NodeJS.ErrnoException): undefined => {
   const isProgramMissing = error.code === 'ENOENT' && error.syscall?.startsWith('spawn')

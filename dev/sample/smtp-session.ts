@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net'
+import { messageOf } from '#shared/outside-values.ts'
 
 /**
  * Where a session can go wrong, in its order. At `message` the server has the whole mail and can still refuse it;
@@ -103,7 +104,12 @@ export const serveSmtp = async (
       const content = await readContent(lines)
       if (content === undefined) return
       if (!(await host.answer(socket, 'message'))) continue
-      await host.take({ sender, recipients, content })
+      try {
+        await host.take({ sender, recipients, content })
+      } catch (error) {
+        reply(`554 5.3.0 ${messageOf(error).split('\n')[0]}`)
+        continue
+      }
       await host.answer(socket, 'receipt', '250 2.0.0 Taken')
     } else reply('502 5.5.2 Unknown command')
   }

@@ -11,8 +11,8 @@ type WireRecord = Readonly<Record<string, unknown>>
 const headerForm = ({ name, address }: SampleContact): string =>
   name ? `"${name.replaceAll('"', '')}" <${address}>` : address
 
-export const ancestorsOf = ({ previous }: SampleMessage): string[] =>
-  previous ? [...ancestorsOf(previous), previous.messageId] : []
+export const ancestorsOf = ({ previous, references = [] }: SampleMessage): readonly string[] =>
+  previous ? [...ancestorsOf(previous), previous.messageId] : references
 
 const invitationRecord = ({ invitation, from, to }: SampleMessage): WireRecord | null =>
   invitation
@@ -79,7 +79,7 @@ export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: 
     })),
     ...folderFields(message, mailbox),
     message_id: message.messageId,
-    in_reply_to: message.previous?.messageId ?? null,
+    in_reply_to: ancestorsOf(message).at(-1) ?? null,
     references: ancestorsOf(message),
     provider_category: message.category,
     unified_category: unifiedFallbackCategory(provider, message.category),

@@ -2,7 +2,8 @@
 
 import type { SampleMessage } from '../sample/records.ts'
 import type { Mailbox } from './mailbox.ts'
-import { type Composed, contentOf, fileAsSent } from './outgoing.ts'
+import { type Composed, fileAsSent } from './outgoing.ts'
+import { createBounceReport } from './travelling-mail.ts'
 
 /** Without a Sent copy the draft stays where it is. */
 export type OutlookOutcome = 'copy with another id' | 'copy with the same id' | 'bounce' | 'silence'
@@ -26,18 +27,10 @@ export const submitOutlookDraft = (
   return fileAsSent(mailbox, outcome === 'copy with the same id' ? { ...copy, id: draft.id } : copy).id
 }
 
-/** Like a real report, it names the message far below its first lines. */
 export const deliverBounce = (
   mailbox: Mailbox,
-  { subject, messageId }: Pick<SampleMessage, 'subject' | 'messageId'>,
+  message: Pick<SampleMessage, 'subject' | 'messageId'>,
 ): SampleMessage => {
   const reason = 'Your message could not be delivered. The address was not found at the destination.'
-  const body = `${reason}\n\nOriginal message headers:\nSubject: ${subject}\nMessage-ID: ${messageId}`
-  return mailbox.deliver({
-    ...contentOf({ body, content_type: 'text/plain' }),
-    snippet: reason,
-    from: { name: 'Mail delivery system', address: 'postmaster@outlook.example' },
-    subject: `Undeliverable: ${subject}`,
-    attachments: [],
-  })
+  return mailbox.deliver(createBounceReport(message, reason, 'outlook.example'))
 }

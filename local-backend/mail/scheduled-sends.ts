@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { UserStore } from '../store/user-store.ts'
 import type { MailAccount } from './accounts.ts'
+import { deliverSent } from './delivery.ts'
 import { mailboxes } from './mailboxes.ts'
 import { type Composed, fileAsSent, type Outgoing } from './outgoing.ts'
 
@@ -53,7 +54,7 @@ class ScheduledSends {
       return
     }
     const mailbox = this.#store.of(mailboxes).find(send.account.accountId)
-    if (mailbox) fileAsSent(mailbox, send.message)
+    if (mailbox) deliverSent(this.#store, fileAsSent(mailbox, send.message))
     this.#finish(send, mailbox ? 'SUCCESS' : 'FAILED')
   }
 

@@ -5,14 +5,14 @@ const QUOTED_LETTERS = 3
 const escapeHtml = (text: string): string =>
   text.replace(/[&<>"]/g, sign => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[sign] ?? sign)
 
-const quoteLine = ({ language, date, from }: SampleMessage): string => {
+const quoteLine = ({ language, date, from }: Pick<SampleMessage, 'language' | 'date' | 'from'>): string => {
   const words: Record<string, string> = {
     date: new Date(date).toLocaleString(language.locale, {
       dateStyle: 'medium',
       timeStyle: 'short',
       timeZone: 'UTC',
     }),
-    name: from.name,
+    name: from.name || from.address,
   }
   return language.quoteLine.replace(/\{(\w+)\}/g, (whole, word: string) => words[word] ?? whole)
 }
@@ -26,8 +26,11 @@ const picturesHtml = ({ attachments }: SampleMessage): string =>
     )
     .join('')
 
+const paragraphsHtml = (paragraphs: readonly string[]): string =>
+  paragraphs.map(text => `<div>${escapeHtml(text)}</div>`).join('<div><br></div>')
+
 const letterHtml = (message: SampleMessage, quotes = QUOTED_LETTERS): string => {
-  const lines = message.paragraphs.map(text => `<div>${escapeHtml(text)}</div>`).join('<div><br></div>')
+  const lines = paragraphsHtml(message.paragraphs)
   // A quoted letter's pictures are no parts of the answer.
   const own = quotes === QUOTED_LETTERS ? lines + picturesHtml(message) : lines
   const { previous } = message
@@ -62,6 +65,21 @@ const letterText = (message: SampleMessage, quotes = QUOTED_LETTERS): string => 
   if (!previous || quotes === 0) return own
   const quoted = letterText(previous, quotes - 1).replace(/^/gm, '> ')
   return `${own}\n\n${quoteLine(previous)}\n${quoted}`
+}
+
+/** Above the whole body of the message that it answers. */
+export const answerBodyOf = (
+  paragraphs: readonly string[],
+  quoted: Required<Pick<SampleMessage, 'language' | 'date' | 'from' | 'written'>>,
+): NonNullable<SampleMessage['written']> => {
+  const line = quoteLine(quoted)
+  const { html, text } = quoted.written
+  const quotedHtml = html ?? escapeHtml(text).replaceAll('\n', '<br>')
+  const quote = `${escapeHtml(line)}<br><blockquote type="cite">${quotedHtml}</blockquote>`
+  return {
+    html: `<div dir="auto">${paragraphsHtml(paragraphs)}</div><br><div class="gmail_quote">${quote}</div>`,
+    text: `${paragraphs.join('\n\n')}\n\n${line}\n${text.replace(/^/gm, '> ')}`,
+  }
 }
 
 /** Made when somebody opens the message: thousands are never read. */

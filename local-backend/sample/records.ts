@@ -41,6 +41,8 @@ export type SampleMessage = Readonly<{
   messageId: string
   /** The message of the thread that this one answers. */
   previous?: SampleMessage
+  /** In place of `previous` for delivered mail, whose ancestors this mailbox may lack: their Message-IDs, oldest first. */
+  references?: readonly string[]
   /** Gmail labels; elsewhere always one folder. */
   folderIds: readonly string[]
   from: SampleContact

@@ -22,6 +22,8 @@ export const watchSockets = () => {
   const listOpen = () => sockets.filter(socket => !socket.destroyed)
 
   return {
+    /** Also those that have failed or ended. */
+    countOpened: () => sockets.length,
     listOpenPorts: () => listOpen().map(socket => socket.remotePort),
 
     /** Open connections break and new ones fail. Answers the function that brings the network back. */

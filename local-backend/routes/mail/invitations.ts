@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
 import { messageGone } from '../../mail/asked-mailbox.ts'
+import { deliverSent } from '../../mail/delivery.ts'
 import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
@@ -52,9 +53,12 @@ const importTargetOf = ({ mailbox }: Invited) => ({
   account_email: mailbox.owner.address,
 })
 
-const fileReply = ({ mailbox, message, invitation }: Invited, asked: z.infer<typeof InviteAnswer>): void => {
+const fileReply = (
+  { mailbox, message, invitation }: Invited,
+  asked: z.infer<typeof InviteAnswer>,
+): SampleMessage => {
   const subject = replySubject(asked.response, invitation.summary)
-  mailbox.deliver({
+  return mailbox.deliver({
     previous: message,
     language: message.language,
     from: mailbox.owner,
@@ -79,7 +83,7 @@ export default [
         message.id,
         scope === 'single' ? { occurrenceResponse: response } : { response, occurrenceResponse: undefined },
       )
-      fileReply(invited, asked)
+      deliverSent(store, fileReply(invited, asked), { isAutomatic: true })
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
       return ok({
         message: 'Response sent',

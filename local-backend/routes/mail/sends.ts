@@ -2,7 +2,8 @@ import { z } from 'zod'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { ok, refusal } from '../../answers.ts'
 import { inMailbox, isOnMailServer, OfMailbox } from '../../mail/asked-mailbox.ts'
-import { findDraft } from '../../mail/drafts.ts'
+import { deliverSent } from '../../mail/delivery.ts'
+import { findDraft, isDraft } from '../../mail/drafts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import {
   assertDeliverable,
@@ -47,6 +48,9 @@ const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
   const message = compose(store, mailbox, isSentById ? { ...asked, attachments: undefined } : asked, draft)
   const id = submit(store, mailbox, message, draft)
   if (key) ledger.set(key, id)
+  // Outlook may have taken a draft without sending it.
+  const sent = mailbox.find(id)
+  if (sent && !isDraft(sent, mailbox)) deliverSent(store, sent)
   if (isSentById) return { message_id: id, send_mode: 'draft_id' }
   const reason = draft ? 'revision_mismatch' : 'draft_not_found'
   return { message_id: id, send_mode: 'full', fallback_reason: asked.draft_revision && reason }
