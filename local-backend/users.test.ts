@@ -7,7 +7,9 @@ import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { linkOnPage } from '#tests/support/sign-in-page.ts'
+import { allAccounts } from './mail/accounts.ts'
 import { mailboxes } from './mail/mailboxes.ts'
+import { offeredAddresses } from './oauth/consents.ts'
 import { sessions } from './sessions.ts'
 import { signInGrants } from './sign-in-grants.ts'
 
@@ -101,4 +103,11 @@ test.for([
   const { body } = await askForUser({ cookie: answer.headers.get('set-cookie') ?? '' })
   expect(body.includes(own.user.id)).toBe(status === 200)
   expect((await exchange()).status).toBe(401)
+})
+
+test('a user without a mailbox is offered the sample ones', async () => {
+  const backend = await startBackend()
+  const store = backend.users.addWithoutMailbox({ name: 'Ann', email: 'ann@example.org' })
+  expect(allAccounts(store)).toEqual([])
+  expect(offeredAddresses(store, 'google')).toContain(backend.store.of(mailboxes).of('gmail').owner.address)
 })

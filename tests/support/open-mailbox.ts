@@ -135,10 +135,11 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     pushed: <Name extends EventName<MailEvents>>(name: Name) =>
       pushes.filter(push => push.name === name).map(({ payload }) => payload as PayloadOf<MailEvents[Name]>),
 
-    /** Also waits for the accounts refresh that each opening starts, whatever its outcome. */
+    /** Also waits for the accounts refresh that each opening starts and for the hints' probe, whatever their outcome. */
     async open(user = USER): Promise<void> {
       await service.openForUser(user)
       await mailbox.accountsRefreshInFlight
+      await waitFor('the round of hints to end', () => !mailbox.hints.isDraining)
     },
 
     /** Those of the mailbox that is open now. */

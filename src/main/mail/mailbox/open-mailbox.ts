@@ -23,6 +23,7 @@ import type { UpdateFolderOptions } from '../sync/sync-types.ts'
 import { _hydrateAccountsFromStorage } from './accounts/hydration.ts'
 import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import { registerAccounts } from './accounts/registry.ts'
+import { healSnoozeIfDisabled } from './accounts/snooze-heal.ts'
 import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
@@ -85,6 +86,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   _startSendTimeoutSweep(mailbox)
 
   void refreshAccountsFromServer(mailbox, { reason: 'open' })
+  void healSnoozeIfDisabled(mailbox)
   void warmSignatureCache(mailbox)
   mailbox.startupCleanupTimer = setTimeout(
     () => scheduler.fireTaskNow('cache-cleanup'),

@@ -1,13 +1,17 @@
 // The user's accounts, how their providers and the network are doing, and the settings that hold for all of them.
 
 import { listAccounts, refreshAccounts } from '#main/mail/mailbox/accounts/listing.ts'
+import { removeAccount } from '#main/mail/mailbox/accounts/remove-account.ts'
+import { reorderAccounts } from '#main/mail/mailbox/accounts/reorder.ts'
+import { clearAuthFailuresForAccount } from '#main/mail/mailbox/accounts/revival.ts'
 import {
   getUnifiedCategorySettings,
   updateUnifiedCategorySettings,
 } from '#main/mail/mailbox/lists/category-settings.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices } from './mail-calls.ts'
+import { answerMail, type MailServices, requireList, requireText } from './mail-calls.ts'
 
 export const accountHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
@@ -22,6 +26,23 @@ export const accountHandlers = ({ mailService }: MailServices) => {
     refreshAccounts: () => answerMail(mailService, 'refreshAccounts', () => refreshAccounts(mailbox)),
     getProviderHealth: () =>
       answerMail(mailService, 'getProviderHealth', () => mailbox.rateLimitGate.providerHealthSnapshot()),
+
+    removeAccount: (_window, removal) =>
+      answerMail(mailService, 'removeAccount', () => {
+        const platform = canonicalPlatform(requireText(removal?.platform))
+        if (!platform) throw new Error('invalid_args')
+        const email = requireText(removal.email)
+        return removeAccount(mailbox, { email, platform, retryConfirmed: removal.retryConfirmed === true })
+      }),
+    reorderAccounts: (_window, accountIds) =>
+      answerMail(mailService, 'reorderAccounts', () =>
+        reorderAccounts(mailbox, requireList(accountIds).map(requireText)),
+      ),
+    clearAuthFailures: (_window, accountId) =>
+      answerMail(mailService, 'clearAuthFailures', () =>
+        clearAuthFailuresForAccount(mailbox, requireText(accountId)),
+      ),
+    hadAnyAccount: () => answerMail(mailService, 'hadAnyAccount', () => mailService.hadAnyAccount()),
 
     sendOpsNavigatorStatus: (_window, isOnline) =>
       answerMail(mailService, 'sendOpsNavigatorStatus', (): void => {

@@ -7,9 +7,22 @@ import { listTopLevelFolders } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _carryForwardFolders, carryForwardSettings } from './carry-forward.ts'
+import {
+  _emptyFolderMailAccountIds,
+  _handleEmptyFolderRecovery,
+  _scheduleEmptyFolderRefetch,
+} from './empty-folders.ts'
+import { _detectDuplicateMailboxes } from './hints/duplicate-mailboxes.ts'
+import { noteAccountsRefreshed } from './hints/mailbox-hints.ts'
 import { listKnownAccounts } from './lookups.ts'
 import { _pruneOrphanedAccountRows } from './orphaned-rows.ts'
 import { registerAccounts } from './registry.ts'
+import {
+  _liftDisconnectBlocksIfBindPending,
+  _noteImapValidations,
+  _retryRevalidatedAccounts,
+  _reviveReappearedAccounts,
+} from './revival.ts'
 
 const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
 const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
@@ -66,7 +79,10 @@ export const _withAccountsPreservedDuringRefresh = async <Result>(
 }
 
 /** Accounts that the order does not name come last, as they were. */
-const sortAccountsByOrder = (accounts: readonly Account[], order: readonly string[]): readonly Account[] => {
+export const sortAccountsByOrder = (
+  accounts: readonly Account[],
+  order: readonly string[],
+): readonly Account[] => {
   const rankOf = ({ id }: Account) => (order.includes(id) ? order.indexOf(id) : order.length)
   return accounts.toSorted((one, other) => rankOf(one) - rankOf(other))
 }
@@ -95,7 +111,7 @@ const startRefresh = (mailbox: MailboxContext, reason: string): Promise<readonly
 }
 
 const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<readonly Account[]> => {
-  const { api, log } = mailbox
+  const { api, log, disconnectRecheckPending: wasBindPending } = mailbox
   const generation = ++mailbox.accountsRefreshGeneration
   const isSameSession = captureSessionLease(mailbox)
   try {
@@ -112,15 +128,23 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     const merged = sortAccountsByOrder(mergeWithRegistry(mailbox, listed, reason), order)
     recordProviderOutages(mailbox, listed)
     const withFolders = _carryForwardFolders(log, mailbox.accounts, merged)
-    registerAccounts(mailbox, _reviveRecentlyCreatedFolders(mailbox, withFolders))
+    const incoming = _reviveRecentlyCreatedFolders(mailbox, withFolders)
+    _liftDisconnectBlocksIfBindPending(mailbox, reason, incoming, wasBindPending)
+    const revalidated = _noteImapValidations(mailbox, listed)
+    _reviveReappearedAccounts(mailbox, listed, revalidated)
+    const previousEmptyIds = _emptyFolderMailAccountIds(mailbox.accounts.values())
+    registerAccounts(mailbox, _retryRevalidatedAccounts(mailbox, incoming, revalidated))
+    _handleEmptyFolderRecovery(mailbox, previousEmptyIds, mailbox.accounts.values())
     retireRemovalRecord(mailbox, listed)
     const accounts = announceAccounts(mailbox)
     mailbox.lastAccountsRefreshAt = mailbox.now()
     mailbox.accountsRefreshFailureStreak = 0
     mailbox.accountsRefreshBackoffUntil = 0
+    noteAccountsRefreshed(mailbox)
     log.info(
       `refreshAccountsFromServer ok reason:${reason} count:${accounts.length} ${summarizeUnread(mailbox)}`,
     )
+    _detectDuplicateMailboxes(mailbox, accounts)
     await _pruneOrphanedAccountRows(mailbox, accounts, reason)
     return accounts
   } catch (error) {
@@ -130,6 +154,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     log.warn(
       `refreshAccountsFromServer failed reason:${reason} err:${messageOf(error)} streak:${mailbox.accountsRefreshFailureStreak} backoff_ms:${backoffMs}`,
     )
+    _scheduleEmptyFolderRefetch(mailbox, _emptyFolderMailAccountIds(mailbox.accounts.values()))
     // The windows must not wait for a success that is not coming.
     return announceAccounts(mailbox)
   }
