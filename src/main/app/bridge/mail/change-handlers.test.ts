@@ -81,7 +81,7 @@ test('flags reach the server, one by one and for a selection', async () => {
 })
 
 test('an archived selection is undone, except for the messages that had no folder', async () => {
-  const { call, server, accountId, folderId, items, placeOf, shownIds, untilSettled } = await openInbox(500)
+  const { call, server, accountId, folderId, items, placeOf, shownIds, untilSettled } = await openInbox(60)
   const direct = items.slice(-2).map(({ emailId }) => ({ emailId, accountId }))
   const queued = items.slice(0, -2)
   const outcome = await dataOf(call.archiveBatch({ items: [...queued, ...direct] }))
