@@ -65,6 +65,19 @@ test('after thousands of writes, some of them undone, no badge has drifted', () 
   expect(badges()).toEqual(remembered)
 })
 
+test('a badge follows its floor down and up, also over mail that was written in between', () => {
+  const unreadDownTo = (day: number) => {
+    opened.store.run('UPDATE folder_cursors SET synced_oldest_date_ts = ?', Date.parse(dateOf(day)))
+    return unread()
+  }
+  opened.insert('folder_cursors', { account_id: 'a', folder_id: 'INBOX' })
+  for (const day of [1, 3, 5, 7]) put(`m${day}`, { unread: true, date: dateOf(day) })
+  expect(unreadDownTo(5)).toBe(2)
+  for (const day of [4, 6]) put(`m${day}`, { unread: true, date: dateOf(day) })
+  put('read', { unread: false, date: dateOf(4) })
+  expect([3, 1, 7].map(unreadDownTo)).toEqual([5, 6, 1])
+})
+
 test('a badge that has drifted is mended, and the log tells', () => {
   put('m1', { unread: true })
   expect(unread()).toBe(1)

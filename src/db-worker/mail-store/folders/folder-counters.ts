@@ -83,6 +83,7 @@ const BASE_SQL = {
   unread: folderCountSql('e.unread = 1'),
   drafts: indexedCountSql('idx_emails_draft', 'e.is_draft = 1'),
 } as const
+const UNREAD_BELOW_SQL = folderCountSql('e.unread = 1 AND ef.date_ts < :ceiling')
 const STARRED_SQL = indexedCountSql('idx_emails_starred', flaggedRawExpr('e'))
 const UNREAD_CORRECTION_SQL = correctionSql(SHOWS_UNREAD, 'e.unread', `'mark-read'`)
 const DRAFTS_CORRECTION_SQL = correctionSql('e.is_draft', 'e.is_draft')
@@ -140,9 +141,19 @@ const rememberedBase = (store: StoreContext, kind: CounterKind, values: Values):
 const baseCount = (store: StoreContext, kind: CounterKind, values: Values): number => {
   const known = rememberedBase(store, kind, values)
   if (known) return known.count
-  const count = store.count(BASE_SQL[kind], values)
+  const count = countAtNewFloor(store, kind, values)
   rememberBase(store, kind, values, count)
   return count
+}
+
+/** Every older page lowers the floor, and must not cost a count of the whole folder. */
+const countAtNewFloor = (store: StoreContext, kind: CounterKind, values: Values): number => {
+  const { count = 0, floor: ceiling = null } =
+    countersOf(store).bases[kind].get(values.account)?.get(values.folder) ?? {}
+  const isLowered = ceiling !== null && (values.floor ?? -Infinity) < ceiling
+  return kind === 'unread' && isLowered
+    ? count + store.count(UNREAD_BELOW_SQL, { ...values, ceiling })
+    : store.count(BASE_SQL[kind], values)
 }
 
 /** The cached rows down to the floor of the unread list, whatever waits. */
