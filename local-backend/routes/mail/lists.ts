@@ -24,6 +24,8 @@ const ListRequest = z.object({
 })
 type ListRequest = z.infer<typeof ListRequest>
 
+type Messages = readonly SampleMessage[]
+
 type Asked = Readonly<{ mail: Mailboxes; mailbox: Mailbox; folder: SampleFolder; request: ListRequest }>
 
 /** Where the next page begins, and from which moment on changes count. */
@@ -33,6 +35,10 @@ type PageToken = z.infer<typeof PageToken>
 const LARGEST_PAGE = 100
 const DAY_MS = 86_400_000
 
+/** Every change gives a mailbox a new list of messages, so these last exactly as long as they are true. */
+const threadsByState = new WeakMap<Messages, ReadonlyMap<string, Messages>>()
+const foldersByState = new WeakMap<Messages, Map<SampleFolder, Messages>>()
+
 const writePageToken = (token: PageToken): string => Buffer.from(JSON.stringify(token)).toString('base64url')
 const readPageToken = (token: string): PageToken =>
   readShape(PageToken, parseJson(Buffer.from(token, 'base64url').toString()))
@@ -40,9 +46,9 @@ const readPageToken = (token: string): PageToken =>
 const pageSize = ({ limit = 50 }: ListRequest): number => Math.min(limit, LARGEST_PAGE)
 
 const threadRecords = (page: readonly SampleMessage[], mailbox: Mailbox) => {
-  const threadIds = new Set(page.map(({ threadId }) => threadId))
-  const ofPage = mailbox.messages.filter(({ threadId }) => threadIds.has(threadId))
-  const members = Map.groupBy(ofPage, message => message.threadId)
+  const members = threadsByState.getOrInsertComputed(mailbox.messages, messages =>
+    Map.groupBy(messages, message => message.threadId),
+  )
   const drafts = mailbox.folderId('drafts')
   return Object.fromEntries(
     page.map(({ threadId }) => {
@@ -73,15 +79,20 @@ const listFolder = ({ mail, mailbox, folder, request }: Asked): Answer => {
   const token = request.page_token ? readPageToken(request.page_token) : undefined
   const before = beforeMs(mailbox, request.before_date)
   const after = afterDate ? Date.parse(afterDate) : 0
-  const inFolder = mailbox.messages.filter(message => liesIn(message, folder))
-  const rest = inFolder.filter(
-    ({ id, date, unread, starred }) =>
-      date < before &&
-      date >= after &&
-      (!filters.unread || unread) &&
-      (!filters.flagged || starred) &&
-      (!token || date < token.date || (date === token.date && id > token.id)),
-  )
+  const inFolder = foldersByState
+    .getOrInsert(mailbox.messages, new Map())
+    .getOrInsertComputed(folder, () => mailbox.messages.filter(message => liesIn(message, folder)))
+  const matches = inFolder
+    .values()
+    .filter(
+      ({ id, date, unread, starred }) =>
+        date < before &&
+        date >= after &&
+        (!filters.unread || unread) &&
+        (!filters.flagged || starred) &&
+        (!token || date < token.date || (date === token.date && id > token.id)),
+    )
+  const rest = matches.take(pageSize(request) + 1).toArray()
   const page = rest.slice(0, pageSize(request))
   const last = page.at(-1)
   const position = token?.position ?? mail.position
