@@ -4,7 +4,6 @@
 import { deepStrictEqual } from 'node:assert'
 import { rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
-import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/open-sync.ts'
 import { waitForEqualCache } from './compare-cache.ts'
 import { changeMail, listWatchedFolders, loadOlderPage, readCursor, updateFolders } from './folders.ts'
 import { runScenario, type World } from './world.ts'
@@ -39,8 +38,7 @@ const browse = async (world: World): Promise<void> => {
 const countCached = ({ query }: World): number =>
   query<{ count: number }>('SELECT count(*) AS count FROM emails')[0]?.count ?? 0
 
-const countRequests = ({ app }: World): number =>
-  app.backend.requests.to(LIST_ROUTE).length + app.backend.requests.to(CHANGES_ROUTE).length
+const countRequests = ({ app }: World): number => app.backend.requests.all.length
 
 /**
  * The point is chosen by progress, because the time of a sync depends on the machine's load. Answers whether the

@@ -78,6 +78,7 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     imap: createImapClient(accountId, imap),
   }
 
+  const loadedPages = new WeakSet<object>()
   const databaseFile = join(userCacheDir(app.userDataFolder, store.user.id), 'offline-mail.db')
   return {
     app,
@@ -93,12 +94,15 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     },
 
     /** As the window does it. */
-    callMail: <Name extends keyof MailCalls>(name: Name, ...args: Parameters<MailCalls[Name]>) =>
-      app
-        .page()
-        .evaluate<Awaited<ReturnType<MailCalls[Name]>>>(
-          `vedovudBridge.mail.${name}(...${JSON.stringify(args)})`,
-        ),
+    async callMail<Name extends keyof MailCalls>(name: Name, ...args: Parameters<MailCalls[Name]>) {
+      const page = app.page()
+      // A window that has just opened may still be blank.
+      if (!loadedPages.has(page)) await page.locator('#app > *').first().waitFor({ state: 'attached' })
+      loadedPages.add(page)
+      return page.evaluate<Awaited<ReturnType<MailCalls[Name]>>>(
+        `vedovudBridge.mail.${name}(...${JSON.stringify(args)})`,
+      )
+    },
 
     query<Row>(sql: string, ...values: readonly SQLInputValue[]): readonly Row[] {
       using connection = new DatabaseSync(databaseFile, { timeout: 5000, readOnly: true })
