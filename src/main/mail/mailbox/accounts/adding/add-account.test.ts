@@ -35,13 +35,14 @@ test('a link that comes twice binds once, and a first mailbox is listed before t
   await refresh(world)
   await world.addAccount('google')
   const link = await world.consent()
-  const list = hold(world, ACCOUNTS)
+  const list = Promise.withResolvers<void>()
+  backend.faults.plan(ACCOUNTS, { heldUntil: list.promise }, 9)
   const followed = Promise.all([world.follow(link), world.follow(link)])
-  await list.reached()
+  await waitFor('the new row', () => mailbox.accounts.has(NEW_ID))
   expect(world.pushed('onAccountsUpdated').at(-1)?.accounts).toMatchObject([
     { id: NEW_ID, provisional: true },
   ])
-  list.release()
+  list.resolve()
   await followed
 
   expect(mailbox.accounts.get(NEW_ID)).not.toHaveProperty('provisional')

@@ -11,6 +11,7 @@ import { freePort } from '#tests/support/free-port.ts'
 import { mailAccount } from '#tests/support/mail-account.ts'
 import { endpointOf, trustTestAuthority } from '#tests/support/mail-credentials.ts'
 import { openAdding } from '#tests/support/open-adding.ts'
+import { openDirectMail } from '#tests/support/open-direct-mail.ts'
 import { scriptedImapServer } from '#tests/support/scripted-imap-server.ts'
 import { smtpServer } from '#tests/support/smtp-server.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -32,7 +33,7 @@ const openServers = async () => {
 
 test('a right password connects the mailbox, which a list that lacks it does not drop', async () => {
   const { backend, connectImap, login, accountId, events, pushed, service } = await openServers()
-  backend.faults.plan('GET /api/vu-zodar/mailbox/accounts', { answer: ok({ accounts: [] }) })
+  backend.faults.plan('GET /api/vu-zodar/mailbox/accounts', { answer: ok({ accounts: [] }) }, 9)
   expect(await connectImap(login)).toMatchObject({ data: { id: accountId } })
   expect(service.listKnownAccounts()).toMatchObject([{ id: accountId }])
   expect(events).toContainEqual(expect.objectContaining({ name: 'account_add_succeeded', account_count: 4 }))
@@ -114,8 +115,7 @@ test('a refusal by a provider that bars other regions is explained when this dev
 })
 
 test('a stored password is verified at the real servers', async () => {
-  const { api, backend, connectImap, login, accountId, smtp } = await openServers()
-  await connectImap(login)
+  const { api, backend, accountId, smtp } = await openDirectMail({ messagesPerMailbox: 0 })
   backend.store.of(accountTroubles).set(accountId, { needsReauth: true })
   smtp.fail('login', { reply: '535 No' }, 1)
   const isPaused = async () => (await api.listAccounts()).find(({ id }) => id === accountId)?.needsReauth
