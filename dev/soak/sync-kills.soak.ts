@@ -24,6 +24,7 @@ const startWithoutCache = async ({ app, databaseFile, callMail }: World): Promis
   const windowIsUp = Promise.withResolvers<void>()
   const endHold = app.backend.faults.plan(ACCOUNTS_ROUTE, { heldUntil: windowIsUp.promise }, Infinity)
   await app.startAgain()
+  await app.page().waitForLoadState()
   endHold()
   windowIsUp.resolve()
   await callMail('listAccounts')
@@ -66,11 +67,11 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
   const { app, random, query } = world
   await startWithoutCache(world)
   await updateFolders(world)
-  const firstSyncCount = countCached(world)
+  let firstSyncCount = countCached(world)
   console.log(`Undisturbed: ${await waitForEqualCache(world)}`)
 
   let killsAtWork = 0
-  for (let kill = 1; kill <= KILLS; kill++) {
+  for (let kill = 1; kill <= KILLS; ) {
     const isFirstSync = kill % FIRST_SYNC_EVERY === 1
     if (isFirstSync) await startWithoutCache(world)
     else if (kill % FIRST_SYNC_EVERY === 2) {
@@ -83,7 +84,7 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
     const dueAt = isFirstSync
       ? random.below(firstSyncCount)
       : countRequests(world) + random.below(REQUESTS_OF_A_VISIT)
-    if (await killWhileBrowsing(world, () => readProgress(world) >= dueAt)) killsAtWork++
+    const wasAtWork = await killWhileBrowsing(world, () => readProgress(world) >= dueAt)
     const unsynced = listWatchedFolders(world).filter(folder => !readCursor(world, folder))
     const point = isFirstSync
       ? `a first sync, with ${countCached(world)} messages cached and ${unsynced.length} folders to go`
@@ -92,7 +93,14 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
     await app.startAgain()
     const outcome = await waitForEqualCache(world)
     deepStrictEqual(query<{ integrity_check: string }>('PRAGMA integrity_check')[0]?.integrity_check, 'ok')
-    console.log(`Kill ${kill}, in ${point}: ${outcome}`)
+    const isLate = isFirstSync && unsynced.length === 0
+    console.log(`Kill ${kill}, in ${point}${isLate ? ' (too late, to be repeated)' : ''}: ${outcome}`)
+    if (isLate) {
+      firstSyncCount = Math.floor(firstSyncCount * 0.8)
+      continue
+    }
+    if (wasAtWork) killsAtWork++
+    kill++
   }
   console.log(`${killsAtWork} of ${KILLS} kills came while the window waited for a sync or a page.`)
 })
