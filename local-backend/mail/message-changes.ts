@@ -33,6 +33,16 @@ export const moveTo =
     return mailbox.update(message.id, { folderIds })
   }
 
+/** A move that the user has chosen. Unlike a return from spam or trash, it takes Gmail's labels off, also for the inbox. */
+export const fileInto =
+  (asked: string): MessageChange =>
+  (message, mailbox) => {
+    const isHidden = ['SPAM', 'TRASH'].includes(mailbox.findFolder(asked)?.id ?? '')
+    if (mailbox.provider !== 'gmail' || isHidden) return moveTo(asked)(message, mailbox)
+    const folderIds = message.folderIds.filter(label => !isGmailUserLabel(label))
+    return moveTo(asked)({ ...message, folderIds }, mailbox)
+  }
+
 /** At Gmail this only takes the message out of the inbox: spam and trash stay where they are. */
 export const archive: MessageChange = (message, mailbox) =>
   mailbox.provider === 'gmail'

@@ -8,6 +8,7 @@ import { liesIn } from '../../mail/mailbox.ts'
 import {
   archive,
   deleteOrTrash,
+  fileInto,
   type MessageChange,
   moveTo,
   setRead,
@@ -37,6 +38,7 @@ const messageRoute = <Asked extends z.infer<typeof OfMessage>>(
   })
 
 const threadChangeOf = (asked: z.infer<typeof ThreadAction>): MessageChange => {
+  // Keeps Gmail's labels in the inbox: the undo of a removed conversation comes this way.
   if (asked.action === 'move_to_folder') return moveTo(asked.folder_id)
   return asked.action === 'archive' ? archive : moveTo('trash')
 }
@@ -50,7 +52,7 @@ export default [
   messageRoute('move-to-junk', OfMessage, () => moveTo('spam')),
   messageRoute('move-to-inbox', OfMessage, () => moveTo('inbox')),
   messageRoute('move-to-folder', OfMessage.extend({ folder_id: z.string() }), asked =>
-    moveTo(asked.folder_id),
+    fileInto(asked.folder_id),
   ),
 
   // Only for good when the user saw it in the trash: a repeated request must not turn one deletion into two.

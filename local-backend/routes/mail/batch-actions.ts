@@ -5,6 +5,7 @@ import { Refusal } from '../../answers.ts'
 import { findMailbox, isOnMailServer, OfMessage } from '../../mail/asked-mailbox.ts'
 import {
   archive,
+  fileInto,
   type MessageChange,
   moveTo,
   setRead,
@@ -73,7 +74,7 @@ export default [
   batchRoute('mark-unread', Batch, () => setRead(false)),
   batchRoute('toggle-star', Batch.extend({ is_starred: z.boolean() }), asked => setStarred(asked.is_starred)),
   batchRoute('archive', Batch, () => archive),
-  batchRoute('move-to-folder', Batch.extend({ folder_id: z.string() }), asked => moveTo(asked.folder_id)),
+  batchRoute('move-to-folder', Batch.extend({ folder_id: z.string() }), asked => fileInto(asked.folder_id)),
   // Never for good: a batch whose answer was lost comes again, and then finds its messages in the trash.
   batchRoute('delete', Batch, () => moveTo('trash')),
 ]
