@@ -71,6 +71,10 @@ export const isRestorableFolder = (folderId: string | null | undefined): boolean
 
 export const isGmailUserLabel = (folderId: string): boolean => folderId.startsWith('Label_')
 
+/** Gmail's labels that mark a message wherever it lies. They list mail, but none can be moved into them. */
+export const isGmailMarkLabel = (folderId: string): boolean =>
+  ['STARRED', 'IMPORTANT', 'UNREAD'].includes(folderId) || folderId.startsWith('CATEGORY_')
+
 export const isGroupEmail = (
   email: Pick<EmailRow, 'folderId' | 'folders' | 'groupId'> | null | undefined,
 ): boolean =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Folder } from '#shared/types/account.ts'
 import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
-import { withShownFolders } from './shown-folders.ts'
+import { listMoveTargets, withShownFolders } from './shown-folders.ts'
 
 const listed = (path: string, fields: Partial<Folder> = {}): Folder => {
   const names = path.split('/')
@@ -27,4 +27,11 @@ test("an IMAP server's flat list becomes a tree that begins with the inbox", () 
   )
   expect(outline(folders?.primary)).toBe('INBOX (Later), Sent, Bin')
   expect(outline(folders?.more)).toBe('Clients (1, 9 (Plans), 10), Taxes/2026')
+})
+
+test("mail is not moved into Gmail's marks, but into an IMAP folder of the same name", () => {
+  const primary = ['INBOX', 'STARRED', 'IMPORTANT', 'SENT', 'DRAFT', 'TRASH'].map(path => listed(path))
+  const more = [listed('CATEGORY_SOCIAL'), listed('Label_1')]
+  expect(outline(listMoveTargets(exampleAccount('gmail', primary, more)))).toBe('INBOX, TRASH, Label_1')
+  expect(listMoveTargets(exampleAccount('imap', primary, more))).toHaveLength(8)
 })

@@ -2,11 +2,14 @@
 // server's order is that of its disk: the inbox may come last.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_KEYS, folderKeyOf } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 import { withNestedGmailLabels } from './folder-view.ts'
+
+const LABELS_SET_BY_GMAIL = ['SENT', 'DRAFT', 'CHAT']
 
 const byName = new Intl.Collator(undefined, { numeric: true })
 
@@ -14,6 +17,14 @@ export const withShownFolders = (account: Account): Account =>
   account.folders && canonicalPlatform(account.platform) === 'imap'
     ? { ...account, folders: arrangeImapFolders(account.folders) }
     : withNestedGmailLabels(account)
+
+/** What a move picker offers of an account. */
+export const listMoveTargets = (account: Account): readonly Folder[] => {
+  const tree = withShownFolders(account).folders
+  const folders = [...listOf(tree?.primary), ...listOf(tree?.more)]
+  if (canonicalPlatform(account.platform) !== 'gmail') return folders
+  return folders.filter(({ id }) => !isGmailMarkLabel(id) && !LABELS_SET_BY_GMAIL.includes(id))
+}
 
 /** The folders that have a role stay at the top level, also where the server keeps them below the inbox. */
 const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {

@@ -71,6 +71,12 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     'm',
   ],
   [
+    'from the starred mail, which takes no move',
+    removal('gmail', 'archive', 'STARRED', { wasInInbox: true }),
+    [`not-spam m from ${ARCHIVE} pin STARRED`],
+    'm',
+  ],
+  [
     'from a system folder',
     removal('gmail', 'delete-soft', 'SPAM'),
     ['move m from BIN to SPAM pin SPAM'],

@@ -1,7 +1,12 @@
 // The steps that bring removed mail back once the server has moved it. On Gmail they lead through the inbox: a move
 // into a label would replace the other labels, and an archive does not lift a message out of the trash.
 
-import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel, isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import {
+  GMAIL_SYNTHETIC_ARCHIVE_ID,
+  isGmailMarkLabel,
+  isGmailUserLabel,
+  isRestorableFolder,
+} from '#shared/mail/folder-ids.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, wireBoolean, wireList } from '#shared/read-fields.ts'
 import type { EnqueueInput, OpApply, QueuedOp, UndoRestoreRequest } from '#shared/types/op-queue.ts'
@@ -26,7 +31,7 @@ type Steps = Readonly<{
 type Route = Readonly<{
   restoreFolderId: string
   inbox: string | null
-  /** Into a Gmail label or Gmail's archive. */
+  /** Into a Gmail label, its starred or important mail, or its archive. */
   isLabelRestore: boolean
   isToArchive: boolean
   /** Keeps the mail visible in its folder while the step that carries it waits. */
@@ -65,7 +70,8 @@ export const _planRemovalReverse = (
   const route: Route = {
     restoreFolderId,
     inbox,
-    isLabelRestore: hasLabels && (isToArchive || isGmailUserLabel(restoreFolderId)),
+    isLabelRestore:
+      hasLabels && (isToArchive || isGmailUserLabel(restoreFolderId) || isGmailMarkLabel(restoreFolderId)),
     isToArchive,
     pin: { restoreFolderId, ...(!isKnownApplied && { originUncertain: true }) },
     first: { ...account, sourceFolder: landing, undoOf },

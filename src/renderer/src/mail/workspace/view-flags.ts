@@ -10,7 +10,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { labelForFolderId } from '../folder-view.ts'
 import { isGroupEmailInView } from '../group-read.ts'
-import { withShownFolders } from '../shown-folders.ts'
+import { listMoveTargets } from '../shown-folders.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Keys = readonly (FolderKey | null)[]
@@ -63,10 +63,9 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
     canPermanentlyDelete,
     deleteDisabledInTrash: computed(() => isTrash.value && !canPermanentlyDelete.value),
     moveTargetAccount,
-    moveTargetFolders: computed(() => {
-      const tree = moveTargetAccount.value && withShownFolders(moveTargetAccount.value).folders
-      return [...listOf(tree?.primary), ...listOf(tree?.more)]
-    }),
+    moveTargetFolders: computed(() =>
+      moveTargetAccount.value ? listMoveTargets(moveTargetAccount.value) : [],
+    ),
     moveCurrentFolderId: computed(() =>
       resolveActiveFolderId(moveTargetAccount.value, store.activeFolderKey, store.activeFolderId),
     ),

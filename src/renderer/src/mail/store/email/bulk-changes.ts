@@ -57,12 +57,16 @@ export const bulkChanges = (store: Store) => {
       return outcome ? toReceipt(outcome) : false
     },
 
-    async bulkMove(ids: readonly string[], targetFolderId: string, source = 'unknown'): Promise<boolean> {
+    async bulkMove(
+      ids: readonly string[],
+      targetFolderId: string,
+      source = 'unknown',
+    ): Promise<BulkRemovalReceipt | false> {
       if (!targetFolderId) return false
       const outcome = await removeBatch(ids, 'moveToFolderBatch', async items =>
         unwrap(await mail.moveToFolderBatch({ targetFolderId, items, source }), 'moveToFolderBatch'),
       )
-      return outcome !== null
+      return outcome ? toReceipt({ ...outcome, opIds: [] }) : false
     },
 
     /** The rows leave the list before the call. */

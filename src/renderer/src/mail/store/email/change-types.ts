@@ -17,7 +17,7 @@ export type RemovalUndoItem = MessageRef & Readonly<{ restoreFolderId?: string }
 /** With the folder that the message has left. */
 export type SpamActionItem = MessageRef & Readonly<{ folderId?: string | undefined }>
 
-/** `failedIds` have stayed where they were. */
+/** `failedIds` have stayed where they were. A move has no `opIds`: its undo is another move. */
 export type BulkRemovalReceipt = RemovalReceipt & Readonly<{ failedIds?: readonly string[] }>
 
 /** The operations whose failure shows in the list's error line. */

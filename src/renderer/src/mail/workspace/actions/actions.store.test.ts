@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
-import { useAppToast } from '#renderer/core/toasts.ts'
+import { watch } from 'vue'
+import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { failureOf } from '#tests/support/store/open-list.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import type { MailListApi } from '../../list/list-types.ts'
@@ -24,6 +26,18 @@ const openFolder = async (folderKey: FolderKey = 'inbox') => {
   await settle()
   await sync(gmail, folderId)
 
+  // Kept, so that a slow machine does not lose the undo with its toast.
+  let lastUndo: ToastAction | undefined
+  afterUse(
+    watch(
+      useAppToast().toasts,
+      ([toast]) => {
+        lastUndo = toast?.action ?? lastUndo
+      },
+      { flush: 'sync' },
+    ),
+  )
+
   const open = async (subject: string): Promise<void> => {
     const row = store.emails.find(email => email.subject === subject)
     if (!row) throw new Error(`${subject} is not listed`)
@@ -38,7 +52,7 @@ const openFolder = async (folderKey: FolderKey = 'inbox') => {
     open,
     subjects: () => store.emails.map(({ subject }) => subject).join(' '),
     foldersOf: ({ id }: Readonly<{ id: string }>) => gmail.find(id)?.folderIds,
-    undo: () => useAppToast().toasts.value[0]?.action?.onClick(),
+    undo: () => lastUndo?.onClick(),
   }
 }
 
@@ -93,6 +107,43 @@ test('a closed conversation is flagged, read and moved as a whole', async () => 
   await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
 })
 
+test.each([
+  ['onThreadArchive', '2 messages archived', []],
+  ['onThreadTrash', '2 messages deleted', ['TRASH']],
+  ['onThreadMove', '2 messages moved to Trash', ['TRASH']],
+] as const)('%s takes the whole conversation, and so does its undo', async (action, toast, folderIds) => {
+  const { workspace, main, gmail, b, deliver, sync, subjects, foldersOf, undo } = await openFolder()
+  const members = [deliver('Re: B', 0, { previous: b }), b]
+  await sync(gmail, 'INBOX')
+  const thread = { threadId: b.threadId, accountId: gmail.accountId, sourceFolderId: 'INBOX' }
+  const target = { targetFolderId: 'TRASH', memberIds: members.map(({ id }) => id) }
+  await workspace[action]({ ...thread, ...target })
+  expect(main.toastTexts()).toEqual([toast])
+  await expect.poll(subjects).toBe('A C')
+  await expect.poll(() => members.map(foldersOf)).toEqual([folderIds, folderIds])
+  await undo()
+  await expect.poll(() => members.map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
+  await expect.poll(subjects).toBe('Re: B A B C')
+})
+
+test.each([
+  ['inbox', 'move', ['Label_1']],
+  ['starred', 'move', ['Label_1']],
+  ['starred', 'archive', []],
+  ['starred', 'delete', ['TRASH']],
+] as const)("the undo in Gmail's %s of a %s leaves the labels as they were", async (view, action, left) => {
+  const { workspace, gmail, deliver, sync, open, subjects, foldersOf, undo } = await openFolder(view)
+  const mail = deliver('D', 0, { folderIds: ['INBOX'], starred: true })
+  await sync(gmail, gmail.folderId(view))
+  await open('D')
+  if (action === 'move') await workspace.onPrimaryMove('Label_1')
+  else await (action === 'archive' ? workspace.onPrimaryArchive() : workspace.onPrimaryDelete())
+  await expect.poll(() => foldersOf(mail)).toEqual(left)
+  await undo()
+  await expect.poll(() => foldersOf(mail)).toEqual(['INBOX'])
+  await expect.poll(subjects).toContain('D')
+})
+
 test('a removal opens nothing when it fails, or when the user has moved on meanwhile', async () => {
   const { workspace, store, main, gmail, open, settle } = await openFolder()
   await open('A')
@@ -124,6 +175,36 @@ test('of a batch, only what has left is counted, and an open message that stays 
   main.intercept('archiveBatch', () => ({ success: true, data }))
   await workspace.onBulkArchive([a.id, b.id])
   expect([store.selection?.subject, main.toastTexts()]).toEqual(['A', ['Message archived']])
+})
+
+test('a move that partly fails counts and takes back only what has moved', async () => {
+  const { workspace, store, main, a, b, open, undo } = await openFolder()
+  await open('A')
+  const data = { success: [b.id], failed: [{ emailId: a.id }] }
+  main.intercept('moveToFolderBatch', () => ({ success: true, data }))
+  await workspace.onBulkMove({ ids: [a.id, b.id], targetFolderId: 'TRASH' })
+  expect([store.selection?.subject, main.toastTexts()]).toEqual(['A', ['Message moved to Trash']])
+  await undo()
+  expect(main.callsOf('moveToFolderBatch')[1]).toMatchObject({ items: [{ emailId: b.id }] })
+})
+
+test('a phishing report can be taken back, and one that reaches nothing says so', async () => {
+  const { workspace, main, a, foldersOf, undo } = await openFolder()
+  await workspace.onBulkReportPhishing([a.id])
+  await workspace.onBulkReportPhishing(['unknown'])
+  expect(main.toastTexts()).toEqual([expect.stringMatching(/could not/), expect.stringMatching(/phishing/)])
+  await expect.poll(() => foldersOf(a)).toEqual(['SPAM'])
+  await undo()
+  await expect.poll(() => foldersOf(a)).toEqual(['INBOX'])
+})
+
+test("the palette's question marks its folder read, once", async () => {
+  const { workspace, main, gmail, a } = await openFolder()
+  workspace.paletteMarkAllReadPending = { kind: 'folder', accountId: gmail.accountId, folderId: 'INBOX' }
+  await workspace.onPaletteMarkAllReadConfirm()
+  await workspace.onPaletteMarkAllReadConfirm()
+  expect(main.callsOf('markFolderRead')).toHaveLength(1)
+  await expect.poll(() => gmail.find(a.id)?.unread).toBe(false)
 })
 
 test("in a server account's trash nothing is deleted, archived or reported", async () => {

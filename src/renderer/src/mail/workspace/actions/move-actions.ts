@@ -3,11 +3,13 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import { labelForFolderId } from '../../folder-view.ts'
-import type { ActionSource } from '../../store/email/change-types.ts'
+import type { ActionSource, RemovalUndoItem } from '../../store/email/change-types.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<
@@ -65,8 +67,8 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     // The metadata leaves the list with the conversation's last row.
     const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
     if (!(await store.threadMove(move))) return false
-    const undo = () =>
-      store.threadMove({ ...move, sourceFolderId: targetFolderId, targetFolderId: sourceFolderId })
+    const back = { sourceFolderId: targetFolderId, targetFolderId: findWayBack(accountId, sourceFolderId) }
+    const undo = () => store.threadMove({ ...move, ...back })
     showMoveToast({ count, targetFolderId, ownerAccountId: accountId, undo })
     return true
   }
@@ -74,6 +76,13 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
   const moveListedThread = (move: ThreadMove, memberIds: readonly string[]): Promise<boolean> =>
     actions.runRemoval(actions.threadRemovalIds(move.threadId, memberIds), () =>
       moveThread(move, memberIds.length),
+    )
+
+  const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source: ActionSource) =>
+    store.undoMove(
+      items.map(item => ({ ...item, restoreFolderId: findWayBack(item.accountId, item.restoreFolderId) })),
+      movedToFolderId,
+      source,
     )
 
   const moveSelected = async (
@@ -84,7 +93,7 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     const restoreFolderId = actions.moveCurrentFolderId.value
     const isMoved = await actions.runRemoval([emailId], () => store.moveSelected(targetFolderId, source))
     if (!isMoved || !restoreFolderId) return
-    const undo = () => store.undoMove([{ emailId, accountId, restoreFolderId }], targetFolderId, source)
+    const undo = () => undoMove([{ emailId, accountId, restoreFolderId }], targetFolderId, source)
     showMoveToast({ count: 1, targetFolderId, ownerAccountId: accountId, undo })
   }
 
@@ -94,10 +103,15 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     source: ActionSource,
   ) => {
     const undoItems = store.buildRemovalUndoItems(ids, { includeDrafts: true })
-    if (!(await actions.runRemoval(ids, () => store.bulkMove(ids, targetFolderId, source)))) return false
-    const undo = () => store.undoMove(undoItems, targetFolderId, source)
-    showMoveToast({ count: ids.length, targetFolderId, ownerAccountId, undo })
-    return true
+    return actions.runRemoval(ids, async () => {
+      const receipt = await store.bulkMove(ids, targetFolderId, source)
+      if (!receipt) return false
+      const failedIds = new Set(receipt.failedIds)
+      const movedItems = undoItems.filter(({ emailId }) => !failedIds.has(emailId))
+      const undo = () => undoMove(movedItems, targetFolderId, source)
+      showMoveToast({ count: movedItems.length, targetFolderId, ownerAccountId, undo })
+      return receipt
+    })
   }
 
   return {
@@ -139,3 +153,9 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     },
   }
 }
+
+/** Gmail's starred or important mail lies elsewhere, and a row does not say where. The inbox keeps it in sight. */
+const findWayBack = (accountId: string, viewedFolderId = ''): string =>
+  providerKindFromAccountId(accountId) === 'gmail' && isGmailMarkLabel(viewedFolderId)
+    ? 'INBOX'
+    : viewedFolderId
