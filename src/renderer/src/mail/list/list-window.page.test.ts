@@ -51,9 +51,11 @@ test('a jump fills the place under the scrollbar, and a window that another has 
   const { region, events, places, scrollTo, settle, store } = await showExampleList(createFolder(100_000))
   await scrollTo(region.scrollHeight / 4)
   await scrollTo(region.scrollHeight / 2)
+  const shareAbove = () => Number(places()[0]?.key?.slice('row:t'.length)) / 100_000
+  await expect.poll(shareAbove).toBeCloseTo(0.5, 3)
   await expect.poll(() => events.at(-1)).toBe('load-up')
   await settle()
-  expect(Number(places()[0]?.key?.slice('row:t'.length)) / 100_000).toBeCloseTo(0.5, 3)
+  expect(shareAbove()).toBeCloseTo(0.5, 3)
   expect(region.scrollTop / region.scrollHeight).toBeCloseTo(0.5, 3)
 
   await store.jumpToWindowCursor({ id: 'm90000', ts: dateOf(90_000) })
@@ -99,6 +101,20 @@ test('a failed page is not asked for over and over: the pager takes its place', 
   document.querySelector<HTMLElement>('.mail-pager button')?.click()
   await expect.poll(() => places().at(-1)?.key).toBe('row:t107')
   expect(events).toEqual(['load-more scroll', 'load-more explicit_pager'])
+})
+
+test('the oldest message shows again each time its removal is undone', async () => {
+  const folder = createFolder(3)
+  const { store, places, settle } = await showExampleList(folder)
+  const shown = places()
+  for (let undos = 0; undos < 2; undos++) {
+    const removed = folder.splice(-1)
+    await store.reloadListFromCache()
+    await settle()
+    folder.push(...removed)
+    await store.reloadListFromCache()
+    await expect.poll(places).toEqual(shown)
+  }
 })
 
 test('a reveal waits for its line and ends with it clear of the heading; a wheel turn stops it', async () => {

@@ -58,8 +58,9 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
     }
   }
 
-  watch(layout, ({ loadedCount }) => {
-    if (loadedCount === 0) lastRequest = ''
+  // A list can come back to the same state, as when its oldest message is removed a second time.
+  watch(layout, ({ loadedCount }, before) => {
+    if (loadedCount === 0 || loadedCount !== before.loadedCount) lastRequest = ''
   })
   // Not on scrolling alone: a page that does not fill the view must be followed by the next.
   watch([renderedItems, isShown, isBusy, () => props.hasMore], fillView, { flush: 'post' })
