@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { openBadges } from '#tests/support/open-badges.ts'
 import { _buildUnreadCorrectionHooks } from './commit-hooks.ts'
@@ -61,7 +60,8 @@ test('a read of the badges that a commit overtakes is done again', async () => {
   const { hooks, target, timing, readFirst, mailbox, accountId, folderId } = await openHooks()
   const { revision } = await listFolderUnreadOverrides(mailbox)
   const overtaken = listFolderUnreadOverrides(mailbox)
-  await nextTurn()
+  // The database answers in order, so the read has begun by now and cannot have ended.
+  await mailbox.storage?.countUnreadInFolder(accountId, folderId)
   await hooks.trackCommit({ opId: 'op', target, timing, commit: readFirst })
   const answer = await overtaken
   expect(answer.overrides).toEqual([{ accountId, folderId, unread: 1 }])
