@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { createMailScreen } from './support/mail-screen.ts'
 
 const tabTo = async (page: Page, control: Locator): Promise<void> => {
@@ -11,6 +12,13 @@ const tabTo = async (page: Page, control: Locator): Promise<void> => {
   throw new Error('Tab does not lead to the control')
 }
 
+/** On a busy machine the way to the undo takes longer than its toast stays. */
+const keepUndoToasts = (page: Page) =>
+  page.evaluate(`{
+    const start = setTimeout
+    globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${REMOVAL_UNDO_TOAST_MS} ? 600000 : ms, ...args)
+  }`)
+
 test('the keyboard alone selects a range, moves it and takes the move back', async () => {
   const { app, outlook, signIn, folder, line } = await createMailScreen({ messagesPerMailbox: 0 })
   outlook.addFolder({ id: 'harbour', name: 'Harbour', wellKnownName: null, parentId: null })
@@ -20,6 +28,7 @@ test('the keyboard alone selects a range, moves it and takes the move back', asy
   const readFolders = () => sent.map(({ id }) => outlook.find(id)?.folderIds.join())
   await signIn()
   const page = app.page()
+  await keepUndoToasts(page)
   const pane = page.getByRole('region', { name: '2 messages selected' })
 
   await folder('Inbox', outlook.owner.address).press('Enter')

@@ -33,10 +33,10 @@ const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>
   }
 }
 
-test('an undone archive never leaves the IMAP folder, and one that stands arrives', async () => {
+test('an undone delete never leaves the IMAP folder, and an archive that stands arrives', async () => {
   const { page, line, open, toolbarButton, readServer } = await openImapAccount({ INBOX: ['Larch', 'Oak'] })
   await open('Oak')
-  await toolbarButton('Archive').click()
+  await toolbarButton('Delete').click()
   await line('Oak').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Undo' }).click()
   await line('Oak').waitFor()

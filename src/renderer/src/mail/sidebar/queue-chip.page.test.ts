@@ -101,9 +101,12 @@ test("lists the account's unfinished changes in runs, and goes with the last one
 })
 
 test('a retry counts down, and the clock stops with the panel', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   const { change } = await openChip([{}])
+  await userEvent.keyboard('{Escape}')
+  // No locator waits from here on: waiting moves a faked clock, by as much as the machine is slow.
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   change([{ nextRetryAt: Date.now() + 1200 }])
+  chip.element().dispatchEvent(new MouseEvent('click'))
   await vi.advanceTimersByTimeAsync(0)
   for (const status of ['Next try in 2 s', 'Next try in 1 s', 'Waiting']) {
     expect(rows()).toEqual([`Archive ${status}`])
