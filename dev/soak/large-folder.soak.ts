@@ -29,6 +29,17 @@ const findLine = ({ app, query }: World, { id }: HeldMessage) => {
   return app.page().locator(`[data-row-key$="${row?.threadId ?? id}"]`)
 }
 
+/** A conversation stands at its newest message, so the oldest message need not be in the last line. */
+const findLastLine = ({ query }: World, newestFirst: readonly HeldMessage[]): HeldMessage => {
+  const rows = query<{ id: string; threadId: string }>('SELECT id, thread_id AS threadId FROM emails')
+  const threadIds = new Map(rows.map(({ id, threadId }) => [id, threadId]))
+  const lines = Map.groupBy(newestFirst, ({ id }) => threadIds.get(id))
+  ok(!lines.has(undefined), 'The cache lacks messages')
+  const last = [...lines.values()].at(-1)?.[0]
+  ok(last)
+  return last
+}
+
 /** The folders of all accounts come first in the sidebar. */
 const openInbox = (page: Page, position: number) =>
   page.locator('nav').getByText('Inbox', { exact: true }).nth(position).click()
@@ -80,13 +91,14 @@ await runScenario({ messagesPerMailbox: 200, gmailInboxSize: INBOX_SIZE }, async
   const { app, clients, imapLine, callMail } = world
   const { gmail } = clients
   const messages = await gmail.list('INBOX')
-  const [newest, oldest] = [messages[0], messages.at(-1)]
-  ok(newest && oldest)
-  const scrollToOldest = () => scrollTo(world, oldest, 1e9)
+  const [newest] = messages
+  ok(newest)
 
   await openInbox(app.page(), 0)
   for (const [provider, client] of Object.entries(clients)) await followOtherProgram(world, provider, client)
   await report(`All pages of ${messages.length} messages`, () => loadAllPages(world, gmail))
+  const oldest = findLastLine(world, messages)
+  const scrollToOldest = () => scrollTo(world, oldest, 1e9)
   await report('From the click to its first line', async () => {
     await openInbox(app.page(), 1)
     await findLine(world, newest).waitFor()
