@@ -114,6 +114,8 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   await ops.move({ ...relabelled, targetFolderId: 'Label_b' })
   await ops.move({ ...returned, targetFolderId: 'INBOX' })
   await mail.untilSettled()
+  // Labelled again elsewhere, which the change feed brings before the sweep.
+  box.update(returned.emailId, { folderIds: ['INBOX', 'Label_a'] })
   await storage.setEmailFolders(returned.emailId, accountId, box.find(returned.emailId)?.folderIds ?? [])
   mail.skipTime(CONFIRMED_TTL_MS)
   await mail.untilCount('confirmed', 0)
