@@ -5,11 +5,16 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { removalKeyOf } from './server-removal.ts'
 
-/** Deletes the stored accounts that a successful refresh did not list, with their mail and logins. Never fails. */
+/**
+ * Deletes the stored accounts that a successful refresh did not list, with their mail and logins. `previousIds` are
+ * those of the session's list before this one. Never fails.
+ */
 export const _pruneOrphanedAccountRows = async (
   mailbox: MailboxContext,
   authoritative: readonly Account[],
+  previousIds: ReadonlySet<string> | null,
   reason: string,
 ): Promise<void> => {
   const { storage, cache, log } = mailbox
@@ -21,10 +26,16 @@ export const _pruneOrphanedAccountRows = async (
     mailbox.accounts.has(accountId) ||
     mailbox.accountsRefreshPreserveLeases.has(accountId)
   try {
-    for (const { id } of await storage.getAccounts()) {
+    for (const { id, email, platform } of await storage.getAccounts()) {
       if (!isSameSession()) return
       if (!id || isWanted(id)) continue
-      // A removal that was cut short has left it behind.
+      const wasRemovalAsked = mailbox.unconfirmedAccountRemovals.has(
+        removalKeyOf({ email: email ?? '', platform: platform ?? '' }),
+      )
+      // A removal that was cut short has left its changes and its login behind. An account that may be missing from
+      // this one answer only keeps the changes, which nothing could bring back.
+      if (wasRemovalAsked || !previousIds?.has(id)) await mailbox.opsService?.disconnectAccount(id)
+      if (!isSameSession() || isWanted(id)) continue
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)
       // A row that remains tells a user whose mailbox went away from one who never had one.
       if (authoritative.length === 0 || !isSameSession() || isWanted(id)) continue

@@ -131,6 +131,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     const incoming = _reviveRecentlyCreatedFolders(mailbox, withFolders)
     _liftDisconnectBlocksIfBindPending(mailbox, reason, incoming, wasBindPending)
     const revalidated = _noteImapValidations(mailbox, listed)
+    const previousIds = mailbox.serverListedAccountIds
     _reviveReappearedAccounts(mailbox, listed, revalidated)
     const previousEmptyIds = _emptyFolderMailAccountIds(mailbox.accounts.values())
     registerAccounts(mailbox, _retryRevalidatedAccounts(mailbox, incoming, revalidated))
@@ -145,7 +146,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
       `refreshAccountsFromServer ok reason:${reason} count:${accounts.length} ${summarizeUnread(mailbox)}`,
     )
     _detectDuplicateMailboxes(mailbox, accounts)
-    await _pruneOrphanedAccountRows(mailbox, accounts, reason)
+    await _pruneOrphanedAccountRows(mailbox, accounts, previousIds, reason)
     return accounts
   } catch (error) {
     // Checked first: the back-off must not hold up whoever has signed in since.

@@ -126,6 +126,36 @@ test('added again during the clean-up, it keeps its settings and gets no change 
   expect(gmail.find(old?.id ?? '')?.starred).toBe(false)
 })
 
+test.each([
+  ['a removal that the end of the process has cut short', 'deleted'],
+  ['such a removal of the last mailbox', 'deleted'],
+  ['a removal that has worked without proof', 'deleted'],
+  ['one list that lacks the account', 'kept'],
+])('after %s, its waiting changes are %s', async (how, fate) => {
+  const world = await openForRemoval()
+  const { accountId, gmail, backend, mail, mailbox, query } = world
+  const { opsService } = world.stores()
+  const unstarred = gmail.messages.find(({ id, starred }) => !starred && world.mailOf(accountId).includes(id))
+  await opsService.removeFiber(accountId)
+  await opsService.toggleStar({ accountId, emailId: unstarred?.id ?? '', isStarred: true })
+  backend.faults.plan('POST /api/vu-zodar/emails/toggle-star', { answer: json({}, 503) }, Infinity)
+  if (how.includes('without proof')) {
+    backend.faults.plan(REMOVAL_ROUTE, { answer: json({}, 408) })
+    await world.removeInVain()
+  }
+  const removed = how.includes('last') ? [...mail.known] : [gmail]
+  for (const account of removed) removeOnBackend(backend.store, account.accountId)
+  if (/cut short|last/.test(how)) {
+    await world.service.close()
+    await world.open()
+  }
+  await (mailbox.accountsRefreshInFlight ?? world.refresh())
+  expect(mailbox.accounts.has(accountId)).toBe(false)
+  await expect
+    .poll(() => query(`SELECT op_type FROM op_queue WHERE status = 'queued'`))
+    .toEqual(fate === 'kept' ? ['star'] : [])
+})
+
 test('a removal that ends after a change of user touches nothing of the next one', async () => {
   const { accountId, backend, remove, open, mailbox, mailOf, pushed } = await openForRemoval()
   const answer = Promise.withResolvers<void>()
