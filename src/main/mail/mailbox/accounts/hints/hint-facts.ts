@@ -27,8 +27,12 @@ export const inboxFactsOf = (account: Account) => {
 export const isUndecided = (entry: MailboxHintEntry | undefined, account: Account): boolean =>
   !entry?.verdict || isMailboxHintVerdictUpgradable(entry, accountFactsOf(account))
 
-/** Folders come some seconds after a mailbox is connected, and a new sign-in keeps the account's id. */
-export const hasBecomeReady = (before: Account, now: Account): boolean =>
-  (!hasCountedInbox(before) && hasCountedInbox(now)) || (isDegradedAccount(before) && !isDegradedAccount(now))
+/** Folders come some seconds after a mailbox is connected. */
+export const hasInboxArrived = (before: Account, now: Account): boolean =>
+  !hasCountedInbox(before) && hasCountedInbox(now)
+
+/** A new sign-in keeps the account's id. */
+export const hasRecovered = (before: Account, now: Account): boolean =>
+  isDegradedAccount(before) && !isDegradedAccount(now)
 
 const hasCountedInbox = (account: Account): boolean => usableInboxCount(inboxFactsOf(account)) !== undefined

@@ -69,8 +69,8 @@ test('the hint of an account that has left is dropped, and is given when it retu
   expect(kinds).toEqual(['generic_empty', undefined, 'generic_empty'])
 })
 
-test('a mailbox that cannot be measured costs five probes, and more after a new sign-in', async () => {
-  const { gmail, imap, backend, config, listWith, refresh, countProbes } = await openDecided()
+test('a mailbox that cannot be measured costs five probes, none after a restart, and more after a new sign-in', async () => {
+  const { gmail, imap, backend, config, listWith, refresh, reopen, countProbes } = await openDecided()
   const attempts = () => config.getMailboxHintEntry(USER, gmail.accountId)?.unknownAttempts
   const list = async (fields: object, others = {}) => {
     const stop = listWith({ [gmail.accountId]: { mailbox_state: 'unknown', ...fields }, ...others })
@@ -91,6 +91,11 @@ test('a mailbox that cannot be measured costs five probes, and more after a new 
   expect(attempts()).toBeUndefined()
   const probeCount = countProbes()
   for (let round = 0; round < 6; round++) await causeRound()
+  expect([attempts(), countProbes() - probeCount]).toEqual([5, 5])
+  const stop = listWith({ [gmail.accountId]: { mailbox_state: 'unknown' } })
+  await reopen()
+  await refresh()
+  stop()
   expect([attempts(), countProbes() - probeCount]).toEqual([5, 5])
 
   await list({ needs_reauth: true })

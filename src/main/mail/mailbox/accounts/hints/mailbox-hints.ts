@@ -5,7 +5,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
-import { hasBecomeReady, isUndecided } from './hint-facts.ts'
+import { hasInboxArrived, hasRecovered, isUndecided } from './hint-facts.ts'
 import { _runMailboxHintRound } from './hint-round.ts'
 import { createMailboxHintState, type MailboxHintState } from './hint-state.ts'
 
@@ -37,7 +37,10 @@ export const _runMailboxHintStep = ({ log }: MailboxContext, name: string, step:
 }
 
 export const _noteMailboxHintInputs = (mailbox: MailboxContext, previous: Registry, next: Registry): void => {
-  const { config, userId } = mailbox
+  const { config, hints, userId } = mailbox
+  // A stored account has no counted inbox, so every start would give the retry budget back.
+  const hasBecomeReady = (before: Account, now: Account) =>
+    hasRecovered(before, now) || (hints.hasSeenFirstRefresh && hasInboxArrived(before, now))
   const reasons = new Set<string>()
   if (next.keys().some(accountId => !previous.has(accountId))) reasons.add('membership')
   for (const [accountId, before] of previous) {
