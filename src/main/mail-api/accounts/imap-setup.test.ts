@@ -3,6 +3,7 @@ import { ok } from '#local-backend/answers.ts'
 import { SAMPLE_IMAP_LOGIN } from '#local-backend/sample/identities.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { isAccountAuthBlocked, registerTerminalAuthFailure } from '../direct/auth-failure-gate.ts'
 import { IMAP_SMTP_PATH } from './paths.ts'
 
@@ -92,6 +93,20 @@ test('only a login that was accepted connects the mailbox and lifts its block; n
     false,
     false,
   ])
+})
+
+test('a connect that is answered after a change of user lifts no block of the next one', async () => {
+  const { api, backend, mail } = await openMailApi()
+  const { accountId } = mail.of('imap')
+  const answer = Promise.withResolvers<void>()
+  backend.faults.plan(`POST ${IMAP_SMTP_PATH}/accounts`, { heldUntil: answer.promise })
+  const connected = api.connectImapSmtpAccount(LOGIN)
+  await backend.requests.waitFor(`POST ${IMAP_SMTP_PATH}/accounts`)
+  api.startNativeMail('next user', temporaryFolder())
+  registerTerminalAuthFailure(accountId, 'needs_reauth')
+  answer.resolve()
+  await connected
+  expect(isAccountAuthBlocked(accountId)).toBe(true)
 })
 
 test('the hand-off to an agent needs the id of its chat', async () => {

@@ -54,10 +54,13 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       const action = 'connectImapSmtpAccount'
       const { profile, email, username, password, custom } = login
       const body = { profile, email, username, password, ...(profile === 'custom' && { custom }) }
+      const runtime = direct.runtime()
       const account = parseImapAccount((await post(action, 'accounts', body, CONNECT_TIMEOUT_MS)).account)
       if (!account) throw new MailApiError({ message: `${action}: invalid account response` })
       log.info(`[MailApi] ${action} succeeded profile:${profile}`)
-      await direct.runtime()?.reconnect(account.id)
+      // Another user has signed in meanwhile, whose login and block of this mailbox are their own.
+      if (direct.runtime() !== runtime) return account
+      await runtime?.reconnect(account.id)
       clearAuthFailures(account.id)
       return account
     },
