@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { imapLogins } from './mail/imap-logins.ts'
 import { mailboxes } from './mail/mailboxes.ts'
 import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
 import { sessions } from './sessions.ts'
@@ -17,6 +18,8 @@ export type UsersOptions = Readonly<{
   /** For the own user's store, which is in memory without one. */
   dataFolder?: string
   sample?: SampleOptions
+  /** For tests: a preset names a real provider's servers, which must get no login from them. */
+  isLoopbackOnly?: boolean
 }>
 
 export class Users {
@@ -24,21 +27,24 @@ export class Users {
   readonly sample: UserStore
   /** The person at this computer. Only on Linux: elsewhere we cannot tell which system user a socket belongs to. */
   readonly own: UserStore | undefined
-  readonly #all: UserStore[]
+  readonly #all: UserStore[] = []
+  readonly #isLoopbackOnly: boolean
 
-  constructor({ dataFolder, sample }: UsersOptions) {
+  constructor({ dataFolder, sample, isLoopbackOnly = false }: UsersOptions) {
+    this.#isLoopbackOnly = isLoopbackOnly
     if (process.platform === 'linux')
       this.own = openOwnStore(dataFolder ? openFolderStorage(dataFolder) : openMemoryStorage())
     const data = createSampleData(sample)
     this.sample = new UserStore(data.user, openMemoryStorage(), data)
-    this.#all = this.own ? [this.sample, this.own] : [this.sample]
+    this.#admit(this.sample)
+    if (this.own) this.#admit(this.own)
   }
 
   /** One more for a test: in memory, and empty without `sample`. */
   add(details: Omit<User, 'id'>, sample?: SampleOptions): UserStore {
     const user = { id: randomUUID(), ...details }
     const store = new UserStore(user, openMemoryStorage(), sample && createSampleData(sample))
-    this.#all.push(store)
+    this.#admit(store)
     return store
   }
 
@@ -61,6 +67,11 @@ export class Users {
 
   close(): void {
     for (const store of this.#all) store.close()
+  }
+
+  #admit(store: UserStore): void {
+    if (this.#isLoopbackOnly) store.of(imapLogins).keepToLoopback()
+    this.#all.push(store)
   }
 }
 

@@ -4,7 +4,7 @@ import { afterUse } from './after-use.ts'
 
 /** A backend of the test's own on free ports, with sample data, a request log and faults to plan. */
 export const startBackend = async (sample?: SampleOptions): Promise<LocalBackend> => {
-  const backend = await startLocalBackend({ port: 0, sample, keepsLog: true })
+  const backend = await startLocalBackend({ port: 0, sample, keepsLog: true, isLoopbackOnly: true })
   afterUse(backend.close)
   return backend
 }

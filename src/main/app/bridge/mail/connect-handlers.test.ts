@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import { ok } from '#local-backend/answers.ts'
 import { SAMPLE_IMAP_LOGIN } from '#local-backend/sample/identities.ts'
+import { IMAP_SMTP_PATH } from '#main/mail-api/accounts/paths.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import { openAdding } from '#tests/support/open-adding.ts'
+import { connectHandlers } from './connect-handlers.ts'
 
 const { address: email, username, password, imap, smtp } = SAMPLE_IMAP_LOGIN
 const LOGIN = { profile: 'custom', email, username, password, custom: { imap, smtp } }
@@ -47,4 +51,23 @@ test('bad arguments are refused without a request', async () => {
 
   expect(await connectImap(LOGIN)).toMatchObject({ success: true })
   expect(await addAccount('google', { loginHint: '' })).toMatchObject({ success: true })
+})
+
+test('the wizard finds a preset, which no test can reach, and hands the failure to an agent', async () => {
+  const { api, backend, connectImap, service } = await openAdding()
+  const handlers = connectHandlers({ emailApi: api, mailService: service })
+  const window = {} as PlatformWindow
+  const presets = expect.arrayContaining([expect.objectContaining({ profile: 'icloud' })])
+  expect(await handlers.listImapSmtpPresets(window)).toMatchObject({ data: presets })
+  expect(await handlers.listImapSmtpCatalog(window)).toMatchObject({ data: { presets } })
+  expect(await handlers.discoverImapSmtp(window, '')).toMatchObject({ success: false })
+  expect(await handlers.discoverImapSmtp(window, 'a@me.com')).toMatchObject({ data: { profile: 'icloud' } })
+  expect(await connectImap({ profile: 'icloud', email, username, password })).toMatchObject({
+    error: { providerMessage: 'Only servers on this machine are tried' },
+  })
+
+  const handOff = (prompt: string) => handlers.startImapAgentHandoff(window, { email, prompt })
+  backend.faults.plan(`POST ${IMAP_SMTP_PATH}/agent-handoff`, { answer: ok({ project_id: 'p1' }) })
+  expect(await handOff('')).toMatchObject({ success: false })
+  expect(await handOff('Help me connect')).toMatchObject({ data: { projectId: 'p1' } })
 })

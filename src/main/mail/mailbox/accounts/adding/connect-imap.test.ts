@@ -1,4 +1,4 @@
-import { expect, inject, test } from 'vitest'
+import { expect, inject, test, vi } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
@@ -40,6 +40,14 @@ test('a right password connects the mailbox, which a list that lacks it does not
   expect(pushed('onAccountsChanged')).toHaveLength(1)
 })
 
+test('the backend writes the account, and never its password', async () => {
+  const { backend, connectImap, login } = await openServers()
+  const write = vi.spyOn(backend.store.database, 'write')
+  await connectImap(login)
+  const written = JSON.stringify(write.mock.calls)
+  expect([written.includes(login.email), written.includes(login.password)]).toEqual([true, false])
+})
+
 test('a mailbox whose user has signed out meanwhile is not listed for the next one', async () => {
   const { backend, connectImap, login, accountId, mailbox, service, open } = await openServers()
   const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
@@ -75,9 +83,15 @@ test('no password goes to a server that has not proved who it is', async () => {
   const { account, connectTo } = await openServers()
   const strangers = createCertificates(temporaryFolder())
   const otherHost = issueCertificate(inject('certificates'), temporaryFolder(), { host: 'x.test', days: 1 })
-  const expectFailure = async (server: 'imap' | 'smtp', endpoint: object, reason: string) =>
+  const expectFailure = async (server: 'imap' | 'smtp', endpoint: object, reason: string, said = /./) =>
     expect(await connectTo({ [server]: endpoint })).toMatchObject({
-      error: { code: 'provider_unavailable', server, reason, loginAttempted: false },
+      error: {
+        code: 'provider_unavailable',
+        server,
+        reason,
+        loginAttempted: false,
+        providerMessage: expect.stringMatching(said),
+      },
     })
 
   const plainImap = await scriptedImapServer({ offersStartTls: false })
@@ -87,11 +101,14 @@ test('no password goes to a server that has not proved who it is', async () => {
   await expectFailure('smtp', endpointOf(plainSmtp, 'starttls'), 'starttls_missing')
   const heard = [...plainImap.commands.map(({ text }) => text), ...plainSmtp.commands]
 
-  for (const certificates of [strangers, otherHost]) {
+  for (const [certificates, said] of [
+    [strangers, /unable to verify|self-signed/],
+    [otherHost, /does not match/],
+  ] as const) {
     const [imap, smtp] = [await scriptedImapServer({ certificates }), await smtpServer(account, certificates)]
     for (const tls of ['implicit', 'starttls'] as const) {
-      await expectFailure('imap', endpointOf(imap, tls), 'tls_failed')
-      await expectFailure('smtp', endpointOf(smtp, tls), 'tls_failed')
+      await expectFailure('imap', endpointOf(imap, tls), 'tls_failed', said)
+      await expectFailure('smtp', endpointOf(smtp, tls), 'tls_failed', said)
     }
     heard.push(...imap.commands.map(({ text }) => text), ...smtp.commands)
   }
