@@ -14,3 +14,7 @@ export const recordOf = (value: unknown): Readonly<Record<string, unknown>> => (
 /** Of whatever was thrown. */
 export const messageOf = (thrown: unknown): string =>
   thrown instanceof Error ? thrown.message : String(thrown)
+
+/** For usage events and log lines, which must not carry the message. */
+export const errorNameOf = (error: unknown): string =>
+  error instanceof Error ? error.name || 'error' : 'unknown'

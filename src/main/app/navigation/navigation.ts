@@ -2,6 +2,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { parseAttemptId } from '#main/session/bind/add-mailbox-attempt.ts'
 import type { DeepLinkRoute } from '#main/session/links/application-links.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
 import type { OauthReturns, SettledReturn } from './oauth-returns.ts'
@@ -95,7 +96,7 @@ export const createNavigation = ({ showWindow, dispatch, oauthReturns }: Navigat
 /** The link of an older page. */
 const readOauthReturn = (params: RouteParams<'oauthCompleted'>): SettledReturn => {
   const { ok, cancelled, attempt, provider, ...details } = params
-  const attemptId = /^[1-9]\d*$/.test(attempt ?? '') ? Number(attempt) : undefined
+  const attemptId = parseAttemptId(attempt)
   return {
     ...details,
     ok: ok !== 'false',

@@ -97,3 +97,7 @@ export const normalizeLoginHint = (hint: unknown): string | undefined => {
   const address = typeof hint === 'string' ? hint.trim() : ''
   return address.length <= LONGEST_ADDRESS && /^[^\s@]+@[^\s@]+$/.test(address) ? address : undefined
 }
+
+/** The attempt that a link names, when it names one. */
+export const parseAttemptId = (text: string | undefined): number | undefined =>
+  /^[1-9]\d*$/.test(text ?? '') ? Number(text) : undefined

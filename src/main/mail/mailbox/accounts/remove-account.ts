@@ -5,7 +5,7 @@ import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { clearAccountFolderRejections } from '#main/mail-api/gates/folder-id-gate.ts'
 import { clearMessageGoneForAccount } from '#main/mail-api/gates/message-gone-gate.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -71,7 +71,7 @@ const trackRemoval = async (platform: string, remove: () => Promise<void>): Prom
     await remove()
   } catch (error) {
     if (isUnprovenRemoval(error)) trackEvent('account_remove_unconfirmed', { provider })
-    else trackEvent('account_remove_failed', { provider, reason: nameOf(error) })
+    else trackEvent('account_remove_failed', { provider, reason: errorNameOf(error) })
     throw error
   }
   trackEvent('account_remove_succeeded', { provider })
@@ -87,7 +87,7 @@ const stopAndDeleteMail = async (
   mailbox.opsService
     ?.disconnectAccount(accountId)
     .catch(error =>
-      mailbox.log.warn(`removeAccount queued_intents_quarantine_deferred reason:${nameOf(error)}`),
+      mailbox.log.warn(`removeAccount queued_intents_quarantine_deferred reason:${errorNameOf(error)}`),
     )
   try {
     await mailbox.cache?.removeAccountData(accountId)
@@ -127,6 +127,4 @@ const forgetAccount = (mailbox: MailboxContext, accountId: string, platform: str
 }
 
 const logDeferredCleanup = ({ log }: MailboxContext, platform: string, error: unknown): void =>
-  log.warn(`removeAccount local_cleanup_deferred provider:${platform} reason:${nameOf(error)}`)
-
-const nameOf = (error: unknown): string => (error instanceof Error ? error.name || 'error' : 'unknown')
+  log.warn(`removeAccount local_cleanup_deferred provider:${platform} reason:${errorNameOf(error)}`)

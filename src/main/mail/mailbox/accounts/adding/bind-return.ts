@@ -1,5 +1,6 @@
 // A consent comes home by link, usually twice, and by poll. The first arrival redeems its claim; the others are stale.
 
+import { parseAttemptId } from '#main/session/bind/add-mailbox-attempt.ts'
 import { OauthBindRefusedError } from '#main/session/bind/bind-errors.ts'
 import { bindCodeFingerprint, type PendingBindFlow } from '#main/session/bind/bind-flow.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
@@ -21,7 +22,7 @@ export const completeBindFlow = async (
 ): Promise<BindOutcome> => {
   const { adding, log } = mailbox
   const isSameSession = captureSessionLease(mailbox)
-  const namedAttemptId = /^[1-9]\d*$/.test(answer.clientRef ?? '') ? Number(answer.clientRef) : undefined
+  const namedAttemptId = parseAttemptId(answer.clientRef)
   const back = { ...answer, source, namedAttemptId }
   const pollSettlement = findPollSettlement(mailbox, back)
   const dropReason = findDropReason(mailbox, back)

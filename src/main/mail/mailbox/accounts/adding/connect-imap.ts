@@ -1,5 +1,6 @@
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { explainConnectFailure } from '#main/mail-api/direct/device-login-probe.ts'
+import { errorNameOf } from '#shared/outside-values.ts'
 import { buildAccountAddSucceededDims } from '#shared/telemetry/features.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ImapSmtpLogin } from '#shared/types/imap-setup.ts'
@@ -39,7 +40,7 @@ const reportFailure = async (mailbox: MailboxContext, login: ImapSmtpLogin, fail
   const { error, deviceProbe } = await explainConnectFailure(login, failure, {
     listPresets: mailbox.api.listImapSmtpPresets,
   })
-  const reason = error instanceof Error ? error.name || 'error' : 'unknown'
+  const reason = errorNameOf(error)
   trackEvent('account_add_failed', {
     provider,
     profile: login.profile,
