@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { handOverToRunning } from '#platform/process/single-instance.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp, type TestApp } from './support/start-app.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
@@ -134,9 +133,8 @@ test('an application that cannot replace itself where it lies offers to move whe
 
 test('the start task finds the application that runs, and none after its end', async () => {
   const app = await startApp()
-  const task = join(import.meta.dirname, '../dev/tasks/raise-running.ts')
-  const raise = () => promisify(execFile)(process.execPath, [task], { env: app.environment })
-  await raise()
+  const raise = () => handOverToRunning({ userDataFolder: app.userDataFolder, arguments: [] })
+  expect(await raise()).toBe(true)
   await app.process().kill()
-  await expect(raise()).rejects.toMatchObject({ code: 1, stderr: '' })
+  expect(await raise()).toBe(false)
 })
