@@ -43,6 +43,6 @@ test('a page of older mail extends the ladder, which goes when its account is no
   expect(readLadder()).toEqual([0, 1, 2])
 
   mailbox.accounts.delete(accountId)
-  await _pruneOrphanedAccountRows(mailbox, [...mailbox.accounts.values()], 'test')
+  await _pruneOrphanedAccountRows(mailbox, [...mailbox.accounts.values()], null, 'test')
   expect(readLadder()).toEqual([])
 })

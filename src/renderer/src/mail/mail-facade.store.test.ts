@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { perfSpan } from '#renderer/core/perf/span-flush.ts'
+import { FEATURES } from '#shared/telemetry/features.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openQuietMailbox } from '#tests/support/listed-mail.ts'
 import { failureOf } from '#tests/support/store/open-list.ts'
@@ -18,4 +19,18 @@ test('a send is timed, also when it fails', async () => {
   openStores(await openQuietMailbox()).intercept('send', () => failureOf('refused'))
   await expect(useMail().send(composeData())).rejects.toThrow('refused')
   expect(perfSpan.aggregator.drain()).toMatchObject([{ name: 'mail.send', count: 1 }])
+})
+
+test('adding a mailbox starts the funnel of a further one, and of the first when no list is to be had', async () => {
+  const main = openStores(await openQuietMailbox())
+  for (const name of ['addAccount', 'connectImapSmtp'] as const)
+    main.intercept(name, () => failureOf('refused'))
+  await expect(useMail().addAccount('google')).rejects.toThrow('refused')
+  main.intercept('listAccounts', () => failureOf('closed'))
+  const login = { profile: 'icloud', email: 'a@me.com', username: 'a', password: 'secret' } as const
+  await expect(useMail().connectImapSmtp(login)).rejects.toThrow('refused')
+  expect(main.usageEvents()).toMatchObject([
+    [expect.stringContaining(FEATURES.second_account_add.start), { surface: 'settings' }],
+    [expect.stringContaining(FEATURES.mailbox_connect.start), { account_provider: 'imap' }],
+  ])
 })

@@ -58,8 +58,8 @@ test('the wizard finds a preset, which no test can reach, and hands the failure 
   const handlers = connectHandlers({ emailApi: api, mailService: service })
   const window = {} as PlatformWindow
   const presets = expect.arrayContaining([expect.objectContaining({ profile: 'icloud' })])
-  expect(await handlers.listImapSmtpPresets(window)).toMatchObject({ data: presets })
-  expect(await handlers.listImapSmtpCatalog(window)).toMatchObject({ data: { presets } })
+  expect(await handlers.listImapSmtpPresets()).toMatchObject({ data: presets })
+  expect(await handlers.listImapSmtpCatalog()).toMatchObject({ data: { presets } })
   expect(await handlers.discoverImapSmtp(window, '')).toMatchObject({ success: false })
   expect(await handlers.discoverImapSmtp(window, 'a@me.com')).toMatchObject({ data: { profile: 'icloud' } })
   expect(await connectImap({ profile: 'icloud', email, username, password })).toMatchObject({
