@@ -138,7 +138,7 @@ test.each([
   const unstarred = gmail.messages.find(({ id, starred }) => !starred && world.mailOf(accountId).includes(id))
   await opsService.removeFiber(accountId)
   await opsService.toggleStar({ accountId, emailId: unstarred?.id ?? '', isStarred: true })
-  backend.faults.plan('POST /api/vu-zodar/emails/toggle-star', { answer: json({}, 503) }, Infinity)
+  query('UPDATE op_queue SET next_retry_at = ?', Date.now() + 3_600_000)
   if (how.includes('without proof')) {
     backend.faults.plan(REMOVAL_ROUTE, { answer: json({}, 408) })
     await world.removeInVain()
@@ -151,9 +151,7 @@ test.each([
   }
   await (mailbox.accountsRefreshInFlight ?? world.refresh())
   expect(mailbox.accounts.has(accountId)).toBe(false)
-  await expect
-    .poll(() => query(`SELECT op_type FROM op_queue WHERE status = 'queued'`))
-    .toEqual(fate === 'kept' ? ['star'] : [])
+  await expect.poll(() => query('SELECT op_type FROM op_queue')).toEqual(fate === 'kept' ? ['star'] : [])
 })
 
 test('a removal that ends after a change of user touches nothing of the next one', async () => {
