@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { type ComponentPublicInstance, h, nextTick, type Plugin, shallowReactive } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
@@ -115,9 +116,11 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
   expect(boxOf('.attachment-strip').bottom).toBeLessThanOrEqual(boxOf('.mail-detail').bottom)
   expect(frameDocument()?.documentElement.scrollHeight).toBeGreaterThan(boxOf('.body-frame').height)
 
-  await button('299 more').click()
-  await button('281 more').click()
-  await button(/Show all 40 files$/).click()
+  const { t } = i18n.global
+  for (const count of [299, 281]) await button(t('mail.detail.moreRecipients', { count })).click()
+  await page
+    .getByRole('button', { name: t('mail.detail.allAttachments', { count: 40 }), exact: false })
+    .click()
   expect(document.querySelectorAll('.field-chips > .chip:not(.overflow-btn)')).toHaveLength(300)
   expect(document.querySelectorAll('.chips > .attachment-chip')).toHaveLength(40)
   expectNoOverlap()
