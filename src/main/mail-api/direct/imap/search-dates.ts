@@ -3,7 +3,7 @@
 
 import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
-import { parseDate } from '../mime/header-fields.ts'
+import { parseDate } from '../mime/parse-date.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids } from './fetch-messages.ts'

@@ -6,6 +6,7 @@ import libmime from 'libmime'
 import addressparser from 'nodemailer/lib/addressparser'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { type CodecHints, decodeBytes } from './choose-codec.ts'
+import { parseDate } from './parse-date.ts'
 import { fieldValue, readHeader } from './part-walk.ts'
 import { UNDECLARED_BYTES } from './repair-charset.ts'
 
@@ -78,13 +79,6 @@ const parseAddresses = (value: string): string[] => {
 /** An encoded name can hold line breaks, and a reply writes the name into a header again. */
 const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
   mailboxes.flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
-
-/** Broken mailers write years such as 0102. */
-export const parseDate = (value: Date | string): string | undefined => {
-  const date = new Date(value)
-  const year = date.getUTCFullYear()
-  return year >= 1970 && year <= 9999 ? date.toISOString() : undefined
-}
 
 const inAngleBrackets = (id: string): string | undefined =>
   id ? `${id.startsWith('<') ? '' : '<'}${id}${id.endsWith('>') ? '' : '>'}` : undefined
