@@ -7,6 +7,7 @@ import type { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Log } from '#shared/types/log.ts'
+import { variablesWithCompileCache } from '../process/compile-cache.ts'
 import type { MessageBus } from '../system/message-bus.ts'
 
 export type KeychainBackend = 'secret_service' | 'keychain' | 'credential_manager' | 'none'
@@ -55,6 +56,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
   const program = join(import.meta.dirname, 'keychain-key.ts')
   const reader = spawn(process.execPath, [program, SERVICE, userDataFolder], {
     stdio: ['ignore', 'pipe', 'pipe'],
+    env: variablesWithCompileCache(),
   })
   let key: Buffer | undefined
   let isClosed = false

@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { variablesWithCompileCache } from '#platform/process/compile-cache.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
   DbWorkerEvent,
@@ -132,6 +133,7 @@ export class DbWorkerClient {
     const { workerPath = DEFAULT_WORKER_PATH, memoryLimitMb } = this.#options
     const worker = new Worker(workerPath, {
       name: 'db-worker',
+      env: variablesWithCompileCache(),
       ...(memoryLimitMb ? { resourceLimits: { maxOldGenerationSizeMb: memoryLimitMb } } : {}),
     })
     worker.on('message', (message: DbWorkerResponse | DbWorkerEvent) => {
