@@ -16,8 +16,6 @@ export type WindowRuntimeOptions = Readonly<{
   contentSecurityPolicy: string
   schemes: Readonly<Record<string, ContentHandler>>
   calls: PageCallHandler
-  /** Codes such as "en-GB" or "de". Left out, those of the last start. */
-  spellCheckerLanguages?: readonly string[]
   allowsDeveloperTools?: boolean
   log: Log
 }>

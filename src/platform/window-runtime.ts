@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
-import { type ChildProcessEnd, readProcessEnd } from './browser/child-processes.ts'
-import { startBrowser } from './browser/start-browser.ts'
+import { type BrowserLaunch, launchBrowser } from './browser/launch-browser.ts'
 import { openWebSession } from './browser/web-session.ts'
 import { createContent } from './content/attach-content.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
@@ -16,27 +15,18 @@ import { WindowClosedError } from './windows/window-closed-error.ts'
 
 const CLOSE_LIMIT_MS = 3000
 
-type RuntimeEvents = { lost: [reason: string]; processEnded: [end: ChildProcessEnd] }
-
-/** Starts what draws the windows. No window is open yet. */
-export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<WindowRuntime> => {
-  const { userDataFolder, spellCheckerLanguages, calls, allowsDeveloperTools = false, log } = options
-  const events = new EventEmitter<RuntimeEvents>()
+/** Starts what draws the windows, or takes over a browser that was launched ahead. No window is open yet. */
+export const openWindowRuntime = async (
+  options: WindowRuntimeOptions,
+  launch: BrowserLaunch = launchBrowser(options.userDataFolder, { log: options.log }),
+): Promise<WindowRuntime> => {
+  const { calls, allowsDeveloperTools = false, log } = options
+  const events = new EventEmitter<{ lost: [reason: string] }>()
   const windows = new Map<PlatformWindow, Page>()
   let lastId = 0
   let isClosing = false
 
-  const [browser, content] = await Promise.all([
-    startBrowser(userDataFolder, {
-      ...(spellCheckerLanguages && { spellCheckerLanguages }),
-      log,
-      hear: line => {
-        const end = readProcessEnd(line)
-        if (end) events.emit('processEnded', end)
-      },
-    }),
-    createContent(options),
-  ])
+  const [browser, content] = await Promise.all([launch.browser, createContent(options)])
   // Asked at once, before the windows report that they are closed: the application may answer that with its end.
   const isLost = browser.session.ended.then(() => !isClosing)
   void browser.ended.then(async reason => {
@@ -47,13 +37,6 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
     openNativeWindows(browser.session, log),
     content.start(browser.session),
   ])
-
-  const listen =
-    <Name extends keyof RuntimeEvents>(name: Name) =>
-    (listener: (...details: RuntimeEvents[Name]) => void) => {
-      events.on(name, listener as never)
-      return () => void events.off(name, listener as never)
-    }
 
   return {
     hasSystemFrame: true,
@@ -98,8 +81,11 @@ export const openWindowRuntime = async (options: WindowRuntimeOptions): Promise<
       return window
     },
     windows: () => [...windows.keys()],
-    onLost: listen('lost'),
-    onProcessEnded: listen('processEnded'),
+    onLost(listener) {
+      events.on('lost', listener)
+      return () => void events.off('lost', listener)
+    },
+    onProcessEnded: launch.onProcessEnded,
     async close() {
       isClosing = true
       await browser.close()

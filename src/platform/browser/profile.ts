@@ -20,7 +20,7 @@ const PREFERENCES = {
 type Preferences = Readonly<Record<string, unknown>>
 
 export type ProfileOptions = Readonly<{
-  /** Left out, the browser keeps those of its last start. */
+  /** Codes such as "en-GB" or "de". Left out, the browser keeps those of its last start. */
   spellCheckerLanguages?: readonly string[]
   log?: Pick<Log, 'warn'>
 }>

@@ -7,6 +7,7 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import { AuthService } from '#main/session/auth-service.ts'
 import { UserInfoService } from '#main/session/profile/user-profile.ts'
+import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { Keychain } from '#platform/keychain/keychain.ts'
 import type { Links } from '#platform/links/links.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
@@ -23,19 +24,20 @@ export type Desktop = Readonly<{
   sessionBus: MessageBus
   keychain: Keychain
   shell: Shell
+  browserLaunch: BrowserLaunch
 }>
 
 export type Core = Readonly<ReturnType<typeof createCore>>
 
 export const createCore = (desktop: Desktop) => {
-  const { keychain, lifecycle, sessionBus, shell } = desktop
+  const { keychain, lifecycle, sessionBus, shell, browserLaunch } = desktop
   const environment = envProvider
   const config = getUserConfig()
   const launch = { variables: process.env, facts: appFacts }
   // Before the sign-in, whose files belong to one endpoint.
   environment.restoreLoginEndpoint(config.getLoginEndpoint() ?? '')
 
-  const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell })
+  const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell, browserLaunch })
   const { showMessageBox } = appWindows
   const auth = new AuthService({ environment, keychain, shell, config, launch, showMessageBox })
   return {

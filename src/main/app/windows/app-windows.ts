@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { FlushCollaborators, FlushResult } from '#main/foundation/quit-draft-flush.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { WindowRuntime } from '#platform/runtime-types.ts'
@@ -19,6 +20,7 @@ type WindowNeeds = Readonly<{
   config: UserConfigStore
   sessionBus: MessageBus
   lifecycle: Lifecycle
+  browserLaunch: BrowserLaunch
   shell: Pick<Shell, 'openAddress'>
 }>
 
@@ -52,9 +54,9 @@ export class AppWindows {
 
   /** Apart from the constructor, because the services that answer the pages need the windows themselves. */
   startRuntime(pageServices: PageServices, drainDraftWrites: FlushCollaborators['drainMain']): void {
-    const { lifecycle, config } = this.#needs
+    const { lifecycle, browserLaunch } = this.#needs
     this.#draftDrain.resolve(drainDraftWrites)
-    this.#opening.resolve(openRuntime({ ...pageServices, lifecycle, locale: config.getLocale() }))
+    this.#opening.resolve(openRuntime({ ...pageServices, lifecycle, browserLaunch }))
     void this.#opening.promise.then(runtime => {
       this.#runtime = runtime
     })

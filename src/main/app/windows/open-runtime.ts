@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
+import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { WindowRuntime, WindowRuntimeOptions } from '#platform/runtime-types.ts'
@@ -8,14 +9,13 @@ import { contentSecurityPolicy } from '../security/content-policy.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { grantSessionPermissions } from '../security/session-permissions.ts'
 import { buildFolder } from './build-folder.ts'
-import { spellCheckerLanguages } from './spell-checker.ts'
 
 /** What answers the pages: their calls, and their requests for addresses of our own schemes. */
 export type PageServices = Pick<WindowRuntimeOptions, 'calls' | 'schemes'>
 
 type RuntimeNeeds = PageServices &
   Readonly<{
-    locale: string | null
+    browserLaunch: BrowserLaunch
     lifecycle: Pick<Lifecycle, 'report' | 'quit'>
   }>
 
@@ -25,20 +25,19 @@ const log = getLogger('main')
 export const openRuntime = async ({
   calls,
   schemes,
-  locale,
+  browserLaunch,
   lifecycle,
 }: RuntimeNeeds): Promise<WindowRuntime> => {
-  const languages = spellCheckerLanguages(locale)
-  const runtime = await openWindowRuntime({
+  const options = {
     userDataFolder: appFacts.userDataFolder,
     uiFolder: join(buildFolder, 'ui'),
     contentSecurityPolicy,
     schemes,
     calls,
     allowsDeveloperTools: !appFacts.isPackaged && process.env.VEDOVUD_DEV === '1',
-    ...(languages && { spellCheckerLanguages: languages }),
     log,
-  }).catch((error: Error) => {
+  }
+  const runtime = await openWindowRuntime(options, browserLaunch).catch((error: Error) => {
     // The message says what is missing: a stack would only hide it.
     log.error(`[App] ${error.message}`)
     process.exit(1)

@@ -1,0 +1,30 @@
+import { EventEmitter } from 'node:events'
+import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
+import type { ProfileOptions } from './profile.ts'
+import { type Browser, startBrowser } from './start-browser.ts'
+
+/** A browser that is on its way. Its start takes long and needs nothing of this process, which can go on loading. */
+export type BrowserLaunch = Readonly<{
+  browser: Promise<Browser>
+  onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
+}>
+
+export const launchBrowser = (userDataFolder: string, options: ProfileOptions): BrowserLaunch => {
+  const events = new EventEmitter<{ processEnded: [end: ChildProcessEnd] }>()
+  const browser = startBrowser(userDataFolder, {
+    ...options,
+    hear: line => {
+      const end = readProcessEnd(line)
+      if (end) events.emit('processEnded', end)
+    },
+  })
+  // Whoever awaits it later still gets the failure.
+  browser.catch(() => undefined)
+  return {
+    browser,
+    onProcessEnded(listener) {
+      events.on('processEnded', listener)
+      return () => void events.off('processEnded', listener)
+    },
+  }
+}
