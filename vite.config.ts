@@ -19,7 +19,8 @@ export const uiPlugins = (): PluginOption[] => [
 export default defineConfig({
   root: fromRoot('src/renderer'),
   plugins: uiPlugins(),
-  build: { outDir: fromRoot('build/ui'), emptyOutDir: true, target },
+  // One stylesheet: each request costs more than its bytes, and a screen that was loaded ahead never shows unstyled.
+  build: { outDir: fromRoot('build/ui'), emptyOutDir: true, target, cssCodeSplit: false },
 })
 
 /** A script that runs beside a page becomes the source of one function that takes the page's host. */

@@ -2,7 +2,7 @@ import './styles/all.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import AppRoot from './app/app-root.vue'
-import { createAppRouter } from './app/router.ts'
+import { createAppRouter, preloadInbox } from './app/router.ts'
 import { installActivityPing } from './core/activity-ping.ts'
 import { i18n, initI18n } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
@@ -31,6 +31,8 @@ const showMainWindow = (): void => {
   app.use(createPinia()).use(createAppRouter()).use(i18n).mount('#app')
 }
 
+const isMainWindow = windowKindOf(location.search) === 'main'
+if (isMainWindow) preloadInbox()
 markWindow()
 initRendererCrashReporter()
 installRendererErrorListeners()
@@ -41,4 +43,4 @@ void initTheme()
 void initAppPreferences()
 // The first thing that the user sees is in the right language.
 await initI18n()
-if (windowKindOf(location.search) === 'main') showMainWindow()
+if (isMainWindow) showMainWindow()

@@ -9,17 +9,18 @@ import {
 import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
+import { SCREENS } from './shell/screens.ts'
+
+const loadShell = () => import('./shell/main-shell.vue')
 
 const routes: readonly RouteRecordRaw[] = [
   { path: '/', redirect: '/inbox' },
   { path: '/login', name: 'login', component: () => import('./login/login-screen.vue') },
-  {
-    path: '/inbox',
-    name: 'inbox',
-    component: () => import('./shell/main-shell.vue'),
-    meta: { requiresAuth: true },
-  },
+  { path: '/inbox', name: 'inbox', component: loadShell, meta: { requiresAuth: true } },
 ]
+
+/** Most starts end in the inbox. Loaded on demand, each of its parts would wait for the one before. */
+export const preloadInbox = (): void => void Promise.allSettled([loadShell(), SCREENS.mail?.()])
 
 export const createAppRouter = (history: RouterHistory = createWebHashHistory()): Router => {
   const router = createRouter({ history, routes })
