@@ -1,6 +1,6 @@
 type Measurement = () => Promise<number>
 
-const median = (values: readonly number[]): number =>
+export const median = (values: readonly number[]): number =>
   values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN
 
 const figure = (ms: number): number => Number(ms.toPrecision(3))

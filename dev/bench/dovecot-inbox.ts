@@ -70,5 +70,6 @@ export const startFilledDovecot = async (count: number, firstMs?: number) => {
   const server = await startDovecot(folder, certificates)
   afterUse(() => server.close())
   fillInbox(folder, count, firstMs)
-  return { folder, endpoint: endpointOf({ ...server, host: 'localhost' }, 'implicit') }
+  const endpoint = endpointOf({ ...server, host: 'localhost' }, 'implicit')
+  return { folder, endpoint, authority: certificates.authority }
 }

@@ -9,6 +9,7 @@ import { closeAll } from '#tests/support/after-use.ts'
 import { startApp } from '#tests/support/start-app.ts'
 import { createUserBrowser } from '#tests/support/user-desktop.ts'
 import { compare } from './compare.ts'
+import { tellAppMemory } from './memory.ts'
 import { MESSAGES, messageOf, PAGE, pageOf } from './sample-mail.ts'
 
 const browser = createUserBrowser()
@@ -89,6 +90,22 @@ const scrollFrames = (pixelsPerFrame: number) => `(async () => {
     ' ms, longest ' + frames.at(-1).toFixed(1) + ' ms, at most ' + mostLines + ' lines'
 })()`
 
+/** After a collection of the garbage. */
+const describePageMemory = async (): Promise<string> => {
+  const session = await app.page().context().newCDPSession(app.page())
+  await session.send('HeapProfiler.collectGarbage')
+  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  const { nodes } = await session.send('Memory.getDOMCounters')
+  await session.detach()
+  return `the page's heap ${(usedSize / 2 ** 20).toFixed(1)} MB, ${nodes} nodes`
+}
+
+const reportScrolling = async (how: string, pixelsPerFrame: number): Promise<void> => {
+  console.log(`${how}: ${await app.page().evaluate(scrollFrames(pixelsPerFrame))}`)
+  console.log(`  Afterwards ${await describePageMemory()}`)
+  await tellAppMemory(app.process())
+}
+
 try {
   const accountId = await signIn()
   await app.process().quit()
@@ -98,13 +115,14 @@ try {
   await app.startAgain()
 
   await compare('From the click to the first lines', openTrash, 'the bare list call', callList(accountId), 9)
-  console.log(`Standing still: ${await app.page().evaluate(scrollFrames(0))}`)
-  console.log(`Scrolling page after page: ${await app.page().evaluate(scrollFrames(100))}`)
-  console.log(`Dragging to the end: ${await app.page().evaluate(scrollFrames(13_000))}`)
+  await reportScrolling('Standing still', 0)
+  await reportScrolling('Scrolling page after page', 100)
+  await reportScrolling('Dragging to the end', 13_000)
   await app
     .page()
     .locator(`[data-row-key="${messageOf(MESSAGES - 1).email.threadId}"]`)
     .waitFor()
+  await reportScrolling('Dragging back to the top', -13_000)
 } finally {
   await closeAll()
 }

@@ -2,20 +2,31 @@
 
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { bringDependencies } from './dependencies.mjs'
-import { root, run } from './run.mjs'
+import { root, run, start } from './run.mjs'
 
-const FIGURES = ['first-paint', 'bridge-calls', 'mail-lists']
+/** Those of docs/performance.md. */
+const FIGURES = ['start', 'imap-folder', 'list-window', 'reading-screen', 'mail-list-screen', 'first-sync']
 const ALL = readdirSync(join(root, 'dev/bench'))
   .filter(file => file.endsWith('.bench.ts'))
   .map(file => file.replace('.bench.ts', ''))
 const [word] = process.argv.slice(2)
 
+/** Services that run inside a bench log to its output, each line with a tag in brackets. */
+const runBench = name => {
+  const { child, exitCode } = start('node', [`dev/bench/${name}.bench.ts`], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  createInterface(child.stdout).on('line', line => line.startsWith('[') || console.log(line))
+  return exitCode
+}
+
 await bringDependencies()
 await run('node', ['dev/tasks/build.mjs'])
 for (const name of word ? ALL.filter(name => name.includes(word)) : FIGURES) {
   console.log(`\n${name}`)
-  if (await run('node', [`dev/bench/${name}.bench.ts`])) process.exitCode = 1
+  if (await runBench(name)) process.exitCode = 1
 }
 if (!word)
   console.log(

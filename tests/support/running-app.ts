@@ -29,10 +29,10 @@ const QUIT_LIMIT_MS = 30_000
 const RELOAD_LIMIT_MS = 500
 
 /** Starts the application without a visible window and waits for its first page. */
-export const runApp = async (environment: NodeJS.ProcessEnv): Promise<RunningApp> => {
+export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Promise<RunningApp> => {
   const port = await freePort()
   const browserAddress = `http://127.0.0.1:${port}`
-  const child = spawn(process.execPath, [ENTRY], {
+  const child = spawn(process.execPath, [entry], {
     env: { ...environment, VEDOVUD_HEADLESS: '1', VEDOVUD_DEBUG_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],
   })

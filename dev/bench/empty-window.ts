@@ -1,0 +1,16 @@
+// The least that an application can do: it starts the browser and shows one word.
+
+import { writeFileSync } from 'node:fs'
+import { enableCompileCache } from 'node:module'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+const folder = process.env.VEDOVUD_USER_DATA_DIR ?? ''
+enableCompileCache(join(folder, 'compile-cache'))
+const { startBrowser } = await import('#platform/browser/start-browser.ts')
+
+const page = join(folder, 'empty.html')
+writeFileSync(page, 'Empty')
+const browser = await startBrowser(folder)
+process.on('SIGTERM', () => void browser.close().then(() => process.exit()))
+await browser.openWindow(pathToFileURL(page).href)

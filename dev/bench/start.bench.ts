@@ -1,0 +1,57 @@
+// From the start of the application to the first rows of a cached inbox, beside an empty window of the same browser.
+// Both begin with a fresh Node, and the same tool watches both.
+
+import { fileURLToPath } from 'node:url'
+import { closeAll } from '#tests/support/after-use.ts'
+import { startMailScreen } from '#tests/support/mail-screen.ts'
+import { runApp } from '#tests/support/running-app.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { compare } from './compare.ts'
+import { tellAppMemory } from './memory.ts'
+
+const ROUNDS = 7
+const EMPTY_WINDOW = fileURLToPath(import.meta.resolve('./empty-window.ts'))
+
+/** These two run in the page, and answer the time of day in milliseconds. */
+const FIRST_PAINT = `new Promise(resolve => {
+  new PerformanceObserver(list => resolve(performance.timeOrigin + list.getEntries()[0].startTime))
+    .observe({ type: 'paint', buffered: true })
+})`
+const FIRST_ROWS = `new Promise(resolve => {
+  const look = () => document.querySelector('[data-line-key]')
+    ? setTimeout(() => resolve(Date.now()))
+    : requestAnimationFrame(look)
+  look()
+})`
+
+try {
+  const { app } = await startMailScreen()
+  await app.process().quit()
+
+  const startUntil = (moment: string) => async (): Promise<number> => {
+    const start = Date.now()
+    await app.startAgain()
+    const end = await app.page().evaluate<number>(moment)
+    await app.process().quit()
+    return end - start
+  }
+
+  const emptyEnvironment = { ...app.environment, VEDOVUD_USER_DATA_DIR: temporaryFolder() }
+  const showEmptyWindow = async (): Promise<number> => {
+    const start = Date.now()
+    const running = await runApp(emptyEnvironment, EMPTY_WINDOW)
+    const end = await running.windows()[0]?.evaluate<number>(FIRST_PAINT)
+    await running.quit()
+    return Number(end) - start
+  }
+
+  // The browser makes its profile.
+  await showEmptyWindow()
+  await compare('To the first rows', startUntil(FIRST_ROWS), 'an empty window', showEmptyWindow, ROUNDS)
+  await compare('To the first paint', startUntil(FIRST_PAINT), 'an empty window', showEmptyWindow, 3)
+  await app.startAgain()
+  await app.page().evaluate(FIRST_ROWS)
+  await tellAppMemory(app.process())
+} finally {
+  await closeAll()
+}
