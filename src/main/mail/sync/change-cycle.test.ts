@@ -208,3 +208,14 @@ test('an IMAP cycle moves the cursor of its folder alone', async () => {
   expect(progress).toMatchObject({ historyId: null, imapFolderCursors: { [archiveId]: before[archiveId] } })
   expect(inbox.backend.requests.to(CHANGES_ROUTE)).toEqual([])
 })
+
+test('a page that was on its way does not bring back a draft that has been sent since', async () => {
+  const { mailbox, manager, storage, update } = await openLiveInbox('gmail')
+  const draft = mailbox.deliver({ folderIds: ['DRAFT'] })
+  const restored = mailbox.deliver()
+  for (const { id } of [draft, restored]) await manager.context.cache.removeDraft(id)
+
+  await update()
+  expect(await storage.getEmail(draft.id)).toBeFalsy()
+  expect(await storage.getEmail(restored.id)).toBeTruthy()
+})

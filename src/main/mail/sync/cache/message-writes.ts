@@ -1,6 +1,7 @@
 // Writes of single messages, their bodies and their places.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import type { Bodies } from './body-lru.ts'
 import type { CacheContext, WrittenEmail } from './cache-context.ts'
@@ -40,6 +41,10 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
   },
 
   filterRecentlyDeleted: recentDeletions.filter,
+
+  /** For what a sync brings. Other mail that was just deleted may really be back; a sent or discarded draft is not. */
+  isFinishedDraft: ({ id, isDraft }: Pick<EmailRow, 'id' | 'isDraft'>): boolean =>
+    isDraft === true && recentDeletions.has(id),
 
   /** Answers the folders whose lists may show the change. */
   async updateEmailMetadata(emailId: string, { isRead, isStarred }: FlagUpdates): Promise<readonly string[]> {

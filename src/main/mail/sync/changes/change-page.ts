@@ -152,7 +152,9 @@ const writeMail = async (
   emails: readonly ParsedEmail[],
   onWritten?: (insertedIds: readonly string[]) => void,
 ) => {
-  const items = emails.map(email => ({ email, folders: computeEmailFolders(email) }))
+  const items = emails
+    .filter(email => !sync.cache.isFinishedDraft(email))
+    .map(email => ({ email, folders: computeEmailFolders(email) }))
   assertWritable(sync, lease)
   _clearMessageGoneFor(accountId, items)
   for (const { id } of emails) reviseOpenPages(sync, id, () => null)

@@ -216,6 +216,7 @@ const writePage = async (
   const listed = await _buildSnapshotItems(sync, accountId, emails)
   assertWritable(sync, lease)
   const items = listed.flatMap(item => {
+    if (sync.cache.isFinishedDraft(item.email)) return []
     const email = feed.revise(item.email)
     if (email === item.email) return item
     return email ? { email, folders: computeEmailFolders(email) } : []
