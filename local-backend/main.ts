@@ -1,5 +1,5 @@
 import { DEFAULT_PORT } from './http/ports.ts'
-import { startDelivery } from './mail/delivery.ts'
+import { startDelivery } from './mail/sending/delivery.ts'
 import { startLocalBackend } from './server.ts'
 import { explainFailedStart } from './start-failures.ts'
 import { dataFolderOf } from './store/storage.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { imapLogins } from './mail/imap-logins.ts'
+import { imapLogins } from './mail/imap/imap-logins.ts'
 import { mailboxes } from './mail/mailboxes.ts'
 import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
 import { sessions } from './sessions.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { findAccessibilityFaults } from './support/accessibility.ts'
-import { startMailScreen } from './support/mail-screen.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
 
 test('the mail screen has no serious fault of accessibility, in light and dark', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 30, isLifelike: true })

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { startApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

@@ -5,11 +5,11 @@ import { expect, test } from 'vitest'
 import { consentScript } from '#local-backend/oauth/consents.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { mailAccount } from './support/mail-account.ts'
-import { endpointOf, trustTestAuthority } from './support/mail-credentials.ts'
-import { startMailScreen } from './support/mail-screen.ts'
-import { smtpServer } from './support/smtp-server.ts'
-import { openLink } from './support/user-desktop.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+import { openLink } from './support/desktop/user-desktop.ts'
+import { mailAccount } from './support/mail-servers/mail-account.ts'
+import { endpointOf, trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
+import { smtpServer } from './support/mail-servers/smtp-server.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
-import { MARK_ALL_READ_ROUTE } from './support/open-badges.ts'
-import { startApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { MARK_ALL_READ_ROUTE } from './support/mailbox/open-badges.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { LOGIN_SUCCESS } from '#shared/types/session.ts'
-import { startApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge

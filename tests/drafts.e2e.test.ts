@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { isDraft } from '#local-backend/mail/drafts.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { isDraft } from '#local-backend/mail/sending/drafts.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { startApp } from './support/app/start-app.ts'
 import { composeData } from './support/compose-data.ts'
-import { SAVE_ROUTE } from './support/open-composer.ts'
-import { dataOf } from './support/open-mail-calls.ts'
-import { startApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { SAVE_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

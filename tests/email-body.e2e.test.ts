@@ -4,8 +4,12 @@ import type { AddressInfo } from 'node:net'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import { afterUse } from './support/after-use.ts'
-import { type BodyFrameWindow, buildBodyFramePage, openBodyFrameWindow } from './support/body-frame-window.ts'
-import { buildHostileMail, FORBIDDEN_WAYS, PICTURE_WAYS } from './support/hostile-mail.ts'
+import {
+  type BodyFrameWindow,
+  buildBodyFramePage,
+  openBodyFrameWindow,
+} from './support/app/body-frame-window.ts'
+import { buildHostileMail, FORBIDDEN_WAYS, PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const PRESSED = ['#anchor', '#blank', '#svglink', '#form']

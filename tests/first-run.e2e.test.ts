@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
-import { createUserBrowser, openLink } from './support/user-desktop.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
+import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

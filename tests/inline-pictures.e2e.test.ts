@@ -7,8 +7,8 @@ import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { toWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { buildInlineAttachmentUrl, buildPreviewAttachmentUrl } from '#shared/mail/attachment-url.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

@@ -5,9 +5,9 @@ import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { CHANGES_ROUTE, LIST_ROUTE } from './support/open-sync.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { CHANGES_ROUTE, LIST_ROUTE } from './support/mailbox/open-sync.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

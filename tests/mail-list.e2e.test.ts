@@ -3,9 +3,9 @@ import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
-import { CHANGES_ROUTE } from './support/open-sync.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { CHANGES_ROUTE } from './support/mailbox/open-sync.ts'
 
 const FOR_EVER = { heldUntil: new Promise(() => undefined) }
 

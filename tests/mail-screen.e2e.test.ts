@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createMailScreen } from './support/mail-screen.ts'
-import { plainMessage } from './support/open-imap.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { plainMessage } from './support/mail-servers/open-imap.ts'
 
 const HOUR_MS = 3_600_000
 const PROJECTS = { id: 'projects', name: 'Projects', wellKnownName: null, parentId: null }

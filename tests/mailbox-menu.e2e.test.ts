@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { startApp } from './support/start-app.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
+import { startApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
 const SAMPLE = 'Mara Ellison'
 const OWN = 'Your own mail'

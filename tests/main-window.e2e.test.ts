@@ -4,7 +4,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { handOverToRunning } from '#platform/process/single-instance.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 

@@ -3,12 +3,12 @@ import { expect, test } from 'vitest'
 import { sessionIdOf, sessions } from '#local-backend/sessions.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { runBackendProcess } from './support/backend-process.ts'
+import { runBackendProcess } from './support/app/backend-process.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { startBackend } from './support/local-backend.ts'
 import { linkOnPage } from './support/sign-in-page.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
-import { createUserBrowser } from './support/user-desktop.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge

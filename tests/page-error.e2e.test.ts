@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp } from './support/start-app.ts'
+import { startApp } from './support/app/start-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 test('an error that nobody catches in the window is reported once, in its short and its full form', async () => {

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from './support/after-use.ts'
-import { startApp, type TestApp } from './support/start-app.ts'
+import { startApp, type TestApp } from './support/app/start-app.ts'
 
 // What the page's own functions see.
 declare const navigator: {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
 import { composeData } from './support/compose-data.ts'
-import { startMailScreen } from './support/mail-screen.ts'
-import { SEND_ROUTE } from './support/open-composer.ts'
+import { SEND_ROUTE } from './support/queue/open-composer.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge

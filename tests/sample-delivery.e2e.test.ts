@@ -16,7 +16,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { composeData } from './support/compose-data.ts'
 import { freePort } from './support/free-port.ts'
-import { dataOf } from './support/open-mail-calls.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 

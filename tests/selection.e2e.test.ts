@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
-import { createMailScreen } from './support/mail-screen.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
 
 const tabTo = async (page: Page, control: Locator): Promise<void> => {
   await control.waitFor()

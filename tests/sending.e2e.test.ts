@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
-import { outlookSends } from '#local-backend/mail/outlook-sends.ts'
+import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
 import { composeData } from './support/compose-data.ts'
-import { startMailScreen } from './support/mail-screen.ts'
-import { SAVE_ROUTE, SEND_ROUTE } from './support/open-composer.ts'
-import { dataOf } from './support/open-mail-calls.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

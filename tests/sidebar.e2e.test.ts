@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startMailScreen } from './support/mail-screen.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
 
 test('a folder is picked with the keyboard, and marked as read from its menu', async () => {
   const { app, outlook, listTitle } = await startMailScreen()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createMailScreen } from './support/mail-screen.ts'
-import { plainMessage } from './support/open-imap.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { plainMessage } from './support/mail-servers/open-imap.ts'
 
 /** The inbox of an account on Dovecot is on screen. `mail` has the subjects of each folder, oldest first. */
 const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>) => {

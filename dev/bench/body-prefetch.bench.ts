@@ -2,11 +2,11 @@
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { ImapFlow } from 'imapflow'
-import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { listWindowRead } from '#main/mail/mailbox/lists/window-read.ts'
 import { BodyPrefetchWorker } from '#main/mail/sync/prefetch/body-prefetch.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
-import { createMailbox } from '#tests/support/open-mailbox.ts'
+import { createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { compare } from './compare.ts'
 import { ADDRESS, PASSWORD, startFilledDovecot } from './dovecot-inbox.ts'
 import { timed } from './large-mailbox.ts'

@@ -2,7 +2,7 @@
 
 import { startBrowser } from '#platform/browser/start-browser.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
-import { startApp } from '#tests/support/start-app.ts'
+import { startApp } from '#tests/support/app/start-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
 import { tellAppMemory } from './memory.ts'

@@ -2,10 +2,10 @@
 // Gmail, Outlook, and an IMAP inbox of 30,000.
 
 import { setTimeout as pause } from 'node:timers/promises'
-import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { closeAll } from '#tests/support/after-use.ts'
-import { startApp } from '#tests/support/start-app.ts'
-import { createUserBrowser } from '#tests/support/user-desktop.ts'
+import { startApp } from '#tests/support/app/start-app.ts'
+import { createUserBrowser } from '#tests/support/desktop/user-desktop.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { ADDRESS, PASSWORD, startFilledDovecot } from './dovecot-inbox.ts'
 

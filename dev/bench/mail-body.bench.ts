@@ -1,7 +1,7 @@
 // Markup that never closes must cost no more than its length: a sender chooses it, and the window waits for it.
 
 import { closeAll } from '#tests/support/after-use.ts'
-import { buildBodyFramePage, openBodyFrameWindow } from '#tests/support/body-frame-window.ts'
+import { buildBodyFramePage, openBodyFrameWindow } from '#tests/support/app/body-frame-window.ts'
 import { compare } from './compare.ts'
 
 const TWO_MB = 2 * 1024 * 1024

@@ -4,7 +4,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { decodeMessages } from '#main/mail-api/direct/mime/decode-message.ts'
 import type { FetchedRow } from '#main/mail-api/direct/mime/decoded-email.ts'
-import { multipart, rawMail } from '#tests/support/raw-mail.ts'
+import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { compare } from './compare.ts'
 
 const ACCOUNT = {

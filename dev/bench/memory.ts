@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { subscribe } from 'node:diagnostics_channel'
 import type { Worker } from 'node:worker_threads'
-import type { RunningApp } from '#tests/support/running-app.ts'
+import type { RunningApp } from '#tests/support/app/running-app.ts'
 
 const threads = new Set<Worker>()
 subscribe('worker_threads', message => {

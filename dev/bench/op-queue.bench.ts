@@ -2,7 +2,7 @@
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { change, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 import { compare } from './compare.ts'
 
 const { queue, store, clock } = openOpQueue()

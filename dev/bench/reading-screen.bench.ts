@@ -2,7 +2,7 @@
 // counts one less.
 
 import { closeAll } from '#tests/support/after-use.ts'
-import { createMailScreen } from '#tests/support/mail-screen.ts'
+import { createMailScreen } from '#tests/support/app/mail-screen.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { median } from './compare.ts'
 

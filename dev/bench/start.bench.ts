@@ -3,8 +3,8 @@
 
 import { fileURLToPath } from 'node:url'
 import { closeAll } from '#tests/support/after-use.ts'
-import { startMailScreen } from '#tests/support/mail-screen.ts'
-import { runApp } from '#tests/support/running-app.ts'
+import { startMailScreen } from '#tests/support/app/mail-screen.ts'
+import { runApp } from '#tests/support/app/running-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
 import { tellAppMemory } from './memory.ts'

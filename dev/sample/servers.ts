@@ -1,10 +1,10 @@
 // All that the application talks to in a development run: the local backend, and the IMAP and SMTP servers of the sample user.
 
-import { type DeliveryOptions, deliver, startDelivery } from '#local-backend/mail/delivery.ts'
-import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
-import { imapLogins } from '#local-backend/mail/imap-logins.ts'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { imapLogins } from '#local-backend/mail/imap/imap-logins.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { type DeliveryOptions, deliver, startDelivery } from '#local-backend/mail/sending/delivery.ts'
 import { createArrival } from '#local-backend/sample/recent/arrivals.ts'
 import { type BackendOptions, type LocalBackend, startLocalBackend } from '#local-backend/server.ts'
 import type { UserStore } from '#local-backend/store/user-store.ts'

@@ -5,7 +5,7 @@ import { readFileSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import { createSecureContext, TLSSocket } from 'node:tls'
-import type { Certificates } from '#tests/support/certificates.ts'
+import type { Certificates } from '#tests/support/mail-servers/certificates.ts'
 import { type ReceivedMail, type SmtpStage, serveSmtp } from './smtp-session.ts'
 
 /** Another answer, such as `550 No such user`; the right one, but late or held; a lost connection; no answer for ever. */

@@ -1,7 +1,7 @@
 // The folders that the other mail programs work in, and what a user does with them.
 
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
-import { actAtRandom, type SecondClient } from '#tests/support/second-client.ts'
+import { actAtRandom, type SecondClient } from '#tests/support/mail-servers/second-client.ts'
 import type { World } from './world.ts'
 
 export type WatchedFolder = Readonly<{ name: string; client: SecondClient; key: AccountFolder }>

@@ -4,7 +4,7 @@
 import { deepStrictEqual, ok } from 'node:assert'
 import type { Page } from 'playwright'
 import type { RemoteListRequest } from '#shared/types/mail-lists.ts'
-import type { HeldMessage, SecondClient } from '#tests/support/second-client.ts'
+import type { HeldMessage, SecondClient } from '#tests/support/mail-servers/second-client.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { waitForEqualCache } from './compare-cache.ts'
 import { readLists } from './folders.ts'

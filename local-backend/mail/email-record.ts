@@ -3,8 +3,8 @@
 import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
 import { bodyOf } from '../sample/message-body.ts'
 import type { SampleContact, SampleMessage } from '../sample/records.ts'
-import { draftIdOf, isDraft } from './drafts.ts'
 import type { Mailbox } from './mailbox.ts'
+import { draftIdOf, isDraft } from './sending/drafts.ts'
 
 type WireRecord = Readonly<Record<string, unknown>>
 

@@ -4,9 +4,9 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
-import { type Certificates, createCertificates } from './certificates.ts'
-import { type ImapServer, startDovecot } from './dovecot.ts'
-import { FAILURES_FOLDER } from './failure-evidence.ts'
+import { FAILURES_FOLDER } from './app/failure-evidence.ts'
+import { type Certificates, createCertificates } from './mail-servers/certificates.ts'
+import { type ImapServer, startDovecot } from './mail-servers/dovecot.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {

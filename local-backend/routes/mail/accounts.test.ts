@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
-import { runBackendProcess } from '#tests/support/backend-process.ts'
+import { runBackendProcess } from '#tests/support/app/backend-process.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { testKeychain } from '#tests/support/test-keychain.ts'

@@ -1,7 +1,7 @@
 // Gives a device the login of an IMAP mailbox, with which it talks to the mail server itself.
 
 import { json } from '../../answers.ts'
-import { imapAccounts } from '../../mail/imap-accounts.ts'
+import { imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { userRoute } from '../../router.ts'
 

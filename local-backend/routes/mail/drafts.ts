@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { ok } from '../../answers.ts'
 import { inMailbox, OfMailbox } from '../../mail/asked-mailbox.ts'
-import { draftIdOf, findDraft, saveDraft } from '../../mail/drafts.ts'
-import { compose, LARGE_BODY, Outgoing } from '../../mail/outgoing.ts'
+import { draftIdOf, findDraft, saveDraft } from '../../mail/sending/drafts.ts'
+import { compose, LARGE_BODY, Outgoing } from '../../mail/sending/outgoing.ts'
 import { userRoute } from '../../router.ts'
 
 const OfDraft = OfMailbox.extend({ draft_id: z.string().optional(), message_id: z.string().optional() })

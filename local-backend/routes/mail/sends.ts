@@ -2,9 +2,9 @@ import { z } from 'zod'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { ok, refusal } from '../../answers.ts'
 import { inMailbox, isOnMailServer, OfMailbox } from '../../mail/asked-mailbox.ts'
-import { deliverSent } from '../../mail/delivery.ts'
-import { findDraft, isDraft } from '../../mail/drafts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
+import { deliverSent } from '../../mail/sending/delivery.ts'
+import { findDraft, isDraft } from '../../mail/sending/drafts.ts'
 import {
   assertDeliverable,
   type Composed,
@@ -14,8 +14,8 @@ import {
   LARGE_BODY,
   Outgoing,
   WrittenBody,
-} from '../../mail/outgoing.ts'
-import { outlookSends, submitOutlookDraft } from '../../mail/outlook-sends.ts'
+} from '../../mail/sending/outgoing.ts'
+import { outlookSends, submitOutlookDraft } from '../../mail/sending/outlook-sends.ts'
 import { userRoute } from '../../router.ts'
 import type { SampleMessage } from '../../sample/records.ts'
 import { keptRecords } from '../../store/kept.ts'

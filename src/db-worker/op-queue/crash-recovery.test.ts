@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { OpType } from '#shared/types/op-queue.ts'
 import { MERGE_GROUPS } from '#shared/types/op-queue.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
-import { openOpQueue } from '#tests/support/open-op-queue.ts'
+import { openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 const RETIRED = '{"apply":{},"sourceFolder":"INBOX","retired":true}'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { composeData } from '#tests/support/compose-data.ts'
-import { change, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 test('a save that fails after a newer one was queued is not tried again', () => {
   const { queue } = openOpQueue()

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 let opened: OpenedQueue
 

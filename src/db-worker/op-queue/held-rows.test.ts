@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { OpType } from '#shared/types/op-queue.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
-import { type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 let opened: OpenedQueue
 

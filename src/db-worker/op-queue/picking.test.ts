@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { OpType } from '#shared/types/op-queue.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
-import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 import { watchStatements } from '../fixtures/watch-statements.ts'
 import { createOpQueueStorage } from './op-queue-storage.ts'
 import { CONFIRMED_TTL_MS } from './queue-conditions.ts'

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { type ServedPage, startServedPages } from '#tests/support/served-pages.ts'
+import { type ServedPage, startServedPages } from '#tests/support/app/served-pages.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { ContentHandler } from '../window-types.ts'

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
-import { createCertificates } from '#tests/support/certificates.ts'
+import { createCertificates } from '#tests/support/mail-servers/certificates.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { trustSystemAuthorities } from './certificates.ts'
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
-import { startPrivateBus } from '#tests/support/private-bus.ts'
+import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { type MessageBus, openMessageBus } from '../system/message-bus.ts'
 import { createProxyResolver } from './proxy.ts'

@@ -1,6 +1,6 @@
 import { Variant } from '@jellybrick/dbus-next'
 import { expect, test } from 'vitest'
-import { startPrivateBus } from '#tests/support/private-bus.ts'
+import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { type DisplaySources, openDisplays } from './displays.ts'
 import { openMessageBus } from './message-bus.ts'

@@ -1,7 +1,7 @@
 import { Variant } from '@jellybrick/dbus-next'
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
-import { startPrivateBus } from '#tests/support/private-bus.ts'
+import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { openMessageBus } from './message-bus.ts'
 import { openPower, type PowerEvent, type PowerSources } from './power.ts'

@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { filedEmail, folderOf, openQuietMailbox } from '../listed-mail.ts'
+import { filedEmail, folderOf, openQuietMailbox } from '../mailbox/listed-mail.ts'
 import { openStores } from './open-stores.ts'
 
 export const NEWEST_MS = Date.UTC(2025, 5, 1, 23)

@@ -2,7 +2,7 @@ import type { SampleAttachment, SampleMessage } from '#local-backend/sample/reco
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
-import { openReading } from '../open-reading.ts'
+import { openReading } from '../mailbox/open-reading.ts'
 import { openStores } from './open-stores.ts'
 
 /** For an interceptor to answer. */

@@ -10,9 +10,9 @@ import { channelOf, type EventName, type OperationName, type PayloadOf } from '#
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
+import { createTestWindow } from '../app/test-window.ts'
+import { type createMailbox, USER } from '../mailbox/open-mailbox.ts'
 import { createMemoryHost } from '../memory-host.ts'
-import { type createMailbox, USER } from '../open-mailbox.ts'
-import { createTestWindow } from '../test-window.ts'
 
 type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'>
 type MailTable = typeof mailTable

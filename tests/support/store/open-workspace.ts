@@ -8,7 +8,7 @@ import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { createWorkspace } from '#renderer/mail/workspace/workspace.ts'
 import { afterUse } from '../after-use.ts'
-import { createMailbox } from '../open-mailbox.ts'
+import { createMailbox } from '../mailbox/open-mailbox.ts'
 import { openStores } from './open-stores.ts'
 
 /** The accounts are empty and the roster is not loaded yet: `settle` waits for it and for the list. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
-import { openOpQueue } from '#tests/support/open-op-queue.ts'
+import { openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
 import { watchStatements } from '../../fixtures/watch-statements.ts'
 import { folderPages, type PageOptions } from './folder-pages.ts'

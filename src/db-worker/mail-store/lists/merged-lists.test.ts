@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
-import { openOpQueue } from '#tests/support/open-op-queue.ts'
+import { openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import type { ListView } from './list-statements.ts'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { composeData } from '#tests/support/compose-data.ts'
-import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 const DAY_MS = 86_400_000
 

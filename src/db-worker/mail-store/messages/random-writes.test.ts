@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { change, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
 import { attachUndoRestorer } from '../../op-queue/take-back.ts'
 

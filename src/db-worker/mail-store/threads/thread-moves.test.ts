@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
-import { type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 import type { ProviderMoves } from './thread-moves.ts'
 
 const DATE = '2026-01-01T00:00:00.000Z'

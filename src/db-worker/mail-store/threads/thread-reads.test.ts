@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { change, type OpenedQueue, openOpQueue } from '#tests/support/open-op-queue.ts'
+import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 let opened: OpenedQueue
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WindowMenu } from '#shared/types/menus.ts'
-import { createTestWindow } from '#tests/support/test-window.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { popupFolderContextMenu } from './folder-menu.ts'
 import { answerWindowMenu } from './window-menu.ts'
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import type { DeepLinkRoute } from '#main/session/links/application-links.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { createTestWindow } from '#tests/support/test-window.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { InboxActions } from './inbox-actions.ts'
 import { createNavigation } from './navigation.ts'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
-import { createTestWindow } from '#tests/support/test-window.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { installBootVisibilityGuards } from './boot-guards.ts'
 import { notePageVisibility } from './page-visibility.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createTestWindow } from '#tests/support/test-window.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { installRendererCrashRecovery, takeCrashNotice } from './crash-recovery.ts'
 
 beforeEach(() => vi.useFakeTimers())

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { createTestWindow } from '#tests/support/test-window.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { requestClose, setCloseRule } from './close-rules.ts'
 import { mainWindowCloseRule } from './main-window-closing.ts'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WindowBounds } from '#shared/types/user-config.ts'
-import { createTestWindow } from '#tests/support/test-window.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
 
 beforeEach(() => vi.useFakeTimers())

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
-import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
-import { openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const REMOVE_IMAP = 'DELETE /api/vu-zodar/mailbox/imap-smtp/accounts/{id}'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
-import { imapLogins } from '#local-backend/mail/imap-logins.ts'
+import { imapLogins } from '#local-backend/mail/imap/imap-logins.ts'
 import { SAMPLE_IMAP_LOGIN } from '#local-backend/sample/identities.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { afterUse } from '#tests/support/after-use.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
-import { openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { registerTerminalAuthFailure } from '../direct/auth-failure-gate.ts'
 import { computedAtOf } from './unread-counts.ts'

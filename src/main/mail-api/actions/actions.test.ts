@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { type Answer, json, ok } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/router.ts'
-import { targetOf } from '#tests/support/message-target.ts'
+import { targetOf } from '#tests/support/app/message-target.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import type { EmailApiService } from '../email-api-service.ts'
 import { createTransport } from '../transport/transport.ts'

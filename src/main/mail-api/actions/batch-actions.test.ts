@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { targetOf } from '#tests/support/message-target.ts'
+import { targetOf } from '#tests/support/app/message-target.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { MailPoolError, NativeMailError } from '../direct/native-mail-error.ts'
 import type { NativeMailRuntime } from '../direct/runtime/mail-runtime.ts'

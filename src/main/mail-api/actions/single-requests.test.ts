@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
-import { targetOf } from '#tests/support/message-target.ts'
+import { targetOf } from '#tests/support/app/message-target.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const SEARCH = 'POST /api/vu-zodar/contacts/search'

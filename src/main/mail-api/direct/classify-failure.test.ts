@@ -5,7 +5,7 @@ import { expect, inject, test } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { freePort } from '#tests/support/free-port.ts'
-import { mailAccount } from '#tests/support/mail-account.ts'
+import { mailAccount } from '#tests/support/mail-servers/mail-account.ts'
 import { classifyImapFailure, classifySmtpFailure, isLoginThrottled } from './classify-failure.ts'
 import { NativeMailError } from './native-mail-error.ts'
 

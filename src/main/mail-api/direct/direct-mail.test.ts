@@ -3,9 +3,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { imapAccounts } from '#local-backend/mail/imap-accounts.ts'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
-import { CLIENT_CREDENTIALS, openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { CLIENT_CREDENTIALS, openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { NativeMailRuntime } from './runtime/mail-runtime.ts'
 
 const MESSAGE = 'From: ada@mail.test\r\nSubject: Hello\r\n\r\nHow are you?\r\n'

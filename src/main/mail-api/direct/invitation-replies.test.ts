@@ -3,7 +3,7 @@
 import { simpleParser } from 'mailparser'
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
-import { openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 
 const CALENDAR = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{id}/calendar'
 const BY_MAIL = { message: '', providerUpdated: false, fallback: 'ics_email' }

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { openDirectMail } from '#tests/support/open-direct-mail.ts'
+import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailApiService } from '../email-api-service.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
-import { targetOf } from '#tests/support/message-target.ts'
+import { targetOf } from '#tests/support/app/message-target.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { isAccountAuthBlocked } from '../direct/auth-failure-gate.ts'
 import { clearMessageGone } from '../gates/message-gone-gate.ts'

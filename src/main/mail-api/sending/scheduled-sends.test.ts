@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { scheduledSends } from '#local-backend/mail/scheduled-sends.ts'
+import { scheduledSends } from '#local-backend/mail/sending/scheduled-sends.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'

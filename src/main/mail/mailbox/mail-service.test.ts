@@ -6,8 +6,8 @@ import { isAccountAuthBlocked, registerTerminalAuthFailure } from '#main/mail-ap
 import { afterUse } from '#tests/support/after-use.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { createImapMailbox, createMailbox, openMailbox, USER } from '#tests/support/open-mailbox.ts'
-import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/open-sync.ts'
+import { createImapMailbox, createMailbox, openMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { watchSockets } from '#tests/support/watch-sockets.ts'
 

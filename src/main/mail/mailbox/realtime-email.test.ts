@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openMailbox } from '#tests/support/open-mailbox.ts'
+import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { applyRealtimeEmail } from './realtime-email.ts'
 
 test('a pushed message is filed only when its account is beyond doubt', async () => {

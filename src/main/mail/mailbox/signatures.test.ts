@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
-import { createMailbox, USER } from '#tests/support/open-mailbox.ts'
+import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { listSignatures } from './signatures.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createImapMailbox, openMailbox } from '#tests/support/open-mailbox.ts'
+import { createImapMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 type Opened = Awaited<ReturnType<typeof openMailbox>>

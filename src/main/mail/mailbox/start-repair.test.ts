@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DAY_MS } from '#shared/mail/segment-bands.ts'
-import { openMailbox } from '#tests/support/open-mailbox.ts'
+import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _pruneOrphanedAccountRows } from './accounts/orphaned-rows.ts'
 import { listFromRemote } from './lists/remote-page.ts'

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import type { ChangeEvent } from '#main/mail-api/wire/change-event.ts'
-import { openMailbox } from '#tests/support/open-mailbox.ts'
-import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/open-sync.ts'
+import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _dispatchLongPollSignal } from './stream-dispatch.ts'
 

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { createImapMailbox, createMailbox } from '#tests/support/open-mailbox.ts'
+import { createImapMailbox, createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const POLL_ROUTE = 'GET /api/vu-zodar/poll/mail'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { _emitOutboxFolder, _notifySnoozeListChanged } from './window-events.ts'
 
 test('a change that no single folder shows makes the windows read the whole account again', async () => {

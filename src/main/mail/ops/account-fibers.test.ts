@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { fakeOpsCache } from '#tests/support/fake-ops-cache.ts'
-import { changeIn, sendFrom } from '#tests/support/mailbox-changes.ts'
+import { changeIn, sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { OPS_USER, openOps } from '#tests/support/open-ops.ts'
+import { fakeOpsCache } from '#tests/support/queue/fake-ops-cache.ts'
+import { OPS_USER, openOps } from '#tests/support/queue/open-ops.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const SEND = 'POST /api/vu-zodar/emails/send'

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
-import { plainMessage } from '#tests/support/open-imap.ts'
-import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
-import { openImapSync } from '#tests/support/open-sync.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
+import { openImapSync } from '#tests/support/mailbox/open-sync.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _fetchFullEmails } from './body-fetch.ts'
 

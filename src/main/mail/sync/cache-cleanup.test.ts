@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createOpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
-import { change } from '#tests/support/open-op-queue.ts'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
+import { change } from '#tests/support/queue/open-op-queue.ts'
 
 const EXPIRED = { accountId: 'a', folderId: 'INBOX', expiresAt: '2020-01-01T00:00:00.000Z' }
 

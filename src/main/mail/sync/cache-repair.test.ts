@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { plainMessage } from '#tests/support/open-imap.ts'
-import { openImapSync, openSync } from '#tests/support/open-sync.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 import { confirmAbsentBeforeUnmap, diffAndPatchReconcilable, unmapAndMaybeDelete } from './cache-repair.ts'
 
 const accountId = 'gmail-ada@mail.test'

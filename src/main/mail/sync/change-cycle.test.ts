@@ -4,8 +4,8 @@ import { emailRecord } from '#local-backend/mail/email-record.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { changesPage, openLiveInbox } from '#tests/support/open-live-inbox.ts'
-import { CHANGES_ROUTE } from '#tests/support/open-sync.ts'
+import { changesPage, openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
+import { CHANGES_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { computeEmailFolders } from './cache/email-folders.ts'
 
 const SMALL_PAGES = { config: { changesPageSize: 2 } }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
-import { openLiveInbox, withRetryAfter } from '#tests/support/open-live-inbox.ts'
-import { LIST_ROUTE } from '#tests/support/open-sync.ts'
+import { openLiveInbox, withRetryAfter } from '#tests/support/mailbox/open-live-inbox.ts'
+import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { _isHistoryExpiredError } from './expired-cursor.ts'
 import { _isFolderLive } from './sync-accounts.ts'
 

@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
-import { plainMessage } from '#tests/support/open-imap.ts'
-import { openLiveInbox, withRetryAfter } from '#tests/support/open-live-inbox.ts'
-import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/open-sync.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openLiveInbox, withRetryAfter } from '#tests/support/mailbox/open-live-inbox.ts'
+import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 
 const DAY_MS = 86_400_000
 const NOW = { bypassThrottle: true }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { createOpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
-import { change } from '#tests/support/open-op-queue.ts'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
+import { change } from '#tests/support/queue/open-op-queue.ts'
 
 const accountId = 'a'
 

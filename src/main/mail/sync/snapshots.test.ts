@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { parseEmail } from '#main/mail-api/wire/message.ts'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
 import { _buildSnapshotItems, _unmapStaleFolderRows } from './snapshots.ts'
 
 const accountId = 'imap-ada@mail.test'

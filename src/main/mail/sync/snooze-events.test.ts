@@ -7,7 +7,7 @@ import {
 } from '#main/mail-api/snooze/snooze-changes.ts'
 import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
 import { _applySnoozeEvents } from './snooze-events.ts'
 
 const UNTIL = '2025-06-02T08:00:00.000Z'

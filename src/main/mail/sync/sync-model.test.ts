@@ -2,13 +2,13 @@
 
 import { expect, test } from 'vitest'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
-import { openImapSync, openSync } from '#tests/support/open-sync.ts'
 import {
   actAtRandom,
   createBackendClient,
   createImapClient,
   type SecondClient,
-} from '#tests/support/second-client.ts'
+} from '#tests/support/mail-servers/second-client.ts'
+import { openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 
 /** With this one, an IMAP message is deleted between a cycle that failed halfway and its repeat. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
 import { _createAccountProgress, _persistState } from './sync-state.ts'
 
 const TIME = '2025-01-01T00:00:00.000Z'

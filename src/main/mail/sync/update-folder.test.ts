@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { plainMessage } from '#tests/support/open-imap.ts'
-import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/open-sync.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 import type { UpdateFolderOptions } from './sync-types.ts'
 
 const WAKE = { bypassThrottle: true, rerunAfterInFlight: true }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openImap } from '#tests/support/open-imap.ts'
-import { rawMail } from '#tests/support/raw-mail.ts'
+import { openImap } from '#tests/support/mail-servers/open-imap.ts'
+import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { buildRfcReplyHeaders } from './reply-headers.ts'
 import { buildReplyRecipients } from './reply-recipients.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { createMailbox, USER } from '#tests/support/open-mailbox.ts'
+import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { accountHandlers } from './account-handlers.ts'
 
 const WINDOW = {} as PlatformWindow

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { getLogger } from '#main/foundation/logger.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { dataOf, openMailCalls } from '#tests/support/open-mail-calls.ts'
+import { dataOf, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 
 const openInbox = async (count: number) => {
   const opened = await openMailCalls()

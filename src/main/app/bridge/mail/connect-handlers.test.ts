@@ -3,7 +3,7 @@ import { ok } from '#local-backend/answers.ts'
 import { SAMPLE_IMAP_LOGIN } from '#local-backend/sample/identities.ts'
 import { IMAP_SMTP_PATH } from '#main/mail-api/accounts/paths.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { openAdding } from '#tests/support/open-adding.ts'
+import { openAdding } from '#tests/support/mailbox/open-adding.ts'
 import { connectHandlers } from './connect-handlers.ts'
 
 const { address: email, username, password, imap, smtp } = SAMPLE_IMAP_LOGIN

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { filedEmail, folderOf, openWithoutStream } from '#tests/support/listed-mail.ts'
-import { createMailbox } from '#tests/support/open-mailbox.ts'
+import { filedEmail, folderOf, openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
+import { createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { listHandlers } from './list-handlers.ts'
 
 const WINDOW = {} as PlatformWindow

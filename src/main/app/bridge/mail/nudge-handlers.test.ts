@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { QUIET_MAILBOX } from '#tests/support/open-accounts.ts'
-import { openMailbox } from '#tests/support/open-mailbox.ts'
+import { QUIET_MAILBOX } from '#tests/support/mailbox/open-accounts.ts'
+import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { nudgeHandlers } from './nudge-handlers.ts'
 
 const WINDOW = {} as PlatformWindow

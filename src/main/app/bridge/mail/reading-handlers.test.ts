@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openReading } from '#tests/support/open-reading.ts'
+import { openReading } from '#tests/support/mailbox/open-reading.ts'
 import { readingHandlers } from './reading-handlers.ts'
 
 type Name = keyof ReturnType<typeof readingHandlers>

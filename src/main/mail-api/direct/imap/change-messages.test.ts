@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
-import { openImap, openScriptedImap, plainMessage } from '#tests/support/open-imap.ts'
-import { scriptInbox } from '#tests/support/scripted-inbox.ts'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
 import { messageRef } from '../message-ref.ts'
 import type { NativeImap, NativeListParams } from '../native-imap.ts'
 

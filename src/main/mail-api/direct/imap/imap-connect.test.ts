@@ -1,10 +1,13 @@
 import { afterEach, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
-import { issueCertificate } from '#tests/support/certificates.ts'
-import { mailAccount } from '#tests/support/mail-account.ts'
-import { credentialsFor, trustTestAuthority } from '#tests/support/mail-credentials.ts'
-import { type ScriptedImapServer, scriptedImapServer } from '#tests/support/scripted-imap-server.ts'
+import { issueCertificate } from '#tests/support/mail-servers/certificates.ts'
+import { mailAccount } from '#tests/support/mail-servers/mail-account.ts'
+import { credentialsFor, trustTestAuthority } from '#tests/support/mail-servers/mail-credentials.ts'
+import {
+  type ScriptedImapServer,
+  scriptedImapServer,
+} from '#tests/support/mail-servers/scripted-imap-server.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { isAccountAuthBlocked, resetAuthFailureState } from '../auth-failure-gate.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { openImap, openScriptedImap, plainMessage } from '#tests/support/open-imap.ts'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { messageRef } from '../message-ref.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { folderRoleOwners } from './folder-roles.ts'

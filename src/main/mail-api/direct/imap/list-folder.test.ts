@@ -1,7 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
-import { openImap, openScriptedImap, openSession, plainMessage } from '#tests/support/open-imap.ts'
-import { scriptInbox } from '#tests/support/scripted-inbox.ts'
+import {
+  openImap,
+  openScriptedImap,
+  openSession,
+  plainMessage,
+} from '#tests/support/mail-servers/open-imap.ts'
+import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
 import type { NativeListPage, NativeListParams } from '../native-imap.ts'
 import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
 

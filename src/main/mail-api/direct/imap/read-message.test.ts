@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { openImap, openScriptedImap, plainMessage } from '#tests/support/open-imap.ts'
-import { scriptInbox } from '#tests/support/scripted-inbox.ts'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
 
 const NOT_FOUND = { code: 'not_found' }
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { encodeBase64Url } from '#shared/mail/attachment-url.ts'
 import { IMAP_RFC_THREAD_V1_PREFIX, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
-import { openImap, openScriptedImap } from '#tests/support/open-imap.ts'
-import { nestedParts, rawMail } from '#tests/support/raw-mail.ts'
+import { openImap, openScriptedImap } from '#tests/support/mail-servers/open-imap.ts'
+import { nestedParts, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 
 const threadIdOf = (root: string) => `${IMAP_RFC_THREAD_V1_PREFIX}${encodeBase64Url(root)}`
 const THREAD = threadIdOf('root@mail.test')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openImap, openScriptedImap } from '#tests/support/open-imap.ts'
-import { rawMail } from '#tests/support/raw-mail.ts'
+import { openImap, openScriptedImap } from '#tests/support/mail-servers/open-imap.ts'
+import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 
 const SENT_AT = new Date('2024-03-05T09:00:00Z')
 

@@ -1,7 +1,7 @@
 import iconv from 'iconv-lite'
 import libmime from 'libmime'
 import { expect, test } from 'vitest'
-import { multipart, nestedParts, rawMail } from '#tests/support/raw-mail.ts'
+import { multipart, nestedParts, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { prepareMessageSource } from './repair-charset.ts'
 
 const latin1 = (text: string) => Buffer.from(text, 'latin1')

@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFile
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { exampleCredentials } from '#tests/support/mail-credentials.ts'
+import { exampleCredentials } from '#tests/support/mail-servers/mail-credentials.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { testKeychain } from '#tests/support/test-keychain.ts'
 import { MailCredentialStore } from './credential-store.ts'

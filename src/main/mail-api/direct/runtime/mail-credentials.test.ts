@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { exampleCredentials } from '#tests/support/mail-credentials.ts'
+import { exampleCredentials } from '#tests/support/mail-servers/mail-credentials.ts'
 import { parseMailCredentials } from './mail-credentials.ts'
 
 const valid = exampleCredentials({ charset_hints: ['EUC-KR', 'ks_c_5601-1987'] })

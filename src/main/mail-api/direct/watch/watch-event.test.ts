@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { exampleCredentials } from '#tests/support/mail-credentials.ts'
+import { exampleCredentials } from '#tests/support/mail-servers/mail-credentials.ts'
 import { decodeMessage } from '../mime/decode-message.ts'
 import { snapshotThreads, watchEventCanonicalIdentity } from './watch-event.ts'
 

@@ -6,7 +6,7 @@ import {
   registerAuthFailure,
   registerTerminalAuthFailure,
 } from '#main/mail-api/direct/auth-failure-gate.ts'
-import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/open-accounts.ts'
+import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/mailbox/open-accounts.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { clearAuthFailuresForAccount } from './revival.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/open-accounts.ts'
+import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/mailbox/open-accounts.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 /** Gmail is new to the registry, so it has no earlier folders to keep. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
-import { openMailbox } from '#tests/support/open-mailbox.ts'
+import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { _findPersistedAccountId } from './hydration.ts'
 import { _withAccountsPreservedDuringRefresh } from './refresh.ts'
 

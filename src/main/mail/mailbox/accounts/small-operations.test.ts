@@ -2,7 +2,7 @@ import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
-import { openReading } from '#tests/support/open-reading.ts'
+import { openReading } from '#tests/support/mailbox/open-reading.ts'
 import { _resolveGroupDisplayName, setPreferredFromAddress, setSenderName } from './identity.ts'
 import {
   applyLocalReadUpdate,

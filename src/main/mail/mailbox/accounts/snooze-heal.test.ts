@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { getLogger } from '#main/foundation/logger.ts'
 import { configureSnoozeGate, type SnoozeEligibility } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { openAccounts } from '#tests/support/open-accounts.ts'
+import { openAccounts } from '#tests/support/mailbox/open-accounts.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { healSnoozeIfDisabled } from './snooze-heal.ts'
 

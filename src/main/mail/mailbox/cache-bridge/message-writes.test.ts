@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openImapBadges } from '#tests/support/open-badges.ts'
-import { plainMessage } from '#tests/support/open-imap.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapBadges } from '#tests/support/mailbox/open-badges.ts'
 import { messageWrites } from './message-writes.ts'
 
 const openInbox = async () => {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { getLogger } from '#main/foundation/logger.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { SAVE_ROUTE } from '#tests/support/open-composer.ts'
-import { dataOf, openMailCalls } from '#tests/support/open-mail-calls.ts'
+import { dataOf, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _runOnDraftChain, type DraftStep, drainDraftWrites } from './draft-chains.ts'
 

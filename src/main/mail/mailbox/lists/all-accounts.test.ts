@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
+import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import {
   filedEmail,
   folderOf,
   idsOf,
   openQuietMailbox,
   openWithoutStream,
-} from '#tests/support/listed-mail.ts'
-import { createImapMailbox } from '#tests/support/open-mailbox.ts'
-import { LIST_ROUTE } from '#tests/support/open-sync.ts'
-import { rawMail } from '#tests/support/raw-mail.ts'
+} from '#tests/support/mailbox/listed-mail.ts'
+import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { kickoffAggregateSync, listFromCacheAggregate, loadMoreAggregate } from './all-accounts.ts'
 import { listFromRemote } from './remote-page.ts'
 import { listWindowRead } from './window-read.ts'

@@ -1,9 +1,9 @@
 // An IMAP server lists in the order of filing, which need not be that of the dates.
 
 import { expect, test } from 'vitest'
-import { openWithoutStream } from '#tests/support/listed-mail.ts'
-import { plainMessage } from '#tests/support/open-imap.ts'
-import { createImapMailbox } from '#tests/support/open-mailbox.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
+import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { listFromRemote } from './remote-page.ts'
 import { listWindowRead } from './window-read.ts'
 

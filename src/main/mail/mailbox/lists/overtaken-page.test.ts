@@ -3,7 +3,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import { folderOf, openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { markFolderDueNow } from '../../sync/outlook/due-folders.ts'
 import { listFromRemote } from './remote-page.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { folderOf, idsOf, openQuietMailbox } from '#tests/support/listed-mail.ts'
-import { LIST_ROUTE } from '#tests/support/open-sync.ts'
+import { folderOf, idsOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { _emit } from '../../sync/sync-events.ts'
 import { listFromRemote } from './remote-page.ts'
 import { listWindowRead } from './window-read.ts'

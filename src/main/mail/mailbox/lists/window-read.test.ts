@@ -7,8 +7,8 @@ import {
   idsOf,
   openQuietMailbox,
   openWithoutStream,
-} from '#tests/support/listed-mail.ts'
-import { createImapMailbox, createMailbox } from '#tests/support/open-mailbox.ts'
+} from '#tests/support/mailbox/listed-mail.ts'
+import { createImapMailbox, createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { listFromCache } from './cached-page.ts'
 import { listLocalWindow } from './local-window.ts'

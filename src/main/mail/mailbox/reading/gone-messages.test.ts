@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { messageGone } from '#local-backend/mail/asked-mailbox.ts'
-import { OPEN, openReading, READ } from '#tests/support/open-reading.ts'
+import { OPEN, openReading, READ } from '#tests/support/mailbox/open-reading.ts'
 
 type Case = Readonly<{ answer: Answer; code: string; prefix?: string; folder?: string; isDeleted?: true }>
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
-import { dataOf } from '#tests/support/open-mail-calls.ts'
-import { openSending, WINDOW } from '#tests/support/open-sending.ts'
+import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 
 const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
 const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'

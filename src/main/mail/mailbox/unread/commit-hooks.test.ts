@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openBadges } from '#tests/support/open-badges.ts'
+import { openBadges } from '#tests/support/mailbox/open-badges.ts'
 import { _buildUnreadCorrectionHooks } from './commit-hooks.ts'
 import { listFolderUnreadOverrides } from './overrides.ts'
 

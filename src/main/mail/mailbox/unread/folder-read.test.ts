@@ -1,8 +1,8 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
-import { MARK_ALL_READ_ROUTE, openBadges, openImapBadges } from '#tests/support/open-badges.ts'
-import { plainMessage } from '#tests/support/open-imap.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { MARK_ALL_READ_ROUTE, openBadges, openImapBadges } from '#tests/support/mailbox/open-badges.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import {
   _releaseFolderReadIfSettled,

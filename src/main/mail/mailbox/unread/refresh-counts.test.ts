@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
-import { COUNTS_ROUTE, openBadges } from '#tests/support/open-badges.ts'
+import { COUNTS_ROUTE, openBadges } from '#tests/support/mailbox/open-badges.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _calibrateFolderCounters } from './calibration.ts'
 import { _checkOutlookUnreadDrift } from './inbox-drift.ts'

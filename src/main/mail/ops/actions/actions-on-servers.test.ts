@@ -6,7 +6,7 @@ import { refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { type MessageState, openProviderMail } from '#tests/support/open-provider-mail.ts'
+import { type MessageState, openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { OpSettledEvent } from '../ops-context.ts'
 

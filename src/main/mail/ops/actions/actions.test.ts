@@ -4,7 +4,7 @@ import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/r
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import type { OpsReductionHint } from '#shared/types/op-queue.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { openOpsMail } from '#tests/support/open-ops-mail.ts'
+import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { parsePayload } from '../op-payload.ts'
 
 const RECEIVED = '2026-01-01T00:00:00.000Z'

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
-import { openOpsMail } from '#tests/support/open-ops-mail.ts'
-import { openProviderMail } from '#tests/support/open-provider-mail.ts'
+import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
+import { openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 /** An Outlook inbox whose new messages are cached. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createTestClock } from '#tests/support/open-sync.ts'
+import { createTestClock } from '#tests/support/mailbox/open-sync.ts'
 import { MovedIds } from './moved-ids.ts'
 
 const movedTo = (id: string | undefined) => ({ id, folderId: 'Junk', didMove: true })

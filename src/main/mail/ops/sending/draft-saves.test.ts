@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import type { DraftSyncState } from '#shared/types/op-queue.ts'
-import { openComposer, SAVE_ROUTE } from '#tests/support/open-composer.ts'
+import { openComposer, SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { EmailIdAliases } from './email-id-aliases.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
-import { openComposer, SEND_ROUTE } from '#tests/support/open-composer.ts'
-import { change } from '#tests/support/open-op-queue.ts'
+import { openComposer, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
+import { change } from '#tests/support/queue/open-op-queue.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const held = () => ({ initialNextRetryAt: Date.now() + 3_600_000 })

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import { sendFrom } from '#tests/support/mailbox-changes.ts'
-import { openOpsMail } from '#tests/support/open-ops-mail.ts'
-import { openProviderMail } from '#tests/support/open-provider-mail.ts'
+import { sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
+import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
+import { openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 type ProviderMail = Awaited<ReturnType<typeof openProviderMail>>

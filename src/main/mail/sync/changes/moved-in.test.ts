@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
+import { openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
 
 test('uncached Gmail mail that moves into a synced folder shows there, one batch a cycle, and is no new mail', async () => {
   const inbox = await openLiveInbox('gmail', { config: { maxFullBodyBatchSize: 2, changesPageSize: 2 } })

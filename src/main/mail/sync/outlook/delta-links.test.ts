@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
-import { openLiveInbox } from '#tests/support/open-live-inbox.ts'
+import { openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
 import {
   _fetchOutlookDeltaLink,
   _outlookHasMissingBootstrapDeltaLinks,

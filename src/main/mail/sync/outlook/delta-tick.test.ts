@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
 import { readCursor } from '#local-backend/mail/cursors.ts'
-import { changesPage, openLiveInbox, withRetryAfter } from '#tests/support/open-live-inbox.ts'
-import { CHANGES_ROUTE } from '#tests/support/open-sync.ts'
+import { changesPage, openLiveInbox, withRetryAfter } from '#tests/support/mailbox/open-live-inbox.ts'
+import { CHANGES_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import type { FolderRef } from '../sync-types.ts'
 
 const ALL_FOLDERS = ['inbox', 'sentitems', 'drafts', 'archive', 'junkemail', 'deleteditems']

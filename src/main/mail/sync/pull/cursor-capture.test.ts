@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
 
 const NOW = { bypassThrottle: true }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openSync } from '#tests/support/open-sync.ts'
+import { openSync } from '#tests/support/mailbox/open-sync.ts'
 import { _accumulateAddedDate, _rearmHasMoreForBelowFloorAdds, createOldestAddedDates } from './load-more.ts'
 
 const FLOOR = '2025-06-01T00:00:00Z'

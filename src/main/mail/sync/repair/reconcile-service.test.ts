@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openRepair, type Repair } from '#tests/support/open-repair.ts'
+import { openRepair, type Repair } from '#tests/support/mailbox/open-repair.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const HOUR_MS = 3_600_000

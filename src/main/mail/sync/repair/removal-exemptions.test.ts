@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { describe, expect, test } from 'vitest'
 import { segmentTimeRange } from '#shared/mail/segment-bands.ts'
-import { openRepair, PROVIDERS, type Repair } from '#tests/support/open-repair.ts'
+import { openRepair, PROVIDERS, type Repair } from '#tests/support/mailbox/open-repair.ts'
 
 type Case = Readonly<{
   provider?: (typeof PROVIDERS)[number]

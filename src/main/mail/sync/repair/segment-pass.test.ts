@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { plainMessage } from '#tests/support/open-imap.ts'
-import { change } from '#tests/support/open-op-queue.ts'
-import { openImapRepair, openRepair, PROVIDERS, type Repair } from '#tests/support/open-repair.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapRepair, openRepair, PROVIDERS, type Repair } from '#tests/support/mailbox/open-repair.ts'
+import { change } from '#tests/support/queue/open-op-queue.ts'
 import { unmapAndMaybeDelete } from '../cache-repair.ts'
 import { findProgress } from '../sync-accounts.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openRepair, type Repair } from '#tests/support/open-repair.ts'
+import { openRepair, type Repair } from '#tests/support/mailbox/open-repair.ts'
 
 const NOTHING = { serverCount: 0, patched: 0, deleted: 0, errors: 0, truncated: false }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { afterUse } from '#tests/support/after-use.ts'
-import { filedEmail, openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { filedEmail, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { lookupRecipientDisplayName, useRecipientDisplayNames } from '../recipient-names.ts'
 import { useContactSearch } from './contact-search.ts'

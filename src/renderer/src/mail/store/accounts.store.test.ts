@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Account } from '#shared/types/account.ts'
-import { openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useAccountsStore } from './accounts.ts'
 

@@ -5,7 +5,7 @@ import { connectMailbox, consentScript } from '#local-backend/oauth/consents.ts'
 import { ADD_ACCOUNT_TIMEOUT_MS } from '#main/session/bind/add-mailbox-attempt.ts'
 import { answerConsent, startBind } from '#tests/support/bind-mailbox.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
-import { openAdding } from '#tests/support/open-adding.ts'
+import { openAdding } from '#tests/support/mailbox/open-adding.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const START = 'POST /api/oauth/bind/start'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/open-accounts.ts'
-import { USER } from '#tests/support/open-mailbox.ts'
+import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/mailbox/open-accounts.ts'
+import { USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { ackMailboxHint, peekMailboxHint } from './mailbox-hints.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { folderOf } from '#tests/support/listed-mail.ts'
+import { folderOf } from '#tests/support/mailbox/listed-mail.ts'
 import { failureOf, numberedIds, openList } from '#tests/support/store/open-list.ts'
 import { isDeleting, startSave } from '../../draft-saves.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { isReactive } from 'vue'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
-import { openQuietMailbox } from '#tests/support/listed-mail.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { failureOf, openList } from '#tests/support/store/open-list.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useMail } from '../../mail-facade.ts'

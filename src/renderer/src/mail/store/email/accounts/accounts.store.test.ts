@@ -5,7 +5,7 @@ import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
-import { USER } from '#tests/support/open-mailbox.ts'
+import { USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
 
 const openChoices = async () => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
-import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/open-sync.ts'
+import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { failureOf, numberedIds, openList } from '#tests/support/store/open-list.ts'
 import { createEmailState } from '../state.ts'
 

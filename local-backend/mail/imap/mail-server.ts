@@ -1,0 +1,52 @@
+// The few things that the backend looks up on the real server of an IMAP mailbox. It changes nothing there.
+
+import type { ImapFlow } from 'imapflow'
+import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
+import { Refusal } from '../../answers.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { type ImapAccount, imapAccounts } from './imap-accounts.ts'
+
+export type InboxHead = Readonly<{ uidvalidity: number; lastUid: number }>
+
+export const readInboxHead = (store: UserStore, account: ImapAccount): Promise<InboxHead> =>
+  onMailServer(store, account, async client => {
+    const { uidValidity, uidNext } = await client.mailboxOpen('INBOX', { readOnly: true })
+    return { uidvalidity: Number(uidValidity), lastUid: uidNext - 1 }
+  })
+
+/** With its name; empty when the message has no such header, and nothing when there is no such message. */
+export const readHeader = (store: UserStore, account: ImapAccount, emailId: string, name: string) =>
+  onMailServer(store, account, async (client): Promise<string | undefined> => {
+    for (const { path } of await client.list()) {
+      const identity = identityInFolder(account.accountId, path, emailId)
+      if (!identity) continue
+      const { uidValidity } = await client.mailboxOpen(path, { readOnly: true })
+      if (Number(uidValidity) !== identity.validity) return undefined
+      const message = await client.fetchOne(String(identity.uid), { headers: [name] }, { uid: true })
+      return message ? (message.headers?.toString() ?? '') : undefined
+    }
+    return undefined
+  })
+
+/** Ends the route with a 503 when the server cannot be asked. */
+const onMailServer = async <Result>(
+  store: UserStore,
+  account: ImapAccount,
+  look: (client: ImapFlow) => Promise<Result>,
+): Promise<Result> => {
+  const unavailable = new Refusal(503, 'provider_unavailable', 'The mail server could not be asked')
+  const password = store.of(imapAccounts).passwordOf(account.accountId)
+  if (!password) throw unavailable
+  const { ImapFlow } = await import('imapflow')
+  const { clientOptionsOf } = await import('#main/mail-api/direct/imap/imap-connect.ts')
+  const client = new ImapFlow(clientOptionsOf({ ...account, password }))
+  client.on('error', () => client.close())
+  try {
+    await client.connect()
+    return await look(client)
+  } catch {
+    throw unavailable
+  } finally {
+    client.close()
+  }
+}

@@ -1,0 +1,121 @@
+// What becomes of mail that the sample user sends. It reaches their other mailboxes or nobody: nothing here opens a connection.
+
+import { emailDomain, sameEmail } from '#shared/mail/addresses.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { bodyOf } from '../../sample/message-body.ts'
+import type { SampleMessage } from '../../sample/records.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { sendAsOf } from '../account-record.ts'
+import { ancestorsOf } from '../email-record.ts'
+import type { Mailbox } from '../mailbox.ts'
+import { mailboxes } from '../mailboxes.ts'
+import { createAnswer } from './correspondents.ts'
+import { createBounce, type TravellingMail } from './travelling-mail.ts'
+
+export type DeliveryOptions = Readonly<{
+  answerDelayMs?: number | undefined
+  /** The inbox of an address whose mail lies on a real IMAP server. */
+  imapInbox?: Readonly<{ address: string; append(mail: TravellingMail): Promise<void> }> | undefined
+}>
+
+type Delivery = {
+  options?: DeliveryOptions
+  /** By the Message-ID with which they begin. */
+  readonly answeredConversations: Set<string>
+  readonly answerTimers: Set<NodeJS.Timeout>
+}
+
+const ANSWER_DELAY_MS = 20_000
+const STAYS_HERE = 'Sample mail never leaves this computer'
+
+const delivery = (store: UserStore): Delivery => {
+  const answerTimers = new Set<NodeJS.Timeout>()
+  store.onClose(() => {
+    for (const timer of answerTimers) clearTimeout(timer)
+  })
+  return { answeredConversations: new Set(), answerTimers }
+}
+
+/** Until then a send is only filed in Sent, which is what most tests want. A user without sample data stays so. */
+export const startDelivery = (store: UserStore, options: DeliveryOptions = {}): void => {
+  if (store.sample) store.of(delivery).options = options
+}
+
+/** Never rejects: what cannot be delivered comes back to its sender. */
+export const deliver = async (
+  store: UserStore,
+  mail: TravellingMail,
+  recipients: readonly string[],
+): Promise<void> => {
+  if (!store.of(delivery).options) return
+  const outside = recipients.filter(address => !emailDomain(address).endsWith('.example'))
+  planAnswer(store, mail, recipients)
+  await putIntoInboxes(store, mail, recipients).catch(error =>
+    returnToSender(store, mail, `The mail server did not take it: ${messageOf(error)}`),
+  )
+  if (outside.length > 0)
+    await returnToSender(store, mail, `${STAYS_HERE}. It was not delivered to ${outside.join(', ')}.`)
+}
+
+/** For a message that a mailbox has just filed in Sent. Its recipients never learn of the blind copies. */
+export const deliverSent = (
+  store: UserStore,
+  sent: SampleMessage,
+  marks: Pick<TravellingMail, 'isAutomatic'> = {},
+): void => {
+  const { from, to, cc, bcc = [], subject, messageId, date, paragraphs, snippet, attachments } = sent
+  const content = { paragraphs, snippet, attachments, written: bodyOf(sent) }
+  const mail = { from, to, cc, subject, messageId, date, references: ancestorsOf(sent), ...content, ...marks }
+  const recipients = [...to, ...cc, ...bcc].map(({ address }) => address)
+  void deliver(store, mail, recipients)
+}
+
+/** Each mailbox gets one copy, however often the mail names it. */
+const putIntoInboxes = async (store: UserStore, mail: TravellingMail, recipients: readonly string[]) => {
+  const { imapInbox } = store.of(delivery).options ?? {}
+  const { known } = store.of(mailboxes)
+  const reached = new Set(
+    recipients
+      .filter(address => !sameEmail(address, imapInbox?.address))
+      .flatMap(address => known.find(mailbox => isReachedAt(mailbox, address)) ?? []),
+  )
+  for (const mailbox of reached) putIntoInbox(mailbox, mail)
+  if (recipients.some(address => sameEmail(address, imapInbox?.address))) await imapInbox?.append(mail)
+}
+
+const isReachedAt = ({ accountId, provider, owner }: Mailbox, address: string): boolean =>
+  sendAsOf({ accountId, provider, address: owner.address }).some(own => sameEmail(own.address, address))
+
+const putIntoInbox = (mailbox: Mailbox, mail: TravellingMail): void => {
+  const conversationIds = [...mail.references, mail.messageId]
+  const related = mailbox.messages.find(({ messageId }) => conversationIds.includes(messageId))
+  // Gmail keeps mail to oneself as one message with both labels.
+  if (mailbox.provider === 'gmail' && related?.messageId === mail.messageId)
+    mailbox.update(related.id, { folderIds: [...related.folderIds, mailbox.folderId('inbox')], unread: true })
+  else mailbox.deliver({ ...mail, ...(related && { threadId: related.threadId }) })
+}
+
+const returnToSender = (store: UserStore, mail: TravellingMail, reason: string): Promise<void> =>
+  sendBack(store, createBounce(mail, reason))
+
+/** For bounces and answers, which must cause neither in their turn. */
+const sendBack = (store: UserStore, mail: TravellingMail): Promise<void> => {
+  const recipients = mail.to.map(({ address }) => address)
+  return putIntoInboxes(store, mail, recipients).catch(error =>
+    console.error(`A sample mail is lost: ${messageOf(error)}`),
+  )
+}
+
+const planAnswer = (store: UserStore, mail: TravellingMail, recipients: readonly string[]): void => {
+  const { options, answeredConversations, answerTimers } = store.of(delivery)
+  const [conversation = mail.messageId] = mail.references
+  if (mail.isAutomatic || answeredConversations.has(conversation)) return
+  const answer = createAnswer(store.of(mailboxes).known, mail, recipients)
+  if (!answer) return
+  answeredConversations.add(conversation)
+  const timer = setTimeout(() => {
+    answerTimers.delete(timer)
+    void sendBack(store, { ...answer, date: Date.now() })
+  }, options?.answerDelayMs ?? ANSWER_DELAY_MS)
+  answerTimers.add(timer.unref())
+}

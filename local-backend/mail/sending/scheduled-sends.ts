@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import type { UserStore } from '../../store/user-store.ts'
+import type { MailAccount } from '../accounts.ts'
+import { mailboxes } from '../mailboxes.ts'
+import { deliverSent } from './delivery.ts'
+import { type Composed, fileAsSent, type Outgoing } from './outgoing.ts'
+
+type Plan = Readonly<{ account: MailAccount; dueAt: number; asked: Outgoing; message: Composed }>
+
+export type ScheduledSend = Plan &
+  Readonly<{ id: string; status: 'PENDING' | 'SUCCESS' | 'FAILED' | 'CANCELLED' }>
+
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+/** In memory, like the mailboxes from which they are sent. */
+class ScheduledSends {
+  readonly #store: UserStore
+  readonly #sends = new Map<string, ScheduledSend>()
+  readonly #timers = new Map<string, NodeJS.Timeout>()
+
+  constructor(store: UserStore) {
+    this.#store = store
+    store.onClose(() => {
+      for (const timer of this.#timers.values()) clearTimeout(timer)
+    })
+  }
+
+  find(id: string): ScheduledSend | undefined {
+    return this.#sends.get(id)
+  }
+
+  /** In every state, the next one first. */
+  listOf(accountId: string): readonly ScheduledSend[] {
+    return [...this.#sends.values()]
+      .filter(({ account }) => account.accountId === accountId)
+      .sort((one, other) => one.dueAt - other.dueAt)
+  }
+
+  add(plan: Plan): ScheduledSend {
+    const send: ScheduledSend = { ...plan, id: randomUUID(), status: 'PENDING' }
+    this.#sends.set(send.id, send)
+    this.#sendWhenDue(send)
+    return send
+  }
+
+  cancel(send: ScheduledSend): ScheduledSend {
+    return this.#finish(send, 'CANCELLED')
+  }
+
+  #sendWhenDue(send: ScheduledSend): void {
+    const waitMs = Math.min(send.dueAt - Date.now(), LONGEST_TIMER_MS)
+    if (waitMs > 0) {
+      this.#timers.set(send.id, setTimeout(() => this.#sendWhenDue(send), waitMs).unref())
+      return
+    }
+    const mailbox = this.#store.of(mailboxes).find(send.account.accountId)
+    if (mailbox) deliverSent(this.#store, fileAsSent(mailbox, send.message))
+    this.#finish(send, mailbox ? 'SUCCESS' : 'FAILED')
+  }
+
+  #finish(send: ScheduledSend, status: ScheduledSend['status']): ScheduledSend {
+    clearTimeout(this.#timers.get(send.id))
+    this.#timers.delete(send.id)
+    const finished = { ...send, status }
+    this.#sends.set(send.id, finished)
+    return finished
+  }
+}
+
+export const scheduledSends = (store: UserStore): ScheduledSends => new ScheduledSends(store)

@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { afterUse } from '../after-use.ts'
+
+const ENTRY = join(import.meta.dirname, '../../../local-backend/main.ts')
+
+/** The local backend as `npm start` runs it, for tests that kill it. A start that fails rejects with what it has said. */
+export const runBackendProcess = async (dataFolder: string, port = 0) => {
+  const child = spawn(process.execPath, [ENTRY], {
+    env: { VEDOVUD_BACKEND_DATA_DIR: dataFolder, VEDOVUD_PLATFORM_PORT: String(port) },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const ended = once(child, 'close')
+  const kill = async (): Promise<void> => {
+    child.kill('SIGKILL')
+    await ended
+  }
+  afterUse(kill)
+  let complaints = ''
+  child.stderr.setEncoding('utf8').on('data', text => {
+    complaints += text
+  })
+  const endedEarly = ended.then(([code]) => {
+    throw new Error(`Ended with code ${code}: ${complaints}`)
+  })
+  const [firstLine] = await Promise.race([once(child.stdout, 'data'), endedEarly])
+  const [origin = '', takenPort] = /http:\/\/[\d.]+:(\d+)/.exec(String(firstLine)) ?? []
+  return { origin, port: Number(takenPort), kill }
+}

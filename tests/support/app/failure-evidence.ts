@@ -1,0 +1,29 @@
+import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { RunningApp } from './running-app.ts'
+
+type FailedApp = Readonly<{ process(): RunningApp; userDataFolder: string }>
+
+/** Emptied at the start of each run. */
+export const FAILURES_FOLDER = join(import.meta.dirname, '../../../build/failures')
+
+/** Keeps what the windows show and what the application has written, in a folder with the name of the test. */
+export const keepEvidence = async (
+  testName: string,
+  { process, userDataFolder }: FailedApp,
+): Promise<void> => {
+  const folder = join(FAILURES_FOLDER, testName.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 100))
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'output.txt'), process().output())
+  const logs = join(userDataFolder, 'logs')
+  if (existsSync(logs)) cpSync(logs, join(folder, 'logs'), { recursive: true })
+  const pictures = process()
+    .windows()
+    .map(async (page, index) => {
+      const path = join(folder, `window-${index + 1}.png`)
+      // A page that has crashed or hangs has no picture; the logs tell why.
+      await page.screenshot({ path, timeout: 5000 }).catch(() => undefined)
+    })
+  await Promise.all(pictures)
+  console.error(`Pictures and logs: ${folder}`)
+}

@@ -1,0 +1,108 @@
+// The running application, signed in as the sample user, with the Gmail inbox on screen.
+
+import { ImapFlow } from 'imapflow'
+import type { Locator } from 'playwright'
+import { inject } from 'vitest'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import { afterUse } from '../after-use.ts'
+import { createUserBrowser, openLink } from '../desktop/user-desktop.ts'
+import { mailAccount } from '../mail-servers/mail-account.ts'
+import { endpointOf, trustTestAuthority } from '../mail-servers/mail-credentials.ts'
+import { smtpServer } from '../mail-servers/smtp-server.ts'
+import { startApp } from './start-app.ts'
+
+export type MailScreen = Awaited<ReturnType<typeof createMailScreen>>
+
+/** Settles when the first rows show. */
+export const startMailScreen = async (sample?: SampleOptions): Promise<MailScreen> => {
+  const screen = await createMailScreen(sample)
+  await screen.signIn()
+  return screen
+}
+
+/** Still at the login screen: for a test that fills a mailbox or plans a fault before `signIn`. */
+export const createMailScreen = async (sample: SampleOptions = { messagesPerMailbox: 30 }) => {
+  const browser = createUserBrowser()
+  // A script outside the test run has no mail servers to trust.
+  const trust = process.env.VITEST && { NODE_EXTRA_CA_CERTS: inject('certificates').authority }
+  const app = await startApp({ environment: { ...browser.environment, ...trust }, sample })
+  const sampleMailboxes = app.backend.store.of(mailboxes)
+
+  const listColumn = () => app.page().getByRole('region', { name: 'Messages' })
+  const readingPane = () => app.page().getByRole('region', { name: 'Open message' })
+  /** Of messages and conversations, without the date headings. */
+  const lines = () => listColumn().locator('[data-line-key]')
+
+  return {
+    app,
+    browser,
+    gmail: sampleMailboxes.of('gmail'),
+    outlook: sampleMailboxes.of('outlook'),
+
+    /** Of one mailbox, by its address. Without one, that of all mailboxes. */
+    folder: (name: string, address = 'All mailboxes') =>
+      app
+        .page()
+        .getByRole('navigation', { name: 'Folders' })
+        .getByRole('group', { name: address })
+        .getByTitle(name, { exact: true }),
+    listColumn,
+    listTitle: () => listColumn().getByRole('heading', { level: 2 }),
+    lines,
+    line: (text: string) => lines().filter({ hasText: text }),
+    readingPane,
+    body: () => readingPane().locator('.body-frame').contentFrame().locator('body'),
+
+    /** Playwright calls a line visible also when it is scrolled away. */
+    async isInView(line: Locator): Promise<boolean> {
+      const [box, list] = await Promise.all([
+        line.boundingBox(),
+        listColumn().getByRole('treegrid').boundingBox(),
+      ])
+      return Boolean(box && list && box.y >= list.y - 1 && box.y + box.height <= list.y + list.height + 1)
+    },
+
+    /** One more account, before `signIn`: an empty mailbox on Dovecot, with another mail program logged in to it. */
+    async addDovecotAccount() {
+      trustTestAuthority()
+      const account = mailAccount()
+      const { address, password, host, tlsPort: port } = account
+      const smtp = await smtpServer(account)
+      const endpoints = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
+      const { accountId } = app.backend.store
+        .of(imapAccounts)
+        .put({ address, username: address, password, ...endpoints })
+      const otherClient = new ImapFlow({
+        host,
+        port,
+        secure: true,
+        auth: { user: address, pass: password },
+        logger: false,
+      })
+      afterUse(() => otherClient.close())
+      await otherClient.connect()
+      return { accountId, address, smtp, otherClient }
+    },
+
+    async signIn(): Promise<void> {
+      await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+      await browser.signIn(app, 'Mara Ellison')
+      await lines().first().waitFor()
+    },
+
+    /** As the search and the assistant ask for it: through the e-mail store. */
+    async requestOpenEmail(request: OpenEmailRequest): Promise<void> {
+      const stores = "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia.state.value"
+      await app.page().evaluate(`${stores}.email.pendingOpenEmail = ${JSON.stringify(request)}`)
+    },
+
+    /** As the system reports the click: by a link. */
+    async clickNotification(target: Readonly<{ emailId?: string; accountId?: string }>): Promise<void> {
+      const { ended } = await openLink(app, `vedovud://notif?${new URLSearchParams(target)}`)
+      await ended
+    },
+  }
+}

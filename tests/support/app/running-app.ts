@@ -1,0 +1,94 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright'
+import { freePort } from '../free-port.ts'
+import { waitFor } from '../wait-for.ts'
+
+/** One process of the application with its windows, from start to end. */
+export type RunningApp = Readonly<{
+  processId: number
+  /** The oldest first. */
+  windows(): readonly Page[]
+  /** Playwright gives up a page that has crashed, also when the application has loaded it again. This finds it anew. */
+  reconnect(): Promise<void>
+  /** What it has written to the terminal so far. */
+  output(): string
+  /** Settles when the process ends; null when it was killed. */
+  exitCode: Promise<number | null>
+  /** Asks it to end. Settles when its browser is gone too. */
+  quit(): Promise<void>
+  /** Ends it in the middle of whatever it does. Settles when its browser is gone too. */
+  kill(): Promise<void>
+}>
+
+const ENTRY = join(import.meta.dirname, '../../../src/main/main.ts')
+const START_LIMIT_MS = 60_000
+const QUIT_LIMIT_MS = 30_000
+const RELOAD_LIMIT_MS = 500
+
+/** Starts the application without a visible window and waits for its first page. */
+export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Promise<RunningApp> => {
+  const port = await freePort()
+  const browserAddress = `http://127.0.0.1:${port}`
+  const child = spawn(process.execPath, [entry], {
+    env: { ...environment, VEDOVUD_HEADLESS: '1', VEDOVUD_DEBUG_PORT: String(port) },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const exitCode = once(child, 'exit').then(([code]) => code as number | null)
+  let output = ''
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', text => {
+      output += text
+    })
+
+  const browserGone = async (): Promise<void> => {
+    await waitFor("the application's browser to end", () =>
+      fetch(browserAddress).then(
+        () => false,
+        () => true,
+      ),
+    )
+  }
+  const kill = async () => {
+    child.kill('SIGKILL')
+    await exitCode
+    await browserGone()
+  }
+  const quit = async () => {
+    child.kill()
+    const hasEnded = exitCode.then(() => true)
+    if (await Promise.race([hasEnded, pause(QUIT_LIMIT_MS, false, { ref: false })])) return browserGone()
+    await kill()
+    throw new Error(`The application did not quit within ${QUIT_LIMIT_MS / 1000} s`)
+  }
+
+  let browser: Browser | undefined
+  // A window is empty until the application has told it what to show.
+  const windows = () =>
+    (browser?.contexts() ?? [])
+      .flatMap(context => context.pages())
+      .filter(page => !page.url().startsWith('data:'))
+  const connect = async (windowLimitMs = START_LIMIT_MS) => {
+    await browser?.close()
+    const isThere = () => chromium.connectOverCDP(browserAddress)
+    browser = await waitFor("the application's browser", isThere, START_LIMIT_MS)
+    await waitFor('the first window', () => windows().length > 0, windowLimitMs)
+  }
+  const reconnect = async () => {
+    // A connection never sees the pages that had crashed when it was made.
+    const connectAnew = () => connect(RELOAD_LIMIT_MS).then(() => true)
+    await waitFor('the page to be back', connectAnew, START_LIMIT_MS)
+  }
+  const endedEarly = exitCode.then(code => {
+    throw new Error(`The application ended at its start with code ${code}:\n${output}`)
+  })
+  try {
+    await Promise.race([connect(), endedEarly])
+  } catch (error) {
+    await kill()
+    throw error
+  }
+  return { processId: child.pid as number, windows, reconnect, output: () => output, exitCode, quit, kill }
+}

@@ -1,0 +1,53 @@
+import type { ProtocolSession } from '#platform/browser/protocol.ts'
+import { startBrowser } from '#platform/browser/start-browser.ts'
+import { type ContentOptions, createContent, type WindowContent } from '#platform/content/attach-content.ts'
+import type { LoopbackServer } from '#platform/content/loopback-server.ts'
+import type { Log } from '#shared/types/log.ts'
+import { afterUse } from '../after-use.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+
+export type ServedPage = Readonly<{
+  session: ProtocolSession
+  content: WindowContent
+  loopback: LoopbackServer
+  /** Runs the function in the page and returns what it settles with. It sees its arguments and the page only. */
+  run<Arguments extends readonly unknown[], Answer>(
+    script: (...args: Arguments) => Answer,
+    ...args: Arguments
+  ): Promise<Awaited<Answer>>
+}>
+
+/** A headless browser that shows pages of the UI from the given folder, without windows round them. */
+export const startServedPages = async (options: Omit<ContentOptions, 'log'> & Readonly<{ log: Log }>) => {
+  process.env.VEDOVUD_HEADLESS = '1'
+  const [content, browser] = await Promise.all([createContent(options), startBrowser(temporaryFolder())])
+  afterUse(async () => {
+    await browser.close()
+    await content.close()
+  })
+  await content.start(browser.session)
+  return {
+    browser: browser.session,
+    async open(): Promise<ServedPage> {
+      const { targetId } = await browser.session.send('Target.createTarget', { url: 'about:blank' })
+      const { sessionId } = await browser.session.send('Target.attachToTarget', { targetId, flatten: true })
+      const session = browser.session.attached(sessionId)
+      return {
+        session,
+        content: await content.attach(session, targetId),
+        loopback: content.loopback,
+        async run(script, ...args) {
+          const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+            expression: `(${script})(${args.map(arg => JSON.stringify(arg))})`,
+            awaitPromise: true,
+            returnByValue: true,
+            userGesture: true,
+          })
+          if (exceptionDetails)
+            throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+          return result.value
+        },
+      }
+    },
+  }
+}

@@ -1,0 +1,83 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { afterEach } from 'vitest'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
+import { afterUse } from '../after-use.ts'
+import { startPrivateBus } from '../desktop/private-bus.ts'
+import { startSecretService } from '../desktop/secret-service.ts'
+import { startBackend } from '../local-backend.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+import { keepEvidence } from './failure-evidence.ts'
+import { type RunningApp, runApp } from './running-app.ts'
+
+export type TestApp = Readonly<{
+  /** The window that opened first. */
+  page(): Page
+  /** The process that runs now, or ran last: its windows, its output, and ways to end it. */
+  process(): RunningApp
+  /** Once more on the same data, after `quit` or `kill`. */
+  startAgain(): Promise<void>
+  backend: LocalBackend
+  userDataFolder: string
+  /** Every process of it is started with these variables. */
+  environment: NodeJS.ProcessEnv
+}>
+
+type AppOptions = Readonly<{ sample?: SampleOptions; environment?: NodeJS.ProcessEnv }>
+
+const openApps = new Set<TestApp>()
+
+if (process.env.VITEST)
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== 'fail') return
+    for (const app of openApps) await keepEvidence(task.name, app)
+  })
+
+const createFolders = () => {
+  const folder = temporaryFolder()
+  const [userData, home, temporary] = [join(folder, 'data'), join(folder, 'home'), join(folder, 'tmp')]
+  for (const path of [userData, home, temporary]) mkdirSync(path)
+  return { userData, home, temporary }
+}
+
+/**
+ * Starts the real application with a fresh profile, a keychain and a backend of its own. Everything ends with
+ * the test; a test that fails leaves pictures and logs in `build/failures/`.
+ */
+export const startApp = async ({ sample, environment }: AppOptions = {}): Promise<TestApp> => {
+  const folders = createFolders()
+  const backend = await startBackend(sample)
+  const bus = await startPrivateBus()
+  await startSecretService(bus.address)
+  const variables = {
+    PATH: process.env.PATH,
+    HOME: folders.home,
+    TMPDIR: folders.temporary,
+    LANG: 'en_US.UTF-8',
+    DBUS_SESSION_BUS_ADDRESS: bus.address,
+    APP_ENV: 'localhost',
+    VEDOVUD_USER_DATA_DIR: folders.userData,
+    VEDOVUD_PLATFORM_PORT: String(backend.port),
+    ...environment,
+  }
+
+  let running = await runApp(variables)
+  const app: TestApp = {
+    page: () => running.windows()[0] as Page,
+    process: () => running,
+    startAgain: async () => {
+      running = await runApp(variables)
+    },
+    backend,
+    userDataFolder: folders.userData,
+    environment: variables,
+  }
+  openApps.add(app)
+  afterUse(async () => {
+    openApps.delete(app)
+    await running.quit()
+  })
+  return app
+}

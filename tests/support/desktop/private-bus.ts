@@ -1,0 +1,54 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Message, sessionBus } from '@jellybrick/dbus-next'
+import { afterUse } from '../after-use.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+
+type Answer = readonly [signature: string, ...values: unknown[]]
+type Methods = Readonly<Record<string, (...values: never[]) => Answer>>
+
+/** Without folders of services: the bus starts nothing that the test has not started. */
+const CONFIGURATION = `<busconfig>
+  <type>session</type>
+  <listen>unix:tmpdir=/tmp</listen>
+  <auth>EXTERNAL</auth>
+  <policy context="default">
+    <allow send_destination="*" eavesdrop="true"/>
+    <allow eavesdrop="true"/>
+    <allow own="*"/>
+  </policy>
+</busconfig>`
+
+/** A message bus of the test's own, on which it plays the services of a desktop. */
+export const startPrivateBus = async () => {
+  const configuration = join(temporaryFolder(), 'bus.conf')
+  writeFileSync(configuration, CONFIGURATION)
+  const daemon = spawn('dbus-daemon', [`--config-file=${configuration}`, '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  afterUse(() => daemon.kill())
+  const [line] = await once(daemon.stdout, 'data')
+  const address = String(line).trim()
+
+  /** Answers the calls of its methods and refuses all others. */
+  const offerService = async (name: string, methods: Methods = {}) => {
+    const bus = sessionBus({ busAddress: address })
+    afterUse(() => bus.disconnect())
+    await once(bus, 'connect')
+    bus.addMethodHandler(call => {
+      const method = methods[call.member]
+      if (!method) return false
+      const [signature, ...values] = method(...(call.body as never[]))
+      bus.send(Message.newMethodReturn(call, signature, values))
+      return true
+    })
+    await bus.requestName(name)
+    return {
+      signal: (path: string, interfaceName: string, member: string, [signature, ...values]: Answer) =>
+        bus.send(Message.newSignal(path, interfaceName, member, signature, values)),
+    }
+  }
+  return { address, offerService }
+}

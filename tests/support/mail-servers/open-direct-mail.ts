@@ -1,0 +1,57 @@
+import type { ImapFlow } from 'imapflow'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import type { MailEndpoint } from '#main/mail-api/direct/runtime/mail-credentials.ts'
+import { afterUse } from '../after-use.ts'
+import { type MailApiOptions, openMailApi } from '../open-mail-api.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+import { mailAccount } from './mail-account.ts'
+import { endpointOf, trustTestAuthority } from './mail-credentials.ts'
+import { smtpServer } from './smtp-server.ts'
+
+type Options = MailApiOptions & Readonly<{ tls?: MailEndpoint['tls'] }>
+
+export const CLIENT_CREDENTIALS = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{id}/client-credentials'
+
+/**
+ * `openMailApi` with one more account, `accountId`, that the client serves directly: a new, empty mailbox on Dovecot
+ * and an SMTP server, whose login comes from the backend.
+ */
+export const openDirectMail = async ({ tls = 'implicit', ...options }: Options = {}) => {
+  trustTestAuthority()
+  const account = mailAccount()
+  const smtp = await smtpServer(account)
+  const userDataFolder = temporaryFolder()
+  const opened = await openMailApi(options)
+  const { store } = opened.backend
+
+  /** Gives the account a new generation, with the right password unless another is given. */
+  const rotateLogin = (password = account.password) =>
+    store.of(imapAccounts).put({
+      address: account.address,
+      username: account.address,
+      password,
+      imap: endpointOf(account, tls),
+      smtp: endpointOf(smtp, tls),
+    })
+
+  /** Another mail program on the same mailbox, which adds, changes and looks at mail. */
+  const connectOtherClient = async (): Promise<ImapFlow> => {
+    const { ImapFlow } = await import('imapflow')
+    const auth = { user: account.address, pass: account.password }
+    const client = new ImapFlow({
+      host: account.host,
+      port: account.tlsPort,
+      secure: true,
+      auth,
+      logger: false,
+    })
+    afterUse(() => client.close())
+    await client.connect()
+    return client
+  }
+
+  const { accountId } = rotateLogin()
+  opened.api.startNativeMail(store.user.id, userDataFolder)
+  afterUse(opened.api.logoutNativeMail)
+  return { ...opened, accountId, account, smtp, userDataFolder, rotateLogin, connectOtherClient }
+}

@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { fileURLToPath } from 'node:url'
+import { createOpQueueStorageProxy, createSqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
+import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
+import { OpsService } from '#main/mail/ops/ops-service.ts'
+import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
+import type { EnqueueInput } from '#shared/types/op-queue.ts'
+import { testKeychain } from '../test-keychain.ts'
+
+type Setup = Readonly<{
+  baseDir: string
+  user: string
+  origin: string
+  sessionId: string
+  changes: readonly EnqueueInput[]
+}>
+
+const thisFile = fileURLToPath(import.meta.url)
+
+/** The queue in a process of its own, which queues the changes and sends them until it quits or is killed. */
+export const runOpsProcess = (setup: Setup) => {
+  const child = spawn(process.execPath, [thisFile, JSON.stringify(setup)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  const ended = once(child, 'exit')
+  return {
+    async quit(): Promise<unknown> {
+      child.stdin.end()
+      return (await ended)[0]
+    },
+    async kill(): Promise<void> {
+      child.kill('SIGKILL')
+      await ended
+    },
+  }
+}
+
+const serve = async ({ baseDir, user, origin, sessionId, changes }: Setup): Promise<void> => {
+  const client = new DbWorkerClient({ baseDir, logsDir: `${baseDir}/logs` })
+  await createSqliteStorageProxy(client).open(user)
+  const opQueueStorage = createOpQueueStorageProxy(client)
+  const api = createEmailApiService({
+    keychain: testKeychain,
+    auth: { getSessionId: () => sessionId },
+    environment: { getURL: (path: string) => origin + path },
+  })
+  const ops = new OpsService()
+  await ops.start({ opQueueStorage, api })
+  ops.reportNetSignal({ kind: 'ok' })
+  for (const change of changes) await opQueueStorage.enqueue(change)
+  for (const { accountId } of changes) ops.ensureFiberFor(accountId, accountEmailFromAccountId(accountId))
+  await once(process.stdin.resume(), 'end')
+  await ops.flushHeldOps()
+  await ops.stop()
+  process.exit(0)
+}
+
+if (process.argv[1] === thisFile) await serve(JSON.parse(process.argv[2] ?? ''))
