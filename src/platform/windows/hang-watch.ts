@@ -58,6 +58,8 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
 
   const watch = (): void => {
     if (!hasProcess) return
+    // A pause is lost when it reaches a page that is still leaving the last one.
+    if (stackQuestion) page.send('Debugger.pause').catch(ignore)
     if (!isAsked) return void ask()
     missedAnswers += 1
     if (missedAnswers === PATIENCE) reports.unresponsive()
