@@ -117,9 +117,14 @@ test('in the sample, mail travels between the three mailboxes, on time, is answe
       received,
     ]
     for (const member of members) {
-      const subjects = async () => (await mail.listConversation(member)).map(({ subject }) => subject)
+      // IMAP dates are whole seconds, and the reply can leave within the same one.
+      const listBySubject = async () =>
+        (await mail.listConversation(member)).toSorted((one, other) =>
+          one.subject.localeCompare(other.subject),
+        )
+      const subjects = async () => (await listBySubject()).map(({ subject }) => subject)
       await expect.poll(subjects).toEqual(['Plans', 'Re: Plans'])
-      const digests = await Promise.all((await mail.listConversation(member)).map(mail.digestFile))
+      const digests = await Promise.all((await listBySubject()).map(mail.digestFile))
       expect(digests).toEqual([plan, notes].map(digestOf))
     }
 

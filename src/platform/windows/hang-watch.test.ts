@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { startBrowser } from '../browser/start-browser.ts'
 import { watchForHangs } from './hang-watch.ts'
@@ -15,6 +16,11 @@ test('a page that hangs tells where, also when the first request to pause is los
   const browser = await startBrowser(temporaryFolder())
   afterUse(browser.close)
   const { session } = await (await openPages(browser)).open()
+  await session.send('Runtime.runIfWaitingForDebugger')
+  await waitFor('the first page', async () => {
+    const expression = "location.protocol === 'data:' && document.readyState === 'complete'"
+    return (await session.send('Runtime.evaluate', { expression })).result.value
+  })
   let pauseCount = 0
   const lossy = {
     on: session.on.bind(session),

@@ -52,7 +52,9 @@ test('an account list overtakes counts that are on their way, and gives way to t
 })
 
 test('a folder is calibrated once in ten minutes, unless forced or registered anew', async () => {
-  const { mail, mailbox, clock, service } = await openBadges()
+  const { mail, mailbox, clock, service, stores } = await openBadges()
+  // Its refresh of the accounts would register them anew at a moment of its own.
+  stores().scheduler.stop()
   const { accountId } = mail.of('gmail')
   const startsRun = async (force = false) => {
     const run = _calibrateFolderCounters(mailbox, accountId, 'SPAM', { force })
