@@ -1,6 +1,7 @@
 import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
 import { calendarTable } from './calendar.ts'
+import { cloudFilesTable } from './cloud-files.ts'
 import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
 import { inboxTable } from './inbox.ts'
@@ -21,6 +22,7 @@ export const bridgeTables = {
   app: appTable,
   auth: authTable,
   calendar: calendarTable,
+  cloudFiles: cloudFilesTable,
   config: configTable,
   crash: crashTable,
   inbox: inboxTable,
