@@ -1,0 +1,187 @@
+// What every section of a composer gets: its inputs, its state, its elements, and the operations of the other sections.
+// Sections call each other in circles (a pick in the text adds a recipient, a key formats the text), so they go through
+// `composer.actions` and import no neighbour.
+
+import { computed, type ShallowRef, shallowReactive, shallowRef } from 'vue'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { type AiWritePort, NO_AI_WRITE } from './ai-write/ai-write-port.ts'
+import type { ComposerOperations } from './composer-operations.ts'
+import type { QuoteMode } from './quote-block.ts'
+import type { RecipientField } from './recipients/chip-moves.ts'
+
+/** `ComposerContext<'onBodyInput'>` may call that operation of another section, once the composer is set up. */
+export type ComposerContext<Needed extends keyof ComposerOperations = never> = ReturnType<
+  typeof createComposerContext
+> &
+  Readonly<{ actions: Pick<ComposerOperations, Needed> }>
+
+/** A draft that the assistant has written into a file of its own. */
+export type AgentDraft = Readonly<{
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  subject: string
+  html: string | null
+  /** Used when `html` is null. */
+  text: string
+  fromAddress?: string | null
+  attachments?: readonly AgentDraftFile[]
+}>
+
+type AgentDraftFile = Readonly<{
+  name: string
+  type?: string | null
+  size?: number | null
+  /** Where the server reads the bytes. None for a file that another message still holds. */
+  url?: string | null
+}> &
+  Pick<
+    ComposeAttachmentRef,
+    'originMessageId' | 'originAttachmentId' | 'orvistoFileId' | 'orvistoPath' | 'isInline' | 'contentId'
+  >
+
+/** What the host sets. The fill reads it once, so another message needs another composer. */
+export type ComposerInputs = {
+  mode: ComposerMode
+  /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
+  originMail?: EmailRow | null
+  accounts: readonly Account[]
+  /** The mailbox that the workspace shows. */
+  activeAccountId?: string | null
+  initialDraft?: AgentDraft | null
+  /** How `originMail` is quoted below an `initialDraft`. */
+  quoteMode?: QuoteMode | null
+  prefillTo?: readonly string[]
+  /** Empty text counts too. */
+  prefillSubject?: string | null
+  prefillBody?: string | null
+  /** The draft's row and its id on the server, once the host has saved it. */
+  currentEmailId?: string | null
+  currentDraftId?: string | null
+  focusRecipients?: boolean
+  /** The host has a send button of its own and sends. */
+  externalSend?: boolean
+  /** While one of these two is set, the sender cannot be changed. */
+  sending?: boolean
+  senderSwitching?: boolean
+  disableAutoSave?: boolean
+}
+
+export type SentMessage = Readonly<{
+  messageId: string
+  platform: string
+  /** With both the host can offer to take the send back. */
+  opId?: string
+  undoUntil?: number
+  subject: string
+  accountId: string
+}>
+
+export type ScheduledMessage = Readonly<{ scheduledActionId: string; scheduledAt: string; platform: string }>
+
+export type ComposerEvents = {
+  sent: [message: SentMessage]
+  scheduled: [message: ScheduledMessage]
+  /** Mode "draft" only: nothing but the user changes the draft from now on. */
+  'baseline-ready': []
+  'inline-inheritance-done': []
+  /** These three come once at creation, and at every change. */
+  canSendChange: [canSend: boolean]
+  sendingChange: [isSending: boolean]
+  uploadingChange: [isUploading: boolean]
+  sendShortcut: []
+  'compose-to': [address: string]
+  /** The user has changed something. */
+  dirty: []
+  /** Two seconds after the last change. */
+  autosave: []
+  /** The user sends from another account now. */
+  'sender-change': [accountId: string]
+  /** The draft is kept. */
+  close: []
+  /** The draft is thrown away. */
+  discard: []
+}
+
+export type ComposerEmit = <Name extends keyof ComposerEvents>(
+  name: Name,
+  ...payload: ComposerEvents[Name]
+) => void
+
+/** What the frame asks of a row of recipients. */
+export type RecipientRow = Readonly<{
+  flush(): void
+  peekEmails(): string[]
+  focusInput(): void
+}>
+
+/** Each field is a shallow ref: a list is replaced, never changed in place. What one section needs stays there. */
+const createComposerState = () => ({
+  /** Display forms: a name and the address in angle brackets, or the address alone. */
+  to: [] as readonly string[],
+  cc: [] as readonly string[],
+  bcc: [] as readonly string[],
+  ccOpen: false,
+  bccOpen: false,
+  headerCollapsed: false,
+  subject: '',
+  /** Follows the editor after every change. */
+  body: '',
+  /** Neither text nor a picture. */
+  bodyIsEmpty: true,
+  attachments: [] as readonly ComposeAttachmentRef[],
+  userTouchedAttachments: false,
+
+  fromAccountId: null as string | null,
+  /** Id of the chosen identity. */
+  fromIdentityKey: '',
+  /** The user's own addresses with which the recipients of a reply were found. */
+  sessionSelfAddrs: null as readonly string[] | null,
+
+  error: null as string | null,
+  isSending: false,
+  /** Until the first render after the fill: changes are not the user's. */
+  priming: true,
+  composerUnmounted: false,
+})
+
+export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
+  const state = shallowReactive(createComposerState())
+  const recipientRows: Readonly<Record<RecipientField, ShallowRef<RecipientRow | null>>> = {
+    to: shallowRef(null),
+    cc: shallowRef(null),
+    bcc: shallowRef(null),
+  }
+  const isReply = computed(() => inputs.mode === 'reply' || inputs.mode === 'replyAll')
+
+  return {
+    inputs,
+    emit,
+    state,
+    mail: useMail(),
+    log: getLogger('InlineComposer'),
+    aiWrite: NO_AI_WRITE as AiWritePort,
+
+    /** The components fill these while they are mounted. */
+    root: shallowRef<HTMLElement | null>(null),
+    bodyArea: shallowRef<HTMLElement | null>(null),
+    /** The editable body. Vue never touches its children. */
+    editor: shallowRef<HTMLElement | null>(null),
+    recipientRows,
+
+    isReply,
+    /** How the origin is quoted. Null quotes nothing. */
+    effectiveQuoteKind: computed((): QuoteMode | null => {
+      const { mode, initialDraft, quoteMode } = inputs
+      if (mode === 'reply' || mode === 'replyAll' || mode === 'forward') return mode
+      return initialDraft ? (quoteMode ?? null) : null
+    }),
+    selectedAccount: computed(
+      (): Account | null => inputs.accounts.find(({ id }) => id === state.fromAccountId) ?? null,
+    ),
+  }
+}

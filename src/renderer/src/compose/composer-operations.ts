@@ -1,0 +1,50 @@
+// The operations that one section of the composer offers to the others. What only the templates and the host call needs
+// no line here.
+
+import type { ComputedRef } from 'vue'
+import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
+import type { FromIdentityOption } from './from-identities.ts'
+
+export type ComposerOperations = Readonly<{
+  initAccount(): void
+  primeFromMode(): void
+  /** For a message that answers nothing. */
+  signNewMessage(): void
+
+  identityCtx: ComputedRef<Readonly<{ options: readonly FromIdentityOption[]; selfAddrs: readonly string[] }>>
+  selectedFromOption: ComputedRef<FromIdentityOption | null>
+  /** What the draft records as its sender. Null for the account's own address that nobody has picked. */
+  selectedFromAddress: ComputedRef<string | null>
+
+  canSend: ComputedRef<boolean>
+  wireBody(path: 'send' | 'draft'): string
+  attachmentsForPayload(): readonly ComposeAttachmentRef[] | undefined
+  trackInlineWireAnomalies(): void
+  buildComposePayload(scheduledTime?: string): ComposeEmailData
+  commitForSend(): void
+  send(): Promise<void>
+
+  /** Every change of the body goes through it. Without an event for a change that a command has made. */
+  onBodyInput(event?: Event): void
+  bodyHasContent(): boolean
+  refreshMentionTrigger(): void
+  closeMentionPicker(): void
+  /** True when the list of suggestions has used the key. */
+  offerKeyToMentions(event: KeyboardEvent): boolean
+  /** Without a range at the caret. */
+  openLinkPopover(range?: Range | null): void
+  toggleLinkPopover(): void
+  closePickers(): void
+
+  ensureEditorFocus(): void
+  ensureSelectionAnchoredInEditor(): void
+  exec(command: string, value?: string): void
+  clearFormatting(): void
+  refreshActiveState(): void
+  /** True when the key is a formatting command and has been run. */
+  runFormatKey(event: KeyboardEvent): boolean
+  /** The last selection that lay in the body. */
+  lastBodyRange(): Range | null
+  /** Tells the undo history of ruled lines that something else has changed the body. */
+  noteBodyEdit(event?: Event): void
+}>
