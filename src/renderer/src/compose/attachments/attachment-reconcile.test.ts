@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
+import type { EmailAttachment } from '#shared/types/email.ts'
+import { convertSeededOriginCopies, rebuildAttachmentsFromReconcile } from './attachment-reconcile.ts'
+
+const entry = (
+  clientId: string,
+  filename: string,
+  size: number,
+  fields: Partial<ComposeAttachmentRef> = {},
+): ComposeAttachmentRef => ({
+  clientId,
+  filename,
+  size,
+  mimeType: 'text/plain',
+  status: 'uploaded',
+  storageUrl: `/stored/${clientId}`,
+  ...fields,
+})
+const picture = (clientId: string, contentId: string, fields: Partial<ComposeAttachmentRef> = {}) =>
+  entry(clientId, 'image.png', 9, { contentId, isInline: true, ...fields })
+
+const answer = (
+  id: string,
+  filename: string | null,
+  size: number | null,
+  contentId: string | null = null,
+): ReconciledAttachment => ({
+  id,
+  filename,
+  size,
+  contentId,
+  isInline: contentId !== null,
+  mimeType: null,
+  storageUrl: '/elsewhere',
+})
+
+const noteSaved = (...entries: readonly ComposeAttachmentRef[]): readonly SavedAttachment[] =>
+  entries.map(({ clientId = null, filename, size, contentId = null }) => ({
+    clientId,
+    filename,
+    size,
+    contentId,
+  }))
+
+const plan = entry('plan', 'plan.txt', 10)
+const notes = entry('notes', 'notes.txt', 20)
+const longPlan = entry('long plan', 'plan.txt', 30)
+
+/** Each entry of the new list reads "client id=server's id". */
+const CASES: readonly Readonly<{
+  name: string
+  current: readonly ComposeAttachmentRef[]
+  answers: readonly ReconciledAttachment[]
+  saved?: readonly SavedAttachment[]
+  expected: readonly string[]
+}>[] = [
+  {
+    name: 'the answer decides what the draft has, and in which order',
+    current: [plan, notes, entry('gone', 'gone.txt', 5)],
+    answers: [answer('2', 'notes.txt', 20), answer('', 'odd.txt', 1), answer('1', 'plan.txt', 10)],
+    expected: ['notes=2', 'plan=1'],
+  },
+  {
+    name: 'of two namesakes the one of equal size is meant, without a size the first',
+    current: [plan, longPlan],
+    answers: [answer('1', 'plan.txt', 30), answer('2', 'plan.txt', null)],
+    expected: ['long plan=1', 'plan=2'],
+  },
+  {
+    name: 'a file that still uploads, or has failed, is no counterpart',
+    current: [
+      { ...plan, status: 'uploading' },
+      { ...notes, status: 'failed' },
+    ],
+    answers: [answer('1', 'plan.txt', 10)],
+    expected: ['new=1', 'plan=', 'notes='],
+  },
+  {
+    name: 'a picture that the answer lacks stays while the body shows it',
+    current: [picture('logo', 'Logo@x'), picture('map', 'map@x'), picture('old', 'old@x')],
+    answers: [answer('1', 'renamed.png', 9, '<LOGO@X>')],
+    expected: ['logo=1', 'map='],
+  },
+  {
+    name: 'a file added during the save stays, one removed during it stays away',
+    current: [plan, notes],
+    answers: [answer('1', 'plan.txt', 10), answer('2', 'removed.txt', 5)],
+    saved: noteSaved(plan, entry('removed', 'removed.txt', 5)),
+    expected: ['plan=1', 'notes='],
+  },
+  {
+    name: 'a file replaced by a namesake during the save does not come back as that one',
+    current: [longPlan],
+    answers: [answer('1', 'plan.txt', 10)],
+    saved: noteSaved(plan),
+    expected: ['long plan='],
+  },
+  {
+    name: 'of two saved namesakes the one that is left keeps its own id',
+    current: [longPlan],
+    answers: [answer('1', 'plan.txt', 10), answer('2', 'plan.txt', 30)],
+    saved: noteSaved(plan, longPlan),
+    expected: ['long plan=2'],
+  },
+  {
+    name: 'a file that the save has not carried was added elsewhere',
+    current: [plan],
+    answers: [answer('1', 'plan.txt', 10), answer('2', 'from the phone.txt', 5)],
+    saved: noteSaved({ ...plan, clientId: undefined }),
+    expected: ['plan=1', 'new=2'],
+  },
+]
+
+test.each(CASES)('$name', ({ current, answers, saved: savedAttachments, expected }) => {
+  const keptCids: string[] = []
+  const rebuilt = rebuildAttachmentsFromReconcile(current, answers, () => 'new', {
+    citedCids: new Set(['logo@x', 'map@x']),
+    onKeptCited: cid => keptCids.push(cid),
+    savedAttachments,
+  })
+  expect(rebuilt.map(({ clientId, id }) => `${clientId}=${id ?? ''}`)).toEqual(expected)
+  expect(keptCids).toEqual(expected.includes('map=') ? ['map@x'] : [])
+})
+
+test('an entry keeps where its bytes are and how the body cites it', () => {
+  const local = picture('logo', 'Logo@x', {
+    orvistoPath: '/logo.png',
+    pendingId: 'p',
+    cloudSource: 'orvisto',
+  })
+  const [rebuilt] = rebuildAttachmentsFromReconcile([local], [answer('1', '', 0, '<LOGO@X>')], () => 'new')
+  expect(rebuilt).toMatchObject({
+    id: '1',
+    filename: 'image.png',
+    size: 9,
+    contentId: 'Logo@x',
+    storageUrl: '/stored/logo',
+    orvistoPath: '/logo.png',
+  })
+  expect(rebuilt).not.toHaveProperty('pendingId')
+  expect(rebuilt).not.toHaveProperty('cloudSource')
+})
+
+test('a stored copy of a quoted file becomes a reference to it, unless its bytes would be lost', () => {
+  const original = (id: string, filename: string, size: number): EmailAttachment => ({
+    id,
+    filename,
+    size,
+    mimeType: 'text/plain',
+    contentId: null,
+    isInlineFromApi: false,
+    postId: 'post',
+  })
+  const origin = {
+    id: 'quoted',
+    groupId: 'group',
+    conversationId: 'talk',
+    attachments: [
+      original('a', 'plan.txt', 11),
+      original('b', 'plan.txt', 12),
+      original('', 'notes.txt', 20),
+      original('c', 'saved.txt', 5),
+      original('d', 'image.png', 9),
+    ],
+  }
+  const entries = [plan, notes, entry('saved', 'saved.txt', 5, { id: '7' }), picture('logo', 'logo@x')]
+  const untouched = entries.slice(1)
+  expect(convertSeededOriginCopies(entries, origin)).toBe(1)
+  expect(entries).toEqual([
+    {
+      ...plan,
+      size: 11,
+      storageUrl: null,
+      pageUrl: null,
+      originMessageId: 'quoted',
+      originAttachmentId: 'a',
+      originGroupId: 'group',
+      originGroupConversationId: 'talk',
+      originGroupPostId: 'post',
+    },
+    ...untouched,
+  ])
+})

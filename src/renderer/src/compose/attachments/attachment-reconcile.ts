@@ -1,0 +1,143 @@
+// Brings the composer's list of files in step with the draft on the server.
+
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { originGroupFields } from '../origin-group.ts'
+
+type RebuildOptions = Readonly<{
+  /** The normalised Content-IDs of the pictures in the body. */
+  citedCids?: ReadonlySet<string>
+  /** Hears of each picture that stays because the body shows it, although the server has not named it. */
+  onKeptCited?: (cid: string) => void
+  /** What the save has carried. What the user has added or removed since then stays so. */
+  savedAttachments?: readonly SavedAttachment[] | undefined
+}>
+
+type Origin = Pick<EmailRow, 'id' | 'attachments'> & Parameters<typeof originGroupFields>[0]
+
+/**
+ * The list after a save that the server has answered with its own. The server knows which files the draft has; the
+ * composer knows where their bytes are and what the user has done meanwhile.
+ */
+export const rebuildAttachmentsFromReconcile = (
+  current: readonly ComposeAttachmentRef[],
+  reconciled: readonly ReconciledAttachment[],
+  newClientId: () => string,
+  { citedCids = new Set(), onKeptCited, savedAttachments }: RebuildOptions = {},
+): ComposeAttachmentRef[] => {
+  const wasSaved = (entry: ComposeAttachmentRef) =>
+    isUploaded(entry) && (savedAttachments?.some(saved => isSameEntry(saved, entry)) ?? true)
+  const savedEntries = current.filter(wasSaved)
+  const removedMeanwhile = (savedAttachments ?? []).filter(
+    saved => !savedEntries.some(entry => isSameEntry(saved, entry)),
+  )
+
+  const unclaimed = new Set<Described>([...savedEntries, ...removedMeanwhile])
+  const adopted = reconciled.flatMap(answer => {
+    if (!answer.id) return []
+    const counterpart = claimCounterpart(unclaimed, answer)
+    const local = savedEntries.find(entry => entry === counterpart)
+    return counterpart && !local ? [] : adoptAnswer(answer, local, newClientId)
+  })
+
+  const rebuilt = [...adopted, ...current.filter(entry => !wasSaved(entry))]
+  for (const entry of savedEntries) {
+    const cid = normaliseCid(entry.contentId)
+    const isShown = entry.isInline && cid && citedCids.has(cid)
+    if (!isShown || !unclaimed.has(entry) || rebuilt.some(one => normaliseCid(one.contentId) === cid))
+      continue
+    rebuilt.push(entry)
+    onKeptCited?.(cid)
+  }
+  return rebuilt
+}
+
+/**
+ * A draft that was prepared elsewhere may hold stored copies of the quoted message's files. Those become references to
+ * the originals, whose bytes the server copies. Changes the list in place and answers how many it has changed.
+ */
+export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origin: Origin): number => {
+  if (!origin.id) return 0
+  // One without an id could not be copied, and its stored copy would be lost.
+  const originals = (origin.attachments ?? []).filter(({ id, filename }) => id && filename)
+  let converted = 0
+  for (const [index, entry] of entries.entries()) {
+    const isStoredCopy = entry.storageUrl || entry.pageUrl
+    if (!isStoredCopy || entry.isInline || entry.id || entry.originAttachmentId) continue
+    const original = originals.find(({ filename }) => filename === entry.filename)
+    if (!original) continue
+    entries[index] = {
+      ...entry,
+      storageUrl: null,
+      pageUrl: null,
+      size: original.size || entry.size,
+      mimeType: entry.mimeType || original.mimeType || UNKNOWN_TYPE,
+      originMessageId: origin.id,
+      originAttachmentId: original.id,
+      ...originGroupFields(origin, original),
+    }
+    converted += 1
+  }
+  return converted
+}
+
+/** What an entry of the composer and a note of what was saved have in common. */
+type Described = Pick<ComposeAttachmentRef, 'filename' | 'size' | 'contentId'>
+
+const UNKNOWN_TYPE = 'application/octet-stream'
+
+const isUploaded = ({ status }: ComposeAttachmentRef): boolean =>
+  status !== 'uploading' && status !== 'failed'
+
+const isSameEntry = (saved: SavedAttachment, entry: ComposeAttachmentRef): boolean =>
+  saved.clientId
+    ? saved.clientId === entry.clientId
+    : saved.filename === entry.filename &&
+      saved.size === entry.size &&
+      normaliseCid(saved.contentId) === normaliseCid(entry.contentId)
+
+/** Each is the counterpart of one answer at most. */
+const claimCounterpart = (
+  unclaimed: Set<Described>,
+  { contentId, filename, size }: ReconciledAttachment,
+): Described | undefined => {
+  const cid = normaliseCid(contentId)
+  const isNamesake = (entry: Described) => Boolean(filename) && entry.filename === filename
+  const rules = [
+    (entry: Described) => cid !== '' && normaliseCid(entry.contentId) === cid,
+    (entry: Described) => isNamesake(entry) && (!size || entry.size === size),
+    isNamesake,
+  ]
+  const counterpart = rules
+    .values()
+    .map(rule => unclaimed.values().find(rule))
+    .find(found => found !== undefined)
+  if (counterpart) unclaimed.delete(counterpart)
+  return counterpart
+}
+
+const adoptAnswer = (
+  answer: ReconciledAttachment,
+  local: ComposeAttachmentRef | undefined,
+  newClientId: () => string,
+): ComposeAttachmentRef => ({
+  id: answer.id,
+  clientId: local?.clientId || newClientId(),
+  filename: answer.filename || local?.filename || '',
+  mimeType: answer.mimeType || local?.mimeType || UNKNOWN_TYPE,
+  size: answer.size || local?.size || 0,
+  // The body cites the picture by the composer's own form of it.
+  contentId: local?.contentId || answer.contentId,
+  isInline: answer.isInline,
+  status: 'uploaded',
+  storageUrl: local?.storageUrl ?? null,
+  pageUrl: local?.pageUrl ?? null,
+  orvistoFileId: local?.orvistoFileId ?? null,
+  orvistoPath: local?.orvistoPath ?? null,
+  originMessageId: local?.originMessageId ?? null,
+  originAttachmentId: local?.originAttachmentId ?? null,
+  originGroupId: local?.originGroupId ?? null,
+  originGroupConversationId: local?.originGroupConversationId ?? null,
+  originGroupPostId: local?.originGroupPostId ?? null,
+})

@@ -1,0 +1,31 @@
+// A file of a group post is copied from the group, so its entry in the composer also names the post.
+
+import { deriveGroupAttachmentParams } from '#renderer/mail/group-read.ts'
+import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+
+type OriginGroupFields = Pick<
+  ComposeAttachmentRef,
+  'originGroupId' | 'originGroupConversationId' | 'originGroupPostId'
+>
+
+/** Empty for a message that is no group post. */
+export const originGroupFields = (
+  ...[origin, attachment]: Parameters<typeof deriveGroupAttachmentParams>
+): OriginGroupFields => {
+  const group = deriveGroupAttachmentParams(origin, attachment)
+  if (!group) return {}
+  return {
+    originGroupId: group.groupId,
+    originGroupConversationId: group.conversationId,
+    originGroupPostId: group.postId,
+  }
+}
+
+/** As the address of an inline picture carries them. */
+export const originGroupUrlParams = ({
+  originGroupId: groupId,
+  originGroupConversationId: conversationId,
+  originGroupPostId: postId,
+}: OriginGroupFields): GroupAttachmentParams | null =>
+  groupId && conversationId && postId ? { groupId, conversationId, postId } : null
