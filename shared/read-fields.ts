@@ -29,6 +29,10 @@ export const wireNumber = (value: unknown): number => finiteNumber(value) ?? 0
 export const finiteNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined
 
+/** Also takes a number that comes as text. */
+export const readNumber = (value: unknown): number | undefined =>
+  finiteNumber(typeof value === 'string' && value.trim() !== '' ? Number(value) : value)
+
 export const wireBoolean = (value: unknown): boolean | undefined =>
   typeof value === 'boolean' ? value : undefined
 

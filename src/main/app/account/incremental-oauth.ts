@@ -1,3 +1,4 @@
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { Log } from '#shared/types/log.ts'
 
@@ -15,6 +16,12 @@ type OauthRequest = Readonly<{
   action: string
   logContext?: Readonly<Record<string, string>>
 }>
+
+/** The application's link with which a consent page ends. */
+export const oauthReturnAddress = (environment: Pick<EnvProvider, 'getURL' | 'deepLinkScheme'>): string => {
+  const listAddress = encodeURIComponent(environment.getURL('/api/ai_inbox/mailbox_list'))
+  return `${environment.deepLinkScheme}://oauth/redirect?url=${listAddress}`
+}
 
 /**
  * Asks the user in the system browser to grant more. The browser may know no sign-in, or another one, so the address

@@ -2,6 +2,7 @@
 // stays in the main process.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { CloudFilesReauthError } from '#main/mail-api/cloud-files/google-drive.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 
 type ErrorClass<Kind extends Error> = abstract new (...args: never[]) => Kind
@@ -30,6 +31,7 @@ const CROSSING_FIELDS: readonly CrossingFields[] = [
     'retryAfterMs',
   ),
   crossing(VURaziError, 'code', 'status'),
+  crossing(CloudFilesReauthError, 'code'),
 ]
 
 export const fieldsOf = (error: unknown): Readonly<Record<string, unknown>> => {

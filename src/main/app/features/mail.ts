@@ -4,8 +4,10 @@ import { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
+import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
+import type { CloudFileServices } from '../bridge/cloud-file-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
 import { buildAddAccountFunnelResult } from '../telemetry/add-account-events.ts'
@@ -78,7 +80,11 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
   void sessionRestored().then(() => mailService.markSessionRestoreComplete())
 
   return {
-    services: { emailApi, mailService } satisfies MailServices,
+    services: {
+      emailApi,
+      mailService,
+      cloudFiles: createCloudFilesService({ auth, environment }),
+    } satisfies MailServices & Pick<CloudFileServices, 'cloudFiles'>,
     schemes: installInlineAttachmentHandler({
       attachmentCache,
       emailApi,

@@ -1,6 +1,6 @@
 // Fields of a message that the backend names in several ways, or hands on as the mail provider has them.
 
-import { filledText, firstOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
+import { filledText, firstOf, readNumber, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 
 /** The first name that the record has decides, even when it says null. */
 export const readUnread = (message: WireRecord): boolean => {
@@ -12,8 +12,8 @@ export const readUnread = (message: WireRecord): boolean => {
 
 /** ISO text of epoch milliseconds, also when they come as text. Other texts stay as they are. */
 const momentText = (value: unknown): string | undefined => {
-  const ms = typeof value === 'number' ? value : Number(wireText(value).trim() || Number.NaN)
-  if (!Number.isFinite(ms)) return filledText(value)
+  const ms = readNumber(value)
+  if (ms === undefined) return filledText(value)
   const moment = new Date(ms)
   return Number.isNaN(moment.getTime()) ? undefined : moment.toISOString()
 }

@@ -1,0 +1,47 @@
+// A request to one of the cloud drives. No bytes come this way: the backend fetches a picked file itself, and answers
+// where a message finds it.
+
+import type { VURaziClient } from '#main/foundation/http/client.ts'
+import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, readNumber, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
+
+/** The backend may download a large file before it answers. */
+const TIMEOUT_MS = 120_000
+
+/** Leaves out what is absent or empty in the query. */
+export const getFromDrive = async (
+  backend: BackendAccess,
+  path: string,
+  query: Readonly<Record<string, string | undefined>> = {},
+): Promise<WireRecord> => {
+  const given = Object.entries(query).flatMap(([name, value]) => (value ? [[name, value]] : []))
+  const address = given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path
+  return _body(await askBackend(backend, address, undefined, { timeout: TIMEOUT_MS }), `GET ${path}`)
+}
+
+export const postToDrive = async (
+  backend: BackendAccess,
+  path: string,
+  payload: WireRecord,
+): Promise<WireRecord> =>
+  _body(await askBackend(backend, path, payload, { timeout: TIMEOUT_MS }), `POST ${path}`)
+
+/** A connector that is not installed answers HTTP 200, and tells of its failure in one of two fields. */
+const _body = ({ ok, status: httpStatus, data }: VURaziClient, action: string): WireRecord => {
+  const body = recordOf(data)
+  const refuse = (reason: string) => new Error(_errorDetail(body) ?? `${action} failed (${reason})`)
+  // A page in place of an answer must not read as an empty folder.
+  if (!ok || !isRecord(data)) throw refuse(`http ${httpStatus}`)
+  const status = readNumber(body.status) ?? 0
+  if (status !== 0) throw refuse(`status ${status}`)
+  const statusCode = readNumber(body.status_code) ?? 200
+  if (statusCode !== 200) throw refuse(`status ${statusCode}`)
+  return body
+}
+
+/** What the server says of its failure. A refused request names each wrong field. */
+const _errorDetail = ({ detail, message }: WireRecord): string | undefined => {
+  const issues = wireList(detail).flatMap(issue => filledText(recordOf(issue).msg) ?? [])
+  return filledText(detail) ?? filledText(issues.join('; ')) ?? filledText(message)
+}
