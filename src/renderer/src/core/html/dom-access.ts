@@ -4,6 +4,10 @@
 export const getParentElement = (node: Node): Element | null =>
   Reflect.get(Node.prototype, 'parentElement', node)
 
+export const getChildren = (element: Element): Element[] => [
+  ...Reflect.get(Element.prototype, 'children', element),
+]
+
 export const getOwnerDocument = (node: Node): Document =>
   Reflect.get(Node.prototype, 'ownerDocument', node) ?? document
 

@@ -8,7 +8,7 @@ const HEX_IN_SHORTHAND = /#[\da-f]{3,8}\b/i
 const RGB_IN_SHORTHAND = /rgba?\s*\([^()]*\)/i
 
 /** Splits at the semicolons outside quotes and parentheses. */
-const splitDeclarations = (style: string): string[] => {
+export const splitDeclarations = (style: string): string[] => {
   const parts: string[] = []
   let start = 0
   let depth = 0
