@@ -81,6 +81,7 @@ import {
   Table,
   Tag,
   Trash2,
+  Upload,
   Users,
   WandSparkles,
   X,
@@ -172,6 +173,7 @@ export const ICONS = {
   tag: Tag,
   translate: Languages,
   trash: Trash2,
+  upload: Upload,
   users: Users,
   zap: Zap,
 } as const satisfies Readonly<Record<string, IconNode>>
