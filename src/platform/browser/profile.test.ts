@@ -63,6 +63,9 @@ test('each start writes our preferences over the stored ones and keeps the other
     browser: { custom_chrome_frame: true, other: 1 },
     translate: null,
     spellcheck: { dictionaries: ['de', 'fr'] },
+    printing: {
+      print_preview_sticky_settings: { appState: '{"isHeaderFooterEnabled":true,"scaling":"90"}' },
+    },
   })
   prepareProfile(folder, { spellCheckerLanguages: ['es'] })
   prepareProfile(folder, {})
@@ -70,6 +73,11 @@ test('each start writes our preferences over the stored ones and keeps the other
     browser: { custom_chrome_frame: false, other: 1 },
     translate: { enabled: false },
     spellcheck: { dictionaries: ['es'] },
+    printing: {
+      print_preview_sticky_settings: {
+        appState: '{"isHeaderFooterEnabled":false,"scaling":"90","version":2,"isCssBackgroundEnabled":true}',
+      },
+    },
   })
 })
 

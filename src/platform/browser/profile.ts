@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
 /** A window of the application offers none of what a browser would add to a page. */
@@ -16,6 +17,9 @@ const PREFERENCES = {
   signin: { allowed: false },
   translate: { enabled: false },
 }
+
+/** The print preview keeps its choices as one text. On paper our own addresses mean nothing, and colours do. */
+const PRINT_CHOICES = { version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true }
 
 type Preferences = Readonly<Record<string, unknown>>
 
@@ -51,27 +55,40 @@ export const prepareProfile = (
 const writePreferences = (folder: string, preferences: Preferences): void => {
   const file = join(folder, 'Preferences')
   mkdirSync(folder, { recursive: true })
-  writeFileSync(`${file}.new`, JSON.stringify(mergePreferences(readPreferences(file), preferences)))
+  const stored = readPreferences(file)
+  const printing = { print_preview_sticky_settings: { appState: choosePrinting(stored) } }
+  writeFileSync(`${file}.new`, JSON.stringify(mergePreferences(stored, { ...preferences, printing })))
   renameSync(`${file}.new`, file)
+}
+
+/** The other choices, such as the printer, stay the user's. */
+const choosePrinting = (stored: unknown): string => {
+  const settings = recordOf(recordOf(recordOf(stored).printing).print_preview_sticky_settings)
+  return JSON.stringify({ ...recordOf(parse(textOf(settings.appState))), ...PRINT_CHOICES })
 }
 
 /** The first start finds none, and a damaged file the browser would replace too. */
 const readPreferences = (file: string): unknown => {
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    return parse(readFileSync(file, 'utf8'))
+  } catch {
+    return {}
+  }
+}
+
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
   } catch {
     return {}
   }
 }
 
 const mergePreferences = (stored: unknown, wanted: unknown): unknown => {
-  if (!isGroup(stored) || !isGroup(wanted)) return wanted
+  if (!isRecord(stored) || !isRecord(wanted)) return wanted
   const merged = Object.entries(wanted).map(([name, value]) => [name, mergePreferences(stored[name], value)])
   return { ...stored, ...Object.fromEntries(merged) }
 }
-
-const isGroup = (value: unknown): value is Preferences =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /**
  * After a crash the browser takes over its own old lock, but one with another host name it takes for a second

@@ -57,12 +57,14 @@ export type BrowserOptions = ProfileOptions &
   Readonly<{
     /** Gets each line that the browser prints. */
     hear?: (line: string) => void
+    /** It draws for paper, never on the screen. */
+    isForPaper?: boolean
   }>
 
 /** Starts the browser without a window. It lives until `close`, also while no window is open. */
 export const startBrowser = async (
   userDataFolder: string,
-  { hear, ...profileOptions }: BrowserOptions = {},
+  { hear, isForPaper = false, ...profileOptions }: BrowserOptions = {},
 ): Promise<Browser> => {
   const program = findBrowser()
   if (!program) {
@@ -70,8 +72,8 @@ export const startBrowser = async (
       'No browser was found to draw the windows. Install Chromium, or name one in VEDOVUD_BROWSER.',
     )
   }
-  const isHeadless = Boolean(process.env.VEDOVUD_HEADLESS)
-  const debugPort = process.env.VEDOVUD_DEBUG_PORT
+  const isHeadless = isForPaper || Boolean(process.env.VEDOVUD_HEADLESS)
+  const debugPort = isForPaper ? undefined : process.env.VEDOVUD_DEBUG_PORT
   const profile = prepareProfile(userDataFolder, profileOptions)
   const flags = [
     `--user-data-dir=${profile}`,

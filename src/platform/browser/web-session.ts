@@ -9,6 +9,9 @@ export type WebPermission = 'microphone' | 'clipboardWrite' | 'geolocation'
 
 export type Picture = Readonly<{ type: string; bytes: Uint8Array }>
 
+/** Nothing when it cannot be had. */
+export type LoadPicture = (address: string) => Promise<Picture | undefined>
+
 export type WebSession = Readonly<{
   /**
    * For pages of every origin, and for the UI alone. Whatever is not named is refused; the user is never asked.
@@ -26,7 +29,7 @@ export type WebSession = Readonly<{
    * Many servers forbid other sites to show their pictures, and the browser obeys. `load` brings such a picture in
    * the browser's place, or nothing. Counts for pages that load from now on.
    */
-  replaceForbiddenPictures(load: (address: string) => Promise<Picture | undefined>): Promise<void>
+  replaceForbiddenPictures(load: LoadPicture): Promise<void>
 }>
 
 const GRANTS: Readonly<Record<WebPermission, Protocol.Browser.PermissionType>> = {

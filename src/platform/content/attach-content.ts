@@ -30,7 +30,7 @@ export type WindowContent = Readonly<{
 export type Content = Readonly<{
   uiOrigin: string
   loopback: LoopbackServer
-  /** Once, with the browser's own session: it sees the requests of all windows, frames and workers. */
+  /** Once for each browser, with its own session: that sees the requests of all windows, frames and workers. */
   start(browser: ProtocolSession): Promise<void>
   /** For each window, before its first page. The id of its target is also the id of its main frame. */
   attach(page: ProtocolSession, targetId: string): Promise<WindowContent>

@@ -9,6 +9,9 @@ export type Pages = Readonly<{ open(): Promise<Page> }>
 /** The browser keeps a window's place and size under its first address, so this is the same for all but its end. */
 const FIRST_ADDRESS = 'data:text/html,<title>Vedovud</title>'
 
+/** Lies over the page that is printed. */
+export const PRINT_PREVIEW_ADDRESS = 'chrome://print/'
+
 /** Opens windows. A page that was not asked for here, a browser window that some key has opened, is closed at once. */
 export const openPages = async (browser: Browser, { allowsDeveloperTools = false } = {}): Promise<Pages> => {
   const expected = new Map<string, (page: Page) => void>()
@@ -17,7 +20,7 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
     void browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
 
   browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
-    if (type !== 'page') return
+    if (type !== 'page' || url === PRINT_PREVIEW_ADDRESS) return
     const take = expected.get(url)
     if (take) take({ session: browser.session.attached(sessionId), targetId })
     else closePage(targetId)

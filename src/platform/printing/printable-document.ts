@@ -1,0 +1,56 @@
+// A document that goes to paper, or into a file that looks like paper. It may come from a stranger's mail: it runs no
+// script, loads pictures and fonts only, and leads nowhere.
+
+import { setTimeout as delay } from 'node:timers/promises'
+import type { ProtocolSession } from '../browser/protocol.ts'
+
+export type PaperSize = 'A4' | 'Letter'
+
+export type PrintableDocument = Readonly<{
+  html: string
+  title: string
+  /** Holds unless the document's own styles name a size. */
+  paper: PaperSize
+}>
+
+export type LoadPrintable = (page: ProtocolSession, document: PrintableDocument) => Promise<void>
+
+const LOAD_LIMIT_MS = 20_000
+/** Pictures are decoded, and fonts put in their place, a moment after all of them have arrived. */
+const SETTLE_MS = 500
+
+/** The document may name pictures of these own schemes. */
+export const createPrintableLoader =
+  (schemes: readonly string[]): LoadPrintable =>
+  async (page, document) => {
+    await Promise.all([
+      page.send('Page.enable'),
+      page.send('Emulation.setScriptExecutionDisabled', { value: true }),
+    ])
+    const ready = waitForContentReady(page)
+    const { frameTree } = await page.send('Page.getFrameTree')
+    const html = openingOf(document, schemes) + document.html
+    await page.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html })
+    await ready
+  }
+
+/** Begins before the load. Never rejects: what has arrived in time is printed. */
+const waitForContentReady = async (page: ProtocolSession): Promise<void> => {
+  const { promise: loaded, resolve } = Promise.withResolvers<void>()
+  const stop = page.on('Page.loadEventFired', () => resolve())
+  const settled = loaded.then(() => delay(SETTLE_MS))
+  await Promise.race([settled, page.ended, delay(LOAD_LIMIT_MS, undefined, { ref: false })])
+  stop()
+}
+
+/** The document's own opening tags then only add to these: its first `html`, `head` and `body` are still read. */
+const openingOf = ({ title, paper }: PrintableDocument, schemes: readonly string[]): string => {
+  const pictures = schemes.map(scheme => `${scheme}:`).join(' ')
+  const policy = `default-src 'none'; img-src data: http: https: ${pictures}; style-src 'unsafe-inline'; font-src data: http: https:`
+  return [
+    '<!doctype html><meta charset="utf-8">',
+    `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
+    `<title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`,
+    `<style>@page { size: ${paper} }</style>`,
+  ].join('')
+}

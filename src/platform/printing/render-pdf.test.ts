@@ -1,0 +1,93 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import sharp from 'sharp'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { createContent } from '../content/attach-content.ts'
+import { createPrintableLoader } from './printable-document.ts'
+import { createPdfRenderer, type PdfRenderer } from './render-pdf.ts'
+
+const PAGE_OBJECT = /\/Type\s*\/Page(?!\w)/g
+/** The sign that stands for a missing picture is smaller than ours. */
+const PICTURE_WIDTH = /\/Width ([2-9]\d)/g
+
+let renderer: PdfRenderer
+const temporary = temporaryFolder()
+const listProfiles = () => readdirSync(temporary).filter(name => name.startsWith('vedovud-print-'))
+
+const drawPicture = (width: number) =>
+  sharp({ create: { width, height: 20, channels: 3, background: '#123456' } })
+    .png()
+    .toBuffer()
+
+beforeAll(async () => {
+  vi.stubEnv('TMPDIR', temporary)
+  afterUse(() => vi.unstubAllEnvs())
+  const attachment = { status: 200, headers: {}, body: await drawPicture(31) }
+  const content = await createContent({
+    uiFolder: temporaryFolder(),
+    contentSecurityPolicy: '',
+    schemes: { 'vedovud-attachment': async () => attachment },
+    log: console,
+  })
+  afterUse(content.close)
+  renderer = createPdfRenderer({ load: createPrintableLoader(['vedovud-attachment']), serve: content.start })
+  afterUse(renderer.close)
+})
+
+const startPictureHost = async () => {
+  const asked: string[] = []
+  const picture = await drawPicture(32)
+  const server = createServer((request, response) => {
+    asked.push(request.url ?? '')
+    const policy = request.url === '/forbidden' ? 'same-origin' : 'cross-origin'
+    response.setHeader('Cross-Origin-Resource-Policy', policy).end(picture)
+  }).listen(0, '127.0.0.1')
+  afterUse(() => server.close())
+  await new Promise(resolve => server.once('listening', resolve))
+  return { asked, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+const render = async (html: string) => {
+  const loadForbidden = async () => ({ type: 'image/png', bytes: await drawPicture(33) })
+  const pdf = await renderer.render({ html, title: 'A <b>', paper: 'Letter' }, loadForbidden)
+  return Buffer.from(pdf).toString('latin1')
+}
+
+test('a long mail becomes its pages with every picture that the reader shows, and nothing else of it works', async () => {
+  const host = await startPictureHost()
+  const file = join(temporaryFolder(), 'secret.png')
+  writeFileSync(file, await drawPicture(34))
+  const tell = (name: string) => `new Image().src = '${host.address}/${name}'`
+  const pages = Array.from({ length: 40 }, (_, page) => `<section>Page ${page + 1}</section>`)
+  const pdf = await render(`<!doctype html><html><head><style>section { break-after: page }</style></head>
+    <body onload="${tell('body')}"><script>${tell('script')}</script>
+    <img src="vedovud-attachment://inline/picture"> <img src="${host.address}/picture">
+    <img src="${host.address}/forbidden"> <img src="${pathToFileURL(file)}" onerror="${tell('error')}">
+    <iframe src="${host.address}/frame"></iframe><meta http-equiv="refresh" content="0; ${host.address}/next">
+    <link rel="stylesheet" href="${host.address}/style"> ${pages.join('')}`)
+
+  expect(pdf.match(PAGE_OBJECT)).toHaveLength(40)
+  expect(new Set(pdf.matchAll(PICTURE_WIDTH).map(([, width]) => Number(width)))).toEqual(
+    new Set([31, 32, 33]),
+  )
+  expect(host.asked.toSorted()).toEqual(['/forbidden', '/picture'])
+  expect(listProfiles()).toEqual([])
+})
+
+test('the paper is the one that was asked for, unless the document names its own', async () => {
+  const [letter, own] = await Promise.all([render('A'), render('<style>@page { size: A5 }</style>')])
+  expect(letter).toContain('/MediaBox [0 0 612 792]')
+  expect(own).toMatch(/\/MediaBox \[0 0 (419|420)\S* (594|595)\S*\]/)
+})
+
+test('at the end nothing is left of a PDF that is still being made', async () => {
+  const rendering = render('A')
+  await vi.waitFor(() => expect(listProfiles()).toHaveLength(1))
+  await Promise.all([renderer.close(), expect(rendering).rejects.toThrow()])
+  expect(listProfiles()).toEqual([])
+})

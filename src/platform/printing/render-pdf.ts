@@ -1,0 +1,76 @@
+// The browser makes a PDF only of a page that has a window, unless it runs without any. So a second one starts for each
+// PDF, with a profile that ends with it.
+
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ProtocolSession } from '../browser/protocol.ts'
+import { startBrowser } from '../browser/start-browser.ts'
+import { type LoadPicture, openWebSession } from '../browser/web-session.ts'
+import type { LoadPrintable, PrintableDocument } from './printable-document.ts'
+
+export type PdfRenderer = Readonly<{
+  /** `loadForbidden` as for the web session: the new browser knows nothing of the other one's. */
+  render(document: PrintableDocument, loadForbidden: LoadPicture): Promise<Uint8Array>
+  /** Ends what still runs, and settles when nothing of it is left. */
+  close(): Promise<void>
+}>
+
+type PdfNeeds = Readonly<{
+  load: LoadPrintable
+  /** Joins a browser to what answers our own addresses. */
+  serve: (browser: ProtocolSession) => Promise<void>
+}>
+
+type Order = Readonly<{ document: PrintableDocument; loadForbidden: LoadPicture; ending: AbortSignal }>
+
+export const createPdfRenderer = ({ load, serve }: PdfNeeds): PdfRenderer => {
+  const running = new Map<Promise<unknown>, AbortController>()
+
+  const renderIn = async (folder: string, { document, loadForbidden, ending }: Order) => {
+    const browser = await startBrowser(folder, { isForPaper: true })
+    const end = () => void browser.close()
+    try {
+      ending.throwIfAborted()
+      ending.addEventListener('abort', end)
+      await Promise.all([
+        serve(browser.session),
+        openWebSession(browser.session).replaceForbiddenPictures(loadForbidden),
+      ])
+      const { targetId } = await browser.session.send('Target.createTarget', { url: 'about:blank' })
+      const { sessionId } = await browser.session.send('Target.attachToTarget', { targetId, flatten: true })
+      const page = browser.session.attached(sessionId)
+      await load(page, document)
+      const { data } = await page.send('Page.printToPDF', { printBackground: true, preferCSSPageSize: true })
+      return Buffer.from(data, 'base64')
+    } finally {
+      await browser.close()
+    }
+  }
+
+  const render = async (order: Order) => {
+    const folder = await mkdtemp(join(tmpdir(), 'vedovud-print-source-'))
+    try {
+      return await renderIn(folder, order)
+    } finally {
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    }
+  }
+
+  return {
+    async render(document, loadForbidden) {
+      const ending = new AbortController()
+      const rendering = render({ document, loadForbidden, ending: ending.signal })
+      running.set(rendering, ending)
+      try {
+        return await rendering
+      } finally {
+        running.delete(rendering)
+      }
+    },
+    async close() {
+      for (const ending of running.values()) ending.abort()
+      await Promise.allSettled(running.keys())
+    },
+  }
+}
