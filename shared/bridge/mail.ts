@@ -1,6 +1,7 @@
 import type { ImapAwarenessEntry } from '#shared/mail/imap-awareness.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
+import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import type {
   ComposeEmailData,
@@ -269,6 +270,19 @@ export const mailTable = {
   listFailedDraftIds: operation<[account: string | Readonly<{ accountId: string }>], readonly string[]>(),
   uploadAttachment: operation<[file: FileUpload], Readonly<{ storageUrl: string; pageUrl: string | null }>>(),
   uploadInlineImage: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
+
+  fetchAttachmentBytes: operation<[file: AttachmentRequest], Readonly<{ bytes: Uint8Array }>>(),
+  fetchAttachmentBytesFromStorageUrl: operation<
+    [file: Readonly<{ storageUrl: string; filename: string }>],
+    Readonly<{ bytes: Uint8Array }>
+  >(),
+  /** Null when there is no way to convert this picture here. */
+  convertImageToJpeg: operation<[picture: FileUpload], Readonly<{ jpegBytes: Uint8Array | null }>>(),
+  /** Only from the web, and only pictures that a signature can hold. */
+  fetchSignatureImage: operation<
+    [picture: Readonly<{ url: string }>],
+    Readonly<{ bytes: Uint8Array; mimeType: string }>
+  >(),
 
   /** Without a network, as the server last confirmed them. */
   listSignatures: operation<[], SignaturesPayload>(),

@@ -7,6 +7,7 @@ import type { DeepLinkService } from '#main/session/links/application-links.ts'
 import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
 import { type Core, createCore, type Desktop } from './features/core.ts'
+import { createFiles } from './features/files.ts'
 import { createGates } from './features/gates.ts'
 import { createHeartbeat } from './features/heartbeat.ts'
 import { createInstallation } from './features/installation.ts'
@@ -27,11 +28,12 @@ const createFeatures = (core: Core) => {
   const session = createSession(core)
   const account = createAccount(core)
   const mail = createMail(core, session.services)
+  const files = createFiles(core)
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services, mail.services)
   const heartbeat = createHeartbeat([mail.gauges])
-  return { installation, windows, session, account, mail, gates, telemetry, links, heartbeat }
+  return { installation, windows, session, account, mail, files, gates, telemetry, links, heartbeat }
 }
 
 export class MainApp {
@@ -44,13 +46,14 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, telemetry, links } = this.#features
+    const { windows, session, mail, files, telemetry, links } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
       ...windows.services,
       ...session.services,
       ...mail.services,
+      ...files.services,
       ...telemetry.services,
       ...links.services,
     })

@@ -2,26 +2,28 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler } from '#platform/window-types.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
+import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
 import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
 import { keymapHandlers } from './keymap-handlers.ts'
 import { localeHandlers } from './locale-handlers.ts'
 import { logHandlers } from './log-handlers.ts'
-import type { MailServices } from './mail/mail-calls.ts'
+import { type AttachmentServices, attachmentHandlers } from './mail/attachment-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { perfHandlers } from './perf-handlers.ts'
-import { answerPageCalls } from './registrar.ts'
+import { answerPageCalls, type HandlersOf } from './registrar.ts'
 import { type ShellServices, shellHandlers } from './shell-handlers.ts'
 import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
 import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
 import { windowHandlers } from './window-handlers.ts'
 
 export type BridgeServices = AuthServices &
+  CloudFileServices &
   ConfigServices &
   InboxServices &
-  MailServices &
+  AttachmentServices &
   ShellServices &
   TrackingServices &
   UserCenterServices
@@ -31,13 +33,17 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
   const handlers = {
     app: appHandlers,
     auth: authHandlers(services),
+    cloudFiles: cloudFileHandlers(services),
     config: configHandlers(services),
     crash: crashHandlers,
     inbox: inboxHandlers(services),
     keymap: keymapHandlers(services),
     locale: localeHandlers(services),
     log: logHandlers,
-    mail: mailHandlers(services),
+    mail: {
+      ...mailHandlers(services),
+      ...attachmentHandlers(services),
+    } satisfies HandlersOf<'mail'>,
     perf: perfHandlers,
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),

@@ -12,7 +12,8 @@ import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { pushAuthEvents } from './auth-events.ts'
-import type { MailServices } from './mail/mail-calls.ts'
+import type { CloudFileServices } from './cloud-file-handlers.ts'
+import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 
@@ -25,8 +26,10 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   const restored = Promise.withResolvers<void>()
   const user = { isDogfood: true } as UserCenterInfo
   const opened: string[] = []
-  const { loginEndpoint, loginEndpointId, httpDomain } = envProvider
-  const environment = { loginEndpoint, loginEndpointId, httpDomain, isMac, isWindows: false }
+  const { loginEndpoint, loginEndpointId, httpDomain, deepLinkScheme } = envProvider
+  const getURL = (path: string) => envProvider.getURL(path)
+  const backend = { loginEndpoint, loginEndpointId, httpDomain, getURL }
+  const environment = { ...backend, deepLinkScheme, isMac, isWindows: false } as const
   const services = {
     auth,
     config,
@@ -47,8 +50,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     },
     syncWindowBackground: async () => {},
     onInboxReady: () => {},
-    // No test here asks for mail.
-    ...({ mailService: {} } as MailServices),
+    // No test here asks for mail or its files.
+    ...({ mailService: {} } as AttachmentServices & Pick<CloudFileServices, 'cloudFiles'>),
   }
   const calls = registerIpcHandlers(services)
   pushAuthEvents({ auth, environment: envProvider, windows: () => windows })

@@ -7,8 +7,6 @@ import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
-import type { CloudFileServices } from '../bridge/cloud-file-handlers.ts'
-import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
 import { buildAddAccountFunnelResult } from '../telemetry/add-account-events.ts'
 import { BootTelemetry } from '../telemetry/boot-telemetry.ts'
@@ -83,8 +81,9 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     services: {
       emailApi,
       mailService,
+      attachmentCache,
       cloudFiles: createCloudFilesService({ auth, environment }),
-    } satisfies MailServices & Pick<CloudFileServices, 'cloudFiles'>,
+    },
     schemes: installInlineAttachmentHandler({
       attachmentCache,
       emailApi,

@@ -8,9 +8,15 @@ import {
   listFailedDraftIds,
 } from '#main/mail/mailbox/drafts/pending-drafts.ts'
 import { filledText } from '#shared/read-fields.ts'
-import type { FileUpload } from '#shared/types/compose.ts'
 import type { HandlersOf } from '../registrar.ts'
-import { answerMail, confirmMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+import {
+  answerMail,
+  confirmMail,
+  type MailServices,
+  readUpload,
+  requireAccount,
+  requireText,
+} from './mail-calls.ts'
 
 export const draftHandlers = ({ emailApi, mailService }: MailServices) => {
   const mailbox = mailService.context
@@ -45,10 +51,4 @@ export const draftHandlers = ({ emailApi, mailService }: MailServices) => {
     uploadInlineImage: (_window, file) =>
       answerMail(mailService, 'uploadInlineImage', () => emailApi.uploadInlineImage(readUpload(file))),
   } satisfies Partial<HandlersOf<'mail'>>
-}
-
-const readUpload = (file: FileUpload) => {
-  const fileBytes = file?.fileBytes instanceof ArrayBuffer ? new Uint8Array(file.fileBytes) : file?.fileBytes
-  if (!(fileBytes instanceof Uint8Array)) throw new Error('invalid_args')
-  return { filename: filledText(file.filename) ?? '', mimeType: filledText(file.mimeType) ?? '', fileBytes }
 }

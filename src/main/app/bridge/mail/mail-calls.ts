@@ -4,7 +4,8 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { channelOf } from '#shared/bridge/table.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { messageOf, textOf } from '#shared/outside-values.ts'
+import type { FileUpload } from '#shared/types/compose.ts'
 import { answer } from '../envelope.ts'
 
 export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
@@ -54,6 +55,12 @@ export const requireList = <Item>(value: readonly Item[] | undefined): readonly 
 export const requireText = (value: unknown): string => {
   if (typeof value !== 'string' || value === '') throw new Error('invalid_args')
   return value
+}
+
+export const readUpload = (file: FileUpload) => {
+  const fileBytes = file?.fileBytes instanceof ArrayBuffer ? new Uint8Array(file.fileBytes) : file?.fileBytes
+  if (!(fileBytes instanceof Uint8Array)) throw new Error('invalid_args')
+  return { filename: textOf(file.filename), mimeType: textOf(file.mimeType), fileBytes }
 }
 
 /** A window names an account by its id only. The address comes from the registry. */

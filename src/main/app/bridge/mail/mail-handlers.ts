@@ -15,6 +15,7 @@ import { sendHandlers } from './send-handlers.ts'
 import { signatureHandlers } from './signature-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
 
+/** Those that need no more than the mailbox. The others join them in `register-handlers.ts`. */
 export const mailHandlers = (services: MailServices) =>
   ({
     ...accountHandlers(services),
@@ -31,4 +32,4 @@ export const mailHandlers = (services: MailServices) =>
     ...sendHandlers(services),
     ...signatureHandlers(services),
     ...unreadHandlers(services),
-  }) satisfies HandlersOf<'mail'>
+  }) satisfies Partial<HandlersOf<'mail'>>

@@ -1,0 +1,55 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { fileExtension } from '#main/foundation/safe-file-name.ts'
+import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
+import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
+
+export type AttachmentSources = Readonly<{
+  emailApi: Pick<EmailApiService, 'downloadAttachment' | 'downloadAttachmentFromStorageUrl'>
+  attachmentCache: Pick<AttachmentDiskCache, 'get' | 'put'>
+  /** Null for an account that is not registered. */
+  getAccountPlatform: (accountId: string) => string | null
+}>
+
+/** What the bytes are for, in the log. */
+export type ReadPurpose = 'download' | 'open_external' | 'preview'
+
+const log = getLogger('main')
+
+/** `failureTag` names the operation when the account is not registered. */
+export const readAttachment = async (
+  sources: AttachmentSources,
+  file: AttachmentRequest,
+  purpose: ReadPurpose,
+  failureTag: string,
+): Promise<Uint8Array> => {
+  if (file.storageUrl)
+    return sources.emailApi.downloadAttachmentFromStorageUrl(file.storageUrl, file.filename)
+  const platform = sources.getAccountPlatform(file.accountId)
+  if (!platform)
+    throw new Error(`${failureTag}: account not found or platform unsupported (${file.accountId})`)
+  return readThroughCache(sources, { ...file, platform }, purpose)
+}
+
+const readThroughCache = async (
+  { emailApi, attachmentCache, getAccountPlatform }: AttachmentSources,
+  file: AttachmentRequest & Readonly<{ platform: string }>,
+  purpose: ReadPurpose,
+): Promise<Uint8Array> => {
+  const { accountId, messageId, attachmentId, filename, platform } = file
+  const report = (bytes: Uint8Array, outcome: 'hit' | 'miss') =>
+    log.info(
+      `[Attachment] attachment bytes source:${purpose} ext:${fileExtension(filename) || 'none'} size_bytes:${bytes.byteLength} cache:${outcome}`,
+    )
+
+  const cached = await attachmentCache.get(accountId, messageId, attachmentId)
+  if (cached) {
+    report(cached, 'hit')
+    return cached
+  }
+  const bytes = await emailApi.downloadAttachment({ platform, accountId, messageId, attachmentId, filename })
+  // After a sign-out during the download the cache may be bound to the next user.
+  if (getAccountPlatform(accountId)) void attachmentCache.put(accountId, messageId, attachmentId, bytes)
+  report(bytes, 'miss')
+  return bytes
+}
