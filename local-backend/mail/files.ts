@@ -10,11 +10,14 @@ import type { UserStore } from '../store/user-store.ts'
 export const PRIVATE_URL_PREFIX = 'private://files/'
 export const FILE_WRAPPER_PATH = '/api/files/s/'
 
+/** A link into the user's cloud drive ends. A message that was written with it keeps its file. */
+type StoredFile = SampleAttachment & Readonly<{ linkEndsAt?: number }>
+
 /** By the id with which their addresses end. */
-export const storedFiles = keptRecords<SampleAttachment>('file')
+export const storedFiles = keptRecords<StoredFile>('file')
 
 /** Takes a private reference or a file-wrapper URL. Nothing is ever fetched from such an address. */
-export const findStoredFile = (store: UserStore, storageUrl: string): SampleAttachment | undefined => {
+export const findStoredFile = (store: UserStore, storageUrl: string): StoredFile | undefined => {
   const path = storageUrl.startsWith('private:') ? storageUrl : (URL.parse(storageUrl)?.pathname ?? '')
   const prefix = [PRIVATE_URL_PREFIX, FILE_WRAPPER_PATH].find(known => path.startsWith(known))
   return prefix ? store.of(storedFiles).get(path.slice(prefix.length)) : undefined
@@ -31,6 +34,11 @@ export const keepAsFile = (store: UserStore, attachment: SampleAttachment): Samp
 /** Nothing for an upload that is gone. */
 export const readFileBytes = async (store: UserStore, file: SampleAttachment) =>
   file.uploadId ? store.uploads.read(file.uploadId) : sampleBytesOf(file)
+
+export const answerStoredFile = async (store: UserStore, file: StoredFile | undefined): Promise<Answer> =>
+  file?.linkEndsAt !== undefined && file.linkEndsAt <= Date.now()
+    ? refusal(403, 'link_expired', 'This link has ended')
+    : fileAnswer(store, file)
 
 /** As a download: no browser shows what a stranger has sent as a page of this backend. */
 export const fileAnswer = async (store: UserStore, file: SampleAttachment | undefined): Promise<Answer> => {

@@ -21,6 +21,8 @@ type ConsentRequest = Readonly<{
   provider: OauthProvider
   addresses: readonly string[]
   expiresAt: number
+  /** Of a consent that is not for a mailbox. */
+  wish?: Readonly<{ title: string; text: string }> | undefined
   /** Runs once, with the address that was allowed or with none. Answers the link back to the application. */
   decide(address: string | undefined): string
 }>
@@ -90,18 +92,19 @@ export const connectMailbox = (store: UserStore, provider: OauthProvider, addres
   store.of(accountTroubles).delete(accountId)
 }
 
-export const consentPage = (token: string, { provider, addresses }: ConsentRequest): Answer => {
+export const consentPage = (token: string, { provider, addresses, wish }: ConsentRequest): Answer => {
   const { name } = OAUTH_PROVIDERS[provider]
+  const { title, text: aim } = wish ?? {
+    title: `Connect a ${name} mailbox`,
+    text: 'read, send and sort the mail of a sample mailbox',
+  }
   const text =
     addresses.length > 0
-      ? `This is a local sample, and ${name} is not asked. Vedovud wants to read, send and sort the mail of a sample mailbox.`
+      ? `This is a local sample, and ${name} is not asked. Vedovud wants to ${aim}.`
       : `This is a local sample, and ${name} is not asked. Only IMAP mailboxes work here.`
   const allowing = addresses.map(address => ({
     text: `Allow ${address}`,
     address: `${CONSENT_PATH}/${token}/allow?${new URLSearchParams({ address })}`,
   }))
-  return htmlPage(`Connect a ${name} mailbox`, text, [
-    ...allowing,
-    { text: 'Deny', address: `${CONSENT_PATH}/${token}/deny` },
-  ])
+  return htmlPage(title, text, [...allowing, { text: 'Deny', address: `${CONSENT_PATH}/${token}/deny` }])
 }

@@ -5,8 +5,8 @@ import { z } from 'zod'
 import { FALLBACK_UPLOAD_MAX_BYTES } from '#shared/mail/limits.ts'
 import { ok, refusal } from '../answers.ts'
 import {
+  answerStoredFile,
   FILE_WRAPPER_PATH,
-  fileAnswer,
   findStoredFile,
   PRIVATE_URL_PREFIX,
   storedFiles,
@@ -96,11 +96,11 @@ export default [
   ),
 
   userRoute(`GET ${FILE_WRAPPER_PATH}{id}`, ({ parameters }, store) =>
-    fileAnswer(store, store.of(storedFiles).get(parameters.id)),
+    answerStoredFile(store, store.of(storedFiles).get(parameters.id)),
   ),
 
   userRoute('GET /api/vu-zodar/attachment/preview-from-storage', (request, store) => {
     const asked = request.readQuery(z.object({ storage_url: z.string() }))
-    return fileAnswer(store, findStoredFile(store, asked.storage_url))
+    return answerStoredFile(store, findStoredFile(store, asked.storage_url))
   }),
 ]

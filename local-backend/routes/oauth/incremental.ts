@@ -1,8 +1,10 @@
-// The older way to a consent: the application opens the page itself, and the page adds the mailbox.
+// The older way to a consent: the application opens the page itself, and the page adds the mailbox, or lets the
+// application read the user's Google Drive again.
 
 import { z } from 'zod'
 import type { Answer } from '../../answers.ts'
 import { htmlPage } from '../../http/html-page.ts'
+import { googleDriveGrant } from '../../mail/cloud-drives.ts'
 import {
   CONSENT_LIFE_MS,
   connectMailbox,
@@ -16,6 +18,8 @@ import { type RouteRequest, route } from '../../router.ts'
 import type { Caller } from '../../users.ts'
 
 const MAIL_SCOPES = { google: 'gmail', microsoft: 'email' } as const
+
+const DRIVE_WISH = { title: 'Connect Google Drive', text: 'read and attach the files of your sample drive' }
 
 const Asked = z.object({
   scopes: z.string().transform(scopes => scopes.split(',')),
@@ -38,12 +42,15 @@ const askConsent = (request: RouteRequest, caller: Caller, provider: OauthProvid
   if (!asked.scopes.includes(MAIL_SCOPES[provider]))
     return refusalPage(400, 'This backend cannot grant that.')
 
+  const isForDrive = provider === 'google' && asked.scopes.includes('drive')
   const consent = {
     provider,
-    addresses: offeredAddresses(store, provider, asked.login_hint),
+    addresses: isForDrive ? [store.user.email] : offeredAddresses(store, provider, asked.login_hint),
+    wish: isForDrive ? DRIVE_WISH : undefined,
     expiresAt: Date.now() + CONSENT_LIFE_MS,
     decide(address: string | undefined): string {
-      if (address) connectMailbox(store, provider, address)
+      if (address && isForDrive) store.of(googleDriveGrant).hasExpired = false
+      else if (address) connectMailbox(store, provider, address)
       const link = new URL(asked.redirect_url)
       link.searchParams.set('provider', provider)
       if (address) link.searchParams.set('success', 'true')
