@@ -3,6 +3,8 @@
 import type { Log } from '#shared/types/log.ts'
 import type { ChildProcessEnd } from './browser/child-processes.ts'
 import type { WebSession } from './browser/web-session.ts'
+import type { PrintDocument } from './printing/print-window.ts'
+import type { PdfRenderer } from './printing/render-pdf.ts'
 import type { Displays } from './system/displays.ts'
 import type { MessageBus } from './system/message-bus.ts'
 import type { ContentHandler, PageCallHandler, PlatformWindow, WindowOptions } from './window-types.ts'
@@ -27,6 +29,10 @@ export type WindowRuntime = Readonly<{
   webSession: WebSession
   displays(sessionBus: MessageBus): Displays
   showMessageBox: ShowMessageBox
+  /** Shows nothing on the screen. The document's scripts do not run. */
+  renderPdf: PdfRenderer['render']
+  /** Shows the document in a window of its own, with the print preview over it. */
+  print: PrintDocument
   /** Rejects with a `WindowClosedError` when the user closes the window before it is there. */
   openWindow(options: WindowOptions): Promise<PlatformWindow>
   windows(): readonly PlatformWindow[]

@@ -160,12 +160,12 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
       await page.evaluate('keys.filter(event => !event.defaultPrevented).map(event => event.code)'),
     ).toEqual(['KeyC'])
 
-    // On the page, in a message, and in a text field, which keeps its menu.
+    // On the page, in a message, and in a text field.
     for (const [index, y] of [100, 250, 450].entries()) {
       await click(3, 50, y)
       await expect.poll(() => page.evaluate('menus.length')).toBe(index + 1)
     }
-    expect(await page.evaluate('menus.map(event => event.defaultPrevented)')).toEqual([true, true, false])
+    expect(await page.evaluate('menus.map(event => event.defaultPrevented)')).toEqual([true, true, true])
   })
 
   test('the developer tools open where they are allowed', async () => {

@@ -3,7 +3,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { type BrowserLaunch, launchBrowser } from './browser/launch-browser.ts'
 import { openWebSession } from './browser/web-session.ts'
 import { createContent } from './content/attach-content.ts'
+import { openSpelling } from './editing/spelling.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
+import { createPrintDocument } from './printing/print-window.ts'
+import { createPrintableLoader } from './printing/printable-document.ts'
+import { createPdfRenderer } from './printing/render-pdf.ts'
 import type { WindowRuntime, WindowRuntimeOptions } from './runtime-types.ts'
 import { openDisplays } from './system/displays.ts'
 import type { PlatformWindow } from './window-types.ts'
@@ -21,6 +25,8 @@ export const openWindowRuntime = async (
   launch: BrowserLaunch = launchBrowser(options.userDataFolder, { log: options.log }),
 ): Promise<WindowRuntime> => {
   const { calls, allowsDeveloperTools = false, log } = options
+  // The browser keeps what it suggests to itself.
+  const spelling = launch.checksOnlyEnglish ? openSpelling(log) : undefined
   const events = new EventEmitter<{ lost: [reason: string] }>()
   const windows = new Map<PlatformWindow, Page>()
   let lastId = 0
@@ -37,6 +43,8 @@ export const openWindowRuntime = async (
     openNativeWindows(browser.session, log),
     content.start(browser.session),
   ])
+  const load = createPrintableLoader(Object.keys(options.schemes))
+  const pdfRenderer = createPdfRenderer({ load, serve: content.start })
 
   return {
     hasSystemFrame: true,
@@ -44,6 +52,8 @@ export const openWindowRuntime = async (
     webSession: openWebSession(browser.session),
     displays: sessionBus => openDisplays({ browser: browser.session, sessionBus }),
     showMessageBox: createMessageBox(parent => (parent && windows.get(parent)) ?? [...windows.values()][0]),
+    renderPdf: pdfRenderer.render,
+    print: createPrintDocument({ browser: browser.session, pages, nativeWindows, load }),
     async openWindow(windowOptions) {
       const { opened: page, native } = await nativeWindows.catchWindow(
         pages.open,
@@ -55,6 +65,10 @@ export const openWindowRuntime = async (
         page,
         native,
         allowsDeveloperTools,
+        editing: {
+          loopback: content.loopback,
+          suggestWords: async word => (await spelling?.suggest(word)) ?? [],
+        },
         log,
         async connect(caller) {
           const [documents, pageCalls] = await Promise.all([
@@ -88,9 +102,9 @@ export const openWindowRuntime = async (
     onProcessEnded: launch.onProcessEnded,
     async close() {
       isClosing = true
-      await browser.close()
+      await Promise.all([browser.close(), pdfRenderer.close()])
       nativeWindows.close()
-      await content.close()
+      await Promise.all([content.close(), spelling?.close()])
     },
   }
 }

@@ -24,6 +24,31 @@ export type WindowOptions = Readonly<{
   startValues: () => Readonly<Record<string, unknown>>
 }>
 
+export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'
+
+/** A picture in any format that a page can show arrives as PNG. */
+export type ClipboardContent = Readonly<{ text: string }> | Readonly<{ picture: Uint8Array; type?: string }>
+
+/** A right click, or a press of the menu key, where the page has no menu of its own. */
+export type MenuRequest = Readonly<{
+  /** In the window's page. */
+  place: Readonly<{ x: number; y: number }>
+  isEditable: boolean
+  hasSelectedText: boolean
+  /** As it is written in the page. */
+  link: string | null
+  pictureAddress: string | null
+  canUndo: boolean
+  canRedo: boolean
+  canCopy: boolean
+  /** For the word below the pointer, when it is misspelled. */
+  suggestions: readonly string[]
+  /** One step for "undo". */
+  replaceWord(suggestion: string): Promise<void>
+  /** As the page shows it. */
+  copyPicture(): Promise<void>
+}>
+
 export type WindowEvents = {
   /** The page has loaded; again after each reload. */
   loaded: []
@@ -41,6 +66,7 @@ export type WindowEvents = {
   maximizeChanged: [maximized: boolean]
   boundsChanged: [bounds: Rectangle]
   focusChanged: [focused: boolean]
+  menuRequested: [request: MenuRequest]
 }
 
 export type PlatformWindow = Readonly<{
@@ -72,6 +98,12 @@ export type PlatformWindow = Readonly<{
   close(): Promise<void>
   /** While on, a press of the window's close button is reported instead of carried out. */
   holdClose(hold: boolean): void
+  /** On the text field or selection that has the focus. */
+  edit(command: EditingCommand): Promise<void>
+  /** Rejects when the content is not on the clipboard. */
+  writeClipboard(content: ClipboardContent): Promise<void>
+  /** Calls a global function of the page and gives its answer; undefined when there is none of that name. */
+  callGlobal(name: string, ...args: readonly unknown[]): Promise<unknown>
   /** In order; a page that hangs holds up no other window. */
   push(channel: string, payload: unknown): void
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): () => void

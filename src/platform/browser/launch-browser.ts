@@ -6,6 +6,8 @@ import { type Browser, startBrowser } from './start-browser.ts'
 /** A browser that is on its way. Its start takes long and needs nothing of this process, which can go on loading. */
 export type BrowserLaunch = Readonly<{
   browser: Promise<Browser>
+  /** Of the languages in which it marks misspelled words. */
+  checksOnlyEnglish: boolean
   onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
 }>
 
@@ -22,6 +24,7 @@ export const launchBrowser = (userDataFolder: string, options: ProfileOptions): 
   browser.catch(() => undefined)
   return {
     browser,
+    checksOnlyEnglish: options.spellCheckerLanguages?.join() === 'en-US',
     onProcessEnded(listener) {
       events.on('processEnded', listener)
       return () => void events.off('processEnded', listener)

@@ -3,7 +3,8 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { type Browser, startBrowser } from '../browser/start-browser.ts'
-import type { WindowEvents } from '../window-types.ts'
+import { type LoopbackServer, startLoopbackServer } from '../content/loopback-server.ts'
+import type { MenuRequest, WindowEvents } from '../window-types.ts'
 import { openApplicationWindow } from './application-window.ts'
 import { openPages, type Pages } from './pages.ts'
 
@@ -24,12 +25,15 @@ const PAGE = `<!doctype html><title>Page</title><a href="${ADDRESS}other">link</
 
 let browser: Browser
 let pages: Pages
+let loopback: LoopbackServer
 
 beforeAll(async () => {
   process.env.VEDOVUD_HEADLESS = '1'
   browser = await startBrowser(temporaryFolder())
   afterUse(browser.close)
   pages = await openPages(browser)
+  loopback = await startLoopbackServer(console)
+  afterUse(loopback.close)
 })
 
 const openWindow = async () => {
@@ -48,6 +52,7 @@ const openWindow = async () => {
       browser: browser.session,
       page,
       allowsDeveloperTools: false,
+      editing: { loopback, suggestWords: async word => (word === 'txet' ? ['text'] : []) },
       log: { ...console, debug: () => undefined },
       async connect() {
         page.session.on('Fetch.requestPaused', ({ requestId }) => {
@@ -208,6 +213,26 @@ test('the page sees every key first, and the browser acts on none of its own', a
     'F5 false true',
     'u false false',
   ])
+  await window.close()
+})
+
+test('a text field in a page of another origin asks for its menu too', async () => {
+  const { window, page, run } = await openWindow()
+  const requests: MenuRequest[] = []
+  window.on('menuRequested', request => requests.push(request))
+  await run(`new Promise(onload => {
+    const style = 'position: fixed; left: 100px; top: 50px; border: 0'
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${EMBEDDED}', style, onload }))
+  })`)
+  // The embedded page begins with a link, and its text field stands below.
+  const place = { x: 110, y: 85 }
+  const press = { ...place, button: 'right', clickCount: 1 } as const
+  await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' })
+  await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' })
+  const [request] = await waitFor('the request', () => requests.length > 0 && requests)
+  expect(request).toMatchObject({ place, isEditable: true })
+  await window.edit('selectAll')
+  await window.edit('cut')
   await window.close()
 })
 

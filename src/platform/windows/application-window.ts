@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { type EditingServices, openPageEditing } from '../editing/page-editing.ts'
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { holdCloseRequests } from './close-requests.ts'
 import { guardFrames } from './frame-guard.ts'
@@ -26,6 +27,7 @@ export type WindowParts = Readonly<{
   page: Page
   native?: NativeWindow | undefined
   allowsDeveloperTools: boolean
+  editing: EditingServices
   log: Log
   connect: (window: PlatformWindow) => Promise<PageConnection>
 }>
@@ -33,8 +35,10 @@ export type WindowParts = Readonly<{
 /** The window is there when this settles; its page begins to load then, so that every listener hears of it. */
 export const openApplicationWindow = async (
   options: WindowOptions,
-  { id, browser, page: { session: page, targetId }, native, allowsDeveloperTools, log, connect }: WindowParts,
+  parts: WindowParts,
 ): Promise<PlatformWindow> => {
+  const { id, browser, native, allowsDeveloperTools, log, connect } = parts
+  const { session: page, targetId } = parts.page
   const events = new EventEmitter<WindowEvents>()
   let { title } = options
   let isClosed = false
@@ -113,6 +117,9 @@ export const openApplicationWindow = async (
     close: () => attempt(closeRequests.letLeave(close)),
     holdClose: closeRequests.hold,
     readCallStack: () => hangs.readCallStack(),
+    edit: command => attempt(editing.edit(command)),
+    writeClipboard: content => editing.writeClipboard(content),
+    callGlobal: (name, ...args) => editing.callGlobal(name, args),
     push: (channel, payload) => connection.push(channel, payload),
     on(name, listener) {
       events.on(name, listener as never)
@@ -152,8 +159,9 @@ export const openApplicationWindow = async (
     await bounds.place({ ...options.size, ...options.place })
     if (options.maximized && !native) await bounds.setState('maximized')
   }
-  const [connection, hangs] = await Promise.all([
+  const [connection, editing, hangs] = await Promise.all([
     connect(window),
+    openPageEditing(parts.page, parts.editing, request => events.emit('menuRequested', request)),
     watchForHangs(page, {
       unresponsive: () => events.emit('unresponsive'),
       responsive: () => events.emit('responsive'),

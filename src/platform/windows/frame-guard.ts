@@ -1,4 +1,4 @@
-// What a browser does with keys, the wheel and the right button, and a window of the application does not.
+// What a browser does with keys and the wheel, and a window of the application does not.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 
@@ -13,7 +13,7 @@ const guard = ({ allowsDeveloperTools }: GuardOptions) => {
     Readonly<
       { key: string; keyCode: number } & Record<'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey', boolean>
     >
-  type Target = Readonly<{ isContentEditable?: boolean; matches?(selector: string): boolean }>
+  type Target = Readonly<{ isContentEditable?: boolean }>
   type Frame = EventTarget & Readonly<{ navigator: Readonly<{ platform: string }> }>
   const frame = globalThis as unknown as Frame
   const isMac = frame.navigator.platform.startsWith('Mac')
@@ -52,12 +52,6 @@ const guard = ({ allowsDeveloperTools }: GuardOptions) => {
   const refuseZoom = (event: Event) => {
     if ((event as Key).ctrlKey) event.preventDefault()
   }
-  // A text field keeps the browser's menu, for pasting and spelling.
-  const refuseMenu = (event: Event) => {
-    const target = event.composedPath()[0] as Target
-    if (!target.matches?.(':read-write')) event.preventDefault()
-  }
-  frame.addEventListener('contextmenu', refuseMenu, { capture: true })
   frame.addEventListener('keydown', askLast, { capture: true })
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }

@@ -44,6 +44,10 @@ export const createTestWindow = (): TestWindow => {
     setThemeSource: action('theme'),
     reload: action('reload'),
     readCallStack: async () => undefined,
+    edit: async command => void told.push(command),
+    writeClipboard: async content =>
+      void told.push('text' in content ? `copy ${content.text}` : 'copy picture'),
+    callGlobal: async () => undefined,
     async close() {
       if (isClosed) return
       told.push('close')
