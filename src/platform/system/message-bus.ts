@@ -18,8 +18,14 @@ export type MessageBus = Readonly<{
   /** The answer's values. Rejects when the service is missing, refuses or stays silent. */
   call(call: BusCall): Promise<readonly unknown[]>
   getProperty(service: BusService, name: string): Promise<unknown>
-  /** Answers whether the signal can arrive at all. */
-  onSignal(signal: BusSignal, listener: (...values: readonly unknown[]) => void): Promise<boolean>
+  /** Answers whether the signal can arrive at all. Listens until `until` is aborted. */
+  onSignal(
+    signal: BusSignal,
+    listener: (...values: readonly unknown[]) => void,
+    until?: AbortSignal,
+  ): Promise<boolean>
+  /** The one by which others answer this connection, such as ":1.42". */
+  readOwnName(): Promise<string>
   close(): void
 }>
 
@@ -49,7 +55,8 @@ export const openMessageBus = (
       const [value] = await call({ ...properties, member: 'Get', signature: 'ss', body })
       return value
     },
-    onSignal: async (signal, listener) => {
+    readOwnName: async () => (await connected()).name ?? '',
+    onSignal: async (signal, listener, until) => {
       const rule = Object.entries({ type: 'signal', ...signal }).map(([key, value]) => `${key}='${value}'`)
       const theBus = {
         destination: 'org.freedesktop.DBus',
@@ -58,10 +65,16 @@ export const openMessageBus = (
       }
       try {
         const bus = await connected()
-        bus.on('message', message => {
+        const hear = (message: Message) => {
           if (isSignal(message, signal)) listener(...message.body.map(plainValue))
+        }
+        const asked = { ...theBus, signature: 's', body: [rule.join(',')] }
+        bus.on('message', hear)
+        until?.addEventListener('abort', () => {
+          bus.off('message', hear)
+          call({ ...asked, member: 'RemoveMatch' }).catch(() => undefined)
         })
-        await call({ ...theBus, member: 'AddMatch', signature: 's', body: [rule.join(',')] })
+        await call({ ...asked, member: 'AddMatch' })
         return true
       } catch {
         return false

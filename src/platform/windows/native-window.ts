@@ -7,6 +7,8 @@ export type IconPicture = Readonly<{ size: number; pixels: Uint8Array }>
 
 /** It stays off the screen until `show`. */
 export type NativeWindow = Readonly<{
+  /** How the desktop's other programs name it. */
+  desktopHandle: string
   /** Brings it to the screen, into the task bar and to the front. */
   show(): Promise<void>
   leaveTaskBar(): void

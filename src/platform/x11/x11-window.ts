@@ -47,6 +47,7 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
   client.UnmapWindow(id)
 
   return {
+    desktopHandle: `x11:${id.toString(16)}`,
     async show() {
       if (isHeld) client.MapWindow(id)
       isHeld = false
