@@ -1,0 +1,112 @@
+// Finds and writes links in a text that is being edited. Every change is one editing command, and so one step of undo.
+
+import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
+
+/** The range covers the link, if there is one. */
+export type LinkEdit = Readonly<{ range: Range; anchor: HTMLAnchorElement | null }>
+
+const LINK = 'a[href]'
+const SAFE_START = /^(?:https?:\/\/[^/]|mailto:.|tel:.)/i
+const MAIL_ADDRESS = /^[^\s@:/?#]+@[^\s@:/?#]+(?:\?.*)?$/
+
+/** What the user typed as an address to link to. Null for everything that is neither web, mail nor telephone. */
+export const normalizeLinkUrl = (typed: string): string | null => {
+  // Browsers drop control characters wherever they stand, also in the middle of "javascript:".
+  const address = typed
+    .replace(/\p{Cc}/gu, '')
+    .trim()
+    .replace(/\s/g, '%20')
+  if (SAFE_START.test(address)) return URL.canParse(address) ? address : null
+  if (MAIL_ADDRESS.test(address)) return `mailto:${address}`
+  return isBareHost(address) ? `https://${address}` : null
+}
+
+/** The link that the range lies in, or that is all the range holds. */
+export const findAnchorInRange = (range: Range | null | undefined): HTMLAnchorElement | null => {
+  if (!range) return null
+  const { commonAncestorContainer: common } = range
+  const element = common instanceof Element ? common : common.parentElement
+  const around = element?.closest(LINK)
+  if (around instanceof HTMLAnchorElement) return around
+  const links = common instanceof Element ? [...common.querySelectorAll(LINK)] : []
+  const [only, ...others] = links.filter(link => range.intersectsNode(link))
+  const isWholeSelection = others.length === 0 && only?.textContent.trim() === range.toString().trim()
+  return only instanceof HTMLAnchorElement && isWholeSelection ? only : null
+}
+
+export const rangeOverAnchor = (anchor: HTMLAnchorElement): Range => {
+  const range = anchor.ownerDocument.createRange()
+  range.selectNode(anchor)
+  return range
+}
+
+/** Widens the range to the whole link that it touches. */
+export const rangeForLinkEdit = (range: Range): LinkEdit => {
+  const anchor = findAnchorInRange(range)
+  return { range: anchor ? rangeOverAnchor(anchor) : range, anchor }
+}
+
+export const prefillFromRange = (range: Range | null): string =>
+  findAnchorInRange(range)?.getAttribute('href') ?? singlePasteUrl(range?.toString() ?? '') ?? ''
+
+/** On one line, as its field shows it. */
+export const prefillTextFromRange = (range: Range | null): string =>
+  (range?.toString() ?? '').replace(/\s+/g, ' ').trim()
+
+/** The selection, if it lies in the editor. */
+export const captureRangeIn = (editor: HTMLElement): Range | null => {
+  const selection = editor.ownerDocument.getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null
+  return range && editor.contains(range.commonAncestorContainer) ? range.cloneRange() : null
+}
+
+/** Gives the editor the focus and the selection that it had before a field took them. */
+export const restoreSelection = (editor: HTMLElement, range: Range | null): void => {
+  // The place that the user looks at stays in sight.
+  editor.focus({ preventScroll: true })
+  if (!range) return
+  const selection = editor.ownerDocument.getSelection()
+  selection?.removeAllRanges()
+  selection?.addRange(range)
+}
+
+/** A text replaces what is selected; without one the selection itself becomes the link. */
+export const applyLinkToRange = (
+  editor: HTMLElement | null,
+  range: Range | null,
+  url: string,
+  text: string | null,
+): void => {
+  if (!editor) return
+  const label = text?.trim() ?? ''
+  const target = range ?? rangeAtEnd(editor)
+  // A link inside a link would fall apart in the recipient's mail program.
+  const replaced = label || target.collapsed ? rangeForLinkEdit(target).range : target
+  restoreSelection(editor, replaced)
+  if (label || replaced.collapsed) {
+    const link = `<a href="${escapeHtml(url)}">${escapeHtml(label || url)}</a>`
+    editor.ownerDocument.execCommand('insertHTML', false, link)
+  } else {
+    editor.ownerDocument.execCommand('createLink', false, url)
+  }
+}
+
+/** Its text stays. */
+export const removeLinkOverRange = (editor: HTMLElement, range: Range): void => {
+  restoreSelection(editor, range)
+  editor.ownerDocument.execCommand('unlink')
+}
+
+const isBareHost = (address: string): boolean => {
+  if (/^(?:\/|[a-z][a-z\d+.-]*:\/\/)/i.test(address)) return false
+  const { hostname, username } = URL.parse(`https://${address}`) ?? {}
+  return username === '' && /^localhost$|[^.]\.[^.]/.test(hostname ?? '')
+}
+
+const rangeAtEnd = (editor: HTMLElement): Range => {
+  const range = editor.ownerDocument.createRange()
+  range.selectNodeContents(editor)
+  range.collapse(false)
+  return range
+}
