@@ -55,18 +55,12 @@ test('a file of each drive, found through odd folder names, is stored byte by by
   const { itemId } = named(await drives.listSharePointItems({ driveId }), '50% & more #2?')
   const ofSharePoint = named(await drives.listSharePointItems({ driveId, itemId }), filename)
 
-  const target = ({ fileId = '', driveFileId = '', itemId = '', ...entry }: CloudFileEntry) => ({
-    ...entry,
-    filename: entry.name,
-    fileId: fileId || driveFileId,
-    itemId,
-    driveId,
-  })
+  const picked = { filename, mimeType }
   const resolved = [
-    await drives.resolveOrvistoFile({ ...target(ofOrvisto), fileId: null }),
-    await drives.resolveOrvistoFile({ ...target(ofOrvisto), path: null }),
-    await drives.resolveGoogleDriveFile(target(ofGoogle)),
-    await drives.resolveSharePointFile(target(ofSharePoint)),
+    await drives.resolveOrvistoFile({ ...picked, path: ofOrvisto.path, size: ofOrvisto.size }),
+    await drives.resolveOrvistoFile({ ...picked, fileId: ofOrvisto.fileId, size: ofOrvisto.size }),
+    await drives.resolveGoogleDriveFile({ ...picked, fileId: ofGoogle.key }),
+    await drives.resolveSharePointFile({ ...picked, driveId, itemId: ofSharePoint.key }),
   ]
   for (const one of resolved) {
     expect(one).toMatchObject({ filename, mimeType, size: bytes.length })
