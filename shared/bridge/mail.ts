@@ -71,6 +71,12 @@ import type {
   UndoRemovalRequest,
   UndoRemovalResult,
 } from '#shared/types/op-queue.ts'
+import type {
+  EmailPrintArtifact,
+  EmailPrintRequest,
+  PrintDialogWait,
+  PrintResult,
+} from '#shared/types/printing.ts'
 import type { PromoSignatureChange, PromoSignatureSettings } from '#shared/types/promo-signature.ts'
 import type {
   FolderStats,
@@ -283,6 +289,12 @@ export const mailTable = {
     [picture: Readonly<{ url: string }>],
     Readonly<{ bytes: Uint8Array; mimeType: string }>
   >(),
+
+  prepareEmailPrint: operation<[request: EmailPrintRequest], EmailPrintArtifact>(),
+  /** Answers when the user has confirmed or cancelled. */
+  printEmail: operation<[request: Readonly<{ artifactId: string; jobId: string }>], PrintResult>(),
+  disposeEmailPrint: operation<[request: Readonly<{ artifactId: string }>], true>(),
+  onPrintDialogWait: event<PrintDialogWait>(),
 
   /** Without a network, as the server last confirmed them. */
   listSignatures: operation<[], SignaturesPayload>(),

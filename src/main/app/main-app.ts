@@ -13,6 +13,7 @@ import { createHeartbeat } from './features/heartbeat.ts'
 import { createInstallation } from './features/installation.ts'
 import { createLinks } from './features/links.ts'
 import { createMail } from './features/mail.ts'
+import { createPrinting } from './features/printing.ts'
 import { createSession } from './features/session.ts'
 import { createTelemetry } from './features/telemetry.ts'
 import { createWindows } from './features/windows.ts'
@@ -29,11 +30,24 @@ const createFeatures = (core: Core) => {
   const account = createAccount(core)
   const mail = createMail(core, session.services)
   const files = createFiles(core)
+  const printing = createPrinting(core)
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services, mail.services)
   const heartbeat = createHeartbeat([mail.gauges])
-  return { installation, windows, session, account, mail, files, gates, telemetry, links, heartbeat }
+  return {
+    installation,
+    windows,
+    session,
+    account,
+    mail,
+    files,
+    printing,
+    gates,
+    telemetry,
+    links,
+    heartbeat,
+  }
 }
 
 export class MainApp {
@@ -46,7 +60,7 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, files, telemetry, links } = this.#features
+    const { windows, session, mail, files, printing, telemetry, links } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -54,6 +68,7 @@ export class MainApp {
       ...session.services,
       ...mail.services,
       ...files.services,
+      ...printing.services,
       ...telemetry.services,
       ...links.services,
     })
@@ -118,10 +133,10 @@ export class MainApp {
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, session, gates, mail, account } = this.#features
+    const { links, session, printing, gates, mail, account } = this.#features
     this.#userSwitches.close({
       userId,
-      atOnce: [...links.signOut, ...session.signOut, ...gates.signOut],
+      atOnce: [...links.signOut, ...session.signOut, ...printing.signOut, ...gates.signOut],
       inTurn: [...mail.signOut, ...account.signOut],
     })
   }

@@ -4,7 +4,11 @@ import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { promisify } from 'node:util'
 
-export type RunOptions = Readonly<{ timeoutMs?: number }>
+export type RunOptions = Readonly<{
+  timeoutMs?: number
+  /** Called while the program runs. */
+  onErrorOutput?: () => void
+}>
 
 export type ProgramRunner = Readonly<{
   /** Settles with what it has printed. Rejects when it cannot start or ends with a failure. */
@@ -14,8 +18,11 @@ export type ProgramRunner = Readonly<{
 }>
 
 export const programRunner: ProgramRunner = {
-  run: async (program, words, { timeoutMs = 0 } = {}) =>
-    (await promisify(execFile)(program, words, { timeout: timeoutMs })).stdout,
+  run: async (program, words, { timeoutMs = 0, onErrorOutput } = {}) => {
+    const running = promisify(execFile)(program, words, { timeout: timeoutMs })
+    if (onErrorOutput) running.child.stderr?.on('data', onErrorOutput)
+    return (await running).stdout
+  },
   start: async (program, words) => {
     const child = spawn(program, words, { detached: true, stdio: 'ignore' })
     await once(child, 'spawn')

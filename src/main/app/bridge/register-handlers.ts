@@ -11,6 +11,7 @@ import { localeHandlers } from './locale-handlers.ts'
 import { logHandlers } from './log-handlers.ts'
 import { type AttachmentServices, attachmentHandlers } from './mail/attachment-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
+import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls, type HandlersOf } from './registrar.ts'
@@ -24,6 +25,7 @@ export type BridgeServices = AuthServices &
   ConfigServices &
   InboxServices &
   AttachmentServices &
+  PrintServices &
   ShellServices &
   TrackingServices &
   UserCenterServices
@@ -43,6 +45,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     mail: {
       ...mailHandlers(services),
       ...attachmentHandlers(services),
+      ...printHandlers(services),
     } satisfies HandlersOf<'mail'>,
     perf: perfHandlers,
     shell: shellHandlers(services),

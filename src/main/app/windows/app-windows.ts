@@ -4,6 +4,8 @@ import type { FlushCollaborators, FlushResult } from '#main/foundation/quit-draf
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
+import type { PrintDocument } from '#platform/printing/print-window.ts'
+import type { PrintableDocument } from '#platform/printing/printable-document.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { WindowRuntime } from '#platform/runtime-types.ts'
 import type { MessageBus } from '#platform/system/message-bus.ts'
@@ -12,6 +14,7 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { WindowClosedError } from '#platform/windows/window-closed-error.ts'
 import { flushDraftsForQuit } from '../lifecycle/quit.ts'
+import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { openMainWindow } from './main-window.ts'
 import { openRuntime, type PageServices } from './open-runtime.ts'
 import { syncWindowBackground } from './window-background.ts'
@@ -78,6 +81,10 @@ export class AppWindows {
     await this.openMain()
     return (await this.#opening.promise).showMessageBox(options, parent)
   }
+  readonly renderPdf = async (document: PrintableDocument): Promise<Uint8Array> =>
+    (await this.#opening.promise).renderPdf(document, fetchRemotePicture)
+  readonly print: PrintDocument = async (document, previewShown) =>
+    (await this.#opening.promise).print(document, previewShown)
 
   /** Settles when the main window is there. It is opened only once. */
   openMain(): Promise<void> {

@@ -1,0 +1,15 @@
+import { programRunner } from '#platform/system/run-program.ts'
+import type { PrintServices } from '../bridge/mail/print-handlers.ts'
+import { PreparedPrints } from '../printing/prepared-prints.ts'
+import type { Core } from './core.ts'
+
+export const createPrinting = ({ appWindows }: Core) => {
+  const preparedPrints = new PreparedPrints(appWindows.renderPdf)
+  return {
+    services: {
+      preparedPrints,
+      printing: { print: appWindows.print, programs: programRunner, platform: process.platform },
+    } satisfies PrintServices,
+    signOut: [{ name: 'prints', run: () => preparedPrints.disposeAll() }],
+  }
+}

@@ -1,0 +1,75 @@
+// Mails that are ready for paper. The preview shows, the printer gets and the disk stores the same PDF.
+
+import { randomUUID } from 'node:crypto'
+import { getLogger } from '#main/foundation/logger.ts'
+import { safeFileName } from '#main/foundation/safe-file-name.ts'
+import type { PrintableDocument } from '#platform/printing/printable-document.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { EmailPrintArtifact, EmailPrintRequest } from '#shared/types/printing.ts'
+
+export type PreparedPrint = Readonly<{
+  document: PrintableDocument
+  pdf: Uint8Array
+  /** For the file that it is saved in. */
+  fileName: string
+}>
+
+type Owner = Pick<PlatformWindow, 'isClosed' | 'on'>
+type RenderPdf = (document: PrintableDocument) => Promise<Uint8Array>
+
+/** A window that forgets to drop its prints fills no memory. */
+const MOST_KEPT = 5
+/** Not the object of the page tree, whose type is "Pages". */
+const PAGE_OBJECT = /\/Type\s*\/Page(?!\w)/g
+
+const log = getLogger('main')
+
+export class PreparedPrints {
+  readonly #renderPdf: RenderPdf
+  #prints: ReadonlyMap<string, PreparedPrint> = new Map()
+  /** Each sign-out begins a new one. */
+  #era = {}
+
+  constructor(renderPdf: RenderPdf) {
+    this.#renderPdf = renderPdf
+  }
+
+  /** Rejects when there is no PDF, and when nobody waits for it any more. */
+  async prepareEmailPrint(owner: Owner, request: EmailPrintRequest): Promise<EmailPrintArtifact> {
+    const { html, title } = request
+    const paper = request.pageSize === 'Letter' ? 'Letter' : 'A4'
+    const document = { html, title, paper } as const
+    const era = this.#era
+    log.info(`[Print] canonical PDF load start html_bytes:${Buffer.byteLength(html)} page_size:${paper}`)
+    const pdf = await this.#renderPdf(document)
+    log.info(`[Print] canonical PDF ready bytes:${pdf.byteLength}`)
+    if (owner.isClosed() || era !== this.#era) throw new Error('The print is no longer wanted')
+
+    const artifactId = randomUUID()
+    const prints = [...this.#prints, [artifactId, { document, pdf, fileName: nameFile(title) }] as const]
+    this.#prints = new Map(prints.slice(-MOST_KEPT))
+    owner.on('closed', () => this.dispose(artifactId))
+    return { artifactId, pdfBase64: Buffer.from(pdf).toString('base64'), pageCount: countPages(pdf) }
+  }
+
+  find(artifactId: string): PreparedPrint | undefined {
+    return this.#prints.get(artifactId)
+  }
+
+  /** One that is unknown is no error. */
+  dispose(artifactId: string): void {
+    this.#prints = new Map([...this.#prints].filter(([id]) => id !== artifactId))
+  }
+
+  /** Also drops what is still being prepared. */
+  disposeAll(): void {
+    this.#era = {}
+    this.#prints = new Map()
+  }
+}
+
+const countPages = (pdf: Uint8Array): number =>
+  Math.max(1, Buffer.from(pdf).toString('latin1').match(PAGE_OBJECT)?.length ?? 0)
+
+/** A subject is no path: "Offer 10/26" keeps all of its words. */
+const nameFile = (title: string): string => `${safeFileName(title.replace(/[/\\]/g, '_')) || 'email'}.pdf`
