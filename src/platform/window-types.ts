@@ -71,6 +71,8 @@ export type WindowEvents = {
 
 export type PlatformWindow = Readonly<{
   id: number
+  /** How the desktop's other programs name the window, for dialogs above it. Empty when they cannot. */
+  desktopHandle: string
   isClosed(): boolean
   /** On X11 a new window stays off the screen until this is called or its page has loaded. */
   show(): Promise<void>
@@ -102,6 +104,8 @@ export type PlatformWindow = Readonly<{
   edit(command: EditingCommand): Promise<void>
   /** Rejects when the content is not on the clipboard. */
   writeClipboard(content: ClipboardContent): Promise<void>
+  /** In the browser's own dialog. Answers the file's path, or null when the user picks none. */
+  pickFile(extensions: readonly string[]): Promise<string | null>
   /** Calls a global function of the page and gives its answer; undefined when there is none of that name. */
   callGlobal(name: string, ...args: readonly unknown[]): Promise<unknown>
   /** In order; a page that hangs holds up no other window. */

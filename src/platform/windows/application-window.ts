@@ -9,6 +9,7 @@ import { guardFrames } from './frame-guard.ts'
 import { watchForHangs } from './hang-watch.ts'
 import type { NativeWindow, Size } from './native-window.ts'
 import type { Page } from './pages.ts'
+import { pickFile } from './pick-file.ts'
 import { openWindowBounds } from './window-bounds.ts'
 import { drawPageIcon } from './window-icon.ts'
 import { createWindowVisibility } from './window-visibility.ts'
@@ -93,6 +94,7 @@ export const openApplicationWindow = async (
 
   const window: PlatformWindow = {
     id,
+    desktopHandle: native?.desktopHandle ?? '',
     isClosed: () => isClosed,
     show: () => attempt(visibility.show()),
     hide: () => attempt(visibility.hide()),
@@ -119,6 +121,7 @@ export const openApplicationWindow = async (
     readCallStack: () => hangs.readCallStack(),
     edit: command => attempt(editing.edit(command)),
     writeClipboard: content => editing.writeClipboard(content),
+    pickFile: extensions => pickFile(parts.page, extensions),
     callGlobal: (name, ...args) => editing.callGlobal(name, args),
     push: (channel, payload) => connection.push(channel, payload),
     on(name, listener) {

@@ -25,6 +25,7 @@ export const createTestWindow = (): TestWindow => {
   }
   const window: PlatformWindow = {
     id: ++lastId,
+    desktopHandle: '',
     isClosed: () => isClosed,
     show: action('show'),
     hide: action('hide'),
@@ -47,6 +48,7 @@ export const createTestWindow = (): TestWindow => {
     edit: async command => void told.push(command),
     writeClipboard: async content =>
       void told.push('text' in content ? `copy ${content.text}` : 'copy picture'),
+    pickFile: async () => null,
     callGlobal: async () => undefined,
     async close() {
       if (isClosed) return

@@ -4,6 +4,7 @@
 
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
+import { getLogger } from '#main/foundation/logger.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import { AuthService } from '#main/session/auth-service.ts'
 import { UserInfoService } from '#main/session/profile/user-profile.ts'
@@ -12,6 +13,7 @@ import type { Keychain } from '#platform/keychain/keychain.ts'
 import type { Links } from '#platform/links/links.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
+import { createFileDialogs } from '#platform/system/file-dialogs.ts'
 import type { MessageBus } from '#platform/system/message-bus.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { AppWindows } from '../windows/app-windows.ts'
@@ -47,6 +49,7 @@ export const createCore = (desktop: Desktop) => {
     launch,
     device: deviceConfigService,
     appWindows,
+    fileDialogs: createFileDialogs({ sessionBus, log: getLogger('main') }),
     sendToAllWindows: createWindowPushes(() => appWindows.all()),
     auth,
     userInfo: new UserInfoService({ auth, environment, launch }),

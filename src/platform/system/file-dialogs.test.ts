@@ -1,0 +1,94 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { Variant } from '@jellybrick/dbus-next'
+import { expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { readDownloadsFolder } from './downloads-folder.ts'
+import { createFileDialogs } from './file-dialogs.ts'
+import { openMessageBus } from './message-bus.ts'
+
+const silent = () => undefined
+const log = { debug: silent, info: silent, warn: silent, error: silent }
+const parent = { desktopHandle: 'x11:2a', pickFile: async () => '/picked' }
+const save = { title: 'Save', fileName: 'Plan.pdf' }
+
+const openDialogs = (busAddress: string) => {
+  const downloads = join(temporaryFolder(), 'downloads')
+  const sessionBus = openMessageBus({ busAddress })
+  afterUse(() => sessionBus.close())
+  return {
+    downloads,
+    sessionBus,
+    ...createFileDialogs({ sessionBus, log, downloadsFolder: () => downloads }),
+  }
+}
+
+/** A desktop whose user has not answered yet. */
+const startPortal = async () => {
+  const bus = await startPrivateBus()
+  const asked: { member: string; handle: string; title: string; options: Record<string, Variant> }[] = []
+  const ask =
+    (member: string) =>
+    (handle: string, title: string, options: Record<string, Variant>): readonly ['o', string] => {
+      asked.push({ member, handle, title, options })
+      return ['o', '/org/freedesktop/portal/desktop/request/x']
+    }
+  const portal = await bus.offerService('org.freedesktop.portal.Desktop', {
+    SaveFile: ask('SaveFile'),
+    OpenFile: ask('OpenFile'),
+  })
+  const dialogs = openDialogs(bus.address)
+  return {
+    ...dialogs,
+    asked,
+    /** Answers the dialog with this number. */
+    answer: async (index: number, code: number, path?: string) => {
+      const token = asked[index]?.options.handle_token?.value
+      const sender = (await dialogs.sessionBus.readOwnName()).slice(1).replace('.', '_')
+      const results = path ? { uris: new Variant('as', [pathToFileURL(path).href]) } : {}
+      const request = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
+      portal.signal(request, 'org.freedesktop.portal.Request', 'Response', ['ua{sv}', code, results])
+    },
+  }
+}
+
+test('each dialog belongs to its window, begins in the downloads folder, and gets its own answer', async () => {
+  const { asked, answer, chooseSavePath, downloads } = await startPortal()
+  const [first, second, third] = [1, 2, 3].map(() => chooseSavePath(save, parent))
+  await waitFor('the dialogs', () => asked.length === 3)
+  expect(asked[0]).toMatchObject({ member: 'SaveFile', handle: 'x11:2a', title: 'Save' })
+  const { current_name: name, current_folder: folder } = asked[0]?.options ?? {}
+  expect([name?.value, String(folder?.value)]).toEqual(['Plan.pdf', `${downloads}\0`])
+  await answer(2, 0, '/home/ada/100% #1 Übersicht.pdf')
+  await answer(1, 2)
+  await answer(0, 1)
+  expect(await Promise.all([first, second, third])).toEqual([null, null, '/home/ada/100% #1 Übersicht.pdf'])
+})
+
+test('a desktop without dialogs saves under names that are free, and picks through the page', async () => {
+  const { chooseSavePath, chooseFile, downloads } = openDialogs('unix:path=/nowhere')
+  const taken = await chooseSavePath(save, parent)
+  expect(taken).toBe(join(downloads, 'Plan.pdf'))
+  writeFileSync(join(downloads, 'Plan (2).pdf'), '')
+  expect(await chooseSavePath(save, parent)).toBe(join(downloads, 'Plan (3).pdf'))
+  const filter = { name: 'Programs', extensions: ['exe'] }
+  const options = { title: 'Choose', confirmLabel: 'Open', startFolder: '/', filter }
+  expect(await chooseFile(options, parent)).toBe('/picked')
+})
+
+test.each([
+  [undefined, '/home/ada/Downloads'],
+  ['XDG_DOWNLOAD_DIR="$HOME/Geladen \\"neu\\""', '/home/ada/Geladen "neu"'],
+  ['XDG_DOWNLOAD_DIR="/srv/files"', '/srv/files'],
+  ['XDG_DOWNLOAD_DIR="$HOME/"', '/home/ada/Downloads'],
+])('with the setting %s, downloads go to %s', (setting, folder) => {
+  const settings = join(temporaryFolder(), 'config')
+  mkdirSync(settings)
+  if (setting) writeFileSync(join(settings, 'user-dirs.dirs'), `# Folders\n${setting}\n`)
+  const variables = { XDG_CONFIG_HOME: settings }
+  expect(readDownloadsFolder({ platform: 'linux', homeFolder: '/home/ada', variables })).toBe(folder)
+})
