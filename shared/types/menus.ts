@@ -1,14 +1,38 @@
 // Menus of the main process. The desktop runtime has no native ones, so the window draws them.
 
+/** Those of the UI's icons that these menus use. */
+type WindowMenuIcon =
+  | 'copy'
+  | 'cut'
+  | 'download'
+  | 'edit'
+  | 'folderPlus'
+  | 'link'
+  | 'mailOpen'
+  | 'paste'
+  | 'pastePlain'
+  | 'redo'
+  | 'selectAll'
+  | 'spelling'
+  | 'undo'
+  | 'unlink'
+
 export type WindowMenuItem<Action extends string = string> = Readonly<{
   action: Action
-  /** One of the UI's icons. */
-  icon: 'folderPlus' | 'mailOpen'
+  icon: WindowMenuIcon
   i18nKey: string
+  /** Words of the user, which stand there instead of the message. */
+  label?: string
   separatorBefore?: boolean
+  disabled?: boolean
 }>
 
-export type WindowMenu = Readonly<{ menuId: number; items: readonly WindowMenuItem[] }>
+export type WindowMenu = Readonly<{
+  menuId: number
+  items: readonly WindowMenuItem[]
+  /** In the window's page. Left out, where the user has last clicked with the right button. */
+  place?: Readonly<{ x: number; y: number }>
+}>
 
 export type FolderMenuRequest = Readonly<{
   kind: 'account' | 'folder'

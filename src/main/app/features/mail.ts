@@ -7,6 +7,7 @@ import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
+import { installBodyContextMenu } from '../menus/body-menu.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
 import { buildAddAccountFunnelResult } from '../telemetry/add-account-events.ts'
 import { BootTelemetry } from '../telemetry/boot-telemetry.ts'
@@ -73,7 +74,16 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     if (isFocused) void mailService.refreshAccountsFromServer({ reason: 'window-focus' })
   }
 
-  appWindows.events.on('mainOpened', window => window.on('focusChanged', followFocus))
+  const attachmentSources = {
+    attachmentCache,
+    emailApi,
+    getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
+  }
+
+  appWindows.events.on('mainOpened', window => {
+    window.on('focusChanged', followFocus)
+    installBodyContextMenu(window, { ...attachmentSources, fileDialogs: core.fileDialogs })
+  })
   appWindows.events.on('mainShown', () => mailService.pokeBindStatusPoll())
   void sessionRestored().then(() => mailService.markSessionRestoreComplete())
 
@@ -84,11 +94,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
       attachmentCache,
       cloudFiles: createCloudFilesService({ auth, environment }),
     },
-    schemes: installInlineAttachmentHandler({
-      attachmentCache,
-      emailApi,
-      getAccountPlatform: accountId => mailService.getAccountPlatform(accountId),
-    }),
+    schemes: installInlineAttachmentHandler(attachmentSources),
     drainDraftWrites: (timeoutMs: number) => drainDraftWrites(mailService.context, timeoutMs),
     gauges: () => readGauges(mailService),
     open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],

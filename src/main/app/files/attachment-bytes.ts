@@ -2,6 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 
 export type AttachmentSources = Readonly<{
@@ -12,7 +13,7 @@ export type AttachmentSources = Readonly<{
 }>
 
 /** What the bytes are for, in the log. */
-export type ReadPurpose = 'download' | 'open_external' | 'preview'
+export type ReadPurpose = 'download' | 'open_external' | 'preview' | 'body_menu'
 
 const log = getLogger('main')
 
@@ -31,12 +32,12 @@ export const readAttachment = async (
   return readThroughCache(sources, { ...file, platform }, purpose)
 }
 
-const readThroughCache = async (
+export const readThroughCache = async (
   { emailApi, attachmentCache, getAccountPlatform }: AttachmentSources,
-  file: AttachmentRequest & Readonly<{ platform: string }>,
+  file: AttachmentRequest & Readonly<{ platform: string }> & Partial<GroupAttachmentParams>,
   purpose: ReadPurpose,
 ): Promise<Uint8Array> => {
-  const { accountId, messageId, attachmentId, filename, platform } = file
+  const { accountId, messageId, attachmentId, filename } = file
   const report = (bytes: Uint8Array, outcome: 'hit' | 'miss') =>
     log.info(
       `[Attachment] attachment bytes source:${purpose} ext:${fileExtension(filename) || 'none'} size_bytes:${bytes.byteLength} cache:${outcome}`,
@@ -47,7 +48,7 @@ const readThroughCache = async (
     report(cached, 'hit')
     return cached
   }
-  const bytes = await emailApi.downloadAttachment({ platform, accountId, messageId, attachmentId, filename })
+  const bytes = await emailApi.downloadAttachment(file)
   // After a sign-out during the download the cache may be bound to the next user.
   if (getAccountPlatform(accountId)) void attachmentCache.put(accountId, messageId, attachmentId, bytes)
   report(bytes, 'miss')

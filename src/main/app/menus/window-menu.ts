@@ -1,8 +1,11 @@
-// Has a window draw a menu at its last right click, and waits for the pick. A window shows one menu at a time.
+// Has a window draw a menu, and waits for the pick. A window shows one menu at a time.
 
 import type { PlatformWindow } from '#platform/window-types.ts'
-import type { WindowMenuItem } from '#shared/types/menus.ts'
+import type { WindowMenu, WindowMenuItem } from '#shared/types/menus.ts'
 import { pushEvent } from '../bridge/push-event.ts'
+
+/** `run` is called when the user picks the item. */
+export type RunningMenuItem = WindowMenuItem & Readonly<{ run(): unknown }>
 
 type OpenMenu = Readonly<{ menuId: number; close(picked: string | null): void }>
 
@@ -16,6 +19,7 @@ let lastMenuId = 0
 export const popupWindowMenu = async <Action extends string>(
   window: PlatformWindow,
   items: readonly WindowMenuItem<Action>[],
+  place?: WindowMenu['place'],
 ): Promise<Action | null> => {
   if (items.length === 0 || window.isClosed()) return null
   openMenus.get(window)?.close(null)
@@ -29,8 +33,19 @@ export const popupWindowMenu = async <Action extends string>(
   const listeners = PAGE_ENDINGS.map(name => window.on(name, () => close(null)))
   const menuId = ++lastMenuId
   openMenus.set(window, { menuId, close })
-  pushEvent([window], 'window', 'onMenuRequested', { menuId, items })
+  pushEvent([window], 'window', 'onMenuRequested', { menuId, items, ...(place && { place }) })
   return promise
+}
+
+/** Settles when the menu is gone and the picked item has run. */
+export const runWindowMenu = async (
+  window: PlatformWindow,
+  items: readonly RunningMenuItem[],
+  place?: WindowMenu['place'],
+): Promise<void> => {
+  const shown = items.map(({ run: _, ...item }) => item)
+  const picked = await popupWindowMenu(window, shown, place)
+  await items.find(({ action }) => action === picked)?.run()
 }
 
 export const answerWindowMenu = (window: PlatformWindow, menuId: number, picked: string | null): void => {

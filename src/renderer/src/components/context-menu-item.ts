@@ -9,6 +9,8 @@ export type ContextMenuItem = Readonly<{
   icon: IconName
   i18nKey: string
   i18nParams?: Readonly<Record<string, string | number>>
+  /** Stands there as it is, instead of the message. */
+  label?: string
   separatorBefore?: boolean
   disabled?: boolean
   disabledReasonKey?: string

@@ -74,7 +74,9 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     endSuspension?.()
     queueMicrotask(() => {
       const next = returnFocus && canTakeFocus(returnFocus) ? returnFocus : focusedBefore
-      if (next instanceof HTMLElement && next.isConnected) next.focus()
+      // Whoever had it before is still in its place, and often larger than the view, such as a long message.
+      if (next instanceof HTMLElement && next.isConnected)
+        next.focus({ preventScroll: next === focusedBefore })
     })
   }
 }

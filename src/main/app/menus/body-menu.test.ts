@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import type { MenuRequest } from '#platform/window-types.ts'
+import { type BodyMenuActions, buildBodyContextMenuTemplate } from './body-menu.ts'
+
+const CLICK: MenuRequest = {
+  place: { x: 10, y: 20 },
+  isEditable: false,
+  hasSelectedText: false,
+  link: null,
+  pictureAddress: null,
+  canUndo: true,
+  canRedo: false,
+  canCopy: false,
+  suggestions: [],
+  replaceWord: async () => undefined,
+  copyPicture: async () => undefined,
+}
+const PICTURE = 'https://example.com/a.png'
+const WEB = 'HTTPS://example.com/a b'
+const EDITING = 'undo -redo | -cut -copy paste pasteAndMatchStyle | selectAll'
+
+const openMenu = (clicked: Partial<MenuRequest>, anchorHref?: string | null) => {
+  const done: unknown[] = []
+  const note = (...words: unknown[]) => void done.push(words.length > 1 ? words : words[0])
+  const actions: BodyMenuActions = {
+    saveImage: () => note('save'),
+    copyImage: () => note('copy picture'),
+    copyLink: target => note(target),
+    replaceMisspelling: word => note('replace', word),
+    changeLink: action => note('link', action),
+    edit: command => note('edit', command),
+  }
+  const composeLink = anchorHref === undefined ? null : { anchorHref }
+  const items = buildBodyContextMenuTemplate({ ...CLICK, ...clicked }, composeLink, actions)
+  const pick = (action: string) => {
+    items.find(item => item.action === action)?.run()
+    return done.pop()
+  }
+  const shown = items.flatMap(({ action, label, disabled, separatorBefore }) => [
+    ...(separatorBefore ? ['|'] : []),
+    `${disabled ? '-' : ''}${label ?? action}`,
+  ])
+  return { shown: shown.join(' '), pick }
+}
+
+test.each<[string, Partial<MenuRequest>, string, (string | null)?]>([
+  ['blank', { hasSelectedText: false, canCopy: true }, ''],
+  ['a picture', { pictureAddress: PICTURE, isEditable: true }, 'saveImage copyImage'],
+  ['a linked picture', { pictureAddress: PICTURE, link: WEB }, 'saveImage copyImage | copyLink'],
+  ['a field', { isEditable: true, hasSelectedText: true, link: WEB }, EDITING],
+  ['a misspelled word', { isEditable: true, suggestions: ['the', 'ten'] }, `the ten | ${EDITING}`],
+  ['a letter', { isEditable: true, suggestions: ['the'] }, `addHyperlink | the | ${EDITING}`, null],
+  ['a link in it', { isEditable: true }, `editLink removeLink | ${EDITING}`, WEB],
+  ['a link', { link: WEB }, 'copyLink | -copy'],
+  ['a selection', { hasSelectedText: true, canCopy: true }, 'copy'],
+  ['a link into the page', { link: '/settings' }, ''],
+  ['a script', { link: 'javascript:alert(1)', hasSelectedText: true, canCopy: true }, 'copy'],
+  ['a mail link without address', { link: 'mailto:?subject=x' }, ''],
+])('a right click on %s', (_name, clicked, shown, anchorHref) => {
+  expect(openMenu(clicked, anchorHref).shown).toBe(shown)
+})
+
+test('each item does what it says', () => {
+  const letter = openMenu({ isEditable: true, suggestions: ['the', 'ten'] }, WEB)
+  const picked = ['suggestion1', 'removeLink', 'pasteAndMatchStyle'].map(letter.pick)
+  expect(picked).toEqual([
+    ['replace', 'ten'],
+    ['link', 'remove'],
+    ['edit', 'pasteAndMatchStyle'],
+  ])
+  expect(openMenu({ link: WEB }).pick('copyLink')).toEqual({ kind: 'web', text: 'https://example.com/a%20b' })
+  const mail = openMenu({ link: ' mailto:anna%40example.com,ben@example.com?subject=x' })
+  expect(mail.pick('copyLink')).toEqual({ kind: 'mail', text: 'anna@example.com' })
+})
