@@ -1,7 +1,7 @@
 import type { ImapAwarenessEntry } from '#shared/mail/imap-awareness.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
-import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
+import type { AttachmentRequest, OpenWithChoice } from '#shared/types/attachment-requests.ts'
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import type {
   ComposeEmailData,
@@ -74,6 +74,7 @@ import type {
 import type {
   EmailPrintArtifact,
   EmailPrintRequest,
+  PdfSaveResult,
   PrintDialogWait,
   PrintResult,
 } from '#shared/types/printing.ts'
@@ -277,6 +278,22 @@ export const mailTable = {
   uploadAttachment: operation<[file: FileUpload], Readonly<{ storageUrl: string; pageUrl: string | null }>>(),
   uploadInlineImage: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
 
+  /** Asks the user where to. Fails with "cancelled" when they close the dialog. */
+  downloadAttachment: operation<
+    [file: AttachmentRequest & Readonly<{ openAfter?: boolean }>],
+    Readonly<{ path: string }>
+  >(),
+  /** With the program that the user last chose for such files, else with the system's. */
+  openAttachmentExternally: operation<[file: AttachmentRequest], true>(),
+  /** Without a choice or a path, with the system's program, also the next time. Fails as above. */
+  openAttachmentWith: operation<
+    [file: AttachmentRequest & Readonly<{ appPath?: string | null; choose?: boolean }>],
+    Readonly<{ path: string; app: OpenWithChoice | null }>
+  >(),
+  listOpenWithApps: operation<
+    [query: Readonly<{ filename: string }>],
+    Readonly<{ supported: boolean; apps: readonly OpenWithChoice[] }>
+  >(),
   fetchAttachmentBytes: operation<[file: AttachmentRequest], Readonly<{ bytes: Uint8Array }>>(),
   fetchAttachmentBytesFromStorageUrl: operation<
     [file: Readonly<{ storageUrl: string; filename: string }>],
@@ -293,6 +310,8 @@ export const mailTable = {
   prepareEmailPrint: operation<[request: EmailPrintRequest], EmailPrintArtifact>(),
   /** Answers when the user has confirmed or cancelled. */
   printEmail: operation<[request: Readonly<{ artifactId: string; jobId: string }>], PrintResult>(),
+  /** Asks the user where to. Afterwards the print is gone. */
+  saveEmailPdf: operation<[request: Readonly<{ artifactId: string }>], PdfSaveResult>(),
   disposeEmailPrint: operation<[request: Readonly<{ artifactId: string }>], true>(),
   onPrintDialogWait: event<PrintDialogWait>(),
 

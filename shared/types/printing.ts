@@ -18,3 +18,6 @@ export type PrintResult = Readonly<{
 
 /** A print whose dialog takes its time, and then how that ended. */
 export type PrintDialogWait = Readonly<{ jobId: string; phase: 'waiting' | 'shown' | 'settled' }>
+
+/** Closing the dialog is no failure. */
+export type PdfSaveResult = Readonly<{ saved: true } | { saved: false; canceled: true }>

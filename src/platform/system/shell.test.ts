@@ -5,7 +5,6 @@ import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { waitFor } from '#tests/support/wait-for.ts'
 import { openMessageBus } from './message-bus.ts'
 import { createShell } from './shell.ts'
 
@@ -31,7 +30,6 @@ const openWorld = (busAddress = 'unix:path=/nowhere') => {
   const shell = createShell({ sessionBus, log: { debug: note, info: note, warn: note, error: note } })
   return {
     folder,
-    browser,
     lines,
     shell,
     opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8') : ''),
@@ -74,20 +72,16 @@ test('tells when nothing could take over', async () => {
   vi.stubEnv('BROWSER', 'false')
   await expect(shell.openAddress('https://viriroro.example')).rejects.toThrow('xdg-open failed')
   await expect(shell.openFile(join(folder, 'missing.pdf'))).rejects.toThrow('xdg-open failed')
-  await expect(shell.startProgram(join(folder, 'missing'), join(folder, 'a.pdf'))).rejects.toThrow('ENOENT')
   await expect(shell.openFile('--version')).rejects.toThrow('full path')
 })
 
-test('opens a file with a program, and shows it in its folder', async () => {
+test('shows a file in its folder', async () => {
   const bus = await startPrivateBus()
-  const { folder, browser, shell, opened } = openWorld(bus.address)
-  const file = join(folder, 'notes', '..', "Anna's $(file) 100%.pdf")
-  await shell.startProgram(browser, file)
-  await waitFor('the program', () => opened() === `${file}\n`)
-
+  const { folder, shell, opened } = openWorld(bus.address)
+  const file = join(folder, "Anna's $(file) 100%.pdf")
   mkdirSync(join(folder, 'inner'))
   await shell.showInFolder(join(folder, 'inner', 'a.pdf'))
-  expect(opened()).toBe(`${file}\n${join(folder, 'inner')}\n`)
+  expect(opened()).toBe(`${join(folder, 'inner')}\n`)
 
   const shown: unknown[] = []
   await bus.offerService('org.freedesktop.FileManager1', {

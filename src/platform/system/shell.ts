@@ -14,7 +14,6 @@ export type Shell = Readonly<{
   /** With the program that the system has for it. */
   openFile(path: string): Promise<void>
   showInFolder(path: string): Promise<void>
-  startProgram(program: string, file: string): Promise<void>
 }>
 
 export type ShellOptions = Readonly<{ sessionBus: MessageBus; log: Log; platform?: NodeJS.Platform }>
@@ -49,12 +48,6 @@ export const createShell = ({ sessionBus, log, platform = process.platform }: Sh
       if (platform === 'win32') return handOver(selectCommand(absolute(path)))
       if (!(await selectInFileManager(sessionBus, absolute(path)))) await open(dirname(path))
     },
-    startProgram: async (program, file) =>
-      handOver(
-        platform === 'darwin' && program.endsWith('.app')
-          ? ['open', ['-a', program, absolute(file)]]
-          : [absolute(program), [absolute(file)]],
-      ),
   }
 }
 

@@ -9,7 +9,7 @@ export const createPrinting = ({ appWindows }: Core) => {
     services: {
       preparedPrints,
       printing: { print: appWindows.print, programs: programRunner, platform: process.platform },
-    } satisfies PrintServices,
+    } satisfies Omit<PrintServices, 'fileDialogs'>,
     signOut: [{ name: 'prints', run: () => preparedPrints.disposeAll() }],
   }
 }

@@ -1,41 +1,97 @@
-// Files of messages, for windows and for the user's disk.
+// Files of messages, for windows, the user's disk and other programs.
 
+import { existsSync } from 'node:fs'
 import { type AttachmentSources, readAttachment } from '#main/app/files/attachment-bytes.ts'
 import type { ImageConverter } from '#main/app/files/image-conversion.ts'
 import { fetchImage } from '#main/app/files/image-fetch.ts'
+import { type LaunchNeeds, launchFile } from '#main/app/files/launch-file.ts'
+import { openAttachmentWith } from '#main/app/files/open-attachment-with.ts'
+import { buildMenuApps, supportsOpenWith } from '#main/app/files/open-with.ts'
+import { saveAttachment } from '#main/app/files/save-attachment.ts'
+import type { StagedFiles } from '#main/app/files/staged-files.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import type { FileDialogs } from '#platform/system/file-dialogs.ts'
+import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
-import { answer } from '../envelope.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { answer, fail } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { answerMail, type MailServices, readUpload, requireText } from './mail-calls.ts'
 
 export type AttachmentServices = MailServices &
-  Readonly<{ attachmentCache: AttachmentDiskCache; imageConverter: ImageConverter }>
+  Readonly<{
+    attachmentCache: AttachmentDiskCache
+    imageConverter: ImageConverter
+    stagedFiles: StagedFiles
+    launching: LaunchNeeds
+    fileDialogs: FileDialogs
+  }>
 
 const log = getLogger('main')
 
 export const attachmentHandlers = (services: AttachmentServices) => {
-  const { emailApi, mailService, attachmentCache, imageConverter } = services
+  const { emailApi, mailService, attachmentCache, imageConverter, stagedFiles, fileDialogs } = services
+  const { launching } = services
   const sources: AttachmentSources = {
     emailApi,
     attachmentCache,
     getAccountPlatform: accountId => mailService.getAccountPlatform(accountId),
   }
+  const stage = async (file: AttachmentRequest): Promise<string> =>
+    stagedFiles.write(file, await readAttachment(sources, file, 'open_external', 'openAttachment'))
+
+  /** The log names the message; a dialog that the user closes is no error. */
+  const answerFile = <Result>(
+    operation: string,
+    file: AttachmentRequest,
+    work: (file: AttachmentRequest) => Promise<Result>,
+  ) =>
+    answerMail(mailService, operation, () => work(readRequest(file)), `message_id:${textOf(file?.messageId)}`)
+
   return {
     fetchAttachmentBytes: (_window, file) =>
-      answerMail(mailService, 'fetchAttachmentBytes', async () => ({
-        bytes: await readAttachment(sources, readRequest(file), 'preview', 'fetchAttachmentBytes'),
+      answerFile('fetchAttachmentBytes', file, async wanted => ({
+        bytes: await readAttachment(sources, wanted, 'preview', 'fetchAttachmentBytes'),
       })),
     fetchAttachmentBytesFromStorageUrl: (_window, file) =>
       answerMail(mailService, 'fetchAttachmentBytesFromStorageUrl', async () => ({
         bytes: await emailApi.downloadAttachmentFromStorageUrl(
-          filledText(file?.storageUrl) ?? '',
-          filledText(file.filename) ?? '',
+          textOf(file?.storageUrl),
+          textOf(file.filename),
         ),
       })),
+
+    downloadAttachment: async (window, file) =>
+      failWhenCancelled(
+        await answerFile('downloadAttachment', file, async wanted => {
+          const bytes = await readAttachment(sources, wanted, 'download', 'downloadAttachment')
+          const needs = { ...launching, fileDialogs }
+          const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
+          return path === null ? null : { path }
+        }),
+      ),
+    openAttachmentExternally: (_window, file) =>
+      answerFile('openAttachmentExternally', file, async wanted => {
+        await launchFile(launching, await stage(wanted))
+        return true as const
+      }),
+    openAttachmentWith: async (window, file) =>
+      failWhenCancelled(
+        await answerFile('openAttachmentWith', file, wanted => {
+          const wish = { choose: file.choose === true, appPath: filledText(file.appPath) }
+          return openAttachmentWith({ ...launching, fileDialogs }, window, wish, () => stage(wanted))
+        }),
+      ),
+    listOpenWithApps: (_window, query) =>
+      answer(() => {
+        const { platform, config } = launching
+        const boundPath = config.getOpenWithAppForExtension(fileExtension(textOf(query?.filename)))
+        const apps = buildMenuApps(config.getOpenWithApps(), boundPath, existsSync)
+        return { supported: supportsOpenWith(platform), apps }
+      }),
 
     convertImageToJpeg: (_window, picture) =>
       answer(async () => {
@@ -52,17 +108,23 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   } satisfies Partial<HandlersOf<'mail'>>
 }
 
+/** Null stands for a dialog that the user has closed. */
+const failWhenCancelled = <Result>(result: IpcResult<Result | null>): IpcResult<Result> => {
+  if (!result.success) return result
+  return result.data === null ? fail(new Error('cancelled')) : { success: true, data: result.data }
+}
+
 /** The ids are empty for a stored file, which belongs to no message. */
 const readRequest = (file: unknown): AttachmentRequest => {
   if (!isRecord(file)) throw new Error('invalid_args')
   if (file.calendarEvent) throw new Error('Files of events cannot be read yet')
   const storageUrl = filledText(file.storageUrl)
-  const readId = (value: unknown) => (storageUrl ? (filledText(value) ?? '') : requireText(value))
+  const readId = storageUrl ? textOf : requireText
   return {
     accountId: readId(file.accountId),
     messageId: readId(file.messageId),
     attachmentId: readId(file.attachmentId),
-    filename: filledText(file.filename) ?? '',
+    filename: textOf(file.filename),
     storageUrl,
   }
 }

@@ -1,5 +1,7 @@
 import type { PreparedPrints } from '#main/app/printing/prepared-prints.ts'
+import { saveEmailPdf } from '#main/app/printing/save-email-pdf.ts'
 import { type PrintNeeds, printPreparedEmail } from '#main/app/printing/system-print.ts'
+import type { FileDialogs } from '#platform/system/file-dialogs.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { PrintDialogWait } from '#shared/types/printing.ts'
@@ -8,12 +10,16 @@ import { pushEvent } from '../push-event.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { requireText } from './mail-calls.ts'
 
-export type PrintServices = Readonly<{ preparedPrints: PreparedPrints; printing: Omit<PrintNeeds, 'prints'> }>
+export type PrintServices = Readonly<{
+  preparedPrints: PreparedPrints
+  printing: Omit<PrintNeeds, 'prints'>
+  fileDialogs: FileDialogs
+}>
 
 /** A dialog that comes sooner needs no notice. */
 const NOTICE_DELAY_MS = 1500
 
-export const printHandlers = ({ preparedPrints: prints, printing }: PrintServices) =>
+export const printHandlers = ({ preparedPrints: prints, printing, fileDialogs }: PrintServices) =>
   ({
     prepareEmailPrint: (window, request) =>
       answer(() =>
@@ -33,6 +39,12 @@ export const printHandlers = ({ preparedPrints: prints, printing }: PrintService
         } finally {
           notice.end('settled')
         }
+      }),
+    saveEmailPdf: (window, request) =>
+      answer(() => {
+        const artifactId = textOf(request?.artifactId)
+        if (!artifactId) throw new Error('saveEmailPdf: missing artifactId')
+        return saveEmailPdf({ prints, fileDialogs }, window, artifactId)
       }),
     disposeEmailPrint: (_window, request) => answer(() => prints.dispose(textOf(request?.artifactId))),
   }) satisfies Partial<HandlersOf<'mail'>>

@@ -1,0 +1,55 @@
+// Copies of attachments for other programs to open. They lie in the temporary folder, which all users of the machine
+// share, so theirs is a folder that only its owner can enter.
+
+import { hash } from 'node:crypto'
+import { lstat, mkdir, mkdtemp } from 'node:fs/promises'
+import { join } from 'node:path'
+import { safeFileName } from '#main/foundation/safe-file-name.ts'
+import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
+import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
+import { writeWholeFile } from './write-whole-file.ts'
+
+const FOLDER = 'vedovud-attachments'
+const KEY_LENGTH = 16
+
+export class StagedFiles {
+  readonly #usualFolder: string
+  /** For when somebody else holds the usual one. */
+  #ownFolder: string | undefined
+
+  constructor(temporaryFolder: string) {
+    this.#usualFolder = join(temporaryFolder, FOLDER)
+  }
+
+  /** The same attachment always gets the same path. */
+  async write(file: AttachmentRequest, bytes: Uint8Array): Promise<string> {
+    const key = hash('sha256', keyOf(file)).slice(0, KEY_LENGTH)
+    const folder = join(await this.#openFolder(), key)
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const path = join(folder, safeFileName(file.filename) || UNNAMED_ATTACHMENT)
+    await writeWholeFile(path, bytes, { isPrivate: true })
+    return path
+  }
+
+  async #openFolder(): Promise<string> {
+    await mkdir(this.#usualFolder, { mode: 0o700 }).catch(ignoreExisting)
+    if (await isPrivateFolder(this.#usualFolder)) return this.#usualFolder
+    if (!this.#ownFolder || !(await isPrivateFolder(this.#ownFolder)))
+      this.#ownFolder = await mkdtemp(`${this.#usualFolder}-`)
+    return this.#ownFolder
+  }
+}
+
+const keyOf = ({ storageUrl, accountId, messageId, attachmentId }: AttachmentRequest): string =>
+  storageUrl || [accountId, messageId, attachmentId].join('|')
+
+const ignoreExisting = (error: NodeJS.ErrnoException): void => {
+  if (error.code !== 'EEXIST') throw error
+}
+
+/** A real folder, ours, and closed to others. On Windows every user has a temporary folder of their own. */
+const isPrivateFolder = async (path: string): Promise<boolean> => {
+  const status = await lstat(path).catch(() => null)
+  if (!status?.isDirectory()) return false
+  return process.platform === 'win32' || (status.uid === process.getuid?.() && (status.mode & 0o077) === 0)
+}
