@@ -94,6 +94,25 @@ export type ComposeEmailData = Readonly<{
     scheduledTime: string
   }>
 
+/** A message as it stands in its composer, ready to be saved as a draft. */
+export type ComposeDraftSnapshot = Readonly<{
+  mode: ComposerMode
+  accountId: string
+  /** Absent for the account's own address that nobody has picked. */
+  fromAddress?: string
+  /** The user's own addresses with which the recipients of a reply were found. */
+  selfAddrs: readonly string[]
+  /** With what is typed and no chip yet. */
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  subject: string
+  body: string
+  /** Absent leaves those of the server's draft alone. */
+  attachments?: readonly ComposeAttachmentRef[]
+  originMessageId: string | null
+}>
+
 /** An attachment as the server holds it after a save. Later saves keep it by this id. */
 export type ReconciledAttachment = Readonly<{
   id: string

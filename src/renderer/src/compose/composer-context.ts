@@ -133,6 +133,8 @@ const createComposerState = () => ({
   body: '',
   /** Neither text nor a picture. */
   bodyIsEmpty: true,
+  /** By the user, since the fill. */
+  isBodyEdited: false,
   attachments: [] as readonly ComposeAttachmentRef[],
   userTouchedAttachments: false,
 
@@ -172,6 +174,9 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     /** The editable body. Vue never touches its children. */
     editor: shallowRef<HTMLElement | null>(null),
     recipientRows,
+    /** A row with the typed text that is no chip yet, as far as it is an address. */
+    recipientsOf: (field: RecipientField): readonly string[] =>
+      recipientRows[field].value?.peekEmails() ?? [...state[field]],
 
     isReply,
     /** How the origin is quoted. Null quotes nothing. */

@@ -26,6 +26,11 @@ export type ComposerOperations = Readonly<{
 
   /** Every change of the body goes through it. Without an event for a change that a command has made. */
   onBodyInput(event?: Event): void
+  /** `onBodyInput` ends with it: the host hears of the change, and a signature that arrives late stays away. */
+  onBodyEdited(): void
+  /** Brings `state.body` in step with the editor. A long quote takes time, so no key press waits for it. */
+  syncBody(): void
+  stopAutosave(): void
   bodyHasContent(): boolean
   refreshMentionTrigger(): void
   closeMentionPicker(): void

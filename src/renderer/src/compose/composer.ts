@@ -1,0 +1,34 @@
+// One message that is being written. A further section is a file with one `createX(composer)` and a line below.
+
+import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { type ComposerEmit, type ComposerInputs, createComposerContext } from './composer-context.ts'
+import { createLifecycle } from './composer-lifecycle.ts'
+import { createDraftChanges } from './message/draft-changes.ts'
+import { createDraftSnapshot } from './message/draft-snapshot.ts'
+import { createPlainBody } from './message/plain-body.ts'
+
+/** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
+export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
+  const context = createComposerContext(inputs, emit)
+  const actions = joinActions(context, [
+    createDraftChanges,
+    createDraftSnapshot,
+    createPlainBody,
+    createLifecycle,
+  ])
+  return proxyRefs({ ...context, ...actions })
+}
+
+export type Composer = ReturnType<typeof createComposer>
+
+const COMPOSER: InjectionKey<Composer> = Symbol('composer')
+
+export const provideComposer = (composer: Composer): void => provide(COMPOSER, composer)
+
+/** For the parts of a composer's own layout. */
+export const useComposer = (): Composer => {
+  const composer = inject(COMPOSER)
+  if (!composer) throw new Error('This component only works inside a composer')
+  return composer
+}
