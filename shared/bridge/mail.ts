@@ -101,6 +101,7 @@ import type {
   SignaturePatch,
   SignaturesPayload,
 } from '#shared/types/signature.ts'
+import type { AttachmentPreviewInit, ComposeRequest, EmailDetailInit } from '#shared/types/window-start.ts'
 import { event, operation, plainOperation } from './table.ts'
 
 /** The mailboxes of the signed-in user. */
@@ -307,6 +308,14 @@ export const mailTable = {
     Readonly<{ bytes: Uint8Array; mimeType: string }>
   >(),
 
+  /** These two answer when the window is there. The first closes with the window that asks. */
+  openAttachmentPreviewWindow: operation<[init: AttachmentPreviewInit], true>(),
+  /** A conversation that has a window already gets no second one. */
+  openEmailDetailWindow: operation<[request: EmailDetailInit & Readonly<{ source: string }>], true>(),
+  /** For a window whose message is gone. */
+  closeEmailDetailWindow: operation<[], true>(),
+  /** For a window that writes no messages itself. */
+  requestComposeInMainWindow: operation<[request: ComposeRequest], true>(),
   prepareEmailPrint: operation<[request: EmailPrintRequest], EmailPrintArtifact>(),
   /** Answers when the user has confirmed or cancelled. */
   printEmail: operation<[request: Readonly<{ artifactId: string; jobId: string }>], PrintResult>(),

@@ -40,6 +40,16 @@ export type OpenEmailRequest = Readonly<{
   keepListSearch?: boolean
 }>
 
+/** What a window that shows one message wants to have written. */
+export type ComposeRequest =
+  | Readonly<{
+      kind: 'replyToEmail'
+      mode: 'reply' | 'replyAll' | 'forward'
+      emailId: string
+      accountId: string
+    }>
+  | Readonly<{ kind: 'composeTo'; address: string }>
+
 /** A command for the UI of the main window. */
 export type InboxAction =
   | Readonly<{ kind: 'openSettings' }>
@@ -55,10 +65,4 @@ export type InboxAction =
     }>
   | Readonly<{ kind: 'openEmail'; emailId: string; accountId?: string; folderId?: string }>
   | Readonly<{ kind: 'openInbox'; accountId?: string }>
-  | Readonly<{
-      kind: 'replyToEmail'
-      mode: 'reply' | 'replyAll' | 'forward'
-      emailId: string
-      accountId: string
-    }>
-  | Readonly<{ kind: 'composeTo'; address: string }>
+  | ComposeRequest

@@ -12,6 +12,8 @@ export type WindowOptions = Readonly<{
   size: Readonly<{ width: number; height: number }>
   /** The user cannot make it smaller. Holds on X11 only. */
   minimumSize?: Readonly<{ width: number; height: number }>
+  /** Stays below this one, and brings it along. Holds on X11 only. */
+  parent?: PlatformWindow
   /** Left out, the system places the window. */
   place?: Readonly<{ x: number; y: number }>
   maximized?: boolean

@@ -15,6 +15,7 @@ import { createLinks } from './features/links.ts'
 import { createMail } from './features/mail.ts'
 import { createPrinting } from './features/printing.ts'
 import { createSession } from './features/session.ts'
+import { createSideWindows } from './features/side-windows.ts'
 import { createTelemetry } from './features/telemetry.ts'
 import { createWindows } from './features/windows.ts'
 import { finishForQuit } from './lifecycle/quit.ts'
@@ -34,6 +35,7 @@ const createFeatures = (core: Core) => {
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services, mail.services)
+  const sideWindows = createSideWindows(core, mail.services, links.services)
   const heartbeat = createHeartbeat([mail.gauges])
   return {
     installation,
@@ -46,6 +48,7 @@ const createFeatures = (core: Core) => {
     gates,
     telemetry,
     links,
+    sideWindows,
     heartbeat,
   }
 }
@@ -60,7 +63,7 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, files, printing, telemetry, links } = this.#features
+    const { windows, session, mail, files, printing, telemetry, links, sideWindows } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -71,6 +74,7 @@ export class MainApp {
       ...printing.services,
       ...telemetry.services,
       ...links.services,
+      ...sideWindows.services,
     })
     core.appWindows.startRuntime({ calls, schemes: mail.schemes }, mail.drainDraftWrites)
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
@@ -133,10 +137,16 @@ export class MainApp {
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, session, printing, gates, mail, account } = this.#features
+    const { links, sideWindows, session, printing, gates, mail, account } = this.#features
     this.#userSwitches.close({
       userId,
-      atOnce: [...links.signOut, ...session.signOut, ...printing.signOut, ...gates.signOut],
+      atOnce: [
+        ...links.signOut,
+        ...sideWindows.signOut,
+        ...session.signOut,
+        ...printing.signOut,
+        ...gates.signOut,
+      ],
       inTurn: [...mail.signOut, ...account.signOut],
     })
   }

@@ -6,7 +6,7 @@ import { type AskProgram, askProgram } from './ask-program.ts'
 import type { MessageBus } from './message-bus.ts'
 
 export type Displays = Readonly<{
-  /** The screens without their bars and docks, in the units of window bounds. */
+  /** The screens without their bars and docks, in the units of window bounds. The main screen comes first. */
   readWorkAreas(): Promise<readonly Rectangle[]>
   /** Whether enough of a window would show to take hold of it. */
   isOnScreen(window: Rectangle): Promise<boolean>
@@ -25,7 +25,8 @@ const VISIBLE_PART = 80
 export const openDisplays = (sources: DisplaySources): Displays => {
   const readWorkAreas = async () => {
     const { screenInfos } = await sources.browser.send('Emulation.getScreenInfos')
-    return screenInfos.map(({ availLeft, availTop, availWidth, availHeight }) => ({
+    const mainFirst = screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+    return mainFirst.map(({ availLeft, availTop, availWidth, availHeight }) => ({
       x: availLeft,
       y: availTop,
       width: availWidth,

@@ -174,6 +174,7 @@ export const openApplicationWindow = async (
     paintBackground(page, options.backgroundColor),
     applyThemeSource(page, options.themeSource),
     applyStartBounds(),
+    options.parent?.desktopHandle && native?.setParent(options.parent.desktopHandle),
     native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
   await page.send('Runtime.runIfWaitingForDebugger')

@@ -12,6 +12,8 @@ export type NativeWindow = Readonly<{
   /** Brings it to the screen, into the task bar and to the front. */
   show(): Promise<void>
   leaveTaskBar(): void
+  /** Keeps it above the window with this handle. */
+  setParent(desktopHandle: string): void
   /** `#rrggbb`: fills what the browser has not drawn yet. */
   setBackgroundColor(color: string): void
   /** In the screen's own pixels. */

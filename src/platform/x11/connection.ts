@@ -6,8 +6,10 @@ import type { Log } from '#shared/types/log.ts'
 
 const ATOM_NAMES = [
   'CARDINAL',
+  'WINDOW',
   'WM_NORMAL_HINTS',
   'WM_SIZE_HINTS',
+  'WM_TRANSIENT_FOR',
   '_NET_ACTIVE_WINDOW',
   '_NET_WM_ICON',
   '_NET_WM_PID',

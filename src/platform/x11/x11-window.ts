@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { IconPicture, NativeWindow, Size } from '../windows/native-window.ts'
 import type { X11Connection } from './connection.ts'
 
+const HANDLE_PREFIX = 'x11:'
 const MAP_LIMIT_MS = 1000
 
 const SIZE_HINTS = { words: 18, hasMinimum: 16, minimumWidth: 5, minimumHeight: 6 }
@@ -47,7 +48,7 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
   client.UnmapWindow(id)
 
   return {
-    desktopHandle: `x11:${id.toString(16)}`,
+    desktopHandle: `${HANDLE_PREFIX}${id.toString(16)}`,
     async show() {
       if (isHeld) client.MapWindow(id)
       isHeld = false
@@ -57,6 +58,10 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
       tellWindowManager(id, '_NET_ACTIVE_WINDOW', [FROM_TASK_BAR])
     },
     leaveTaskBar: () => changeTaskBarSkip(STATE_CHANGE.add),
+    setParent: desktopHandle =>
+      writeWords(id, 'WM_TRANSIENT_FOR', 'WINDOW', [
+        Number.parseInt(desktopHandle.slice(HANDLE_PREFIX.length), 16),
+      ]),
     setBackgroundColor: color =>
       client.ChangeWindowAttributes(id, { backgroundPixel: Number.parseInt(`ff${color.slice(1)}`, 16) }),
     setMinimumSize(size) {

@@ -12,6 +12,7 @@ import { logHandlers } from './log-handlers.ts'
 import { type AttachmentServices, attachmentHandlers } from './mail/attachment-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
+import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls, type HandlersOf } from './registrar.ts'
@@ -26,6 +27,7 @@ export type BridgeServices = AuthServices &
   InboxServices &
   AttachmentServices &
   PrintServices &
+  SideWindowServices &
   ShellServices &
   TrackingServices &
   UserCenterServices
@@ -46,6 +48,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...mailHandlers(services),
       ...attachmentHandlers(services),
       ...printHandlers(services),
+      ...sideWindowHandlers(services),
     } satisfies HandlersOf<'mail'>,
     perf: perfHandlers,
     shell: shellHandlers(services),

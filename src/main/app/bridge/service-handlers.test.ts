@@ -15,6 +15,7 @@ import { pushAuthEvents } from './auth-events.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
+import type { SideWindowServices } from './mail/window-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 
@@ -52,7 +53,10 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     syncWindowBackground: async () => {},
     onInboxReady: () => {},
     // No test here asks for mail or its files.
-    ...({ mailService: {} } as AttachmentServices & PrintServices & Pick<CloudFileServices, 'cloudFiles'>),
+    ...({ mailService: {} } as AttachmentServices &
+      PrintServices &
+      SideWindowServices &
+      Pick<CloudFileServices, 'cloudFiles'>),
   }
   const calls = registerIpcHandlers(services)
   pushAuthEvents({ auth, environment: envProvider, windows: () => windows })

@@ -50,7 +50,10 @@ export const createCore = (desktop: Desktop) => {
     device: deviceConfigService,
     appWindows,
     fileDialogs: createFileDialogs({ sessionBus, log: getLogger('main') }),
-    sendToAllWindows: createWindowPushes(() => appWindows.all()),
+    sendToAllWindows: createWindowPushes(
+      () => appWindows.all(),
+      () => appWindows.events.emit('accountsChanged'),
+    ),
     auth,
     userInfo: new UserInfoService({ auth, environment, launch }),
   }

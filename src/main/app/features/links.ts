@@ -7,6 +7,8 @@ import type { AccountServices } from './account.ts'
 import type { Core } from './core.ts'
 import type { SessionServices } from './session.ts'
 
+export type LinkServices = Readonly<{ inboxActions: InboxActions }>
+
 /** Leads the application's links to the sign-in, to a waiting authorisation or to the main window. */
 export const createLinks = (
   { appWindows, auth, environment, launch, links, sendToAllWindows, shell }: Core,

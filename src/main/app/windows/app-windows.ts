@@ -34,6 +34,8 @@ type WindowEvents = {
   mainFirstShown: [window: PlatformWindow]
   /** It was asked to the front again. */
   mainShown: []
+  /** Which mailboxes there are, or what they may do. */
+  accountsChanged: []
   /** The UI of the main window is gone or begins anew. */
   mainPageGone: []
 }
@@ -131,15 +133,18 @@ export class AppWindows {
     await (await this.#opening.promise).close()
   }
 
-  async #openMain(): Promise<void> {
-    const { config, sessionBus, lifecycle } = this.#needs
-    const mainPageGone = () => void this.events.emit('mainPageGone')
+  /** What opens a window of the UI. */
+  async uiServices() {
+    const { config, sessionBus, shell } = this.#needs
     const runtime = await this.#opening.promise
+    return { runtime, config, displays: runtime.displays(sessionBus), openAddress: shell.openAddress }
+  }
+
+  async #openMain(): Promise<void> {
+    const { lifecycle } = this.#needs
+    const mainPageGone = () => void this.events.emit('mainPageGone')
     const window = await openMainWindow({
-      runtime,
-      config,
-      displays: runtime.displays(sessionBus),
-      openAddress: this.#needs.shell.openAddress,
+      ...(await this.uiServices()),
       pageBegins: mainPageGone,
       onFirstShow: shown => this.events.emit('mainFirstShown', shown),
       isEnding: () => this.#isEnding,

@@ -1,40 +1,87 @@
-// Where the main window stood, and where it opens again.
+// Where windows stood, and where they open again.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow, WindowOptions } from '#platform/window-types.ts'
 import type { WindowBounds } from '#shared/types/user-config.ts'
-import { DEFAULT_HEIGHT, DEFAULT_WIDTH, MIN_HEIGHT, MIN_WIDTH } from './window-policies.ts'
+import {
+  DEFAULT_HEIGHT,
+  DEFAULT_WIDTH,
+  DETAIL_DEFAULT_HEIGHT,
+  DETAIL_DEFAULT_WIDTH,
+  DETAIL_MIN_HEIGHT,
+  DETAIL_MIN_WIDTH,
+  MIN_HEIGHT,
+  MIN_WIDTH,
+} from './window-policies.ts'
 
 const SAVE_DELAY_MS = 300
 /** No arrangement of screens is larger, and the system refuses what is much larger. */
 const LARGEST_SIZE = 32_767
 
 type Place = Pick<WindowOptions, 'size' | 'place' | 'maximized'>
+type Size = Place['size']
+type Screens = Pick<Displays, 'isOnScreen' | 'readWorkAreas'>
 
 export const loadWindowOptions = async (
   saved: WindowBounds | null,
   displays: Pick<Displays, 'isOnScreen'>,
 ): Promise<Place> => {
-  if (!saved || Math.max(saved.width, saved.height) > LARGEST_SIZE) {
-    return { size: { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT } }
-  }
-  const size = {
-    width: Math.max(Math.round(saved.width), MIN_WIDTH),
-    height: Math.max(Math.round(saved.height), MIN_HEIGHT),
-  }
-  const options = { size, maximized: saved.maximized === true }
-  const { x, y } = saved
-  if (x === undefined && y === undefined) return options
-  if (x !== undefined && y !== undefined) {
-    const place = { x: Math.round(x), y: Math.round(y) }
-    if (await displays.isOnScreen({ ...place, ...size })) return { ...options, place }
-  }
-  getLogger('main').info('[WindowState] Saved position off-screen, letting OS choose')
-  return options
+  if (!isUsable(saved)) return { size: { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT } }
+  const options = restoreBounds(saved, { width: MIN_WIDTH, height: MIN_HEIGHT })
+  return keepOnScreen(options, displays, 'Saved position')
 }
 
-/** Stores the place a moment after the last change, and at once when the window is about to close. */
+/** For a reader window. The offset keeps it from covering those that are open. */
+export const loadDetailWindowOptions = async (
+  saved: WindowBounds | null,
+  displays: Screens,
+  cascadeOffset = 0,
+): Promise<Place> => {
+  if (!isUsable(saved)) return placeFirstReader(displays, cascadeOffset)
+  const options = restoreBounds(saved, { width: DETAIL_MIN_WIDTH, height: DETAIL_MIN_HEIGHT })
+  const place = options.place && { x: options.place.x + cascadeOffset, y: options.place.y + cascadeOffset }
+  return keepOnScreen({ ...options, ...(place && { place }) }, displays, 'Saved detail-window position')
+}
+
+const placeFirstReader = async (displays: Screens, cascadeOffset: number): Promise<Place> => {
+  const [area] = await displays.readWorkAreas()
+  if (!area) return { size: { width: DETAIL_DEFAULT_WIDTH, height: DETAIL_DEFAULT_HEIGHT } }
+  const size = {
+    width: Math.max(DETAIL_MIN_WIDTH, Math.min(DETAIL_DEFAULT_WIDTH, Math.round(area.width * 0.92))),
+    height: Math.max(DETAIL_MIN_HEIGHT, Math.min(DETAIL_DEFAULT_HEIGHT, Math.round(area.height * 0.9))),
+  }
+  const place = {
+    x: area.x + Math.round((area.width - size.width) / 2) + cascadeOffset,
+    y: area.y + Math.round((area.height - size.height) / 2) + cascadeOffset,
+  }
+  return (await displays.isOnScreen({ ...place, ...size })) ? { size, place } : { size }
+}
+
+const isUsable = (saved: WindowBounds | null): saved is WindowBounds =>
+  saved !== null && Math.max(saved.width, saved.height) <= LARGEST_SIZE
+
+const restoreBounds = ({ x, y, width, height, maximized }: WindowBounds, least: Size): Place => ({
+  size: {
+    width: Math.max(Math.round(width), least.width),
+    height: Math.max(Math.round(height), least.height),
+  },
+  maximized: maximized === true,
+  ...(x !== undefined && y !== undefined && { place: { x: Math.round(x), y: Math.round(y) } }),
+})
+
+const keepOnScreen = async (
+  options: Place,
+  displays: Pick<Displays, 'isOnScreen'>,
+  subject: string,
+): Promise<Place> => {
+  const { place, ...withoutPlace } = options
+  if (!place || (await displays.isOnScreen({ ...place, ...options.size }))) return options
+  getLogger('main').info(`[WindowState] ${subject} off-screen, letting OS choose`)
+  return withoutPlace
+}
+
+/** Stores the place a moment after the last change, and when the window closes. */
 export const attachWindowStateTracker = (
   window: PlatformWindow,
   save: (bounds: WindowBounds) => void,
@@ -52,7 +99,5 @@ export const attachWindowStateTracker = (
   window.on('boundsChanged', saveSoon)
   window.on('maximizeChanged', saveSoon)
   window.on('closeRequested', saveNow)
-  window.on('closed', () => {
-    if (timer) saveNow()
-  })
+  window.on('closed', saveNow)
 }

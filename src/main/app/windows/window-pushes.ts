@@ -5,8 +5,9 @@ import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import { pushEvent } from '../bridge/push-event.ts'
 
 export const createWindowPushes =
-  (windows: () => readonly PlatformWindow[]): SendToAllWindows =>
+  (windows: () => readonly PlatformWindow[], accountsChanged: () => void): SendToAllWindows =>
   (namespace, name, payload) => {
     recordBoundary('push', channelOf(namespace, name), 0, estimatePayloadBytes(payload))
+    if (namespace === 'mail' && name === 'onAccountsChanged') accountsChanged()
     pushEvent(windows(), namespace, name, payload)
   }

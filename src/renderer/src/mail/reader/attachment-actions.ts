@@ -1,39 +1,23 @@
-// What a press on a file of the open message does. An action is offered once the main process has its operation.
+// What a press on a file of the open message does.
 
-import { callMain, type MainProcess, readFromMain } from '#renderer/core/bridge.ts'
+import { callMain, readFromMain } from '#renderer/core/bridge.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
-import type { IpcResult } from '#shared/types/ipc-result.ts'
-import type { AttachmentPreviewInit } from '#shared/types/window-start.ts'
 
 type Message = Pick<EmailRow, 'id' | 'accountId' | 'attachments'>
 
 export type AttachmentSource = 'chip' | 'body_image' | 'thread_strip' | 'quoted_header'
-
-type DownloadRequest = Readonly<{
-  accountId: string
-  messageId: string
-  attachmentId: string
-  filename: string
-  openAfter: boolean
-}>
-
-/** Asked for already. They move into the bridge's table with their handlers. */
-type AwaitedOperations = Readonly<{
-  openAttachmentPreviewWindow?(init: AttachmentPreviewInit): Promise<IpcResult<unknown>>
-  downloadAttachment?(request: DownloadRequest): Promise<IpcResult<unknown>>
-}>
 
 /** These name a file of another message of the conversation. */
 const SIBLING_SOURCES: readonly AttachmentSource[] = ['thread_strip', 'quoted_header']
 
 export const useAttachmentActions = (isScheduled: () => boolean) => {
   const { track } = useTracking()
-  const canPreview = readFromMain(main => Boolean(mailOf(main)?.openAttachmentPreviewWindow))
-  const canDownload = readFromMain(main => Boolean(mailOf(main)?.downloadAttachment))
+  const canPreview = readFromMain(main => Boolean(main.mail?.openAttachmentPreviewWindow))
+  const canDownload = readFromMain(main => Boolean(main.mail?.downloadAttachment))
 
   const onAttachmentClick = (
     { id: messageId, accountId, attachments: files = [] }: Message,
@@ -59,7 +43,7 @@ export const useAttachmentActions = (isScheduled: () => boolean) => {
       accountProvider: providerKindFromAccountId(accountId),
     })
     void callMain(main =>
-      mailOf(main)?.openAttachmentPreviewWindow?.({ accountId, messageId, attachments, initialIndex }),
+      main.mail?.openAttachmentPreviewWindow({ accountId, messageId, attachments, initialIndex }),
     )
   }
 
@@ -71,10 +55,8 @@ export const useAttachmentActions = (isScheduled: () => boolean) => {
     if (isScheduled() || !attachment.id || !messageId || !accountId) return
     const filename = attachment.filename || UNNAMED_ATTACHMENT
     const request = { accountId, messageId, attachmentId: attachment.id, filename, openAfter: true }
-    await callMain(main => mailOf(main)?.downloadAttachment?.(request))
+    await callMain(main => main.mail?.downloadAttachment(request))
   }
 
   return { canPreview, canDownload, onAttachmentClick, onDownloadAttachment }
 }
-
-const mailOf = (main: MainProcess): (MainProcess['mail'] & AwaitedOperations) | undefined => main.mail

@@ -7,22 +7,14 @@ import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { EmailDetailInit } from '#shared/types/window-start.ts'
 import { isGroupEmailInView } from '../group-read.ts'
-import type { MailFacade } from '../mail-facade.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'repeatOpenRequest' | 'stashComposer'>
 type WindowSource = 'header_button' | 'context_menu' | 'dblclick'
 
-/** Absent while the main process has no windows for single e-mails. */
-type WindowOpener = Readonly<{
-  openEmailDetailWindow?: (request: EmailDetailInit & { source: WindowSource }) => Promise<unknown>
-}>
-
 export const createOpenEmail = (context: Context) => {
-  const { store, list, actions, log, findAccount } = context
-  const mail: MailFacade & WindowOpener = context.mail
+  const { store, mail, list, actions, log, findAccount } = context
 
   const selectEmail = async (email: EmailRow, options: SelectOptions = {}): Promise<void> => {
     if (!email.id) return
@@ -72,7 +64,7 @@ export const createOpenEmail = (context: Context) => {
         resolveFolderId(findAccount(accountId), store.activeFolderKey) ||
         store.activeFolderId
       mail
-        .openEmailDetailWindow?.({ accountId, emailId, threadId: email.threadId || null, folderId, source })
+        .openEmailDetailWindow({ accountId, emailId, threadId: email.threadId || null, folderId, source })
         .catch(error => log.warn(`[MailWorkspace] openEmailDetailWindow failed reason:${messageOf(error)}`))
     },
   }

@@ -1,0 +1,65 @@
+// Further windows that a window asks for.
+
+import type { ReaderWindows } from '#main/app/windows/reader-windows.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import { filledText, finiteNumber, wordOf } from '#shared/read-fields.ts'
+import type {
+  AttachmentPreviewInit,
+  ComposeRequest,
+  PreviewedAttachment,
+} from '#shared/types/window-start.ts'
+import { answer } from '../envelope.ts'
+import type { HandlersOf } from '../registrar.ts'
+import { answerMail, type MailServices, requireAccount, requireList, requireText } from './mail-calls.ts'
+
+export type SideWindowServices = Readonly<{
+  readerWindows: ReaderWindows
+  openAttachmentPreviewWindow: (init: AttachmentPreviewInit, opener: PlatformWindow) => Promise<unknown>
+  /** A message is written in the main window only. */
+  requestComposeInMainWindow: (request: ComposeRequest) => void
+}>
+
+export const sideWindowHandlers = ({
+  mailService,
+  readerWindows,
+  openAttachmentPreviewWindow,
+  requestComposeInMainWindow,
+}: MailServices & SideWindowServices) =>
+  ({
+    openAttachmentPreviewWindow: (window, init) =>
+      answer(async () => {
+        await openAttachmentPreviewWindow(readPreviewInit(init), window)
+        return true as const
+      }),
+    openEmailDetailWindow: (_window, request) =>
+      answerMail(mailService, 'openEmailDetailWindow', async () => {
+        const init = {
+          accountId: requireAccount(mailService, request?.accountId).accountId,
+          emailId: requireText(request.emailId),
+          threadId: filledText(request.threadId) ?? null,
+          folderId: filledText(request.folderId) ?? null,
+        }
+        await readerWindows.openEmailDetailWindow(init, filledText(request.source) ?? 'unknown')
+        return true as const
+      }),
+    closeEmailDetailWindow: window =>
+      answer(() => readerWindows.closeEmailDetailWindow(window, 'email_gone')),
+    requestComposeInMainWindow: (_window, request) =>
+      answer(() => requestComposeInMainWindow(readComposeRequest(request))),
+  }) satisfies Partial<HandlersOf<'mail'>>
+
+const readPreviewInit = (init: AttachmentPreviewInit): AttachmentPreviewInit => ({
+  accountId: filledText(init?.accountId) ?? '',
+  messageId: filledText(init?.messageId) ?? '',
+  attachments: requireList<PreviewedAttachment>(init?.attachments),
+  initialIndex: finiteNumber(init.initialIndex) ?? 0,
+})
+
+const readComposeRequest = (request: unknown): ComposeRequest => {
+  const { kind, address, mode, emailId, accountId } = recordOf(request)
+  if (kind === 'composeTo') return { kind, address: requireText(address) }
+  const knownMode = wordOf(['reply', 'replyAll', 'forward'], mode)
+  if (kind !== 'replyToEmail' || !knownMode) throw new Error('invalid_args')
+  return { kind, mode: knownMode, emailId: requireText(emailId), accountId: requireText(accountId) }
+}

@@ -1,0 +1,32 @@
+import type { MailServices } from '../bridge/mail/mail-calls.ts'
+import type { SideWindowServices } from '../bridge/mail/window-handlers.ts'
+import { openAttachmentPreviewWindow } from '../windows/preview-window.ts'
+import { ReaderWindows } from '../windows/reader-windows.ts'
+import type { Core } from './core.ts'
+import type { LinkServices } from './links.ts'
+
+/** The windows beside the main one. */
+export const createSideWindows = (
+  { appWindows }: Core,
+  { mailService }: MailServices,
+  { inboxActions }: LinkServices,
+) => {
+  const readerWindows = new ReaderWindows({
+    services: () => appWindows.uiServices(),
+    isAccountKnown: accountId => mailService.getAccountPlatform(accountId) !== null,
+  })
+  appWindows.events.on('accountsChanged', () => readerWindows.closeUnknownAccounts())
+
+  return {
+    services: {
+      readerWindows,
+      openAttachmentPreviewWindow: async (init, opener) =>
+        openAttachmentPreviewWindow(await appWindows.uiServices(), init, opener),
+      requestComposeInMainWindow: request => {
+        appWindows.showMain()
+        inboxActions.dispatch(request)
+      },
+    } satisfies SideWindowServices,
+    signOut: [{ name: 'reader windows', run: () => readerWindows.closeForSignOut() }],
+  }
+}
