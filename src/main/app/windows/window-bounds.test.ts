@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WindowBounds } from '#shared/types/user-config.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
-import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
+import { attachWindowStateTracker, loadDetailWindowOptions, loadWindowOptions } from './window-bounds.ts'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -32,6 +32,25 @@ test('the window opens where it last stood, as far as it can be used there', asy
   ]
   for (const [saved, options] of cases) {
     expect(await loadWindowOptions(saved, displays)).toStrictEqual(options)
+  }
+})
+
+test('a reader window opens beside those that are open, first in the middle and then where one last stood', async () => {
+  const displays = {
+    readWorkAreas: async () => [{ x: 10, y: 20, width: 1000, height: 700 }],
+    isOnScreen: async ({ x }: { x: number }) => x < 900,
+  }
+  const size = { width: 3000, height: 500 }
+  const cases: [saved: WindowBounds | null, offset: number, options: unknown][] = [
+    [null, 0, { size: { width: 760, height: 630 }, place: { x: 130, y: 55 } }],
+    [null, 24, { size: { width: 760, height: 630 }, place: { x: 154, y: 79 } }],
+    [null, 2400, { size: { width: 760, height: 630 } }],
+    [{ ...size, x: 100, y: 100 }, 48, { size, place: { x: 148, y: 148 }, maximized: false }],
+    [{ ...size, x: 880, y: 100, maximized: true }, 24, { size, maximized: true }],
+    [{ width: 1, height: 1 }, 24, { size: { width: 520, height: 400 }, maximized: false }],
+  ]
+  for (const [saved, offset, options] of cases) {
+    expect(await loadDetailWindowOptions(saved, displays, offset)).toStrictEqual(options)
   }
 })
 
