@@ -1,0 +1,232 @@
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
+import { StagedFiles } from '#main/app/files/staged-files.ts'
+import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
+import { openReading } from '#tests/support/mailbox/open-reading.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { attachmentHandlers } from './attachment-handlers.ts'
+
+const DOWNLOAD = 'GET /api/vu-zodar/gmail/attachment/{message}/{attachment}'
+const TEXT = 'Dear Grace,\r\n\0 the plan – as agreed\n'
+
+/** A machine on which every program only notes what it is to open. The user saves under the name that is offered. */
+const openFiles = async (platform: NodeJS.Platform = 'linux') => {
+  const reading = await openReading()
+  const { server, service, api, config, accountId } = reading
+  service.markSessionRestoreComplete()
+  const part = { id: 'part', filename: 'x', mimeType: 'text/plain', size: TEXT.length, text: TEXT }
+  const { id: messageId } = server.deliver({ attachments: [part] })
+  const folder = temporaryFolder()
+  const downloads = join(folder, 'downloads')
+  const temporary = join(folder, 'temporary')
+  for (const path of [downloads, temporary]) mkdirSync(path)
+  const opened: string[] = []
+  const user: { savesTo(path: string): string | null; picks: string | null } = {
+    savesTo: path => path,
+    picks: null,
+  }
+  const attachmentCache = new AttachmentDiskCache({ baseDir: folder })
+  attachmentCache.openForUser('ada')
+  const handlers = attachmentHandlers({
+    emailApi: api,
+    mailService: service,
+    attachmentCache,
+    imageConverter: { convert: async () => null },
+    stagedFiles: new StagedFiles(temporary),
+    launching: {
+      platform,
+      config,
+      shell: { openFile: async path => void opened.push(path) },
+      programs: {
+        run: async () => '',
+        start: async (program, [file]) => void opened.push(`${basename(program)} ${file}`),
+      },
+    },
+    fileDialogs: {
+      chooseSavePath: async ({ fileName }) => user.savesTo(join(downloads, fileName)),
+      chooseFile: async () => user.picks,
+      downloadsFolder: () => downloads,
+    },
+  })
+  const { window } = createTestWindow()
+  const fileNamed = (filename: string) => ({ accountId, messageId, attachmentId: part.id, filename })
+  return {
+    ...reading,
+    attachmentCache,
+    handlers,
+    window,
+    fileNamed,
+    folder,
+    downloads,
+    temporary,
+    opened,
+    user,
+  }
+}
+
+test.each([
+  ['../../x', 'x'],
+  ['CON.txt', '_CON.txt'],
+  [`${'x'.repeat(300)}.txt`, `${'x'.repeat(196)}.txt`],
+  ['plan\r\n\u202etxt.pdf', 'plan___txt.pdf'],
+  ['..', 'attachment'],
+])('a file named %j is saved and opened inside its folder, equal to the byte', async (filename, stored) => {
+  const { handlers, window, fileNamed, downloads, temporary, opened } = await openFiles()
+  const saved = await handlers.downloadAttachment(window, fileNamed(filename))
+  expect(saved).toEqual({ success: true, data: { path: join(downloads, stored) } })
+  expect(await handlers.openAttachmentExternally(window, fileNamed(filename))).toEqual({
+    success: true,
+    data: true,
+  })
+  const [first, staged = ''] = opened
+  expect(first).toBe(join(downloads, stored))
+  expect([dirname(dirname(staged)), basename(staged)]).toEqual([
+    join(temporary, 'vedovud-attachments'),
+    stored,
+  ])
+  for (const path of opened) expect(readFileSync(path, 'utf8')).toBe(TEXT)
+  expect(statSync(staged).mode & 0o777).toBe(0o600)
+})
+
+test('saving starts no program, whatever its name pretends', async () => {
+  const { handlers, window, fileNamed, downloads, opened, user } = await openFiles()
+  for (const filename of ['run.sh', 'a.pdf.exe', 'x.desktop', 'Setup.MSI . ', 'link.lnk'])
+    expect(await handlers.downloadAttachment(window, fileNamed(filename))).toMatchObject({ success: true })
+  user.savesTo = path => path.replace('.txt', '.bat')
+  await handlers.downloadAttachment(window, fileNamed('harmless.txt'))
+  user.savesTo = path => path
+  await handlers.downloadAttachment(window, { ...fileNamed('a.pdf'), openAfter: false })
+  expect(opened).toEqual([])
+  expect(readdirSync(downloads)).toHaveLength(7)
+  // Who asks to open a program wants it opened.
+  await handlers.openAttachmentExternally(window, fileNamed('run.sh'))
+  expect(opened).toEqual([expect.stringMatching(/run\.sh$/)])
+})
+
+test('nobody else can prepare or read the folder of opened files', async () => {
+  const { handlers, window, fileNamed, folder, temporary, opened } = await openFiles()
+  const [usual, trap] = [join(temporary, 'vedovud-attachments'), join(folder, 'trap')]
+  const open = () => handlers.openAttachmentExternally(window, fileNamed('a.txt'))
+  mkdirSync(trap, { mode: 0o700 })
+  symlinkSync(trap, usual)
+  await open()
+  await open()
+  expect(readdirSync(trap)).toEqual([])
+  expect(new Set(opened).size).toBe(1)
+  expect(statSync(dirname(dirname(opened[0] ?? ''))).mode & 0o777).toBe(0o700)
+
+  const second = await openFiles()
+  const shared = join(second.temporary, 'vedovud-attachments')
+  mkdirSync(shared)
+  chmodSync(shared, 0o777)
+  await second.handlers.openAttachmentExternally(second.window, second.fileNamed('a.txt'))
+  expect(readdirSync(shared)).toEqual([])
+})
+
+test('what fails says so, opens nothing and leaves no half file', async () => {
+  const { handlers, window, fileNamed, backend, downloads, opened, user } = await openFiles()
+  const save = (file = fileNamed('a.txt')) => handlers.downloadAttachment(window, file)
+  const failure = (message: string) => ({ success: false, error: { message } })
+
+  user.savesTo = () => expect.unreachable('no dialog opens')
+  expect(await save({ ...fileNamed('a.txt'), accountId: 'gmail-nobody' })).toEqual(
+    failure('downloadAttachment: account not found or platform unsupported (gmail-nobody)'),
+  )
+  backend.faults.plan(DOWNLOAD, { answer: refusal(500, 'broken') }, 2)
+  expect(await save()).toMatchObject({
+    success: false,
+    error: { code: 'attachment-http-error', status: 500 },
+  })
+  expect(await handlers.openAttachmentExternally(window, fileNamed('a.txt'))).toMatchObject({
+    success: false,
+  })
+
+  user.savesTo = () => null
+  expect(await save()).toEqual(failure('cancelled'))
+
+  // A folder that has this name cannot be replaced by a file, which shows after the bytes are written.
+  user.savesTo = path => path
+  mkdirSync(join(downloads, 'a.txt'))
+  writeFileSync(join(downloads, 'a.txt', 'inner'), '')
+  expect(await save()).toMatchObject({ success: false })
+  expect(readdirSync(downloads, { recursive: true })).toEqual(['a.txt', 'a.txt/inner'])
+  expect(opened).toEqual([])
+})
+
+test('a file of a message is downloaded once, one that belongs to none is read by its address', async () => {
+  const { handlers, window, fileNamed, api, accountId, backend, attachmentCache, opened } = await openFiles()
+  const file = { filename: 'a.txt', mimeType: 'text/plain', fileBytes: Buffer.from('stored') }
+  const { storageUrl } = await api.uploadAttachment(file)
+  const stored = { accountId: '', messageId: '', attachmentId: '', filename: 'a.txt', storageUrl }
+  const read = await handlers.fetchAttachmentBytesFromStorageUrl(window, { storageUrl, filename: 'a.txt' })
+  expect(read.success && Buffer.from(read.data.bytes).toString()).toBe('stored')
+  await handlers.openAttachmentExternally(window, stored)
+  expect(readFileSync(opened[0] ?? '', 'utf8')).toBe('stored')
+
+  const { messageId, attachmentId } = fileNamed('a.txt')
+  for (let time = 0; time < 2; time++) {
+    const inMail = await handlers.fetchAttachmentBytes(window, fileNamed('a.txt'))
+    expect(inMail.success && Buffer.from(inMail.data.bytes).toString()).toBe(TEXT)
+    await waitFor('the cached copy', () => attachmentCache.get(accountId, messageId, attachmentId))
+  }
+  expect(backend.requests.to(DOWNLOAD)).toHaveLength(1)
+  expect(await handlers.fetchAttachmentBytes(window, { ...stored, storageUrl: '' })).toMatchObject({
+    error: { message: 'invalid_args' },
+  })
+})
+
+test('a chosen program opens such files from then on, until it is removed', async () => {
+  const { handlers, window, fileNamed, folder, opened, user, config } = await openFiles('win32')
+  const programs = ['Editor.exe', 'Viewer.exe'].map(name => join(folder, name))
+  const [editor = '', viewer = ''] = programs
+  for (const path of programs) writeFileSync(path, '')
+  const file = fileNamed('a.TXT')
+  const lastOpened = () => opened.at(-1)?.replace(/ .*\//, ' ')
+
+  expect(await handlers.openAttachmentWith(window, { ...file, choose: true })).toEqual({
+    success: false,
+    error: { message: 'cancelled' },
+  })
+  user.picks = editor
+  expect(await handlers.openAttachmentWith(window, { ...file, choose: true })).toMatchObject({
+    data: { app: { path: editor, name: 'Editor', preferred: true } },
+  })
+  await handlers.openAttachmentWith(window, { ...fileNamed('README'), appPath: viewer })
+  expect(lastOpened()).toBe('Viewer.exe README')
+  await handlers.openAttachmentExternally(window, file)
+  expect(lastOpened()).toBe('Editor.exe a.TXT')
+  expect(await handlers.listOpenWithApps(window, { filename: 'b.txt' })).toEqual({
+    success: true,
+    data: {
+      supported: true,
+      apps: [
+        { path: viewer, name: 'Viewer', preferred: false },
+        { path: editor, name: 'Editor', preferred: true },
+      ],
+    },
+  })
+
+  const gone = join(folder, 'Gone.exe')
+  config.rememberOpenWithApp('txt', { path: gone })
+  const readLog = captureLog()
+  await handlers.openAttachmentExternally(window, file)
+  expect(lastOpened()).toMatch(/a\.TXT$/)
+  expect(await readLog()).toContain(`openWith app missing, falling back to OS default ext:txt app:${gone}`)
+  expect(config.getOpenWithAppForExtension('txt')).toBeUndefined()
+  expect(await handlers.openAttachmentWith(window, { ...file, appPath: gone })).toMatchObject({
+    error: { message: 'openWith: application no longer installed' },
+  })
+})
