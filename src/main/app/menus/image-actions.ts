@@ -1,6 +1,5 @@
 // What the menu of a picture does with it. The user sees only that it is saved or copied: what fails is logged.
 
-import { rm, writeFile } from 'node:fs/promises'
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -11,6 +10,7 @@ import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { decodePercent, parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import { type AttachmentSources, readThroughCache } from '../files/attachment-bytes.ts'
 import { readBodyWithCap } from '../files/image-fetch.ts'
+import { writeWholeFile } from '../files/write-whole-file.ts'
 
 export type ImageSources = AttachmentSources & Readonly<{ fileDialogs: Pick<FileDialogs, 'chooseSavePath'> }>
 
@@ -56,20 +56,10 @@ export const saveBodyImage = async (
     const dialog = { title: t('main.contextMenu.saveImage'), fileName: `image${image.ext}` }
     const path = await sources.fileDialogs.chooseSavePath(dialog, window)
     if (!path) return
-    await writeWhole(path, image.bytes)
+    await writeWholeFile(path, image.bytes)
     trackEvent('mail_body_image_saved', { scheme: image.scheme })
   } catch (error) {
     log.warn(`${TAG} save failed scheme:${scheme}`, error)
-  }
-}
-
-/** No half file stays behind. */
-const writeWhole = async (path: string, bytes: Uint8Array): Promise<void> => {
-  try {
-    await writeFile(path, bytes)
-  } catch (error) {
-    await rm(path, { force: true })
-    throw error
   }
 }
 

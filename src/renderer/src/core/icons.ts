@@ -216,11 +216,13 @@ export const TURNING_ICONS: ReadonlySet<string> = new Set<IconName>([
   'forward',
   'list',
   'listOrdered',
+  'redo',
   'reply',
   'replyAll',
   'send',
   'sidebar',
   'signOut',
+  'undo',
 ])
 
 export const FILLED_ICONS: ReadonlySet<string> = new Set<IconName>(['flagFilled'])
