@@ -1,0 +1,29 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { startBrowser } from '../browser/start-browser.ts'
+import { openPages } from './pages.ts'
+import { pickFile } from './pick-file.ts'
+
+test('answers the full path of the picked file, and nothing for a closed dialog', async () => {
+  process.env.VEDOVUD_HEADLESS = '1'
+  const browser = await startBrowser(temporaryFolder())
+  afterUse(browser.close)
+  const page = await (await openPages(browser)).open()
+  const { session } = page
+  await session.send('Page.enable')
+  await session.send('Runtime.runIfWaitingForDebugger')
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+  const editor = join(temporaryFolder(), 'An Editor.exe')
+  writeFileSync(editor, '')
+
+  const stop = session.on('Page.fileChooserOpened', ({ backendNodeId = 0 }) => {
+    session.send('DOM.setFileInputFiles', { files: [editor], backendNodeId }).catch(console.error)
+  })
+  expect(await pickFile(page, ['exe'])).toBe(editor)
+  stop()
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true, cancel: true })
+  expect(await pickFile(page, ['exe'])).toBeNull()
+})
