@@ -12,6 +12,7 @@ import { type AiWritePort, NO_AI_WRITE } from './ai-write/ai-write-port.ts'
 import type { ComposerOperations } from './composer-operations.ts'
 import type { QuoteMode } from './quote-block.ts'
 import type { RecipientField } from './recipients/chip-moves.ts'
+import { NO_SEND_CHECK, type SendCheckPort } from './send-check/send-check-port.ts'
 
 /** `ComposerContext<'onBodyInput'>` may call that operation of another section, once the composer is set up. */
 export type ComposerContext<Needed extends keyof ComposerOperations = never> = ReturnType<
@@ -32,7 +33,7 @@ export type AgentDraft = Readonly<{
   attachments?: readonly AgentDraftFile[]
 }>
 
-type AgentDraftFile = Readonly<{
+export type AgentDraftFile = Readonly<{
   name: string
   type?: string | null
   size?: number | null
@@ -141,11 +142,19 @@ const createComposerState = () => ({
   fromAccountId: null as string | null,
   /** Id of the chosen identity. */
   fromIdentityKey: '',
+  /** By the user, and not by the first choice. */
+  isFromPicked: false,
   /** The user's own addresses with which the recipients of a reply were found. */
   sessionSelfAddrs: null as readonly string[] | null,
 
   error: null as string | null,
   isSending: false,
+  /** Sent or scheduled: nothing sends it again while the host closes the composer. */
+  hasLeft: false,
+  /** The last text of the assistant that the user has accepted. */
+  aiDraftBaseline: null as Readonly<{ aiHtml: string }> | null,
+  /** A review looks for messages of the conversation that have come since then. */
+  sendCheckComposeStartedAt: 0,
   /** Until the first render after the fill: changes are not the user's. */
   priming: true,
   composerUnmounted: false,
@@ -167,6 +176,7 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     mail: useMail(),
     log: getLogger('InlineComposer'),
     aiWrite: NO_AI_WRITE as AiWritePort,
+    sendCheck: NO_SEND_CHECK as SendCheckPort,
 
     /** The components fill these while they are mounted. */
     root: shallowRef<HTMLElement | null>(null),

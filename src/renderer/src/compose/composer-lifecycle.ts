@@ -1,30 +1,37 @@
 // What happens when a composer appears and when it goes, in order.
 
-import { nextTick } from 'vue'
+import { nextTick, watch } from 'vue'
 import { parseCanonicalHtml } from '#renderer/core/html/canonical-parse.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import { sanitizePastedColors } from './color-scrub.ts'
 import type { ComposerContext } from './composer-context.ts'
+import { useSignatures } from './signature-store.ts'
 
-type Needed = 'syncBody' | 'bodyHasContent'
+type Needed =
+  | 'bodyHasContent'
+  | 'canSend'
+  | 'fillEditor'
+  | 'initAccount'
+  | 'isUploading'
+  | 'primeFromMode'
+  | 'signNewMessage'
+  | 'signUntouchedBody'
+  | 'syncBody'
 
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
-  const { inputs, emit, state, editor, recipientRows, actions } = composer
+  const { inputs, emit, state, editor, recipientRows, log, actions } = composer
   const { track } = useTracking()
 
-  /** Not by an editing command: the fill is no step of undo. */
-  const fillEditor = (): void => {
-    if (!editor.value) return
-    const html = rewritePtToPx(normalizeEditorHtml(state.body))
-    const content = parseCanonicalHtml(html, document)
-    const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
-    if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
-    editor.value.replaceChildren(...content.childNodes)
-    actions.syncBody()
-    state.bodyIsEmpty = !actions.bodyHasContent()
-  }
+  watch(actions.canSend, canSend => emit('canSendChange', canSend), { immediate: true })
+  watch(
+    () => state.isSending,
+    isSending => emit('sendingChange', isSending),
+    { immediate: true },
+  )
+  watch(actions.isUploading, isUploading => emit('uploadingChange', isUploading), { immediate: true })
 
   const focusFirstField = (): void => {
     const startsWithPeople = inputs.mode === 'new' || inputs.mode === 'forward' || inputs.focusRecipients
@@ -32,17 +39,43 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
     else editor.value?.focus()
   }
 
+  const placeLateSignature = async (): Promise<void> => {
+    try {
+      await useSignatures().ensureLoaded()
+      actions.signUntouchedBody()
+    } catch (error) {
+      log.warn(`Signatures not loaded, the message goes without one reason:${messageOf(error)}`)
+    }
+  }
+
   return {
+    /** Not by an editing command: the fill is no step of undo. */
+    fillEditor(): void {
+      if (!editor.value) return
+      const content = parseCanonicalHtml(rewritePtToPx(normalizeEditorHtml(state.body)), document)
+      const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
+      if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
+      editor.value.replaceChildren(...content.childNodes)
+      actions.syncBody()
+      state.bodyIsEmpty = !actions.bodyHasContent()
+    },
+
     async mount(): Promise<void> {
-      fillEditor()
+      actions.initAccount()
+      actions.primeFromMode()
+      actions.signNewMessage()
+      actions.fillEditor()
+      // From here on the editing commands write styles, which mail programs keep, and no `font` elements.
       document.execCommand('styleWithCSS', false, 'true')
       focusFirstField()
       await nextTick()
       if (state.composerUnmounted) return
       state.priming = false
-      if (inputs.mode !== 'draft') return
-      emit('baseline-ready')
-      emit('inline-inheritance-done')
+      if (inputs.mode === 'draft') {
+        emit('baseline-ready')
+        emit('inline-inheritance-done')
+      }
+      await placeLateSignature()
     },
 
     unmount(): void {

@@ -10,16 +10,25 @@ export type ComposerOperations = Readonly<{
   primeFromMode(): void
   /** For a message that answers nothing. */
   signNewMessage(): void
+  /** For a signature that has loaded late, and for that of another account. */
+  signUntouchedBody(): void
+  /** Shows `state.body`. Only before the user has edited: it ends the editor's undo history. */
+  fillEditor(): void
 
+  /** All addresses of the user, and those that a reply leaves out. */
   identityCtx: ComputedRef<Readonly<{ options: readonly FromIdentityOption[]; selfAddrs: readonly string[] }>>
+  offeredFromOptions: ComputedRef<readonly FromIdentityOption[]>
   selectedFromOption: ComputedRef<FromIdentityOption | null>
   /** What the draft records as its sender. Null for the account's own address that nobody has picked. */
   selectedFromAddress: ComputedRef<string | null>
 
   canSend: ComputedRef<boolean>
   wireBody(path: 'send' | 'draft'): string
+  isUploading: ComputedRef<boolean>
+  plainAttachments(): readonly ComposeAttachmentRef[]
   attachmentsForPayload(): readonly ComposeAttachmentRef[] | undefined
   trackInlineWireAnomalies(): void
+  postsToGroupConversation: ComputedRef<boolean>
   buildComposePayload(scheduledTime?: string): ComposeEmailData
   commitForSend(): void
   send(): Promise<void>

@@ -2,19 +2,34 @@
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { createAttachmentList } from './attachments/attachment-list.ts'
 import { type ComposerEmit, type ComposerInputs, createComposerContext } from './composer-context.ts'
 import { createLifecycle } from './composer-lifecycle.ts'
+import { createComposePayload } from './message/compose-payload.ts'
+import { createComposeSend } from './message/compose-send.ts'
 import { createDraftChanges } from './message/draft-changes.ts'
 import { createDraftSnapshot } from './message/draft-snapshot.ts'
+import { createFromIdentity } from './message/from-identity.ts'
+import { createInitialFill } from './message/initial-fill.ts'
 import { createPlainBody } from './message/plain-body.ts'
+import { createWireBody } from './message/wire-body.ts'
+import { createRecipientMoves } from './recipients/recipient-moves.ts'
 
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
   const context = createComposerContext(inputs, emit)
   const actions = joinActions(context, [
-    createDraftChanges,
-    createDraftSnapshot,
+    createFromIdentity,
+    createInitialFill,
+    createAttachmentList,
+    createRecipientMoves,
     createPlainBody,
+    createWireBody,
+    createComposePayload,
+    createComposeSend,
+    createDraftSnapshot,
+    createDraftChanges,
+    // Last: it reads what the others have computed.
     createLifecycle,
   ])
   return proxyRefs({ ...context, ...actions })

@@ -7,10 +7,16 @@ export type AiWritePort = Readonly<{
   serializeBody(editor: HTMLElement): string
   /** False when the change needs no further work of the composer. */
   handleHostInput(event: Event): boolean
+  /** Before a send: accepts what it proposes, and runs the changes that have waited for it. */
+  commitPending(): void
+  /** Recipients that it still looks up stay away from the message. */
+  forgetLookups(): void
 }>
 
 export const NO_AI_WRITE: AiWritePort = {
   isOpen: () => false,
   serializeBody: editor => editor.innerHTML,
   handleHostInput: () => true,
+  commitPending: () => {},
+  forgetLookups: () => {},
 }

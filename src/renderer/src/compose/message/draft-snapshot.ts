@@ -3,30 +3,40 @@
 import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
-export const createDraftSnapshot = ({
-  inputs,
-  state,
-  editor,
-  aiWrite,
-  recipientsOf,
-  actions,
-}: ComposerContext<'syncBody'>) => ({
-  syncBody(): void {
-    if (editor.value) state.body = aiWrite.serializeBody(editor.value)
-  },
+type Needed =
+  | 'attachmentsForPayload'
+  | 'commitForSend'
+  | 'identityCtx'
+  | 'selectedFromAddress'
+  | 'trackInlineWireAnomalies'
+  | 'wireBody'
 
-  snapshot(): ComposeDraftSnapshot {
-    actions.syncBody()
-    return {
-      mode: inputs.mode,
-      accountId: state.fromAccountId ?? '',
-      selfAddrs: [...(state.sessionSelfAddrs ?? [])],
-      to: recipientsOf('to'),
-      cc: recipientsOf('cc'),
-      bcc: recipientsOf('bcc'),
-      subject: state.subject,
-      body: state.body,
-      originMessageId: inputs.originMail?.id ?? null,
-    }
-  },
-})
+export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
+  const { inputs, state, recipientsOf, actions } = composer
+  return {
+    /** Plain copies: they cross to the main process. */
+    snapshot(): ComposeDraftSnapshot {
+      actions.trackInlineWireAnomalies()
+      const fromAddress = actions.selectedFromAddress.value
+      const attachments = actions.attachmentsForPayload()
+      return {
+        mode: inputs.mode,
+        accountId: state.fromAccountId ?? '',
+        ...(fromAddress && { fromAddress }),
+        selfAddrs: [...(state.sessionSelfAddrs ?? actions.identityCtx.value.selfAddrs)],
+        to: [...recipientsOf('to')],
+        cc: [...recipientsOf('cc')],
+        bcc: [...recipientsOf('bcc')],
+        subject: state.subject,
+        body: actions.wireBody('draft'),
+        ...(attachments && { attachments }),
+        originMessageId: inputs.originMail?.id ?? null,
+      }
+    },
+
+    /** Before the last save. What the assistant only proposes is not the user's yet. */
+    flushPendingForClose(): void {
+      for (const row of Object.values(composer.recipientRows)) row.value?.flush()
+    },
+  }
+}

@@ -1,0 +1,88 @@
+// The files of a message that is being written, and the list of them that goes to the server.
+
+import { computed } from 'vue'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { EmailAttachment } from '#shared/types/email.ts'
+import { newClientId } from '../client-id.ts'
+import type { AgentDraftFile, ComposerContext } from '../composer-context.ts'
+
+const UNKNOWN_TYPE = 'application/octet-stream'
+
+export const createAttachmentList = ({ state, actions }: ComposerContext<'plainAttachments'>) => ({
+  /** The pictures of the body are in the list too, but show as no chips. */
+  visibleAttachments: computed(() => state.attachments.filter(({ isInline }) => !isInline)),
+  isUploading: computed(() => state.attachments.some(({ status }) => status === 'uploading')),
+
+  plainAttachments: (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy),
+
+  /**
+   * Absent leaves the list of the server's draft alone. Only an empty list that nobody has touched is absent: an IMAP
+   * server takes over no files by itself, so it sends just what the list names.
+   */
+  attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
+    state.attachments.length > 0 || state.userTouchedAttachments ? actions.plainAttachments() : undefined,
+
+  removeAttachment(clientId: string | undefined): void {
+    state.userTouchedAttachments = true
+    state.attachments = state.attachments.filter(entry => entry.clientId !== clientId)
+  },
+})
+
+/** A file of a draft that was saved before. */
+export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef => ({
+  id: file.id,
+  clientId: newClientId(),
+  filename: file.filename,
+  mimeType: file.mimeType,
+  size: file.size,
+  contentId: file.contentId,
+  storageUrl: file.storageUrl ?? null,
+  orvistoFileId: file.orvistoFileId ?? null,
+  orvistoPath: file.orvistoPath ?? null,
+  // No server holds the files of an IMAP draft: a forwarded one still has to be read from its own message.
+  originMessageId: file.originMessageId ?? null,
+  originAttachmentId: file.originAttachmentId ?? null,
+  originGroupId: file.originGroupId ?? null,
+  originGroupConversationId: file.originGroupConversationId ?? null,
+  originGroupPostId: file.originGroupPostId ?? null,
+  isInline: file.isInlineFromApi,
+  status: 'uploaded',
+})
+
+export const entryOfAgentFile = (file: AgentDraftFile): ComposeAttachmentRef => ({
+  clientId: newClientId(),
+  filename: file.name,
+  mimeType: file.type || UNKNOWN_TYPE,
+  size: file.size ?? 0,
+  storageUrl: file.url ?? null,
+  orvistoFileId: file.orvistoFileId ?? null,
+  orvistoPath: file.orvistoPath ?? null,
+  originMessageId: file.originMessageId ?? null,
+  originAttachmentId: file.originAttachmentId ?? null,
+  isInline: file.isInline === true,
+  contentId: file.isInline ? (file.contentId ?? null) : null,
+  status: 'uploaded',
+})
+
+/** What only the composer knows stays here, such as the drive that a file was picked from. */
+const toWireCopy = (entry: ComposeAttachmentRef): ComposeAttachmentRef => ({
+  id: entry.id ?? null,
+  clientId: entry.clientId,
+  filename: entry.filename,
+  mimeType: entry.mimeType,
+  size: entry.size,
+  contentId: entry.contentId ?? null,
+  storageUrl: entry.storageUrl ?? null,
+  pageUrl: entry.pageUrl ?? null,
+  isInline: entry.isInline === true,
+  pendingId: entry.pendingId ?? null,
+  status: entry.status,
+  error: entry.error ?? null,
+  originMessageId: entry.originMessageId ?? null,
+  originAttachmentId: entry.originAttachmentId ?? null,
+  originGroupId: entry.originGroupId ?? null,
+  originGroupConversationId: entry.originGroupConversationId ?? null,
+  originGroupPostId: entry.originGroupPostId ?? null,
+  orvistoFileId: entry.orvistoFileId ?? null,
+  orvistoPath: entry.orvistoPath ?? null,
+})

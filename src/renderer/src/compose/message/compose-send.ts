@@ -1,0 +1,184 @@
+// Sends the message, at once or at a chosen time. A failure leaves the composer whole, with a line that says why.
+
+import { computed } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { imapUnsupportedI18nKey } from '#renderer/mail/account-rules.ts'
+import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { bucketCount } from '#shared/telemetry/values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
+import { extractFirstRecipientName } from '../reply-recipients.ts'
+import { scheduleSendSlots } from '../schedule-slots.ts'
+import { bodyAlreadyHasPromoSignature } from '../signatures/signature-placement.ts'
+
+type Needed =
+  | 'buildComposePayload'
+  | 'canSend'
+  | 'commitForSend'
+  | 'isUploading'
+  | 'postsToGroupConversation'
+  | 'send'
+  | 'stopAutosave'
+
+export const createComposeSend = (composer: ComposerContext<Needed>) => {
+  const { inputs, emit, state, mail, log, aiWrite, sendCheck, selectedAccount, actions } = composer
+  /** With it the server tells a repeated request from a second message. */
+  const composeSessionId = crypto.randomUUID()
+
+  const canLeave = () => selectedAccount.value !== null && actions.canSend.value
+
+  /** Until `work` has settled nothing else can send or schedule. */
+  const leaveWith = async (work: () => Promise<void>): Promise<unknown> => {
+    state.isSending = true
+    state.error = null
+    actions.stopAutosave()
+    try {
+      await work()
+      state.hasLeft = true
+      return null
+    } catch (error) {
+      state.error = describeFailure(error)
+      return error
+    } finally {
+      state.isSending = false
+    }
+  }
+
+  /** From what the user has made of its text the assistant learns. */
+  const reportAiDraftEdit = ({ body, subject, to, cc, bcc }: ComposeEmailData): void => {
+    const baseline = state.aiDraftBaseline
+    state.aiDraftBaseline = null
+    if (!baseline) return
+    const edit = {
+      aiOriginalHtml: baseline.aiHtml,
+      finalHtml: body,
+      mode: inputs.mode,
+      subject,
+      toCount: to.length,
+      ccCount: cc?.length ?? 0,
+      bccCount: bcc?.length ?? 0,
+      firstRecipientName: extractFirstRecipientName(to),
+    }
+    recordAiDraftEditFireAndForget(edit, log, 'InlineComposer')
+  }
+
+  const describeUse = () => {
+    const provider = providerKindFromAccountId(state.fromAccountId)
+    const dims = {
+      recipient_count: bucketCount(RECIPIENT_FIELDS.flatMap(field => state[field]).length),
+      has_attachments: state.attachments.length > 0,
+      has_promo_signature: bodyAlreadyHasPromoSignature(state.body),
+      compose_kind: inputs.mode === 'replyAll' ? 'reply_all' : inputs.mode,
+    }
+    return { surface: 'composer', accountProvider: provider === 'unknown' ? undefined : provider, dims }
+  }
+
+  const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
+    sendCheck.cancel()
+    actions.commitForSend()
+    if (requireCurrentCheck && !sendCheck.isCurrent()) {
+      showToast({ text: i18n.global.t('sendCheck.stale'), tone: 'warn', logKey: 'sendCheck.stale' })
+      return
+    }
+    if (!canLeave()) return
+    aiWrite.forgetLookups()
+    const { dims, ...use } = describeUse()
+    featureFunnel.start('send', use)
+    const failure = await leaveWith(async () => {
+      const message = actions.buildComposePayload()
+      const { messageId, platform, opId, undoUntil } = await mail.send(message)
+      reportAiDraftEdit(message)
+      emit('sent', {
+        messageId,
+        platform,
+        ...(opId && { opId }),
+        ...(typeof undoUntil === 'number' && { undoUntil }),
+        subject: message.subject,
+        accountId: message.accountId,
+      })
+    })
+    if (failure) featureFunnel.fail('send', { ...use, dims, reason: 'error' })
+    else featureFunnel.ok('send', { ...use, dims })
+  }
+
+  return {
+    canSend: computed(
+      () =>
+        selectedAccount.value !== null &&
+        RECIPIENT_FIELDS.some(field => composer.recipientsOf(field).length > 0) &&
+        (!state.bodyIsEmpty || state.attachments.some(({ isInline }) => !isInline)) &&
+        !actions.isUploading.value &&
+        !state.isSending &&
+        !state.hasLeft,
+    ),
+    scheduleAllowed: computed(() => !actions.postsToGroupConversation.value),
+
+    commitForSend(): void {
+      aiWrite.commitPending()
+      for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
+    },
+
+    async send(): Promise<void> {
+      const isReviewed = sendCheck.isEnabled()
+      if (!isReviewed || (await sendCheck.review('send'))) await sendNow(isReviewed)
+    },
+
+    async scheduleSend(targetIso: string): Promise<void> {
+      if (sendCheck.isBusy()) return
+      sendCheck.cancel()
+      actions.commitForSend()
+      if (!canLeave()) return
+      const target = new Date(targetIso)
+      const refusal = actions.postsToGroupConversation.value
+        ? 'compose.groupReplyScheduleUnsupported'
+        : // Time passes between the choice and its confirmation. A date that is none fails the comparison too.
+          !(target >= scheduleSendSlots.earliest(new Date())) && 'compose.scheduleTimePassed'
+      if (refusal) {
+        state.error = i18n.global.t(refusal)
+        return
+      }
+      await leaveWith(async () => {
+        const message = {
+          ...actions.buildComposePayload(target.toISOString()),
+          clientSendId: `sched-${state.fromAccountId}-${composeSessionId}-${target.getTime()}`,
+        }
+        const scheduled = await mail.scheduleSend(message)
+        reportAiDraftEdit(message)
+        emit('scheduled', scheduled)
+      })
+    },
+
+    /** The application's shortcuts come first, and a press that one of them has used arrives as prevented. */
+    onKeydown(event: KeyboardEvent): void {
+      if (event.defaultPrevented || belongsToInputMethod(event)) return
+      if (event.key === 'Escape' && !state.isSending) {
+        event.preventDefault()
+        emit('close')
+      }
+      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || !actions.canSend.value) return
+      event.preventDefault()
+      if (inputs.externalSend) emit('sendShortcut')
+      else void actions.send()
+    },
+  }
+}
+
+const describeFailure = (error: unknown): string => {
+  const { t } = i18n.global
+  const unsupportedKey = imapUnsupportedI18nKey(error)
+  if (unsupportedKey) return t(unsupportedKey)
+  if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') return messageOf(error)
+  if (error.fromIdentitySource === 'group') return t('compose.errUnauthorizedFromGroup')
+  return t(
+    error.fromIdentitySource === 'shared'
+      ? 'compose.errUnauthorizedFromShared'
+      : 'compose.errUnauthorizedFromIdentity',
+  )
+}

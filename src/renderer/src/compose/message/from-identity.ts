@@ -1,0 +1,100 @@
+// The address that the message is sent from, and its menu.
+
+import { computed, shallowReactive } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import {
+  buildComposeIdentityContext,
+  type FromIdentityOption,
+  resolveInitialFromOption,
+  scopeFromOptionsForMode,
+} from '../from-identities.ts'
+import { deliveredFromOption, fallbackAccountId, initialAccountId, initialFromAddress } from './from-seed.ts'
+
+type Needed = 'identityCtx' | 'offeredFromOptions' | 'selectedFromOption' | 'signUntouchedBody'
+
+export const createFromIdentity = (composer: ComposerContext<Needed>) => {
+  const { inputs, emit, state, selectedAccount, actions } = composer
+  const { track } = useTracking()
+  const menu = shallowReactive({ isOpen: false, isSaving: false, error: '' })
+  const isLocked = computed(() => Boolean(inputs.sending || inputs.senderSwitching || state.isSending))
+
+  return {
+    fromMenu: menu,
+    isFromLocked: isLocked,
+
+    identityCtx: computed(() => {
+      const { accounts, originMail } = inputs
+      const origin = accounts.find(({ id }) => id === originMail?.accountId)
+      const options = buildComposeIdentityContext({ accounts }).options
+      const selfAccountId = origin?.id ?? fallbackAccountId(inputs, options)
+      return buildComposeIdentityContext({ accounts, selfAccountId })
+    }),
+    /** A reply, a forward and a draft keep their account. */
+    offeredFromOptions: computed(() =>
+      scopeFromOptionsForMode(actions.identityCtx.value.options, inputs.mode, state.fromAccountId),
+    ),
+    selectedFromOption: computed(
+      (): FromIdentityOption | null =>
+        actions.identityCtx.value.options.find(({ id }) => id === state.fromIdentityKey) ?? null,
+    ),
+    selectedFromAddress: computed((): string | null => {
+      const option = actions.selectedFromOption.value
+      return option && (!option.isPrimary || state.isFromPicked) ? option.email : null
+    }),
+
+    initAccount(): void {
+      const { options } = actions.identityCtx.value
+      state.fromAccountId = initialAccountId(inputs, options)
+      const hint = { accountId: state.fromAccountId, from_address: initialFromAddress(inputs, options) }
+      const option =
+        deliveredFromOption(inputs, options) ??
+        resolveInitialFromOption(actions.offeredFromOptions.value, hint)
+      state.fromIdentityKey = option?.id ?? ''
+    },
+
+    fromOptionLabel(option: FromIdentityOption | null): string {
+      const account = selectedAccount.value
+      if (option) return formatSender(option.displayName, option.email)
+      return account ? formatSender(account.name, accountDisplayEmail(account)) : ''
+    },
+
+    pickFromOption(option: FromIdentityOption): void {
+      if (isLocked.value) return
+      menu.isOpen = false
+      state.fromIdentityKey = option.id
+      state.isFromPicked = true
+      track('compose_from_identity_selected', {
+        source: option.source,
+        is_primary: String(option.isPrimary),
+        mode: inputs.mode,
+      })
+      if (!option.ownerAccountId || option.ownerAccountId === state.fromAccountId) return
+      state.fromAccountId = option.ownerAccountId
+      actions.signUntouchedBody()
+      emit('sender-change', option.ownerAccountId)
+    },
+
+    /** The new default shows once the main process has published the account. */
+    async togglePreferredFrom({
+      ownerAccountId,
+      isPreferred,
+      email,
+      source,
+    }: FromIdentityOption): Promise<void> {
+      if (menu.isSaving || !ownerAccountId) return
+      menu.isSaving = true
+      menu.error = ''
+      const change = { accountId: ownerAccountId, fromAddress: isPreferred ? null : email }
+      const { success } = await callMain(main => main.mail?.setPreferredFromAddress(change))
+      if (!success) menu.error = i18n.global.t('compose.fromPreferenceSaveFailed')
+      track('compose_from_preference_updated', { source, success: String(success) })
+      menu.isSaving = false
+    },
+  }
+}
+
+const formatSender = (name: string, address: string): string => (name ? `${name} <${address}>` : address)

@@ -1,0 +1,133 @@
+// Makes an empty composer the message that its host asked for. The editor is filled afterwards.
+
+import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { ComposerMode } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-list.ts'
+import type { AgentDraft, ComposerContext } from '../composer-context.ts'
+import { hasHtmlContent } from '../editor/body-content-test.ts'
+import { plainToHtml } from '../plain-to-html.ts'
+import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
+import { classifyQuoteBoundary } from '../quote-boundary.ts'
+import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'
+import { buildForwardSubject, buildReplySubject } from '../reply-subject.ts'
+import { useSignatures } from '../signature-store.ts'
+import {
+  injectPromoSignatureForMode,
+  injectSignatureForMode,
+  stripPromoSignature,
+  stripSignature,
+  wrapSignature,
+} from '../signatures/signature-placement.ts'
+
+const PROMO_SIGNATURE_HTML =
+  '<div data-vdv-sig="1" style="font-size:12px;color:#767676">Sent with Vedovud</div>'
+
+export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fillEditor'>) => {
+  const { inputs, state, selectedAccount, isReply, aiWrite, actions } = composer
+  const { track } = useTracking()
+  const signatures = useSignatures()
+
+  /** A draft that was saved has its signature already, or the user has taken it out. */
+  const isSavedDraft = () =>
+    inputs.mode === 'draft' &&
+    (!inputs.initialDraft || Boolean(inputs.currentEmailId || inputs.currentDraftId))
+
+  const signatureMode = (): ComposerMode => {
+    if (inputs.mode === 'draft' && !isSavedDraft()) return inputs.quoteMode ?? 'new'
+    const quotesAlready = inputs.mode === 'new' && containsReferenceQuote(inputs.prefillBody ?? '')
+    return quotesAlready ? 'reply' : inputs.mode
+  }
+
+  const addSignature = (body: string): string => {
+    const signature = signatures.getDefaultSignatureForAccount(selectedAccount.value?.email)
+    return injectSignatureForMode(signatureMode(), body, wrapSignature(signature?.content ?? ''))
+  }
+
+  const addPromoLine = (body: string): string => {
+    if (!selectedAccount.value?.promoSignatureEnabled) return body
+    const mode = signatureMode()
+    const signed = injectPromoSignatureForMode(mode, body, PROMO_SIGNATURE_HTML)
+    if (signed !== body)
+      track('compose_promo_signature_injected', { mode, anchor_kind: classifyQuoteBoundary(body) ?? 'none' })
+    return signed
+  }
+
+  const signBody = (): void => {
+    if (!isSavedDraft()) state.body = addPromoLine(addSignature(state.body))
+  }
+
+  const setRecipients = ({ to, cc, bcc }: RecipientSet | EmailRow): void => {
+    state.to = [...(to ?? [])]
+    state.cc = [...(cc ?? [])]
+    state.bcc = [...(bcc ?? [])]
+    state.ccOpen = state.cc.length > 0
+    state.bccOpen = state.bcc.length > 0
+  }
+
+  const fillFromAgentDraft = (draft: AgentDraft): void => {
+    setRecipients(draft)
+    state.subject = draft.subject
+    state.body = quoteOrigin(draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text))
+    state.attachments = (draft.attachments ?? []).map(entryOfAgentFile)
+    signBody()
+  }
+
+  const quoteOrigin = (body: string): string => {
+    const { quoteMode, originMail } = inputs
+    if (!quoteMode || !originMail || containsReferenceQuote(body)) return body
+    if (hasHtmlContent(body)) return body + buildQuoteBlock(originMail, quoteMode)
+    return quoteMode === 'forward' ? buildForwardHtml(originMail) : buildReplyHtml(originMail)
+  }
+
+  const fillFromStoredDraft = (draft: EmailRow): void => {
+    setRecipients(draft)
+    state.subject = draft.subject ?? ''
+    state.body = draft.htmlBody || plainToHtml(draft.textBody ?? '')
+    state.attachments = (draft.attachments ?? []).map(entryOfStoredFile)
+  }
+
+  const fillAnswer = (origin: EmailRow): void => {
+    if (isReply.value) {
+      const { selfAddrs } = actions.identityCtx.value
+      state.sessionSelfAddrs = selfAddrs
+      const mode = inputs.mode === 'replyAll' ? 'replyAll' : 'reply'
+      setRecipients(buildReplyRecipients({ origin, selfAddrs, mode }))
+      state.subject = buildReplySubject(origin.subject)
+      state.body = buildReplyHtml(origin)
+    } else if (inputs.mode === 'forward') {
+      state.subject = buildForwardSubject(origin.subject)
+      state.body = buildForwardHtml(origin)
+    }
+    signBody()
+  }
+
+  return {
+    primeFromMode(): void {
+      state.sendCheckComposeStartedAt = Date.now()
+      aiWrite.forgetLookups()
+      const { mode, originMail, initialDraft, prefillTo = [], prefillSubject, prefillBody } = inputs
+      if (mode === 'new' && (prefillTo.length > 0 || typeof prefillSubject === 'string' || prefillBody)) {
+        state.to = [...prefillTo]
+        state.subject = prefillSubject ?? ''
+        state.body = prefillBody ?? ''
+      } else if (initialDraft) fillFromAgentDraft(initialDraft)
+      else if (originMail && mode === 'draft') fillFromStoredDraft(originMail)
+      else if (originMail) fillAnswer(originMail)
+    },
+
+    signNewMessage(): void {
+      if (!inputs.originMail && inputs.mode !== 'draft') signBody()
+    },
+
+    /** The first composer of a window can open before the signatures have come. */
+    signUntouchedBody(): void {
+      if (state.isBodyEdited || state.composerUnmounted || aiWrite.isOpen() || isSavedDraft()) return
+      const before = state.body
+      state.body = stripPromoSignature(stripSignature(before))
+      signBody()
+      if (state.body !== before) actions.fillEditor()
+    },
+  }
+}

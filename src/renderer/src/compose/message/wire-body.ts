@@ -1,0 +1,55 @@
+// The body as it is sent and saved: nothing of the editor's own, and the default font around it.
+
+import { materializeStyledPreNewlines } from '#renderer/core/html/html-newlines.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { wrapBodyFontFamily } from '../editor/fonts.ts'
+import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, PENDING_ID_ATTRIBUTE } from '../pictures/image-marks.ts'
+import { serialiseInlineImagesForWire } from '../pictures/image-wire-form.ts'
+
+const LOCAL_SCHEME = /^\s*(?:(blob|file):|(vedovud-attachment):\/\/)/i
+
+export const createWireBody = ({ state, editor, aiWrite, log, actions }: ComposerContext<'syncBody'>) => {
+  const { track } = useTracking()
+  // Each autosave comes here, and mostly with the body of the last one.
+  let converted = { source: '', html: '' }
+
+  const hasInlineEntry = (cid: string) =>
+    state.attachments.some(({ isInline, contentId }) => isInline && normaliseCid(contentId) === cid)
+
+  return {
+    syncBody(): void {
+      if (editor.value) state.body = aiWrite.serializeBody(editor.value)
+    },
+
+    /** Both paths give the same body, so that a sent draft is what was saved. */
+    wireBody(path: 'send' | 'draft'): string {
+      actions.syncBody()
+      const source = serialiseInlineImagesForWire(state.body)
+      if (source !== converted.source) {
+        const { html, nodes, newlines } = materializeStyledPreNewlines(source)
+        if (nodes > 0)
+          log.info(`Styled pre newlines materialized path:${path} nodes:${nodes} newlines:${newlines}`)
+        converted = { source, html }
+      }
+      return wrapBodyFontFamily(converted.html)
+    },
+
+    /** Reports pictures that the recipient would not see. */
+    trackInlineWireAnomalies(): void {
+      for (const image of editor.value?.querySelectorAll(`img[${CID_ATTRIBUTE}]`) ?? []) {
+        const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
+        if (!cid) continue
+        if (!hasInlineEntry(cid)) {
+          track('compose_inline_ref_missing')
+          continue
+        }
+        if (image.hasAttribute(PENDING_ID_ATTRIBUTE) || image.hasAttribute(FILE_URL_ATTRIBUTE)) continue
+        const [, ...schemes] = LOCAL_SCHEME.exec(image.getAttribute('src') ?? '') ?? []
+        const scheme = schemes.find(Boolean)?.toLowerCase()
+        if (scheme) track('compose_inline_wire_local_scheme', { scheme })
+      }
+    },
+  }
+}
