@@ -137,6 +137,11 @@ export const mailTable = {
   removeAccount: operation<[removal: AccountRemoval], true>(),
   /** The first becomes the primary account. The new order comes with `onAccountsUpdated`. */
   reorderAccounts: operation<[accountIds: readonly string[]], true>(),
+  /** The address that new messages of the account come from. Null clears it. Answers what the server has stored. */
+  setPreferredFromAddress: operation<
+    [change: Readonly<{ accountId: string; fromAddress: string | null }>],
+    string | null
+  >(),
   /** Before a new sign-in for the account. */
   clearAuthFailures: operation<[accountId: string], true>(),
   /** Tells a mailbox that was lost from a first run. */

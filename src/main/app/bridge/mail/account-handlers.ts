@@ -1,5 +1,6 @@
 // The user's accounts, how their providers and the network are doing, and the settings that hold for all of them.
 
+import { setPreferredFromAddress } from '#main/mail/mailbox/accounts/identity.ts'
 import { listAccounts, refreshAccounts } from '#main/mail/mailbox/accounts/listing.ts'
 import { removeAccount } from '#main/mail/mailbox/accounts/remove-account.ts'
 import { reorderAccounts } from '#main/mail/mailbox/accounts/reorder.ts'
@@ -38,6 +39,15 @@ export const accountHandlers = ({ mailService }: MailServices) => {
       answerMail(mailService, 'reorderAccounts', () =>
         reorderAccounts(mailbox, requireList(accountIds).map(requireText)),
       ),
+    setPreferredFromAddress: (_window, change) =>
+      answerMail(mailService, 'setPreferredFromAddress', () => {
+        const { accountId, fromAddress } = change ?? {}
+        return setPreferredFromAddress(
+          mailbox,
+          requireText(accountId),
+          fromAddress === null ? null : requireText(fromAddress),
+        )
+      }),
     clearAuthFailures: (_window, accountId) =>
       answerMail(mailService, 'clearAuthFailures', () =>
         clearAuthFailuresForAccount(mailbox, requireText(accountId)),
