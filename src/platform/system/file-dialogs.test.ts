@@ -1,9 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { Variant } from '@jellybrick/dbus-next'
 import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
+import { startFilePortal } from '#tests/support/desktop/file-portal.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -22,51 +21,23 @@ const openDialogs = (busAddress: string) => {
   afterUse(() => sessionBus.close())
   return {
     downloads,
-    sessionBus,
     ...createFileDialogs({ sessionBus, log, downloadsFolder: () => downloads }),
   }
 }
 
-/** A desktop whose user has not answered yet. */
-const startPortal = async () => {
-  const bus = await startPrivateBus()
-  const asked: { member: string; handle: string; title: string; options: Record<string, Variant> }[] = []
-  const ask =
-    (member: string) =>
-    (handle: string, title: string, options: Record<string, Variant>): readonly ['o', string] => {
-      asked.push({ member, handle, title, options })
-      return ['o', '/org/freedesktop/portal/desktop/request/x']
-    }
-  const portal = await bus.offerService('org.freedesktop.portal.Desktop', {
-    SaveFile: ask('SaveFile'),
-    OpenFile: ask('OpenFile'),
-  })
-  const dialogs = openDialogs(bus.address)
-  return {
-    ...dialogs,
-    asked,
-    /** Answers the dialog with this number. */
-    answer: async (index: number, code: number, path?: string) => {
-      const token = asked[index]?.options.handle_token?.value
-      const sender = (await dialogs.sessionBus.readOwnName()).slice(1).replace('.', '_')
-      const results = path ? { uris: new Variant('as', [pathToFileURL(path).href]) } : {}
-      const request = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
-      portal.signal(request, 'org.freedesktop.portal.Request', 'Response', ['ua{sv}', code, results])
-    },
-  }
-}
-
 test('each dialog belongs to its window, begins in the downloads folder, and gets its own answer', async () => {
-  const { asked, answer, chooseSavePath, downloads } = await startPortal()
-  const [first, second, third] = [1, 2, 3].map(() => chooseSavePath(save, parent))
-  await waitFor('the dialogs', () => asked.length === 3)
-  expect(asked[0]).toMatchObject({ member: 'SaveFile', handle: 'x11:2a', title: 'Save' })
-  const { current_name: name, current_folder: folder } = asked[0]?.options ?? {}
+  const { address } = await startPrivateBus()
+  const dialogs = await startFilePortal(address)
+  const { chooseSavePath, downloads } = openDialogs(address)
+  const answers = [1, 2, 3].map(() => chooseSavePath(save, parent))
+  await waitFor('the dialogs', () => dialogs.length === 3)
+  expect(dialogs[0]).toMatchObject({ member: 'SaveFile', parentHandle: 'x11:2a', title: 'Save' })
+  const { current_name: name, current_folder: folder } = dialogs[0]?.options ?? {}
   expect([name?.value, String(folder?.value)]).toEqual(['Plan.pdf', `${downloads}\0`])
-  await answer(2, 0, '/home/ada/100% #1 Übersicht.pdf')
-  await answer(1, 2)
-  await answer(0, 1)
-  expect(await Promise.all([first, second, third])).toEqual([null, null, '/home/ada/100% #1 Übersicht.pdf'])
+  dialogs[2]?.confirm('/home/ada/100% #1 Übersicht.pdf')
+  dialogs[1]?.cancel(2)
+  dialogs[0]?.cancel()
+  expect(await Promise.all(answers)).toEqual([null, null, '/home/ada/100% #1 Übersicht.pdf'])
 })
 
 test('a desktop without dialogs saves under names that are free, and picks through the page', async () => {

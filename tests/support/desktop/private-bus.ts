@@ -32,23 +32,27 @@ export const startPrivateBus = async () => {
   const [line] = await once(daemon.stdout, 'data')
   const address = String(line).trim()
 
-  /** Answers the calls of its methods and refuses all others. */
-  const offerService = async (name: string, methods: Methods = {}) => {
-    const bus = sessionBus({ busAddress: address })
-    afterUse(() => bus.disconnect())
-    await once(bus, 'connect')
-    bus.addMethodHandler(call => {
-      const method = methods[call.member]
-      if (!method) return false
-      const [signature, ...values] = method(...(call.body as never[]))
-      bus.send(Message.newMethodReturn(call, signature, values))
-      return true
-    })
-    await bus.requestName(name)
-    return {
-      signal: (path: string, interfaceName: string, member: string, [signature, ...values]: Answer) =>
-        bus.send(Message.newSignal(path, interfaceName, member, signature, values)),
-    }
+  return {
+    address,
+    offerService: (name: string, methods?: Methods) => offerService(address, name, methods),
   }
-  return { address, offerService }
+}
+
+/** Answers the calls of its methods and refuses all others. A method also gets the caller's name, as its last value. */
+export const offerService = async (busAddress: string, name: string, methods: Methods = {}) => {
+  const bus = sessionBus({ busAddress })
+  afterUse(() => bus.disconnect())
+  await once(bus, 'connect')
+  bus.addMethodHandler(call => {
+    const method = methods[call.member]
+    if (!method) return false
+    const [signature, ...values] = method(...([...call.body, call.sender] as never[]))
+    bus.send(Message.newMethodReturn(call, signature, values))
+    return true
+  })
+  await bus.requestName(name)
+  return {
+    signal: (path: string, interfaceName: string, member: string, [signature, ...values]: Answer) =>
+      bus.send(Message.newSignal(path, interfaceName, member, signature, values)),
+  }
 }
