@@ -30,7 +30,8 @@ const findFromCaret = (editor: Element, inputType: string) => {
 }
 
 test.for([
-  // The caret's own block keeps its text, an empty one goes whole.
+  // The block with the caret stays, any other empty one goes whole.
+  ['Backward', `<p>a</p><p style="${RULE}"> |</p>`, '<p>a</p><p style=""> </p>'],
   ['Backward', `<p>a</p><p style="${RULE}"> |b</p>`, '<p>a</p><p style=""> b</p>'],
   ['Backward', `<p>a</p><div style="${RULE}"> <b> </b></div>\n<p><i>|b</i></p>`, '<p>a</p>\n<p><i>b</i></p>'],
   [
@@ -82,9 +83,10 @@ test.for([
   `${RULED}<hr>|`,
   `${RULED}<span contenteditable="false"></span>|`,
   `${RULED}<span style="display: inline-block"></span>|`,
-  `${RULED}<ul><li>|a</li></ul>`,
+  `${RULED}<ul><li style="display: block">|a</li></ul>`,
   `${RULED}<table><tbody><tr><td>|a</td></tr></tbody></table>`,
-  '<div style="border: 1px solid"></div>|',
+  `<div style="${RULE}; border-left: 1px solid"></div>|`,
+  `<div style="${RULE}; border-right: 1px solid"></div>|`,
   '<div style="border-top: 1px solid transparent"></div>|',
   '<div style="border-top: 0 solid"></div>|',
   `|${RULED}`,
