@@ -1,0 +1,164 @@
+// What a table of the composer is, and what becomes of it with each action. A change is made on a copy.
+
+export const TABLE_MAX_ROWS = 50
+export const TABLE_MAX_COLUMNS = 12
+
+export const TABLE_ACTIONS = [
+  'rowAbove',
+  'rowBelow',
+  'columnBefore',
+  'columnAfter',
+  'headerRow',
+  'deleteRow',
+  'deleteColumn',
+  'deleteTable',
+] as const
+export type TableAction = (typeof TABLE_ACTIONS)[number]
+
+export type TableChange = Readonly<{
+  /** Null when the whole table goes. */
+  table: HTMLTableElement | null
+  /** Of the cell that gets the caret. */
+  row: number
+  column: number
+}>
+
+const TABLE_STYLE = 'border-collapse:collapse;width:100%;table-layout:fixed;'
+/** The recipient has no style sheet of ours. The grey shows on white and on dark paper. */
+const CELL_STYLE = 'border:1px solid #999999;padding:6px 8px;vertical-align:top;'
+
+export const createComposeTable = (
+  page: Document,
+  rowCount: number,
+  columnCount: number,
+  hasHeaderRow: boolean,
+): HTMLTableElement => {
+  if (!isCountWithin(rowCount, TABLE_MAX_ROWS) || !isCountWithin(columnCount, TABLE_MAX_COLUMNS))
+    throw new RangeError('Invalid email table dimensions')
+  const table = page.createElement('table')
+  table.setAttribute('style', TABLE_STYLE)
+  table.setAttribute('cellpadding', '0')
+  table.setAttribute('cellspacing', '0')
+  const rows = Array.from({ length: rowCount }, (_, index) =>
+    createRow(page, columnCount, hasHeaderRow && index === 0),
+  )
+  table.createTBody().append(...rows)
+  return table
+}
+
+/** Only such a table is edited: every row has the same cells, and no other table is in it or around it. */
+export const isSimpleComposeTable = (table: HTMLTableElement): boolean => {
+  const columnCount = table.rows[0]?.cells.length ?? 0
+  return (
+    isCountWithin(table.rows.length, TABLE_MAX_ROWS) &&
+    isCountWithin(columnCount, TABLE_MAX_COLUMNS) &&
+    [...table.rows].every(
+      ({ cells }) =>
+        cells.length === columnCount && [...cells].every(cell => cell.colSpan === 1 && cell.rowSpan === 1),
+    ) &&
+    table.tBodies.length <= 1 &&
+    !table.querySelector('table, tfoot') &&
+    !table.parentElement?.closest('table')
+  )
+}
+
+export const hasHeaderRow = ({ rows }: HTMLTableElement): boolean =>
+  rows[0] !== undefined && isHeaderRow(rows[0])
+
+/** Null when the action cannot be done. */
+export const changeComposeTable = (
+  table: HTMLTableElement,
+  cell: HTMLTableCellElement,
+  action: TableAction,
+): TableChange | null => {
+  const row = cell.closest('tr')
+  if (!row || cell.closest('table') !== table || !isSimpleComposeTable(table)) return null
+  const copy = table.cloneNode(true) as HTMLTableElement
+  const place = { row: row.rowIndex, column: cell.cellIndex }
+  // The sides are those on the screen.
+  const isRightToLeft = getComputedStyle(table).direction === 'rtl'
+  switch (action) {
+    case 'rowAbove':
+      return addRow(copy, place, 'before')
+    case 'rowBelow':
+      return addRow(copy, place, 'after')
+    case 'columnBefore':
+      return addColumn(copy, place, isRightToLeft ? place.column + 1 : place.column)
+    case 'columnAfter':
+      return addColumn(copy, place, isRightToLeft ? place.column : place.column + 1)
+    case 'headerRow':
+      switchHeaderRow(copy)
+      return { table: copy, ...place }
+    case 'deleteRow':
+      copy.deleteRow(place.row)
+      return keepUnlessEmpty(copy, place)
+    case 'deleteColumn':
+      for (const { cells } of copy.rows) cells[place.column]?.remove()
+      return keepUnlessEmpty(copy, place)
+    case 'deleteTable':
+      return NO_TABLE
+  }
+}
+
+type Place = Readonly<{ row: number; column: number }>
+
+const NO_TABLE: TableChange = { table: null, row: 0, column: 0 }
+
+const isCountWithin = (count: number, most: number): boolean =>
+  Number.isInteger(count) && count >= 1 && count <= most
+
+const isHeaderRow = ({ cells }: HTMLTableRowElement): boolean =>
+  [...cells].every(cell => cell.localName === 'th')
+
+const createRow = (page: Document, columnCount: number, isHeader: boolean): HTMLTableRowElement => {
+  const row = page.createElement('tr')
+  row.append(...Array.from({ length: columnCount }, () => emptyCell(page, isHeader)))
+  return row
+}
+
+const emptyCell = (page: Document, isHeader: boolean): HTMLTableCellElement => {
+  const cell = page.createElement(isHeader ? 'th' : 'td')
+  if (isHeader) cell.scope = 'col'
+  cell.setAttribute('style', CELL_STYLE)
+  // Without it the caret has no line to stand in.
+  cell.append(page.createElement('br'))
+  return cell
+}
+
+const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after'): TableChange | null => {
+  const beside = table.rows[place.row]
+  if (!beside || table.rows.length >= TABLE_MAX_ROWS) return null
+  const isInHead = beside.parentElement?.localName === 'thead'
+  const isBelowHead = isInHead && side === 'after' && !beside.nextElementSibling
+  const added = createRow(table.ownerDocument, beside.cells.length, isInHead && !isBelowHead)
+  if (isBelowHead) (table.tBodies[0] ?? table.createTBody()).prepend(added)
+  else beside[side](added)
+  return { table, row: added.rowIndex, column: place.column }
+}
+
+const addColumn = (table: HTMLTableElement, { row }: Place, column: number): TableChange | null => {
+  if ((table.rows[0]?.cells.length ?? 0) >= TABLE_MAX_COLUMNS) return null
+  for (const changed of table.rows)
+    changed.insertBefore(emptyCell(table.ownerDocument, isHeaderRow(changed)), changed.cells[column] ?? null)
+  return { table, row, column }
+}
+
+const switchHeaderRow = (table: HTMLTableElement): void => {
+  const becomesHeader = !hasHeaderRow(table)
+  for (const cell of [...(table.rows[0]?.cells ?? [])]) {
+    const switched = table.ownerDocument.createElement(becomesHeader ? 'th' : 'td')
+    // As nodes, because a parsed name may be one that `setAttribute` refuses.
+    for (const attribute of cell.attributes) switched.setAttributeNode(attribute.cloneNode() as Attr)
+    if (becomesHeader) switched.scope = 'col'
+    else switched.removeAttribute('scope')
+    switched.append(...cell.childNodes)
+    cell.replaceWith(switched)
+  }
+}
+
+const keepUnlessEmpty = (table: HTMLTableElement, { row, column }: Place): TableChange => {
+  const lastColumn = (table.rows[0]?.cells.length ?? 0) - 1
+  return lastColumn < 0
+    ? NO_TABLE
+    : { table, row: Math.min(row, table.rows.length - 1), column: Math.min(column, lastColumn) }
+}
