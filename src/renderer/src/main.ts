@@ -1,6 +1,6 @@
 import './styles/all.css'
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
+import { createApp, defineAsyncComponent } from 'vue'
 import AppRoot from './app/app-root.vue'
 import { createAppRouter, preloadInbox } from './app/router.ts'
 import { installActivityPing } from './core/activity-ping.ts'
@@ -12,6 +12,7 @@ import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
 import { reportNetworkStatus } from './core/network-reports.ts'
 import { installRendererPerf } from './core/perf/long-frames.ts'
 import { startRendererSpanFlush } from './core/perf/span-flush.ts'
+import { DESCRIPTION_EDITOR_COMPONENT_KEY } from './core/ports/provided-components.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from './core/ports/shell-intents.ts'
 import { initAppPreferences } from './core/preferences/preferences.ts'
 import { initTheme } from './core/preferences/theme.ts'
@@ -19,6 +20,8 @@ import { initRendererCrashReporter } from './core/reporting/crash-reports.ts'
 import { installErrorHandlers, installRendererErrorListeners } from './core/reporting/error-capture.ts'
 import { windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
+
+const DescriptionEditor = defineAsyncComponent(() => import('./compose/signature-editor.vue'))
 
 const showMainWindow = (): void => {
   setDefaultBindings(DEFAULT_BINDINGS)
@@ -28,6 +31,7 @@ const showMainWindow = (): void => {
   const app = createApp(AppRoot)
   installErrorHandlers(app)
   app.provide(SHELL_INTENT_BUS_KEY, createShellIntentBus())
+  app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
   app.use(createPinia()).use(createAppRouter()).use(i18n).mount('#app')
 }
 

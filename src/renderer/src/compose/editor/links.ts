@@ -61,6 +61,13 @@ export const captureRangeIn = (editor: HTMLElement): Range | null => {
   return range && editor.contains(range.commonAncestorContainer) ? range.cloneRange() : null
 }
 
+export const rangeAtEnd = (editor: HTMLElement): Range => {
+  const range = editor.ownerDocument.createRange()
+  range.selectNodeContents(editor)
+  range.collapse(false)
+  return range
+}
+
 /** Gives the editor the focus and the selection that it had before a field took them. */
 export const restoreSelection = (editor: HTMLElement, range: Range | null): void => {
   // The place that the user looks at stays in sight.
@@ -102,11 +109,4 @@ const isBareHost = (address: string): boolean => {
   if (/^(?:\/|[a-z][a-z\d+.-]*:\/\/)/i.test(address)) return false
   const { hostname, username } = URL.parse(`https://${address}`) ?? {}
   return username === '' && /^localhost$|[^.]\.[^.]/.test(hostname ?? '')
-}
-
-const rangeAtEnd = (editor: HTMLElement): Range => {
-  const range = editor.ownerDocument.createRange()
-  range.selectNodeContents(editor)
-  range.collapse(false)
-  return range
 }

@@ -1,0 +1,27 @@
+import {
+  listElements,
+  listNodes,
+  parseInertBody,
+  removeAttribute,
+  removeElement,
+  selectAll,
+} from '#renderer/core/html/dom-access.ts'
+import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
+import { convertLooseNewlinesToBr } from '#renderer/core/html/html-newlines.ts'
+import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
+
+const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
+
+/** Keeps the text, its structure and its links, but not the look that it had elsewhere. */
+export const cleanPastedHtml = (html: string, allowImages: boolean): string => {
+  const body = parseInertBody(scrubHtml(html))
+  for (const element of selectAll(body, allowImages ? REMOVED : `${REMOVED}, img`)) removeElement(element)
+  // Clipboards mark their piece with them, and word processors hide styles in them.
+  for (const comment of listNodes(body, NodeFilter.SHOW_COMMENT)) comment.parentNode?.removeChild(comment)
+  for (const element of listElements(body)) {
+    removeAttribute(element, 'style')
+    removeAttribute(element, 'class')
+  }
+  convertLooseNewlinesToBr(body)
+  return normalizeEditorHtml(body.innerHTML)
+}
