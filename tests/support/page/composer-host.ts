@@ -1,0 +1,84 @@
+// A composer over the running application's window, on its real bridge, as a screen hosts it. `composer-window.ts` puts
+// this into the page and drives it.
+
+import { createPinia } from 'pinia'
+import { type App, createApp, h, shallowRef } from 'vue'
+import type { ComposerInputs } from '#renderer/compose/composer-context.ts'
+import InlineComposer from '#renderer/compose/inline-composer.vue'
+import { i18n, initI18n } from '#renderer/core/i18n/i18n.ts'
+import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
+import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
+import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
+import { initAppPreferences } from '#renderer/core/preferences/preferences.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+
+type Composer = InstanceType<typeof InlineComposer>
+
+export type ComposerHost = Readonly<{
+  /** In the place of the last one. The accounts come from the application. */
+  open(inputs: Omit<ComposerInputs, 'accounts'>): Promise<void>
+  close(): void
+  composer(): Composer
+  /** Name and payload of each event since the last call. */
+  takeEvents(): unknown[][]
+}>
+
+const EVENTS = [
+  'sent',
+  'scheduled',
+  'baseline-ready',
+  'inline-inheritance-done',
+  'canSendChange',
+  'sendingChange',
+  'uploadingChange',
+  'sendShortcut',
+  'compose-to',
+  'dirty',
+  'autosave',
+  'sender-change',
+  'close',
+  'discard',
+] as const
+
+const events: unknown[][] = []
+const composer = shallowRef<Composer | null>(null)
+let app: App | undefined
+
+const listeners = Object.fromEntries(
+  EVENTS.map(name => [
+    `on${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+    (...payload: unknown[]) => void events.push([name, ...payload]),
+  ]),
+)
+
+const close = (): void => {
+  app?.unmount()
+  app = undefined
+}
+
+const place = document.body.appendChild(document.createElement('div'))
+place.className = 'pane'
+place.style.cssText = 'position: fixed; inset: 48px 16px 16px; z-index: 1'
+
+const isReady = Promise.all([initI18n(), initAppPreferences()]).then(() => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  installShortcutDispatcher()
+})
+
+const composerHost: ComposerHost = {
+  async open(inputs) {
+    close()
+    await isReady
+    const accounts = await useMail().listAccounts({ includeFolders: true })
+    app = createApp(() => h(InlineComposer, { ...inputs, ...listeners, accounts, ref: composer }))
+    app.use(createPinia()).use(i18n).mount(place)
+  },
+  close,
+  composer() {
+    if (!composer.value) throw new Error('No composer is open')
+    return composer.value
+  },
+  takeEvents: () => events.splice(0),
+}
+
+Object.assign(window, { composerHost })
