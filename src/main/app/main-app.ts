@@ -35,7 +35,7 @@ const createFeatures = (core: Core) => {
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services, mail.services)
-  const sideWindows = createSideWindows(core, mail.services, links.services)
+  const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
   const heartbeat = createHeartbeat([mail.gauges])
   return {
     installation,

@@ -6,6 +6,7 @@ import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
 import { installBodyContextMenu } from '../menus/body-menu.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
@@ -80,9 +81,12 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
   }
 
+  const installBodyMenu = (window: PlatformWindow): void =>
+    installBodyContextMenu(window, { ...attachmentSources, fileDialogs: core.fileDialogs })
+
   appWindows.events.on('mainOpened', window => {
     window.on('focusChanged', followFocus)
-    installBodyContextMenu(window, { ...attachmentSources, fileDialogs: core.fileDialogs })
+    installBodyMenu(window)
   })
   appWindows.events.on('mainShown', () => mailService.pokeBindStatusPoll())
   void sessionRestored().then(() => mailService.markSessionRestoreComplete())
@@ -94,6 +98,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
       attachmentCache,
       cloudFiles: createCloudFilesService({ auth, environment }),
     },
+    installBodyMenu,
     schemes: installInlineAttachmentHandler(attachmentSources),
     drainDraftWrites: (timeoutMs: number) => drainDraftWrites(mailService.context, timeoutMs),
     gauges: () => readGauges(mailService),

@@ -1,3 +1,4 @@
+import type { PlatformWindow } from '#platform/window-types.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { SideWindowServices } from '../bridge/mail/window-handlers.ts'
 import { openAttachmentPreviewWindow } from '../windows/preview-window.ts'
@@ -10,10 +11,12 @@ export const createSideWindows = (
   { appWindows }: Core,
   { mailService }: MailServices,
   { inboxActions }: LinkServices,
+  readerOpened: (window: PlatformWindow) => void,
 ) => {
   const readerWindows = new ReaderWindows({
     services: () => appWindows.uiServices(),
     isAccountKnown: accountId => mailService.getAccountPlatform(accountId) !== null,
+    onOpened: readerOpened,
   })
   appWindows.events.on('accountsChanged', () => readerWindows.closeUnknownAccounts())
 

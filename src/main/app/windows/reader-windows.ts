@@ -80,7 +80,7 @@ type ReaderServices = UiWindowServices &
 type ReaderNeeds = Readonly<{
   services: () => Promise<ReaderServices>
   isAccountKnown: (accountId: string) => boolean
-  onOpened?: (window: PlatformWindow) => void
+  onOpened: (window: PlatformWindow) => void
 }>
 
 const log = getLogger('main')
@@ -148,7 +148,7 @@ export class ReaderWindows {
     })
     attachWindowStateTracker(window, config.setDetailWindowBounds)
     this.#registry.register(init, window)
-    this.#needs.onOpened?.(window)
+    this.#needs.onOpened(window)
     window.on('closed', () => {
       const reason = this.#registry.release(window)
       trackEvent('mail_detail_window_closed', { reason })
