@@ -45,6 +45,8 @@ export type ComposerOperations = Readonly<{
   closeMentionPicker(): void
   /** True when the list of suggestions has used the key. */
   offerKeyToMentions(event: KeyboardEvent): boolean
+  /** True when the key has moved the caret within a table. Its changes come through `onBodyInput` by themselves. */
+  offerKeyToTables(event: KeyboardEvent): boolean
   /** Without a range at the caret. */
   openLinkPopover(range?: Range | null): void
   toggleLinkPopover(): void

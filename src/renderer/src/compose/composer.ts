@@ -5,13 +5,17 @@ import { joinActions } from '#renderer/core/join-actions.ts'
 import { createAttachmentList } from './attachments/attachment-list.ts'
 import { type ComposerEmit, type ComposerInputs, createComposerContext } from './composer-context.ts'
 import { createLifecycle } from './composer-lifecycle.ts'
+import { createBodyClicks } from './editor/body-clicks.ts'
+import { createBodyInput } from './editor/body-input.ts'
+import { createBodyLinks } from './editor/body-links.ts'
+import { createBodyMentions } from './editor/body-mentions.ts'
+import { createBodyTables } from './editor/body-tables.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
 import { createDraftChanges } from './message/draft-changes.ts'
 import { createDraftSnapshot } from './message/draft-snapshot.ts'
 import { createFromIdentity } from './message/from-identity.ts'
 import { createInitialFill } from './message/initial-fill.ts'
-import { createPlainBody } from './message/plain-body.ts'
 import { createWireBody } from './message/wire-body.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
 
@@ -23,7 +27,17 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createInitialFill,
     createAttachmentList,
     createRecipientMoves,
-    createPlainBody,
+    createBodyInput,
+    createBodyMentions,
+    createBodyLinks,
+    createBodyClicks,
+    createBodyTables,
+    // TODO: the sections of the editing keys and of the formatting bar take these over.
+    () => ({
+      noteBodyEdit(_event?: Event) {},
+      lastBodyRange: (): Range | null => null,
+      refreshActiveState() {},
+    }),
     createWireBody,
     createComposePayload,
     createComposeSend,

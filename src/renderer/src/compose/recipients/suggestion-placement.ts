@@ -2,11 +2,16 @@
 
 type AnchorRectangle = Pick<DOMRectReadOnly, 'top' | 'bottom' | 'left' | 'width'>
 
+/** An element, or a place in a text. */
+export type SuggestionAnchor = Readonly<{ getBoundingClientRect(): AnchorRectangle }>
+
 const FLOAT_MAX_HEIGHT = 320
 const FLOAT_MIN_HEIGHT = 120
 const LEAST_ROOM_TO_FLIP = 160
 const WINDOW_MARGIN = 8
 const GAP = 4
+const TEXT_LIST_WIDTH = 320
+const TEXT_LIST_MIN_WIDTH = 220
 
 const toPixels = (length: number): string => `${Math.round(length)}px`
 
@@ -22,4 +27,15 @@ export const placeSuggestions = ({ top, bottom, left, width }: AnchorRectangle, 
     translate: isAbove ? '0 -100%' : 'none',
     maxHeight: toPixels(Math.min(FLOAT_MAX_HEIGHT, room)),
   }
+}
+
+/** For an anchor that is no wider than a word. */
+export const fitSuggestionWidth = (
+  { top, bottom, left }: AnchorRectangle,
+  windowWidth: number,
+): AnchorRectangle => {
+  const room = Math.max(TEXT_LIST_MIN_WIDTH, windowWidth - left - WINDOW_MARGIN)
+  const width = Math.min(TEXT_LIST_WIDTH, room)
+  const farthestLeft = windowWidth - width - WINDOW_MARGIN
+  return { top, bottom, left: Math.max(WINDOW_MARGIN, Math.min(left, farthestLeft)), width }
 }

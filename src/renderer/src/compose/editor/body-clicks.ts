@@ -1,0 +1,50 @@
+import { openBodyLink } from '#renderer/core/open-link.ts'
+import { parseMailtoTo } from '#shared/mail/attachment-url.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { rangeOverAnchor } from './links.ts'
+
+const FOLLOWED_LINK = /^(?:https?:\/\/|mailto:)/i
+
+/** A click on a link edits it; with Ctrl or Command it opens it. */
+export const createBodyClicks = (composer: ComposerContext<'onBodyInput' | 'openLinkPopover'>) => {
+  const { editor, emit, actions } = composer
+
+  const followLink = (address: string): void => {
+    const recipient = parseMailtoTo(address)
+    if (recipient) emit('compose-to', recipient)
+    else void openBodyLink(address)
+  }
+
+  return {
+    onEditorClick(event: MouseEvent): void {
+      const { target } = event
+      if (!(target instanceof Element)) return
+      const link = target.closest<HTMLAnchorElement>('a[href]')
+      const ownLink = link && editor.value?.contains(link) ? link : null
+      // The browser never follows it: that would take the window away.
+      if (ownLink) event.preventDefault()
+
+      const isModified = event.ctrlKey || event.metaKey
+      const address = ownLink?.getAttribute('href') ?? ''
+      if (isModified && FOLLOWED_LINK.test(address)) {
+        event.stopPropagation()
+        followLink(address)
+        return
+      }
+      if (toggleQuotedContent(target)) actions.onBodyInput()
+      if (ownLink && !isModified) actions.openLinkPopover(rangeOverAnchor(ownLink))
+    },
+  }
+}
+
+/** Quotes of some mail programs fold at their header. Folded or not, they are sent as they are shown. */
+const toggleQuotedContent = (target: Element): boolean => {
+  const header = target.closest('[contenteditable] .quoted-content-header')
+  const content = header?.nextElementSibling
+  if (!(content instanceof HTMLElement && content.classList.contains('quoted-content'))) return false
+  const isShown = content.style.display === 'none'
+  content.style.display = isShown ? 'block' : 'none'
+  const indicator = header?.querySelector('.toggle-indicator')
+  if (indicator) indicator.textContent = isShown ? 'Hide' : '...'
+  return true
+}

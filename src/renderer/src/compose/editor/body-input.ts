@@ -1,0 +1,37 @@
+// Every change of the body comes through here. Nothing in it reads the whole body: a key press waits for it, and quotes
+// reach 500 KB.
+
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
+
+type Needed = 'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'refreshMentionTrigger'
+
+export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => ({
+  bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
+
+  onBodyInput(event?: Event): void {
+    if (!editor.value || (event?.target instanceof Node && isInsideAiWriteAnchor(event.target))) return
+    if (event instanceof InputEvent && event.inputType === 'insertParagraph')
+      stampCaretBlockDirection(editor.value)
+    actions.noteBodyEdit(event)
+    if (!aiWrite.handleHostInput(event ?? new Event('input'))) return
+    state.bodyIsEmpty = !actions.bodyHasContent()
+    actions.refreshMentionTrigger()
+    actions.onBodyEdited()
+  },
+})
+
+/** A paragraph that begins inside a quote of the other direction follows the UI. */
+const stampCaretBlockDirection = (editor: HTMLElement): void => {
+  const selection = editor.ownerDocument.getSelection()
+  const start = selection?.rangeCount ? selection.getRangeAt(0).startContainer : null
+  let block = start instanceof Element ? start : start?.parentElement
+  while (block && block !== editor && !isBlock(block)) block = block.parentElement
+  if (!(block instanceof HTMLElement) || block === editor || !editor.contains(block)) return
+  const wanted = document.dir === 'rtl' ? 'rtl' : 'ltr'
+  if (getComputedStyle(block).direction !== wanted) block.style.direction = wanted
+}
+
+const isBlock = (element: Element): boolean =>
+  ['block', 'list-item'].includes(getComputedStyle(element).display)

@@ -1,0 +1,48 @@
+// The card that writes links into the body. A click on a link, a key, the button of the bar and the right-click menu
+// open it.
+
+import { shallowRef, watch } from 'vue'
+import type { ComposerContext } from '../composer-context.ts'
+import { registerComposeLinkMenuHost } from './link-menu.ts'
+import { captureRangeIn, rangeAtEnd, rangeOverAnchor, removeLinkOverRange } from './links.ts'
+
+type Needed = 'lastBodyRange' | 'refreshActiveState'
+
+export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
+  /** Where the card puts its link. Null while it is closed. */
+  const linkRange = shallowRef<Range | null>(null)
+  const canEditLinks = (): boolean => !state.isSending && !aiWrite.isOpen()
+
+  const openLinkPopover = (range?: Range | null): void => {
+    if (!editor.value || !canEditLinks()) return
+    linkRange.value =
+      range ?? captureRangeIn(editor.value) ?? actions.lastBodyRange() ?? rangeAtEnd(editor.value)
+  }
+  const closeLinkPopover = (): void => {
+    linkRange.value = null
+    actions.refreshActiveState()
+  }
+
+  watch(editor, (body, _, onCleanup) => {
+    if (!body) return
+    const unregister = registerComposeLinkMenuHost(body, {
+      openAdd: openLinkPopover,
+      openEdit: link => openLinkPopover(rangeOverAnchor(link)),
+      removeLink(link) {
+        removeLinkOverRange(body, rangeOverAnchor(link))
+        actions.refreshActiveState()
+      },
+      canOpen: canEditLinks,
+    })
+    onCleanup(unregister)
+  })
+
+  return {
+    linkRange,
+    /** The formatting bar fills it. A press on it does not count as one outside the card. */
+    linkButton: shallowRef<HTMLElement | null>(null),
+    openLinkPopover,
+    closeLinkPopover,
+    toggleLinkPopover: (): void => (linkRange.value ? closeLinkPopover() : openLinkPopover()),
+  }
+}

@@ -1,0 +1,91 @@
+// People who are mentioned in the text with "@": the list that offers them, and the link that a pick writes.
+
+import { useEventListener } from '@vueuse/core'
+import { computed, shallowRef } from 'vue'
+import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { normalizeMentionAddress } from '#renderer/core/html/mentions.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
+import { recipientFromSuggestion } from '../recipients/recipient-text.ts'
+import { fitSuggestionWidth, type SuggestionAnchor } from '../recipients/suggestion-placement.ts'
+import type { ContactSuggestion } from '../recipients/suggestion-rows.ts'
+import { restoreSelection } from './links.ts'
+import { type BodyMentionTrigger, findBodyMentionTrigger, mentionTriggerRange } from './mention-trigger.ts'
+
+type MentionList = Readonly<{
+  handleKeydown(event: KeyboardEvent): boolean
+  listId: string
+  activeRowId: string | undefined
+}>
+
+export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => {
+  const { state, editor, aiWrite, recipientsOf, log, actions } = composer
+  const { track } = useTracking()
+  const trigger = shallowRef<BodyMentionTrigger | null>(null)
+  const mentionList = shallowRef<MentionList | null>(null)
+
+  const closeMentionPicker = (): void => {
+    trigger.value = null
+  }
+  // The list leaves the focus in the body.
+  useEventListener(editor, 'blur', closeMentionPicker)
+
+  const addToRecipients = (suggestion: ContactSuggestion): boolean => {
+    const address = normalizeMentionAddress(suggestion.email)
+    const known = RECIPIENT_FIELDS.flatMap(recipientsOf).map(normalizeMentionAddress)
+    if (!address || known.includes(address)) return false
+    state.to = [...state.to, recipientFromSuggestion(suggestion)]
+    return true
+  }
+
+  return {
+    /** The component of the list fills it while it is mounted. */
+    mentionList,
+    mentionQuery: computed(() => (state.isSending ? null : (trigger.value?.query ?? null))),
+    mentionAnchor: computed(() => trigger.value && createAnchor(trigger.value)),
+    closeMentionPicker,
+
+    refreshMentionTrigger(): void {
+      const isHeld = state.isSending || aiWrite.isOpen()
+      trigger.value = isHeld ? null : findBodyMentionTrigger(editor.value, document.getSelection())
+    },
+
+    offerKeyToMentions: (event: KeyboardEvent): boolean =>
+      trigger.value !== null && mentionList.value?.handleKeydown(event) === true,
+
+    onMentionSelect(suggestion: ContactSuggestion): void {
+      const picked = trigger.value
+      closeMentionPicker()
+      if (!picked || !editor.value?.contains(picked.node)) return
+      const range = mentionTriggerRange(picked)
+      // The text has changed since.
+      if (!range.toString().startsWith('@')) return
+      restoreSelection(editor.value, range)
+      const { email, displayName, source = '' } = suggestion
+      insertHtml(range, `<a href="mailto:${escapeHtml(email)}">@${escapeHtml(displayName)}</a>&nbsp;`)
+      const isAdded = addToRecipients(suggestion)
+      actions.onBodyInput()
+      track('compose_body_mention_inserted', { source, added_recipient: isAdded })
+      log.info(`body_mention_inserted source:${source} added_recipient:${isAdded}`)
+    },
+  }
+}
+
+/** Measured anew at each scroll. */
+const createAnchor = (trigger: BodyMentionTrigger): SuggestionAnchor => {
+  const range = mentionTriggerRange(trigger)
+  return { getBoundingClientRect: () => fitSuggestionWidth(range.getBoundingClientRect(), innerWidth) }
+}
+
+/** Over the selected range. A pick must not do nothing, even if the browser refuses the command. */
+const insertHtml = (range: Range, html: string): void => {
+  if (document.execCommand('insertHTML', false, html)) return
+  const content = range.createContextualFragment(html)
+  range.deleteContents()
+  range.insertNode(content)
+  range.collapse(false)
+  const selection = document.getSelection()
+  selection?.removeAllRanges()
+  selection?.addRange(range)
+}
