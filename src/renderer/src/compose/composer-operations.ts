@@ -50,15 +50,12 @@ export type ComposerOperations = Readonly<{
   /** Without a range at the caret. */
   openLinkPopover(range?: Range | null): void
   toggleLinkPopover(): void
-  closePickers(): void
 
-  ensureEditorFocus(): void
   ensureSelectionAnchoredInEditor(): void
+  /** Runs an editing command on the body. The keys of formatting are shortcuts and need nobody's help. */
   exec(command: string, value?: string): void
   clearFormatting(): void
   refreshActiveState(): void
-  /** True when the key is a formatting command and has been run. */
-  runFormatKey(event: KeyboardEvent): boolean
   /** The last selection that lay in the body. */
   lastBodyRange(): Range | null
   /** Tells the undo history of ruled lines that something else has changed the body. */
