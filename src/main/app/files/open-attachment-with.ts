@@ -3,6 +3,7 @@ import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { t } from '#main/foundation/translations.ts'
 import type { DialogParent, FileDialogs } from '#platform/system/file-dialogs.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { OpenWithChoice } from '#shared/types/attachment-requests.ts'
 import type { OpenWithApp } from '#shared/types/user-config.ts'
 import type { LaunchNeeds } from './launch-file.ts'
@@ -14,6 +15,12 @@ type OpenNeeds = LaunchNeeds & Readonly<{ fileDialogs: Pick<FileDialogs, 'choose
 type Wish = Readonly<{ choose: boolean; appPath: string | undefined }>
 
 export type OpenedFile = Readonly<{ path: string; app: OpenWithChoice | null }>
+
+const BUNDLE_PICKER = `on run {promptText, startPath}
+  set chosen to choose file with prompt promptText of type {"com.apple.application-bundle"} default location (POSIX file startPath)
+  return POSIX path of chosen
+end run`
+const CANCELLED_BY_USER = '(-128)'
 
 /** `stage` writes the file and answers its path. Null when the user picks no program. */
 export const openAttachmentWith = async (
@@ -43,17 +50,34 @@ export const openAttachmentWith = async (
   return { path, app: { ...app, preferred: extension !== '' } }
 }
 
-const pickApp = async ({ platform, fileDialogs }: OpenNeeds, window: DialogParent) => {
-  const filterKey = platform === 'win32' ? 'filterPrograms' : 'filterApplications'
-  const path = await fileDialogs.chooseFile(
-    {
-      title: t('main.dialog.chooseApplication'),
-      confirmLabel: t('main.dialog.chooseApplicationConfirm'),
-      ...appPickerOptions(platform, t(`main.dialog.${filterKey}`)),
-    },
-    window,
-  )
+const pickApp = async (
+  { platform, programs, fileDialogs }: OpenNeeds,
+  window: DialogParent,
+): Promise<OpenWithApp | null> => {
+  const isWindows = platform === 'win32'
+  const label = t(isWindows ? 'main.dialog.filterPrograms' : 'main.dialog.filterApplications')
+  const title = t('main.dialog.chooseApplication')
+  const options = appPickerOptions(platform, label)
+  const confirmLabel = t('main.dialog.chooseApplicationConfirm')
+  const path = isWindows
+    ? await fileDialogs.chooseFile({ title, confirmLabel, ...options }, window)
+    : await pickBundle(programs, title, options.startFolder)
   return path === null ? null : describeApp(path)
+}
+
+/** Through the system's own dialog: a browser takes a program of macOS, which is a folder, only packed. */
+const pickBundle = async (
+  programs: LaunchNeeds['programs'],
+  title: string,
+  startFolder: string,
+): Promise<string | null> => {
+  try {
+    const path = await programs.run('osascript', ['-e', BUNDLE_PICKER, title, startFolder])
+    return path.trim().replace(/\/$/, '')
+  } catch (error) {
+    if (messageOf(error).includes(CANCELLED_BY_USER)) return null
+    throw error
+  }
 }
 
 const findApp = ({ config }: OpenNeeds, appPath: string | undefined): OpenWithApp | undefined => {

@@ -51,7 +51,12 @@ const openFiles = async (platform: NodeJS.Platform = 'linux') => {
       config,
       shell: { openFile: async path => void opened.push(path) },
       programs: {
-        run: async () => '',
+        run: async (program, words) => {
+          if (program === 'osascript' && user.picks === null) throw new Error('User canceled. (-128)')
+          if (program === 'osascript') return `${user.picks}/\n`
+          opened.push(`${program} ${words.join(' ')}`)
+          return ''
+        },
         start: async (program, [file]) => void opened.push(`${basename(program)} ${file}`),
       },
     },
@@ -229,4 +234,13 @@ test('a chosen program opens such files from then on, until it is removed', asyn
   expect(await handlers.openAttachmentWith(window, { ...file, appPath: gone })).toMatchObject({
     error: { message: 'openWith: application no longer installed' },
   })
+})
+
+test('macOS lets its user pick a program, which is a folder there', async () => {
+  const { handlers, window, fileNamed, folder, opened, user } = await openFiles('darwin')
+  const choose = () => handlers.openAttachmentWith(window, { ...fileNamed('a.txt'), choose: true })
+  expect(await choose()).toMatchObject({ success: false, error: { message: 'cancelled' } })
+  user.picks = join(folder, 'Text Editor.app')
+  expect(await choose()).toMatchObject({ data: { app: { path: user.picks, name: 'Text Editor' } } })
+  expect(opened).toEqual([expect.stringMatching(/^open -a .*\/Text Editor\.app .*\/a\.txt$/)])
 })
