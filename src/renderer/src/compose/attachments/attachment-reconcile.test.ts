@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
+import { originGroupUrlParams } from '../origin-group.ts'
 import { convertSeededOriginCopies, rebuildAttachmentsFromReconcile } from './attachment-reconcile.ts'
 
 const entry = (
@@ -181,4 +182,6 @@ test('a stored copy of a quoted file becomes a reference to it, unless its bytes
     },
     ...untouched,
   ])
+  const group = { groupId: 'group', conversationId: 'talk', postId: 'post' }
+  expect(entries.map(originGroupUrlParams)).toEqual([group, null, null, null])
 })
