@@ -2,32 +2,36 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import type { TestApp } from './support/app/start-app.ts'
+import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 declare const screenX: number
 declare const screenY: number
+declare const outerWidth: number
+declare const outerHeight: number
 
-const readPlace = (page: Page | undefined) => page?.evaluate(() => [screenX, screenY])
+const readPlace = (page: Page | undefined) =>
+  page?.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
+
+const openReader = (app: TestApp, accountId: string, threadId: string) => {
+  const request = { accountId, emailId: 'any', threadId, folderId: null, source: 'header_button' }
+  return app.page().evaluate(asked => vedovudBridge.mail.openEmailDetailWindow(asked), request)
+}
 
 test('a conversation has one window, which closes with its mailbox and at the sign-out', async () => {
-  const { app, gmail, outlook, line } = await startMailScreen({ messagesPerMailbox: 3 })
+  const { app, gmail, outlook } = await startMailScreen({ messagesPerMailbox: 3 })
   const readers = () => app.process().windows().slice(1)
-  const open = (accountId: string, threadId: string) =>
-    app.page().evaluate(request => vedovudBridge.mail.openEmailDetailWindow(request), {
-      ...{ accountId, emailId: 'any', threadId, folderId: null, source: 'header_button' },
-    })
+  const open = (accountId: string, threadId: string) => openReader(app, accountId, threadId)
 
   // Two quick requests for one conversation are one window.
   await Promise.all([open(gmail.accountId, 'a'), open(gmail.accountId, 'a'), open(outlook.accountId, 'b')])
   await open(gmail.accountId, 'c')
   await expect.poll(() => readers().length).toBe(3)
   expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId: 'a' })
-  const [[x = 0, y = 0] = [], ...others] = await Promise.all(readers().map(readPlace))
-  expect(others).toEqual([
-    [x + 24, y + 24],
-    [x + 48, y + 48],
-  ])
+  const [[x = 0, y = 0, ...size] = [], ...others] = await Promise.all(readers().map(readPlace))
+  expect(others).toEqual([24, 48].map(offset => [x + offset, y + offset, ...size]))
   expect(await open('unknown', 'd')).toMatchObject({ error: { message: 'account_not_registered' } })
 
   const preview = { accountId: gmail.accountId, messageId: 'm', attachments: [], initialIndex: 0 }
@@ -40,7 +44,26 @@ test('a conversation has one window, which closes with its mailbox and at the si
 
   await readers()[0]?.evaluate(() => void vedovudBridge.mail.closeEmailDetailWindow())
   await expect.poll(() => readers().length).toBe(1)
+  await app.page().evaluate(init => vedovudBridge.mail.openAttachmentPreviewWindow(init), preview)
+  await expect.poll(() => readers().length).toBe(2)
   await app.page().evaluate(() => vedovudBridge.auth.logout())
   await expect.poll(() => readers().length).toBe(0)
-  await line('').first().waitFor({ state: 'detached' })
+})
+
+test('after a restart such a window opens where the last one stood', async () => {
+  const { app, gmail, lines } = await startMailScreen({ messagesPerMailbox: 3 })
+  await openReader(app, gmail.accountId, 'a')
+  const reader = await waitFor('the window', () => app.process().windows()[1])
+  const devtools = await reader.context().newCDPSession(reader)
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  const bounds = { left: 60, top: 40, width: 700, height: 600 }
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds })
+  await expect.poll(() => readPlace(reader)).toEqual([60, 40, 700, 600])
+  await app.process().quit()
+
+  await app.startAgain()
+  await lines().first().waitFor()
+  await openReader(app, gmail.accountId, 'b')
+  const next = await waitFor('the next window', () => app.process().windows()[1])
+  expect(await readPlace(next)).toEqual([60, 40, 700, 600])
 })

@@ -1,7 +1,7 @@
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { SideWindowServices } from '../bridge/mail/window-handlers.ts'
-import { openAttachmentPreviewWindow } from '../windows/preview-window.ts'
+import { PreviewWindows } from '../windows/preview-window.ts'
 import { ReaderWindows } from '../windows/reader-windows.ts'
 import type { Core } from './core.ts'
 import type { LinkServices } from './links.ts'
@@ -13,8 +13,10 @@ export const createSideWindows = (
   { inboxActions }: LinkServices,
   readerOpened: (window: PlatformWindow) => void,
 ) => {
+  const uiServices = () => appWindows.uiServices()
+  const previewWindows = new PreviewWindows(uiServices)
   const readerWindows = new ReaderWindows({
-    services: () => appWindows.uiServices(),
+    services: uiServices,
     isAccountKnown: accountId => mailService.getAccountPlatform(accountId) !== null,
     onOpened: readerOpened,
   })
@@ -23,13 +25,15 @@ export const createSideWindows = (
   return {
     services: {
       readerWindows,
-      openAttachmentPreviewWindow: async (init, opener) =>
-        openAttachmentPreviewWindow(await appWindows.uiServices(), init, opener),
+      previewWindows,
       requestComposeInMainWindow: request => {
         appWindows.showMain()
         inboxActions.dispatch(request)
       },
     } satisfies SideWindowServices,
-    signOut: [{ name: 'reader windows', run: () => readerWindows.closeForSignOut() }],
+    signOut: [
+      { name: 'reader windows', run: () => readerWindows.closeForSignOut() },
+      { name: 'preview windows', run: () => previewWindows.closeForSignOut() },
+    ],
   }
 }

@@ -4,29 +4,55 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import type { AttachmentPreviewInit } from '#shared/types/window-start.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 
-/** A window for the attachments of one message. It stays above the one that asked for it, and closes with it. */
-export const openAttachmentPreviewWindow = async (
-  services: UiWindowServices,
-  init: AttachmentPreviewInit,
-  opener: PlatformWindow,
-): Promise<PlatformWindow> => {
-  const preview = await openUiWindow(services, {
-    page: '/index.html?preview=1',
-    title: init.attachments[init.initialIndex]?.filename ?? envProvider.appName,
-    size: { width: 1000, height: 800 },
-    minimumSize: { width: 480, height: 360 },
-    parent: opener,
-    start: { attachmentPreviewInit: init },
-  })
-  bindPreviewToOpener(preview, opener)
-  const isParented = process.platform !== 'darwin'
-  getLogger('main').info(
-    `[App] Attachment preview window opened attachments:${init.attachments.length} parented:${isParented}`,
-  )
-  return preview
+/** Windows for the attachments of one message. */
+export class PreviewWindows {
+  readonly #services: () => Promise<UiWindowServices>
+  readonly #windows = new Set<Promise<PlatformWindow>>()
+
+  constructor(services: () => Promise<UiWindowServices>) {
+    this.#services = services
+  }
+
+  /** It stays above the window that asked for it, and closes with it. */
+  async openAttachmentPreviewWindow(
+    init: AttachmentPreviewInit,
+    opener: PlatformWindow,
+  ): Promise<PlatformWindow> {
+    const opening = this.#open(init, opener)
+    const forget = () => this.#windows.delete(opening)
+    this.#windows.add(opening)
+    opening.then(preview => preview.on('closed', forget), forget)
+    return opening
+  }
+
+  /** The main window, which has opened most of them, stays. */
+  closeForSignOut(): void {
+    for (const opening of this.#windows) {
+      opening.then(
+        preview => preview.close(),
+        () => undefined,
+      )
+    }
+  }
+
+  async #open(init: AttachmentPreviewInit, opener: PlatformWindow): Promise<PlatformWindow> {
+    const preview = await openUiWindow(await this.#services(), {
+      page: '/index.html?preview=1',
+      title: init.attachments[init.initialIndex]?.filename ?? envProvider.appName,
+      size: { width: 1000, height: 800 },
+      minimumSize: { width: 480, height: 360 },
+      parent: opener,
+      start: { attachmentPreviewInit: init },
+    })
+    bindPreviewToOpener(preview, opener)
+    getLogger('main').info(
+      `[App] Attachment preview window opened attachments:${init.attachments.length} parented:${opener.desktopHandle !== ''}`,
+    )
+    return preview
+  }
 }
 
-export const bindPreviewToOpener = (preview: PlatformWindow, opener: PlatformWindow): void => {
+const bindPreviewToOpener = (preview: PlatformWindow, opener: PlatformWindow): void => {
   // It went away while the preview opened.
   if (opener.isClosed()) return void preview.close()
   const stopListening = opener.on('closed', () => void preview.close())

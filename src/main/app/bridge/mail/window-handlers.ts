@@ -1,7 +1,7 @@
 // Further windows that a window asks for.
 
+import type { PreviewWindows } from '#main/app/windows/preview-window.ts'
 import type { ReaderWindows } from '#main/app/windows/reader-windows.ts'
-import type { PlatformWindow } from '#platform/window-types.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, wordOf } from '#shared/read-fields.ts'
 import type {
@@ -15,7 +15,7 @@ import { answerMail, type MailServices, requireAccount, requireList, requireText
 
 export type SideWindowServices = Readonly<{
   readerWindows: ReaderWindows
-  openAttachmentPreviewWindow: (init: AttachmentPreviewInit, opener: PlatformWindow) => Promise<unknown>
+  previewWindows: PreviewWindows
   /** A message is written in the main window only. */
   requestComposeInMainWindow: (request: ComposeRequest) => void
 }>
@@ -23,13 +23,13 @@ export type SideWindowServices = Readonly<{
 export const sideWindowHandlers = ({
   mailService,
   readerWindows,
-  openAttachmentPreviewWindow,
+  previewWindows,
   requestComposeInMainWindow,
 }: MailServices & SideWindowServices) =>
   ({
     openAttachmentPreviewWindow: (window, init) =>
       answer(async () => {
-        await openAttachmentPreviewWindow(readPreviewInit(init), window)
+        await previewWindows.openAttachmentPreviewWindow(readPreviewInit(init), window)
         return true as const
       }),
     openEmailDetailWindow: (_window, request) =>
