@@ -123,7 +123,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
 
     /** The first composer of a window can open before the signatures have come. */
     signUntouchedBody(): void {
-      if (state.isBodyEdited || state.composerUnmounted || aiWrite.isOpen() || isSavedDraft()) return
+      const isTaken = state.isBodyEdited || state.isSending || state.composerUnmounted || aiWrite.isOpen()
+      if (isTaken || isSavedDraft()) return
       const before = state.body
       state.body = stripPromoSignature(stripSignature(before))
       signBody()

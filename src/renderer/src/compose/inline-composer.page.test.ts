@@ -1,0 +1,247 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, reactive, shallowRef } from 'vue'
+import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { SignaturesPayload } from '#shared/types/signature.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ComposerInputs } from './composer-context.ts'
+import InlineComposer from './inline-composer.vue'
+import { useSignatures } from './signature-store.ts'
+
+const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }
+const OUTLOOK = exampleAccount('outlook', [])
+const SIGNATURE = 'Ada Lovelace, Engines'
+
+const ORIGIN: EmailRow = exampleEmail('origin', '2026-03-12T10:24:00Z', {
+  accountId: GMAIL.id,
+  to: [GMAIL.email, 'Cy <cy@mail.test>'],
+  cc: ['di@mail.test'],
+  messageId: '<origin@mail.test>',
+  htmlBody: '<p>The panel has agreed.</p>',
+})
+
+const signatures: SignaturesPayload = {
+  signatures: [
+    {
+      id: 's',
+      name: 'Work',
+      content: `<p>${SIGNATURE}</p>`,
+      source: null,
+      isDefault: true,
+      appliedAccounts: [],
+      isDefaultFor: [],
+      createdAt: '',
+      updatedAt: '',
+    },
+  ],
+  defaultSignatureId: 's',
+  defaultSignaturePerAccount: {},
+}
+
+const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+
+type Host = Readonly<{ signaturesArrive?: Promise<void>; answerSend?: () => IpcResult<never> }>
+
+const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, answerSend }: Host = {}) => {
+  const sends = recordCalls<[message: ComposeEmailData]>()
+  const schedules = recordCalls<[message: ComposeEmailData]>()
+  openPageBridge({
+    mail: {
+      async listSignatures() {
+        await signaturesArrive
+        return { success: true, data: signatures }
+      },
+      send(message) {
+        sends.answer(message)
+        return (
+          answerSend?.() ?? {
+            success: true,
+            data: { messageId: '', platform: 'gmail', queued: true, opId: 'op' },
+          }
+        )
+      },
+      scheduleSend(message) {
+        schedules.answer(message)
+        return answerSend?.() ?? { success: false, error: { message: 'No answer' } }
+      },
+      searchContacts: () => ({ success: true, data: [] }),
+      searchContactsRemote: () => ({ success: true, data: [] }),
+    },
+  })
+  const events: string[] = []
+  const record = (name: string) => () => void events.push(name)
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  const inputs = reactive<ComposerInputs>({ mode: 'new', accounts: [GMAIL, OUTLOOK], ...given })
+  const isOpen = shallowRef(true)
+  showComponent(() =>
+    isOpen.value
+      ? h('div', { style: 'display: flex; block-size: 560px; inline-size: 700px' }, [
+          h(InlineComposer, {
+            ...inputs,
+            ref: composer,
+            onDirty: record('dirty'),
+            onAutosave: record('autosave'),
+            onSent: record('sent'),
+            onScheduled: record('scheduled'),
+            onClose: record('close'),
+            'onBaseline-ready': record('baseline-ready'),
+            'onInline-inheritance-done': record('inline-inheritance-done'),
+          }),
+        ])
+      : null,
+  )
+  await nextTick()
+  await nextTick()
+  return {
+    events,
+    sends: sends.calls,
+    schedules: schedules.calls,
+    api: () => {
+      if (!composer.value) throw new Error('The composer is closed')
+      return composer.value
+    },
+    close: () => {
+      isOpen.value = false
+    },
+  }
+}
+
+const reopened = (draft: ComposeDraftSnapshot): Partial<ComposerInputs> => ({
+  mode: 'draft',
+  currentDraftId: 'draft',
+  originMail: exampleEmail('draft', '2026-03-12T11:00:00Z', {
+    ...{ accountId: draft.accountId, from: GMAIL.email, subject: draft.subject, htmlBody: draft.body },
+    ...{ to: draft.to, cc: draft.cc, bcc: draft.bcc },
+  }),
+})
+
+const AGENT_DRAFT = {
+  to: ['cy@mail.test'],
+  cc: [],
+  bcc: [],
+  subject: 'Re: Panel',
+  html: '<p>Yes</p>',
+  text: '',
+}
+
+test.each<[string, Partial<ComposerInputs>, Readonly<{ to: readonly string[]; quotes: number }>]>([
+  ['a new message', { mode: 'new' }, { to: [], quotes: 0 }],
+  ['a reply', { mode: 'reply', originMail: ORIGIN }, { to: ['Ben <ben@mail.test>'], quotes: 1 }],
+  [
+    'a reply to all',
+    { mode: 'replyAll', originMail: ORIGIN },
+    { to: ['Ben <ben@mail.test>', 'Cy <cy@mail.test>'], quotes: 1 },
+  ],
+  ['a forward', { mode: 'forward', originMail: ORIGIN }, { to: [], quotes: 1 }],
+  [
+    "an agent's draft",
+    { mode: 'draft', initialDraft: AGENT_DRAFT, quoteMode: 'reply', originMail: ORIGIN },
+    { to: AGENT_DRAFT.to, quotes: 1 },
+  ],
+])('%s opens filled and signed, and nobody calls it edited; so does its draft', async (_, inputs, filled) => {
+  const first = await showComposer(inputs)
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const draft = first.api().snapshot()
+  expect(draft.to).toEqual(filled.to)
+  expect(draft.body.match(/The panel has agreed/g)?.length ?? 0).toBe(filled.quotes)
+  expect(draft.body.split(SIGNATURE)).toHaveLength(2)
+  expect(draft.body.split('data-vdv-sig')).toHaveLength(2)
+  expect(first.api().snapshot()).toEqual(draft)
+  first.close()
+  await nextTick()
+
+  const second = await showComposer(reopened(draft))
+  const { mode: _mode, originMessageId: _origin, ...kept } = second.api().snapshot()
+  expect(kept).toEqual({ ...draft, mode: undefined, originMessageId: undefined })
+  vi.advanceTimersByTime(60_000)
+  const edits = [...first.events, ...second.events].filter(name => name === 'dirty' || name === 'autosave')
+  expect(edits).toEqual([])
+  expect(second.events).toEqual(['baseline-ready', 'inline-inheritance-done'])
+})
+
+test('a signature that comes late stays away from a message that has been edited', async () => {
+  const arrival = Promise.withResolvers<void>()
+  const { api, events } = await showComposer({}, { signaturesArrive: arrival.promise })
+  await editor.click()
+  await userEvent.keyboard('Hi')
+  arrival.resolve()
+  await useSignatures().ensureLoaded()
+  await nextTick()
+  expect(api().snapshot().body).not.toContain(SIGNATURE)
+  expect(events).toContain('dirty')
+})
+
+const typed = page.getByRole('combobox', { name: 'To', exact: true })
+const pressSend = () => userEvent.keyboard('{Control>}{Enter}{Enter}{/Control}')
+
+test('pressed twice, Control and Enter send one message, also to an address that is no chip yet', async () => {
+  const { sends, events } = await showComposer({ prefillBody: '<p>Hello</p>' })
+  await pressSend()
+  expect(sends).toEqual([])
+  await typed.fill('Cy <cy@mail.test>')
+  await pressSend()
+  await expect.poll(() => events).toContain('sent')
+  await pressSend()
+  expect(sends).toMatchObject([[{ to: ['Cy <cy@mail.test>'], accountId: GMAIL.id, deliveryMode: 'mailbox' }]])
+})
+
+test('a refused message stays as it was, and says why', async () => {
+  const refusal = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
+  const { api, schedules, events } = await showComposer(
+    { prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] },
+    { answerSend: () => ({ success: false, error: refusal }) },
+  )
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  const draft = api().snapshot()
+  await api().send()
+  const error = page.getByRole('alert')
+  await expect.poll(() => error.element().textContent).toContain('This group does not let you')
+
+  await api().scheduleSend(new Date(Date.now() + 60_000).toISOString())
+  await expect.poll(() => error.element().textContent).toContain('This time has passed')
+  expect(schedules).toEqual([])
+  const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
+  await api().scheduleSend(tomorrow)
+  await api().scheduleSend(tomorrow)
+  const [first, second] = schedules.map(([message]) => message.clientSendId)
+  expect(first).toBe(second)
+  expect(first).toContain(GMAIL.id)
+  expect(schedules).toMatchObject([[{ scheduledTime: tomorrow }], [{ scheduledTime: tomorrow }]])
+  expect(api().snapshot()).toEqual(draft)
+  expect(events).not.toContain('sent')
+})
+
+test("a newsletter's styles stay in its quote, and its addresses reach the wire", async () => {
+  const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(https://news.test/f.woff2) }</style></head>
+    <body><style>.composer { display: none !important }</style>
+    <table style="background-image: url(https://news.test/back.png)"><tr><td background="https://news.test/paper.png"><img src="https://news.test/a.png"></td></tr></table>
+    <div style="position: fixed; inset: 0">Over it all</div></body></html>`
+  const readStyles = () => {
+    const styles = getComputedStyle(document.querySelector('button') ?? document.body)
+    return [styles.color, styles.fontFamily, getComputedStyle(document.body).color]
+  }
+  for (const mode of ['reply', 'forward'] as const) {
+    const empty = await showComposer({ mode: 'new' })
+    const before = readStyles()
+    empty.close()
+    await nextTick()
+    const { api, close } = await showComposer({ mode, originMail: { ...ORIGIN, htmlBody: newsletter } })
+    expect(readStyles()).toEqual(before)
+    expect(editor.element().checkVisibility()).toBe(true)
+    const { body } = api().snapshot()
+    for (const file of ['a.png', 'back.png', 'paper.png', 'f.woff2'])
+      expect(body).toContain(`news.test/${file}`)
+    close()
+    await nextTick()
+  }
+})
+
+afterEach(() => void vi.useRealTimers())
+beforeEach(() => page.viewport(800, 600))
