@@ -51,7 +51,10 @@ export type ComposerOperations = Readonly<{
   openLinkPopover(range?: Range | null): void
   toggleLinkPopover(): void
 
+  /** Puts a caret at the end of the body if it has the focus without one. */
   ensureSelectionAnchoredInEditor(): void
+  /** Where the user goes on writing. */
+  parkCaretBeforeSignature(): void
   /** Runs an editing command on the body. The keys of formatting are shortcuts and need nobody's help. */
   exec(command: string, value?: string): void
   clearFormatting(): void

@@ -10,6 +10,8 @@ import { createBodyInput } from './editor/body-input.ts'
 import { createBodyLinks } from './editor/body-links.ts'
 import { createBodyMentions } from './editor/body-mentions.ts'
 import { createBodyTables } from './editor/body-tables.ts'
+import { createCaretPlacement } from './editor/caret-placement.ts'
+import { createEditingKeys } from './editor/editing-keys.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
 import { createDraftChanges } from './message/draft-changes.ts'
@@ -32,9 +34,10 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createBodyLinks,
     createBodyClicks,
     createBodyTables,
-    // TODO: the sections of the editing keys and of the formatting bar take these over.
+    createCaretPlacement,
+    createEditingKeys,
+    // TODO: the section of the formatting bar takes these over.
     () => ({
-      noteBodyEdit(_event?: Event) {},
       lastBodyRange: (): Range | null => null,
       refreshActiveState() {},
     }),

@@ -29,6 +29,12 @@ export const wrapSignature = (content: string): string => {
   return safe.trim() ? `<div id="${SIGNATURE_ID}">${safe}</div>` : ''
 }
 
+/** The user's own, in the editor itself. */
+export const findSignature = (editor: Element): Element | undefined => {
+  const signatures = listActive(editor, SIGNATURE)
+  return signatures.find(({ id }) => id === SIGNATURE_ID) ?? signatures[0]
+}
+
 export const bodyAlreadyHasSignature = (body: string): boolean => hasActiveMarker(body, SIGNATURE)
 export const bodyAlreadyHasPromoSignature = (body: string): boolean => hasActiveMarker(body, PROMO_LINE)
 

@@ -95,7 +95,7 @@ export const findReaderLinks = (text: string): LinkMatch[] => {
   return links.sort((first, second) => first.index - second.index)
 }
 
-const findStrictLinks = (text: string): LinkMatch[] =>
+export const findStrictLinks = (text: string): LinkMatch[] =>
   findTokenLinks(text, token => splitTrailingPunctuation(token).core)
 
 const STRICT_LINK_MATCHER: LinkMatcher = { pretest: text => LINK_TOKEN.test(text), find: findStrictLinks }

@@ -1,0 +1,29 @@
+import { findStrictLinks } from '#renderer/core/html/link-detection.ts'
+import { captureRangeIn, findAnchorInRange } from './links.ts'
+
+/** Makes a link of the web address that ends at the caret, in one step of undo. The caret stays where it is. */
+export const autolinkBeforeCaret = (editor: HTMLElement): void => {
+  const caret = captureRangeIn(editor)
+  const selection = editor.ownerDocument.getSelection()
+  if (!selection || !caret?.collapsed || findAnchorInRange(caret)) return
+  const { startContainer: text, startOffset: end } = caret
+  if (!(text instanceof Text)) return
+  const word =
+    text.data
+      .slice(0, end)
+      .split(/[\s<>"']/)
+      .at(-1) ?? ''
+  const [link] = findStrictLinks(word)
+  if (!link) return
+
+  const start = end - word.length + link.index
+  const linkEnd = start + link.length
+  selection.setBaseAndExtent(text, start, text, linkEnd)
+  editor.ownerDocument.execCommand('createLink', false, link.href)
+  const anchor = findAnchorInRange(selection.getRangeAt(0))
+  anchor?.setAttribute('rel', 'noopener noreferrer')
+  // Behind the address comes the punctuation that is no part of it.
+  const next = anchor?.nextSibling
+  if (next instanceof Text) selection.collapse(next, end - linkEnd)
+  else selection.collapseToEnd()
+}

@@ -1,0 +1,86 @@
+// What the body makes of a key before the browser does. Formatting and links have shortcuts instead.
+
+import { parseEvent } from '#renderer/core/keymap/combo.ts'
+import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { autolinkBeforeCaret } from './autolink.ts'
+import { captureRangeIn } from './links.ts'
+import { SeparatorHistory } from './separator-history.ts'
+import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType } from './separators.ts'
+
+type Needed = 'ensureSelectionAnchoredInEditor' | 'offerKeyToMentions' | 'offerKeyToTables' | 'onBodyInput'
+type HistoryStep = 'undo' | 'redo'
+
+const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'undo', historyRedo: 'redo' }
+
+export const createEditingKeys = (composer: ComposerContext<Needed>) => {
+  const { state, editor, aiWrite, actions } = composer
+  const separators = new SeparatorHistory()
+
+  /** False when the browser's own step is due. */
+  const applySeparatorHistory = (step: HistoryStep): boolean => {
+    const body = editor.value
+    if (!body) return false
+    return separators[step](body, ({ node, offset }) => {
+      if (body.contains(node)) getSelection()?.collapse(node, offset)
+      actions.onBodyInput()
+    })
+  }
+
+  /** Only the line that is drawn beside the caret, if there is one. */
+  const deleteSeparator = (body: HTMLElement, inputType: string): boolean => {
+    const direction = separatorDirectionForInputType(inputType)
+    const caret = captureRangeIn(body)
+    if (!direction || !caret?.collapsed || isInsideAiWriteAnchor(caret.startContainer)) return false
+    const { startContainer: node, startOffset: offset } = caret
+    const separator = findSeparatorAtCaret(body, node, offset, direction)
+    if (!separator) return false
+    const edit = removeSeparator(separator)
+    actions.onBodyInput()
+    separators.recordDelete(edit, { node, offset }, body.innerHTML)
+    return true
+  }
+
+  return {
+    onBodyKeydown(event: KeyboardEvent): void {
+      if (!editor.value || belongsToInputMethod(event) || aiWrite.isOpen() || state.isSending) return
+      if (actions.offerKeyToMentions(event)) {
+        event.stopPropagation()
+        return
+      }
+      actions.ensureSelectionAnchoredInEditor()
+      if (actions.offerKeyToTables(event)) return
+      const step = historyStepOf(event)
+      if (step && applySeparatorHistory(step)) {
+        event.preventDefault()
+        event.stopPropagation()
+      }
+      if (event.key === 'Enter' || event.code === 'Space') autolinkBeforeCaret(editor.value)
+    },
+
+    onBodyBeforeInput(event: InputEvent): void {
+      if (state.isSending) {
+        // It would miss the message. The body stays editable, so that a failed send leaves the caret there.
+        event.preventDefault()
+        return
+      }
+      if (!editor.value || event.isComposing || aiWrite.isOpen()) return
+      const step = HISTORY_INPUTS[event.inputType]
+      const isDone = step ? applySeparatorHistory(step) : deleteSeparator(editor.value, event.inputType)
+      if (isDone) event.preventDefault()
+    },
+
+    noteBodyEdit(event?: Event): void {
+      if (event instanceof InputEvent && !(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
+    },
+  }
+}
+
+const historyStepOf = (event: KeyboardEvent): HistoryStep | null => {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event
+  if (altKey || !(ctrlKey || metaKey)) return null
+  const { key } = parseEvent(event)
+  if (key === 'z') return shiftKey ? 'redo' : 'undo'
+  return key === 'y' && !metaKey ? 'redo' : null
+}
