@@ -11,6 +11,8 @@ export type Spelling = Readonly<{
 }>
 
 const WORD_LIMIT_MS = 300
+/** It takes half a second, and more on a busy machine. */
+const LOAD_LIMIT_MS = 5000
 const NOTHING: readonly string[] = []
 
 type Speller = Readonly<{
@@ -56,7 +58,8 @@ export const openSpelling = (log: Pick<Log, 'warn'>): Spelling => {
   return {
     suggest(word) {
       speller ??= start()
-      const tooLate = speller.loaded.then(() => delay(WORD_LIMIT_MS, NOTHING, { ref: false }))
+      const loaded = Promise.race([speller.loaded, delay(LOAD_LIMIT_MS, undefined, { ref: false })])
+      const tooLate = loaded.then(() => delay(WORD_LIMIT_MS, NOTHING, { ref: false }))
       return Promise.race([speller.ask(word), tooLate])
     },
     async close() {

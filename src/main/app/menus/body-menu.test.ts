@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
 import type { MenuRequest } from '#platform/window-types.ts'
-import { type BodyMenuActions, buildBodyContextMenuTemplate } from './body-menu.ts'
+import type { WindowMenu } from '#shared/types/menus.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
+import { type BodyMenuActions, buildBodyContextMenuTemplate, popupBodyContextMenu } from './body-menu.ts'
+import { answerWindowMenu } from './window-menu.ts'
 
 const CLICK: MenuRequest = {
   place: { x: 10, y: 20 },
@@ -72,3 +77,40 @@ test('each item does what it says', () => {
   const mail = openMenu({ link: ' mailto:anna%40example.com,ben@example.com?subject=x' })
   expect(mail.pick('copyLink')).toEqual({ kind: 'mail', text: 'anna@example.com' })
 })
+
+test.each([
+  ['a link', async () => ({ anchorHref: WEB }), 'removeLink', 'edit'],
+  ['text', async () => ({ anchorHref: null }), 'addHyperlink', 'add'],
+  ['no editor', async () => null, 'undo', 'none'],
+  ['a page that fails', () => Promise.reject(new Error('gone')), 'undo', 'none'],
+])(
+  'the composer is asked for the point, here for %s, and does what is picked there',
+  async (_name, readState, action, named) => {
+    const events: unknown[] = []
+    setTracker({ track: (...event) => void events.push(event) })
+    afterUse(() => setTracker(undefined))
+    const { window: silent, told } = createTestWindow()
+    const calls: unknown[] = []
+    const window = {
+      ...silent,
+      callGlobal: (...call: unknown[]) => {
+        calls.push(call)
+        return readState()
+      },
+      push: (_channel: string, menu: unknown) => {
+        const { menuId, place } = menu as WindowMenu
+        expect(place).toEqual(CLICK.place)
+        queueMicrotask(() => answerWindowMenu(window, menuId, action))
+      },
+    }
+    await popupBodyContextMenu(window, { ...CLICK, isEditable: true }, {} as never)
+    const done = { removeLink: 'remove', addHyperlink: 'add' }[action]
+    expect(calls).toEqual([
+      ['__vedovudComposeLinkMenuState', 10, 20],
+      ...(done ? [['__vedovudComposeLinkMenuAction', done, 10, 20]] : []),
+    ])
+    expect(told).toEqual(done ? [] : ['undo'])
+    const shown = { surface: 'editable', compose_link: named, has_spelling_suggestions: false }
+    expect(events).toEqual([['mail_body_context_menu_shown', shown]])
+  },
+)
