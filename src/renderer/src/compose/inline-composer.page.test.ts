@@ -90,6 +90,7 @@ const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, 
             onSent: record('sent'),
             onScheduled: record('scheduled'),
             onClose: record('close'),
+            'onSender-change': (accountId: string) => void events.push(`sender-change ${accountId}`),
             'onBaseline-ready': record('baseline-ready'),
             'onInline-inheritance-done': record('inline-inheritance-done'),
           }),
@@ -241,6 +242,42 @@ test("a newsletter's styles stay in its quote, and its addresses reach the wire"
     close()
     await nextTick()
   }
+})
+
+test('the sender is picked by keyboard, and a new message takes the signature of that account', async () => {
+  const alias = {
+    address: 'ada@alias.test',
+    displayName: 'A. Lovelace',
+    source: 'alias',
+    verified: true,
+  } as const
+  const outlook = {
+    ...OUTLOOK,
+    sendAs: [{ ...alias, address: OUTLOOK.email, source: 'primary' }, alias] as const,
+  }
+  const { api, events } = await showComposer({ accounts: [GMAIL, outlook] })
+  await expect.poll(() => editor.element().textContent).toContain('Sent with')
+  const trigger = page.getByRole('button', { name: /^From:/ })
+  await trigger.click()
+  await page.screenshot({ path: '../../../../build/shots42a/from.png' })
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  await expect.element(trigger).toHaveTextContent('A. Lovelace <ada@alias.test>')
+  expect(api().snapshot()).toMatchObject({ accountId: OUTLOOK.id, fromAddress: 'ada@alias.test' })
+  expect(api().snapshot().body).not.toContain('data-vdv-sig')
+  expect(events).toContain(`sender-change ${OUTLOOK.id}`)
+})
+
+test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {
+  const file = { id: '', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 2048, contentId: null }
+  const origin = { originMessageId: 'imap:1', originAttachmentId: '2' }
+  const attachments = [{ ...file, ...origin, isInlineFromApi: false }]
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: '<p>Text</p>', attachments })
+  const { api, events } = await showComposer({ mode: 'draft', originMail })
+  expect(api().snapshot().attachments).toMatchObject([{ filename: 'Plan.pdf', ...origin }])
+  await page.getByRole('button', { name: 'Remove attachment: Plan.pdf' }).click()
+  expect(api().snapshot().attachments).toEqual([])
+  expect(events).toContain('dirty')
+  expect((await showComposer({ mode: 'new' })).api().snapshot()).not.toHaveProperty('attachments')
 })
 
 afterEach(() => void vi.useRealTimers())
