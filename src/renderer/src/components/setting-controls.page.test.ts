@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import SettingRow from './setting-row.vue'
+import SettingSelect from './setting-select.vue'
+import SettingToggle from './setting-toggle.vue'
+
+const OPTIONS = [
+  { value: '5', label: '5 seconds' },
+  { value: '10', label: '10 seconds' },
+]
+
+test('a switch is named by its row, and moves when its host has taken the change over', async () => {
+  const title = ref('Send later')
+  const isOn = ref(false)
+  const changes: boolean[] = []
+  const props = { modelValue: true, 'onUpdate:modelValue': (value: boolean) => changes.push(value) }
+  showComponent(() => [
+    h(SettingRow, { title: title.value }, () => [
+      h(SettingToggle, { modelValue: isOn.value, 'onUpdate:modelValue': value => (isOn.value = value) }),
+      h(SettingToggle, { ...props, label: 'Held' }),
+      h(SettingToggle, { ...props, label: 'Off limits', disabled: true }),
+    ]),
+    h(SettingToggle, { modelValue: false, class: 'alone' }),
+  ])
+  await page.getByRole('switch', { name: 'Send later', checked: false }).click()
+  title.value = 'Send now'
+  const renamed = page.getByRole('switch', { name: 'Send now', checked: true })
+  await expect.element(renamed).toHaveAttribute('title', 'Send now')
+  await expect.element(renamed).not.toHaveAttribute('aria-disabled')
+
+  const forbidden = page.getByRole('switch', { name: 'Off limits' })
+  await forbidden.click({ force: true })
+  await expect.element(forbidden).toHaveFocus()
+  await page.getByRole('switch', { name: 'Held' }).click()
+  expect(changes).toEqual([false])
+  await expect.element(page.getByRole('switch', { name: 'Held', checked: true })).toBeVisible()
+  const alone = document.querySelector('.alone')
+  expect([alone?.hasAttribute('aria-label'), alone?.hasAttribute('title')]).toEqual([false, false])
+})
+
+test('a pill keeps showing what is stored', async () => {
+  const stored = ref('7')
+  const chosen: string[] = []
+  showComponent(() =>
+    h(SettingRow, { title: 'Undo', desc: 'How long' }, () => [
+      h(SettingSelect, {
+        modelValue: stored.value,
+        options: OPTIONS,
+        class: 'pill',
+        'onUpdate:modelValue': value => chosen.push(value),
+      }),
+      h(SettingSelect, { modelValue: 'Fixed', class: 'fixed' }),
+    ]),
+  )
+  const list = page.getByRole('combobox', { name: 'Undo' })
+  const pill = () => document.querySelector('.pill > span')?.textContent
+  const selected = () => document.querySelector<HTMLSelectElement>('.pill select')?.selectedIndex
+  expect([pill(), selected()]).toEqual(['7', -1])
+  await userEvent.selectOptions(list, '10 seconds')
+  await expect.poll(selected).toBe(-1)
+  expect([chosen, pill()]).toEqual([['10'], '7'])
+  stored.value = '10'
+  await expect.poll(() => [pill(), selected()]).toEqual(['10 seconds', 1])
+  expect(document.querySelector('.fixed select')).toBeNull()
+})
