@@ -12,7 +12,7 @@ declare const screenY: number
 declare const outerWidth: number
 declare const outerHeight: number
 
-const readPlace = (page: Page | undefined) =>
+const readPlace = async (page: Page | undefined) =>
   page?.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
 
 const openReader = (app: TestApp, accountId: string, threadId: string) => {

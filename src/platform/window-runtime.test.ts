@@ -143,6 +143,14 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     expect(window.getNormalBounds()).toEqual({ x: 100, y: 60, width: 900, height: 700 })
   })
 
+  test('a window stays above the one that it belongs to', async () => {
+    const { open } = await startRuntime()
+    await open({ title: 'Preview', parent: await open() })
+    const [id, preview] = await Promise.all([findWindow(), findWindow('Preview')])
+    const parent = await screen.run('xprop', '-id', preview, 'WM_TRANSIENT_FOR')
+    expect(parent).toContain(`0x${Number(id).toString(16)}`)
+  })
+
   test.each([
     ['us', 'r p w n I Escape F5 F12 c'],
     ['ru', 'к з ц т Ш Escape F5 F12 с'],

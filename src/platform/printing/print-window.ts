@@ -38,6 +38,10 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
   return async (document, previewShown) => {
     const { opened, native } = await nativeWindows.catchWindow(pages.open, '#ffffff')
     const { session: page, targetId } = opened
+    let isClosed = false
+    void page.ended.then(() => {
+      isClosed = true
+    })
     try {
       await page.send('Runtime.runIfWaitingForDebugger')
       await Promise.all([fitIntoScreen(browser, opened), load(page, document)])
@@ -52,6 +56,10 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
       // A confirmed job still takes its pages from here.
       await Promise.all([closed, preview.ended])
       return isConfirmed ? 'printed' : 'canceled'
+    } catch (error) {
+      // Its user has closed it, before the preview was there.
+      if (isClosed) return 'canceled'
+      throw error
     } finally {
       await browser.send('Target.closeTarget', { targetId }).catch(ignore)
     }

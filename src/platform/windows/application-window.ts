@@ -162,6 +162,7 @@ export const openApplicationWindow = async (
     await bounds.place({ ...options.size, ...options.place })
     if (options.maximized && !native) await bounds.setState('maximized')
   }
+  if (options.parent?.desktopHandle) native?.setParent(options.parent.desktopHandle)
   const [connection, editing, hangs] = await Promise.all([
     connect(window),
     openPageEditing(parts.page, parts.editing, request => events.emit('menuRequested', request)),
@@ -174,7 +175,6 @@ export const openApplicationWindow = async (
     paintBackground(page, options.backgroundColor),
     applyThemeSource(page, options.themeSource),
     applyStartBounds(),
-    options.parent?.desktopHandle && native?.setParent(options.parent.desktopHandle),
     native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
   await page.send('Runtime.runIfWaitingForDebugger')
