@@ -49,7 +49,7 @@ const startPictureHost = async () => {
   }).listen(0, '127.0.0.1')
   afterUse(() => server.close())
   await new Promise(resolve => server.once('listening', resolve))
-  return { asked, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+  return { server, asked, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
 
 const render = async (html: string) => {
@@ -77,6 +77,18 @@ test('a long mail becomes its pages with every picture that the reader shows, an
   )
   expect(host.asked.toSorted()).toEqual(['/forbidden', '/picture'])
   expect(listProfiles()).toEqual([])
+})
+
+test('a document that blocks pictures from the web connects to no host, and keeps its own ones', async () => {
+  const host = await startPictureHost()
+  let connections = 0
+  host.server.on('connection', () => connections++)
+  const policy = "default-src 'none'; img-src vedovud-attachment:"
+  const pdf = await render(`<!doctype html><html><head>
+    <meta http-equiv="Content-Security-Policy" content="${policy}"></head><body>
+    <link rel="preconnect" href="${host.address}"><img src="${host.address}/picture">
+    <img src="vedovud-attachment://inline/picture">`)
+  expect([connections, pdf.match(PICTURE_WIDTH)]).toEqual([0, ['/Width 31']])
 })
 
 test('the paper is the one that was asked for, unless the document names its own', async () => {
