@@ -1,4 +1,4 @@
-const ITEM = ':is([role="menuitem"], [role="menuitemradio"]):not(:disabled)'
+const ITEM = '[role^="menuitem"]:not(:disabled)'
 
 /** For the `keydown` of a menu: the arrows, Home and End move through its items. */
 export const moveInMenu = (event: KeyboardEvent): void => {

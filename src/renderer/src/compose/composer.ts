@@ -12,6 +12,7 @@ import { createBodyMentions } from './editor/body-mentions.ts'
 import { createBodyTables } from './editor/body-tables.ts'
 import { createCaretPlacement } from './editor/caret-placement.ts'
 import { createEditingKeys } from './editor/editing-keys.ts'
+import { createFormatCommands } from './format/format-commands.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
 import { createDraftChanges } from './message/draft-changes.ts'
@@ -20,6 +21,7 @@ import { createFromIdentity } from './message/from-identity.ts'
 import { createInitialFill } from './message/initial-fill.ts'
 import { createWireBody } from './message/wire-body.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
+import { createRecipientNaming } from './recipients/recipient-naming.ts'
 
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
@@ -29,18 +31,15 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createInitialFill,
     createAttachmentList,
     createRecipientMoves,
+    createRecipientNaming,
     createBodyInput,
     createBodyMentions,
     createBodyLinks,
     createBodyClicks,
     createBodyTables,
+    createFormatCommands,
     createCaretPlacement,
     createEditingKeys,
-    // TODO: the section of the formatting bar takes these over.
-    () => ({
-      lastBodyRange: (): Range | null => null,
-      refreshActiveState() {},
-    }),
     createWireBody,
     createComposePayload,
     createComposeSend,

@@ -5,6 +5,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { wrapBodyFontFamily } from '../editor/fonts.ts'
+import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, PENDING_ID_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { serialiseInlineImagesForWire } from '../pictures/image-wire-form.ts'
 
@@ -26,7 +27,7 @@ export const createWireBody = ({ state, editor, aiWrite, log, actions }: Compose
     /** Both paths give the same body, so that a sent draft is what was saved. */
     wireBody(path: 'send' | 'draft'): string {
       actions.syncBody()
-      const source = serialiseInlineImagesForWire(state.body)
+      const source = serialiseInlineImagesForWire(state.body.replaceAll(PLAIN_TEXT_MARK, ''))
       if (source !== converted.source) {
         const { html, nodes, newlines } = materializeStyledPreNewlines(source)
         if (nodes > 0)

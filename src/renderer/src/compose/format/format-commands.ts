@@ -1,0 +1,118 @@
+// Changes the formatting of the body. The browser's own editing commands do all of it, so that undo knows each step.
+
+import { useEventListener } from '@vueuse/core'
+import { computed, shallowReactive } from 'vue'
+import type { ComposerContext } from '../composer-context.ts'
+import { captureRangeIn, restoreSelection } from '../editor/links.ts'
+import { runKeepingListCaret } from '../editor/list-caret.ts'
+import { clearSelectedText, endHighlightAtCaret, startPlainText } from './clear-formatting.ts'
+import { FORMAT_ITEMS } from './format-items.ts'
+import { offerFormatShortcuts } from './format-shortcuts.ts'
+import { type ColorKind, HIGHLIGHT_COLOR } from './text-colors.ts'
+
+type Needed = 'onBodyInput' | 'refreshMentionTrigger' | 'toggleLinkPopover'
+
+const LIST_EXEC_COMMANDS: readonly string[] = ['insertUnorderedList', 'insertOrderedList']
+
+/** The middle one of the browser's seven. */
+const NORMAL_SIZE = '3'
+
+const MAX_HALFWAY_BODIES = 10
+
+export const createFormatCommands = (composer: ComposerContext<Needed>) => {
+  const { state, editor, root, aiWrite, log, actions } = composer
+
+  const format = shallowReactive({
+    isBold: false,
+    isItalic: false,
+    isUnderline: false,
+    isStrike: false,
+    fontSize: NORMAL_SIZE,
+  })
+  const formatBarDisabled = computed(() => state.isSending || aiWrite.isOpen())
+
+  let bodyRange: Range | null = null
+  /** Of each change that the browser takes back in two steps: the body between them. */
+  let halfwayBodies: readonly string[] = []
+
+  const lastBodyRange = (): Range | null =>
+    bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
+
+  const rememberBodyRange = (): void => {
+    bodyRange = (editor.value && captureRangeIn(editor.value)) ?? bodyRange
+  }
+
+  const refreshActiveState = (): void => {
+    for (const { state: flag, command } of FORMAT_ITEMS)
+      if (flag) format[flag] = document.queryCommandState(command)
+  }
+
+  /** The range is what the user has selected, or had before a menu took the focus. */
+  const change = (name: string, act: (body: HTMLElement, range: Range) => void): void => {
+    const body = editor.value
+    if (formatBarDisabled.value || !body) return
+    if (document.activeElement !== body || !captureRangeIn(body)) restoreSelection(body, lastBodyRange())
+    const range = captureRangeIn(body)
+    try {
+      if (range) act(body, range)
+    } catch (error) {
+      log.warn(`[InlineComposer] ${name}`, error)
+    }
+    rememberBodyRange()
+    refreshActiveState()
+    actions.onBodyInput()
+  }
+
+  const exec = (command: string, value?: string): void =>
+    change(`execCommand failed cmd:${command}`, body => {
+      const run = () => document.execCommand(command, false, value)
+      if (LIST_EXEC_COMMANDS.includes(command)) runKeepingListCaret(body, run)
+      else run()
+    })
+
+  const clearFormatting = (): void => {
+    change('clearFormatting failed', (body, range) => {
+      if (range.collapsed) return startPlainText(body, range)
+      const halfway = clearSelectedText(body, range)
+      if (halfway !== null) halfwayBodies = [...halfwayBodies, halfway].slice(-MAX_HALFWAY_BODIES)
+    })
+    if (!formatBarDisabled.value) format.fontSize = NORMAL_SIZE
+  }
+
+  useEventListener(document, 'selectionchange', () => {
+    rememberBodyRange()
+    refreshActiveState()
+    actions.refreshMentionTrigger()
+  })
+  useEventListener(editor, 'input', event => {
+    const direction = { historyUndo: 'undo', historyRedo: 'redo' }[(event as InputEvent).inputType]
+    if (direction && halfwayBodies.length > 0 && halfwayBodies.includes(editor.value?.innerHTML ?? ''))
+      document.execCommand(direction)
+  })
+  offerFormatShortcuts({
+    hasFocus: () => root.value?.contains(document.activeElement) ?? false,
+    exec,
+    clearFormatting,
+    toggleLinkPopover: () => actions.toggleLinkPopover(),
+  })
+
+  return {
+    format,
+    formatBarDisabled,
+    exec,
+    clearFormatting,
+    refreshActiveState,
+    lastBodyRange,
+
+    setFontSize(size: string): void {
+      if (formatBarDisabled.value) return
+      format.fontSize = size
+      exec('fontSize', size)
+    },
+    setColor({ command, none }: ColorKind, color: string): void {
+      const isHighlightEnd = command === HIGHLIGHT_COLOR.command && color === none
+      if (isHighlightEnd && lastBodyRange()?.collapsed) change('Highlight not ended', endHighlightAtCaret)
+      else exec(command, color)
+    },
+  }
+}

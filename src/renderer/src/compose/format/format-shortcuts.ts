@@ -1,0 +1,52 @@
+// The keys that format. They belong to the composer that has the focus; a window can show several.
+
+import { onScopeDispose } from 'vue'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { registerCommands, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
+import { FORMAT_ITEMS } from './format-items.ts'
+
+type FormatTarget = Readonly<{
+  hasFocus(): boolean
+  exec(command: string): void
+  clearFormatting(): void
+  toggleLinkPopover(): void
+}>
+
+const targets = new Set<FormatTarget>()
+let removeCommands = () => {}
+
+/** Until the calling scope ends. */
+export const offerFormatShortcuts = (target: FormatTarget): void => {
+  if (targets.size === 0) removeCommands = registerCommands(describeCommands())
+  targets.add(target)
+  onScopeDispose(() => {
+    targets.delete(target)
+    if (targets.size === 0) removeCommands()
+  })
+}
+
+const focusedTarget = (): FormatTarget | undefined => [...targets].find(target => target.hasFocus())
+
+const describeCommands = (): readonly ShortcutCommand[] => {
+  const when = () => focusedTarget() !== undefined
+  const formats = FORMAT_ITEMS.flatMap(({ shortcut: id, command, labelKey: titleKey }): ShortcutCommand[] =>
+    id ? [{ id, category: 'fmt', titleKey, when, run: () => focusedTarget()?.exec(command) }] : [],
+  )
+  return [
+    ...formats,
+    {
+      id: CommandId.ComposeClearFormatting,
+      category: 'fmt',
+      titleKey: 'compose.clearFormatting',
+      when,
+      run: () => focusedTarget()?.clearFormatting(),
+    },
+    {
+      id: CommandId.ComposeInsertLink,
+      category: 'compose',
+      titleKey: 'compose.insertLink',
+      when,
+      run: () => focusedTarget()?.toggleLinkPopover(),
+    },
+  ]
+}
