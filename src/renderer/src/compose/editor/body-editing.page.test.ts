@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowRef } from 'vue'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import InlineComposer from '../inline-composer.vue'
+
+const CONTACTS = [
+  { email: 'Mira.Okafor@x.test', displayName: 'Mira <Okafor>', photoUrl: null },
+  { email: 'milo@x.test', displayName: 'Milo', photoUrl: null },
+]
+
+const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+const suggestion = (name: string) => page.getByRole('option').filter({ hasText: name })
+const linkCard = page.getByRole('dialog', { name: 'Edit link' })
+
+/** With the caret at the end of the body. */
+const openComposer = async (prefillBody: string, prefillTo: readonly string[] = []) => {
+  await page.viewport(700, 700)
+  const [openedAddresses, composedTo] = [recordCalls<[address: string]>(), recordCalls<[address: string]>()]
+  const events = recordCalls<[name: string, properties: Record<string, unknown>]>()
+  openPageBridge({
+    mail: {
+      searchContacts: ({ prefix }) => ({
+        success: true,
+        data: CONTACTS.filter(({ email }) => email.toLowerCase().startsWith(prefix)),
+      }),
+    },
+    shell: { openExternal: openedAddresses.answer },
+    tracking: { event: events.answer },
+  })
+  const composer = shallowRef<InstanceType<typeof InlineComposer> | null>(null)
+  showComponent(() =>
+    h('div', { style: 'display: flex; height: 600px' }, [
+      h(InlineComposer, {
+        ref: composer,
+        mode: 'new',
+        accounts: [exampleAccount('gmail', [])],
+        prefillBody,
+        prefillTo,
+        onComposeTo: composedTo.answer,
+      }),
+    ]),
+  )
+  await expect.element(editor).toBeVisible()
+  const body = editor.element()
+  if (!(body instanceof HTMLElement)) throw new Error('The editor is not there')
+  body.focus()
+  getSelection()?.selectAllChildren(body)
+  getSelection()?.collapseToEnd()
+  const snapshot = () => {
+    if (!composer.value) throw new Error('The composer is not there')
+    return composer.value.snapshot()
+  }
+  return { body, snapshot, openedAddresses, composedTo, events }
+}
+
+test('a person picked after an at sign is linked in the text and becomes a recipient once', async () => {
+  const { snapshot, events } = await openComposer('<div>Hi</div>', ['"M" <mira.okafor@X.test>'])
+  await userEvent.keyboard(' @mi')
+  await expect.element(suggestion('Milo')).toBeVisible()
+  await userEvent.keyboard('r')
+  await expect.element(suggestion('Milo')).not.toBeInTheDocument()
+  await suggestion('Mira').click()
+  await expect.element(suggestion('Mira')).not.toBeInTheDocument()
+  await userEvent.keyboard('and @mil')
+  await expect.element(suggestion('Milo')).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{Enter}there')
+
+  const { body, to } = snapshot()
+  expect(body.replaceAll('&nbsp;', ' ')).toContain(
+    'Hi <a href="mailto:Mira.Okafor@x.test">@Mira &lt;Okafor&gt;</a> and <a href="mailto:milo@x.test">@Milo</a> there',
+  )
+  expect(to).toEqual(['"M" <mira.okafor@X.test>', 'Milo <milo@x.test>'])
+  const picks = events.calls.filter(([name]) => name === 'compose_body_mention_inserted')
+  expect(picks.map(([, properties]) => properties)).toEqual([
+    { source: 'local', added_recipient: false },
+    { source: 'local', added_recipient: true },
+  ])
+})
+
+test('a click on a link edits it, and with Ctrl opens web and mail links and no other', async () => {
+  const links = [
+    'HTTPS://a.test/?b=1',
+    'mailto:ada%40x.test,b@x.test?subject=Hi',
+    'mailto:?subject=Hi',
+    'ftp://a.test',
+  ]
+  const { body, openedAddresses, composedTo } = await openComposer('<div>Text</div>')
+  body.innerHTML = links.map((href, index) => `<div><a href="${href}">link ${index}</a></div>`).join('')
+  for (const index of links.keys())
+    await page.getByRole('link', { name: `link ${index}` }).click({ modifiers: ['Control'] })
+  expect(openedAddresses.calls).toEqual([[links[0]], [links[2]]])
+  expect(composedTo.calls).toEqual([['ada@x.test']])
+  await expect.element(linkCard).not.toBeInTheDocument()
+
+  await page.getByRole('link', { name: 'link 3' }).click()
+  await expect.element(linkCard).toBeVisible()
+  await userEvent.keyboard('b.test{Enter}')
+  await expect.element(linkCard).not.toBeInTheDocument()
+  expect(body.querySelectorAll('a')[3]?.outerHTML).toBe('<a href="https://b.test">link 3</a>')
+  expect(openedAddresses.calls).toHaveLength(2)
+})
+
+test('a folded quote opens at its header and is saved as it shows', async () => {
+  const { body, snapshot } = await openComposer('<div>Text</div>')
+  body.innerHTML =
+    '<div class="quoted-content-header"><i>Ada wrote</i> <b class="toggle-indicator">...</b></div>' +
+    '<div class="quoted-content" style="display: none">The quote</div>'
+  const header = page.getByText('Ada wrote')
+  await header.click()
+  await expect.element(page.getByText('The quote')).toBeVisible()
+  expect(snapshot().body).toContain('Hide')
+  await header.click()
+  await expect.element(page.getByText('The quote')).not.toBeVisible()
+  expect(snapshot().body).toMatch(/\.\.\.<.*display: ?none/)
+})
+
+test('a paragraph that begins in a quote of the other direction follows the UI', async () => {
+  const { body } = await openComposer('<div>Text</div>')
+  body.innerHTML = '<blockquote dir="rtl"><p>שלום</p></blockquote><p>Text</p>'
+  for (const paragraph of body.querySelectorAll('p')) {
+    getSelection()?.selectAllChildren(paragraph)
+    getSelection()?.collapseToEnd()
+    await userEvent.keyboard('{Enter}x')
+  }
+  const styles = [...body.querySelectorAll('p')].map(({ style }) => style.direction)
+  expect(styles).toEqual(['', 'ltr', '', ''])
+})
