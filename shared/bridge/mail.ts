@@ -55,6 +55,7 @@ import type {
   ViewportCounts,
   ViewportRange,
 } from '#shared/types/mail-lists.ts'
+import type { MailSearch } from '#shared/types/mail-search.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
 import type { AddAccountOptions, OauthReturn } from '#shared/types/oauth-return.ts'
@@ -348,6 +349,10 @@ export const mailTable = {
   searchContacts: operation<[query: ContactQuery], readonly FoundContact[]>(),
   /** Needs the network. IMAP accounts have no directory. */
   searchContactsRemote: operation<[query: DirectoryQuery], readonly FoundContact[]>(),
+
+  /** In the cache, newest first. */
+  search: operation<[search: MailSearch], readonly EmailRow[]>(),
+  searchScope: operation<[], Readonly<{ indexedCount: number }>>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

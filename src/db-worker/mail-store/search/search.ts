@@ -3,6 +3,7 @@
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { SendAsIdentity } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { MailSearchFilters } from '#shared/types/mail-search.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { recipientParticipantClause, senderIs } from '../core/address-matching.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
@@ -23,18 +24,7 @@ import { asPhotoUrl, LIST_USER_EMAILS_SQL, SENDER_PHOTO_URL_SQL } from '../recor
 import { _ftsMatchSource } from './full-text-index.ts'
 import { escapeFtsQuery, segmentFtsText } from './search-text.ts'
 
-/** Every one that is set narrows the result. */
-export type SearchFilters = Readonly<{
-  hasAttachment?: boolean
-  unread?: boolean
-  platform?: string
-  fromMe?: boolean
-  fromSender?: string
-  /** Sender or recipient. */
-  participant?: string
-  /** Epoch milliseconds. */
-  sinceMs?: number
-}>
+export type SearchFilters = MailSearchFilters & Readonly<{ fromSender?: string }>
 
 /** A folder says something only together with its account. */
 type Scope = Readonly<{ accountId?: string; folderId?: string; filters?: SearchFilters }>
@@ -84,6 +74,10 @@ export const search = (store: StoreContext) => ({
       hitsOf(store, options, limit, words ? escapeFtsQuery(words) : null, beforeDate),
     )
   },
+
+  /** How much a search looks through. */
+  countStoredEmails: (): number =>
+    store.get<{ total: number }>('SELECT count(*) AS total FROM emails')?.total ?? 0,
 
   listRecentEmails({
     sinceMs,

@@ -3,6 +3,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
+import type { semanticSearchTable } from '#shared/bridge/semantic-search.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { updateTable } from '#shared/bridge/update.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -11,6 +12,7 @@ import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 /** Asked for already. They move into the bridge's tables with their handlers. */
 type AwaitedNamespaces = Readonly<{
   emailBrain: NamespaceApi<typeof emailBrainTable>
+  mail: Partial<NamespaceApi<typeof semanticSearchTable>>
   update: NamespaceApi<typeof updateTable>
 }>
 

@@ -11,6 +11,7 @@ import { menuHandlers } from './menu-handlers.ts'
 import { nudgeHandlers } from './nudge-handlers.ts'
 import { outboxHandlers } from './outbox-handlers.ts'
 import { readingHandlers } from './reading-handlers.ts'
+import { searchHandlers } from './search-handlers.ts'
 import { sendHandlers } from './send-handlers.ts'
 import { signatureHandlers } from './signature-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
@@ -29,6 +30,7 @@ export const mailHandlers = (services: MailServices) =>
     ...outboxHandlers(services),
     ...menuHandlers,
     ...readingHandlers(services),
+    ...searchHandlers(services),
     ...sendHandlers(services),
     ...signatureHandlers(services),
     ...unreadHandlers(services),

@@ -1,0 +1,66 @@
+// Marks in a found text what was searched for. The index finds "Muller" for "Müller", so letters are compared without
+// case and accents.
+
+import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+
+/** A letter stays together with the accents that follow it. */
+const CHARACTERS = /\P{M}\p{M}*|\p{M}+/gu
+/** In UTF-16 units. A single letter stands nearly everywhere. */
+const SHORTEST_TERM = 2
+/** Nobody types more words, but a whole text can be pasted. */
+const MOST_TERMS = 20
+
+type Range = Readonly<{ start: number; end: number }>
+
+/** The words of what was typed, as the index splits it. */
+export const splitIntoTerms = (query: string): readonly string[] =>
+  query.replaceAll('"', ' ').split(/\s+/).filter(Boolean).slice(0, MOST_TERMS)
+
+/** The text as HTML, escaped, with a `mark` around each place that holds a term. Marks never nest. */
+export const highlightTerms = (text: string, terms: readonly string[]): string => {
+  const characters = text.match(CHARACTERS) ?? []
+  const ranges = mergeRanges(findTerms(characters, terms))
+  const escaped = (start: number, end?: number) => escapeHtml(characters.slice(start, end).join(''))
+  let html = ''
+  let rest = 0
+  for (const { start, end } of ranges) {
+    html += `${escaped(rest, start)}<mark>${escaped(start, end)}</mark>`
+    rest = end
+  }
+  return html + escaped(rest)
+}
+
+/** Indexes of characters; the end lies behind the last one. */
+const findTerms = (characters: readonly string[], terms: readonly string[]): readonly Range[] => {
+  const wanted = new Set(
+    terms
+      .map(term => term.trim())
+      .filter(({ length }) => length >= SHORTEST_TERM)
+      .map(normalize)
+      .filter(Boolean),
+  )
+  if (wanted.size === 0) return []
+  const normalized = characters.map(normalize)
+  const joined = normalized.join('')
+  // One character can become several units, as the ligature "ﬁ" does.
+  const characterAt = normalized.flatMap((units, index) => Array.from({ length: units.length }, () => index))
+
+  const ranges: Range[] = []
+  for (const term of wanted)
+    for (let at = joined.indexOf(term); at >= 0; at = joined.indexOf(term, at + term.length))
+      ranges.push({ start: characterAt[at] ?? 0, end: (characterAt[at + term.length - 1] ?? 0) + 1 })
+  return ranges
+}
+
+const normalize = (text: string): string => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+
+const mergeRanges = (ranges: readonly Range[]): readonly Range[] => {
+  const merged: Range[] = []
+  for (const range of ranges.toSorted((one, other) => one.start - other.start || one.end - other.end)) {
+    const last = merged.at(-1)
+    if (last && range.start <= last.end)
+      merged[merged.length - 1] = { start: last.start, end: Math.max(last.end, range.end) }
+    else merged.push(range)
+  }
+  return merged
+}
