@@ -20,6 +20,9 @@ const home = temporaryFolder()
 const findWindow = (title: string) =>
   waitFor(`the window "${title}"`, () => screen.run('xdotool', 'search', '--onlyvisible', '--name', title))
 
+const readIcon = (id: string) =>
+  screen.run('xprop', '-id', id, '-len', '24', '32x', '=$0 $1 $2', '_NET_WM_ICON')
+
 describe.runIf(process.platform === 'linux')('on X11', () => {
   beforeAll(async () => {
     screen = await startScreen()
@@ -29,7 +32,10 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
       vi.stubEnv(name, undefined)
     afterUse(() => vi.unstubAllEnvs())
     const uiFolder = temporaryFolder()
-    writeFileSync(join(uiFolder, 'index.html'), 'Mail')
+    writeFileSync(join(uiFolder, 'index.html'), '<link rel="icon" href="/icon.svg">Mail')
+    const icon =
+      '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path fill="#123456" d="M0 0h1v1H0z"/></svg>'
+    writeFileSync(join(uiFolder, 'icon.svg'), icon)
     runtime = await openWindowRuntime({
       userDataFolder: temporaryFolder(),
       uiFolder,
@@ -46,7 +52,8 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
       pageScript: 'host => undefined',
       startValues: () => ({}),
     })
-    await findWindow('Mail')
+    const id = await findWindow('Mail')
+    await waitFor('its icon', async () => (await readIcon(id)).includes('123456'))
     mkdirSync(join(home, 'Downloads'))
   })
 
@@ -54,8 +61,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     const shown = Promise.withResolvers<void>()
     const outcome = runtime.print(DOCUMENT, shown.resolve)
     await shown.promise
-    await findWindow('^Invoice$')
-    return { outcome }
+    return { outcome, id: await findWindow('^Invoice$') }
   }
   /** What opens takes no keys at first. */
   const pressUntil = <Result>(key: string, isDone: () => Result) =>
@@ -65,7 +71,8 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     })
 
   test('who cancels has printed nothing, and the other windows work all the while', async () => {
-    const { outcome } = await print()
+    const { outcome, id } = await print()
+    await expect.poll(() => readIcon(id)).toContain('123456')
     await mainWindow.setTitle('Still there')
     await findWindow('^Still there$')
     const ended = vi.fn()

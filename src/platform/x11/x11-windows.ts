@@ -4,7 +4,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import x11 from 'x11'
 import type { Log } from '#shared/types/log.ts'
-import type { NativeWindow, NativeWindows } from '../windows/native-window.ts'
+import type { IconPicture, NativeWindow, NativeWindows } from '../windows/native-window.ts'
 import { connectX11, type X11Connection } from './connection.ts'
 import { holdX11Window } from './x11-window.ts'
 
@@ -18,10 +18,24 @@ export const openX11Windows = async (processId: number, log: Log): Promise<Nativ
   const connection = await connectX11(log)
   connection.client.ChangeWindowAttributes(connection.root, { eventMask: SubstructureNotify })
 
+  // A window whose page has no icon of its own takes that of the others, not the browser's.
+  let icon: readonly IconPicture[] = []
+  const hold = (id: number): NativeWindow => {
+    const native = holdX11Window(connection, id)
+    if (icon.length > 0) native.setIcon(icon)
+    return {
+      ...native,
+      setIcon(pictures) {
+        icon = pictures
+        native.setIcon(pictures)
+      },
+    }
+  }
+
   const catchNext: NativeWindows['catchWindow'] = async (open, backgroundColor) => {
     const caught = Promise.withResolvers<NativeWindow>()
     const stopWatching = watchForWindow(connection, processId, id => {
-      const native = holdX11Window(connection, id)
+      const native = hold(id)
       if (backgroundColor) native.setBackgroundColor(backgroundColor)
       caught.resolve(native)
     })
