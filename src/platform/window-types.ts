@@ -26,7 +26,8 @@ export type WindowOptions = Readonly<{
   startValues: () => Readonly<Record<string, unknown>>
 }>
 
-export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'
+export type EditingCommand =
+  'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
 
 /** A picture in any format that a page can show arrives as PNG. */
 export type ClipboardContent = Readonly<{ text: string }> | Readonly<{ picture: Uint8Array; type?: string }>
@@ -66,6 +67,7 @@ export type WindowEvents = {
   /** The page wanted a new window for this address. It gets none. */
   windowRequested: [address: string]
   maximizeChanged: [maximized: boolean]
+  minimizeChanged: [minimized: boolean]
   boundsChanged: [bounds: Rectangle]
   focusChanged: [focused: boolean]
   menuRequested: [request: MenuRequest]
@@ -86,6 +88,8 @@ export type PlatformWindow = Readonly<{
   /** Back to the size and place before it was maximised or minimised. */
   restore(): Promise<void>
   isMaximized(): boolean
+  /** Also while it is hidden. */
+  isMinimized(): boolean
   getBounds(): Rectangle
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
   getNormalBounds(): Rectangle

@@ -11,6 +11,8 @@ export type Displays = Readonly<{
   /** Whether enough of a window would show to take hold of it. */
   isOnScreen(window: Rectangle): Promise<boolean>
   prefersDark(): Promise<boolean>
+  /** Hears of each change until `until` is aborted. Only desktops with a portal tell. */
+  watchPrefersDark(listener: (prefersDark: boolean) => void, until: AbortSignal): Promise<void>
 }>
 
 export type DisplaySources = Readonly<{
@@ -37,6 +39,13 @@ export const openDisplays = (sources: DisplaySources): Displays => {
     readWorkAreas,
     isOnScreen: async window => (await readWorkAreas()).some(area => overlaps(area, window)),
     prefersDark: () => readDarkPreference(sources),
+    async watchPrefersDark(listener, until) {
+      const change = { interface: PORTAL_SETTINGS.interface, member: 'SettingChanged' }
+      const hear = (...[group, name, value]: readonly unknown[]) => {
+        if (group === APPEARANCE && name === COLOR_SCHEME) listener(value === PORTAL_DARK)
+      }
+      await sources.sessionBus.onSignal(change, hear, until)
+    },
   }
 }
 
@@ -59,17 +68,19 @@ const readDarkPreference = async (sources: DisplaySources): Promise<boolean> => 
   return (await ask('gsettings', 'get', 'org.gnome.desktop.interface', 'color-scheme')).includes('dark')
 }
 
+const PORTAL_SETTINGS = {
+  destination: 'org.freedesktop.portal.Desktop',
+  path: '/org/freedesktop/portal/desktop',
+  interface: 'org.freedesktop.portal.Settings',
+}
+const APPEARANCE = 'org.freedesktop.appearance'
+const COLOR_SCHEME = 'color-scheme'
 const PORTAL_DARK = 1
 
 const askPortal = async (sessionBus: MessageBus): Promise<unknown> => {
-  const settings = {
-    destination: 'org.freedesktop.portal.Desktop',
-    path: '/org/freedesktop/portal/desktop',
-    interface: 'org.freedesktop.portal.Settings',
-  }
   try {
-    const body = ['org.freedesktop.appearance', 'color-scheme']
-    return (await sessionBus.call({ ...settings, member: 'Read', signature: 'ss', body }))[0]
+    const body = [APPEARANCE, COLOR_SCHEME]
+    return (await sessionBus.call({ ...PORTAL_SETTINGS, member: 'Read', signature: 'ss', body }))[0]
   } catch {
     return undefined
   }

@@ -2,6 +2,7 @@
 // missing: calls reject and signals never come.
 
 import { type MessageBus as Connection, Message, sessionBus, systemBus, Variant } from '@jellybrick/dbus-next'
+import { answerCalls, type BusObject, type BusValues } from './bus-object.ts'
 
 export type BusService = Readonly<{
   destination: string
@@ -24,6 +25,10 @@ export type MessageBus = Readonly<{
     listener: (...values: readonly unknown[]) => void,
     until?: AbortSignal,
   ): Promise<boolean>
+  /** Answers the calls of other programs until `until` is aborted. */
+  offer(object: BusObject, until: AbortSignal): Promise<void>
+  /** Tells all programs that listen. */
+  sendSignal(signal: Required<BusSignal>, values?: BusValues): Promise<void>
   /** The one by which others answer this connection, such as ":1.42". */
   readOwnName(): Promise<string>
   close(): void
@@ -54,6 +59,14 @@ export const openMessageBus = (
       const body = [service.interface, name]
       const [value] = await call({ ...properties, member: 'Get', signature: 'ss', body })
       return value
+    },
+    offer: async (object, until) => {
+      const bus = await connected()
+      if (!until.aborted) answerCalls(bus, object, until)
+    },
+    sendSignal: async (signal, [signature, ...body] = ['']) => {
+      const { path, interface: name, member } = signal
+      ;(await connected()).send(Message.newSignal(path, name, member, signature, body))
     },
     readOwnName: async () => (await connected()).name ?? '',
     onSignal: async (signal, listener, until) => {

@@ -59,6 +59,7 @@ export const openApplicationWindow = async (
   const bounds = await openWindowBounds(browser, targetId, {
     boundsChanged: rectangle => events.emit('boundsChanged', rectangle),
     maximizeChanged: isMaximized => events.emit('maximizeChanged', isMaximized),
+    minimizeChanged: isMinimized => events.emit('minimizeChanged', isMinimized),
   })
   const closeRequests = holdCloseRequests({ session: page, targetId }, () => events.emit('closeRequested'))
 
@@ -103,6 +104,7 @@ export const openApplicationWindow = async (
     maximize: () => attempt(bounds.setState('maximized')),
     restore: () => attempt(bounds.setState('normal')),
     isMaximized: () => bounds.state() === 'maximized',
+    isMinimized: () => bounds.state() === 'minimized',
     getBounds: bounds.current,
     getNormalBounds: bounds.normal,
     setBounds: wanted => attempt(bounds.place(wanted)),

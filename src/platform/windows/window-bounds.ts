@@ -18,6 +18,7 @@ export type WindowBounds = Readonly<{
 export type BoundsReports = Readonly<{
   boundsChanged(bounds: Rectangle): void
   maximizeChanged(isMaximized: boolean): void
+  minimizeChanged(isMinimized: boolean): void
 }>
 
 export const openWindowBounds = async (
@@ -41,6 +42,9 @@ export const openWindowBounds = async (
     if (state === 'normal') normal = current
     if ((state === 'maximized') !== (stateBefore === 'maximized')) {
       reports.maximizeChanged(state === 'maximized')
+    }
+    if ((state === 'minimized') !== (stateBefore === 'minimized')) {
+      reports.minimizeChanged(state === 'minimized')
     }
     if (JSON.stringify(current) !== JSON.stringify(before)) reports.boundsChanged(current)
   }

@@ -16,6 +16,7 @@ export const createTestWindow = (): TestWindow => {
   const told: string[] = []
   let bounds: Rectangle = { x: 100, y: 50, width: 1280, height: 800 }
   let isMaximized = false
+  let isMinimized = false
   let isClosed = false
   const emit: TestWindow['emit'] = (name, ...details) => void events.emit(name, ...details)
   const action = (name: string) => async () => void told.push(name)
@@ -23,17 +24,23 @@ export const createTestWindow = (): TestWindow => {
     isMaximized = value
     emit('maximizeChanged', value)
   }
+  const setMinimized = (name: string, value: boolean) => async () => {
+    told.push(name)
+    isMinimized = value
+    emit('minimizeChanged', value)
+  }
   const window: PlatformWindow = {
     id: ++lastId,
     desktopHandle: '',
     isClosed: () => isClosed,
-    show: action('show'),
-    hide: action('hide'),
+    show: setMinimized('show', false),
+    hide: setMinimized('hide', true),
     focus: action('focus'),
-    minimize: action('minimize'),
+    minimize: setMinimized('minimize', true),
     maximize: setMaximized(true),
     restore: setMaximized(false),
     isMaximized: () => isMaximized,
+    isMinimized: () => isMinimized,
     getBounds: () => (isMaximized ? { x: 0, y: 0, width: 1920, height: 1040 } : bounds),
     getNormalBounds: () => bounds,
     async setBounds(change) {

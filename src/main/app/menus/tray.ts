@@ -1,0 +1,104 @@
+// The icon in the tray, with the menu that shows and hides the main window. Where the desktop has no tray, there is none.
+
+import { join } from 'node:path'
+import { getLogger } from '#main/foundation/logger.ts'
+import { t } from '#main/foundation/translations.ts'
+import type { Displays } from '#platform/system/displays.ts'
+import type { MessageBus } from '#platform/system/message-bus.ts'
+import { openTray, type Tray } from '#platform/tray/tray.ts'
+import type { TrayMenuItem } from '#platform/tray/tray-menu.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+
+export type UpdateStatus = Readonly<{ available: boolean; version?: string; downloaded: boolean }>
+
+export type TrayHandlers = Readonly<{
+  getMainWindow(): PlatformWindow | undefined
+  showWindow(): void
+  hideWindow(): void
+  openSettings(): void
+  /** Left out where nothing looks for updates. */
+  updates?: Readonly<{ getStatus(): UpdateStatus; install(): void }>
+  quit(): void
+}>
+
+export type TrayNeeds = Readonly<{
+  applicationName: string
+  applicationVersion: string
+  sessionBus: MessageBus
+  displays(): Promise<Pick<Displays, 'prefersDark' | 'watchPrefersDark'>>
+}>
+
+const ICONS = join(import.meta.dirname, '../../../../resources/icons')
+
+const log = getLogger('main')
+
+export class TrayService {
+  readonly #needs: TrayNeeds
+  readonly #ended = new AbortController()
+  #tray: Tray | undefined
+
+  constructor(needs: TrayNeeds) {
+    this.#needs = needs
+  }
+
+  async initialize(handlers: TrayHandlers): Promise<void> {
+    const { applicationName, applicationVersion, sessionBus } = this.#needs
+    const { signal } = this.#ended
+    try {
+      const displays = await this.#needs.displays()
+      const options = {
+        id: applicationName,
+        title: applicationName,
+        icon: iconFile(await displays.prefersDark()),
+        readMenu: () => buildTrayMenu(handlers, applicationVersion),
+        activated: () => handlers.showWindow(),
+      }
+      if (signal.aborted) return
+      const tray = await openTray(options, { sessionBus, log })
+      if (signal.aborted) return tray.close()
+      this.#tray = tray
+      await displays.watchPrefersDark(prefersDark => tray.setIcon(iconFile(prefersDark)), signal)
+      log.info('[Tray] Initialized')
+    } catch (error) {
+      log.error('[Tray] Failed to initialize', error)
+    }
+  }
+
+  /** After a change of the language, of an update, or of whether the main window shows. */
+  updateMenu(): void {
+    this.#tray?.updateMenu()
+  }
+
+  destroy(): void {
+    this.#ended.abort()
+    this.#tray?.close()
+    this.#tray = undefined
+  }
+}
+
+export const buildTrayMenu = (handlers: TrayHandlers, current: string): readonly TrayMenuItem[] => {
+  const window = handlers.getMainWindow()
+  const isVisible = window !== undefined && !window.isClosed() && !window.isMinimized()
+  const { available, version, downloaded } = handlers.updates?.getStatus() ?? NO_UPDATE
+  return [
+    isVisible
+      ? { label: t('tray.hide'), run: handlers.hideWindow }
+      : { label: t('tray.show'), run: handlers.showWindow },
+    { label: t('tray.openSettings'), run: handlers.openSettings },
+    {
+      label:
+        available && version
+          ? t('tray.versionUpdate', { current, version })
+          : t('tray.version', { version: current }),
+      isDisabled: !downloaded,
+      separatorBefore: true,
+      run: () => downloaded && handlers.updates?.install(),
+    },
+    { label: t('tray.quit'), separatorBefore: true, run: handlers.quit },
+  ]
+}
+
+const NO_UPDATE: UpdateStatus = { available: false, downloaded: false }
+
+const iconFile = (prefersDark: boolean): string =>
+  join(ICONS, prefersDark ? 'trayIconDark.png' : 'trayIconLight.png')

@@ -1,0 +1,99 @@
+// An icon with a menu in the tray of a Linux desktop. Where there is no tray, the icon waits for one: a panel may start
+// after the application, or anew.
+
+import { basename, dirname } from 'node:path'
+import type { Log } from '#shared/types/log.ts'
+import type { BusValues } from '../system/bus-object.ts'
+import type { BusSignal, MessageBus } from '../system/message-bus.ts'
+import { createStatusItem, STATUS_ITEM } from './status-item.ts'
+import { createTrayMenu, ROOT, TRAY_MENU, type TrayMenuItem } from './tray-menu.ts'
+
+export type TrayOptions = Readonly<{
+  /** How the desktop tells the application's icon from others. */
+  id: string
+  title: string
+  /** A PNG file. */
+  icon: string
+  /** Asked whenever the menu opens, and again for the item that is picked. */
+  readMenu(): readonly TrayMenuItem[]
+  /** The icon was clicked. A double click comes as two. */
+  activated(): void
+}>
+
+export type Tray = Readonly<{
+  setIcon(file: string): void
+  /** After each change of what `readMenu` answers: the desktop may have the menu open. */
+  updateMenu(): void
+  close(): void
+}>
+
+const THE_BUS = {
+  destination: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+}
+const HOST = 'org.kde.StatusNotifierWatcher'
+
+/** Rejects without a message bus. */
+export const openTray = async (
+  { id, title, icon, readMenu, activated }: TrayOptions,
+  { sessionBus, log }: Readonly<{ sessionBus: MessageBus; log: Log }>,
+): Promise<Tray> => {
+  const closed = new AbortController()
+  // The tray takes an icon away when its name is gone, so it gets a name of its own.
+  const name = `org.kde.StatusNotifierItem-${process.pid}-1`
+  let iconFile = icon
+  let menuRevision = 1
+  const item = createStatusItem({
+    id,
+    title,
+    iconFolder: dirname(icon),
+    iconName: () => basename(iconFile, '.png'),
+    menuPath: TRAY_MENU.path,
+    activated,
+  })
+  const menu = createTrayMenu(readMenu, () => menuRevision)
+  /** Nobody waits for it: without a bus there is no icon that could change. */
+  const tell = (signal: Required<BusSignal>, values?: BusValues): void => {
+    sessionBus.sendSignal(signal, values).catch(() => undefined)
+  }
+
+  const register = async (): Promise<void> => {
+    const host = { destination: HOST, path: '/StatusNotifierWatcher', interface: HOST }
+    const body = [name]
+    try {
+      await sessionBus.call({ ...host, member: 'RegisterStatusNotifierItem', signature: 's', body })
+      log.info('[Tray] The icon is in the tray')
+    } catch (error) {
+      log.info(`[Tray] The desktop has no tray reason:${error}`)
+    }
+  }
+
+  await sessionBus.offer(item, closed.signal)
+  await sessionBus.offer(menu, closed.signal)
+  await sessionBus.call({ ...THE_BUS, member: 'RequestName', signature: 'su', body: [name, 0] })
+  const ownerChange = { interface: THE_BUS.interface, member: 'NameOwnerChanged' }
+  const noteHost = (changed: unknown, _before: unknown, owner: unknown) => {
+    if (changed === HOST && owner !== '') void register()
+  }
+  await sessionBus.onSignal(ownerChange, noteHost, closed.signal)
+  void register()
+
+  return {
+    setIcon(file) {
+      iconFile = file
+      tell({ ...STATUS_ITEM, member: 'NewIcon' })
+    },
+    updateMenu() {
+      menuRevision += 1
+      tell({ ...TRAY_MENU, member: 'LayoutUpdated' }, ['ui', menuRevision, ROOT])
+    },
+    close() {
+      closed.abort()
+      // Without a bus the name is gone anyway.
+      sessionBus
+        .call({ ...THE_BUS, member: 'ReleaseName', signature: 's', body: [name] })
+        .catch(() => undefined)
+    },
+  }
+}
