@@ -19,6 +19,8 @@ export const windowTable = {
   titlebarDragStart: operation<[pointer: PointerPosition], true>(),
   titlebarDragMove: operation<[pointer: PointerPosition], true>(),
   titlebarDragEnd: operation<[], true>(),
+  /** At the top of the window. */
+  openApplicationMenu: operation<[], true>(),
   /** The window draws it in place of any earlier one, and answers once. */
   onMenuRequested: event<WindowMenu>(),
   /** With the action of the picked item; null when the menu was dismissed. */

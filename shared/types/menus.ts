@@ -2,18 +2,25 @@
 
 /** Those of the UI's icons that these menus use. */
 type WindowMenuIcon =
+  | 'chevD'
+  | 'close'
   | 'copy'
   | 'cut'
   | 'download'
   | 'edit'
   | 'folderPlus'
+  | 'info'
   | 'link'
   | 'mailOpen'
   | 'paste'
   | 'pastePlain'
   | 'redo'
+  | 'reload'
   | 'selectAll'
+  | 'settings'
+  | 'signOut'
   | 'spelling'
+  | 'trash'
   | 'undo'
   | 'unlink'
 
@@ -25,6 +32,8 @@ export type WindowMenuItem<Action extends string = string> = Readonly<{
   label?: string
   separatorBefore?: boolean
   disabled?: boolean
+  /** The title of its menu in a bar at the window's top. All items of a `WindowMenu` have one, or none. */
+  barMenu?: string
 }>
 
 export type WindowMenu = Readonly<{

@@ -13,6 +13,7 @@ import { createHeartbeat } from './features/heartbeat.ts'
 import { createInstallation } from './features/installation.ts'
 import { createLinks } from './features/links.ts'
 import { createMail } from './features/mail.ts'
+import { createMenus } from './features/menus.ts'
 import { createPrinting } from './features/printing.ts'
 import { createSession } from './features/session.ts'
 import { createSideWindows } from './features/side-windows.ts'
@@ -35,6 +36,7 @@ const createFeatures = (core: Core) => {
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services, mail.services)
+  const menus = createMenus(core, links.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
   const heartbeat = createHeartbeat([mail.gauges])
   return {
@@ -48,6 +50,7 @@ const createFeatures = (core: Core) => {
     gates,
     telemetry,
     links,
+    menus,
     sideWindows,
     heartbeat,
   }
@@ -63,7 +66,7 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, files, printing, telemetry, links, sideWindows } = this.#features
+    const { windows, session, mail, files, printing, telemetry, links, menus, sideWindows } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -74,6 +77,7 @@ export class MainApp {
       ...printing.services,
       ...telemetry.services,
       ...links.services,
+      ...menus.services,
       ...sideWindows.services,
     })
     core.appWindows.startRuntime({ calls, schemes: mail.schemes }, mail.drainDraftWrites)
@@ -83,7 +87,9 @@ export class MainApp {
 
   /** Settles when the main window is there. The session comes back in the background. */
   async initialize(): Promise<void> {
-    const { windows, session, installation, telemetry, gates, heartbeat } = this.#features
+    const { windows, session, installation, telemetry, gates, heartbeat, menus } = this.#features
+    const logFailure = (step: string, error: unknown) =>
+      log.error(`[App] Start step failed step:${step}`, error)
     log.info('[App] Initializing')
     const steps = [
       ...windows.start,
@@ -93,8 +99,9 @@ export class MainApp {
       ...gates.start,
       ...heartbeat.start,
     ]
-    startAll(steps, (step, error) => log.error(`[App] Start step failed step:${step}`, error))
+    startAll(steps, logFailure)
     await this.#core.appWindows.openMain()
+    startAll(menus.startTray, logFailure)
     log.info('[App] Initialized')
   }
 
@@ -108,13 +115,14 @@ export class MainApp {
   }
 
   async onBeforeQuit(): Promise<void> {
-    const { windows, heartbeat, mail, telemetry, installation } = this.#features
+    const { windows, heartbeat, mail, menus, telemetry, installation } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
       ...windows.quit,
       ...heartbeat.quit,
       ...telemetry.quit(startMs),
+      ...menus.quit,
       ...mail.quit,
       windows.endBrowser,
       ...installation.quit,

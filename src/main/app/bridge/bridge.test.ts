@@ -19,7 +19,11 @@ const openPage = (
   maximize = async (): Promise<void> => {},
   startValues = {},
 ) => {
-  const answered = { app: { getVersion: () => '1.0.0' }, crash: crashHandlers, window: windowHandlers }
+  const answered = {
+    app: { getVersion: () => '1.0.0' },
+    crash: crashHandlers,
+    window: windowHandlers({ openApplicationMenu: () => undefined }),
+  }
   const sent: unknown[] = []
   const receivers = { ...pageReceivers, perfPong: (_window: unknown, ...args: unknown[]) => sent.push(args) }
   const calls = answerPageCalls({ ...answered, ...handlers }, receivers, silentLog)

@@ -19,12 +19,13 @@ import { answerPageCalls, type HandlersOf } from './registrar.ts'
 import { type ShellServices, shellHandlers } from './shell-handlers.ts'
 import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
 import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
-import { windowHandlers } from './window-handlers.ts'
+import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
 export type BridgeServices = AuthServices &
   CloudFileServices &
   ConfigServices &
   InboxServices &
+  MenuServices &
   AttachmentServices &
   PrintServices &
   SideWindowServices &
@@ -54,7 +55,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),
     userCenter: userCenterHandlers(services),
-    window: windowHandlers,
+    window: windowHandlers(services),
   }
   return answerPageCalls(handlers, pageReceivers, getLogger('main'))
 }

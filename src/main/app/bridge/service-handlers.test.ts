@@ -52,6 +52,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     },
     syncWindowBackground: async () => {},
     onInboxReady: () => {},
+    openApplicationMenu: () => {},
     // No test here asks for mail or its files.
     ...({ mailService: {} } as AttachmentServices &
       PrintServices &

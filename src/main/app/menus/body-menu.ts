@@ -7,7 +7,7 @@ import type { EditingCommand, MenuRequest, PlatformWindow } from '#platform/wind
 import { parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { copyBodyImage, type ImageSources, saveBodyImage } from './image-actions.ts'
-import { type RunningMenuItem, runWindowMenu } from './window-menu.ts'
+import { joinGroups, type RunningMenuItem, runWindowMenu } from './window-menu.ts'
 
 type Surface = 'image' | 'editable' | 'link' | 'selection'
 
@@ -138,14 +138,6 @@ const item = (action: string, icon: RunningMenuItem['icon'], run: () => unknown)
   i18nKey: `main.contextMenu.${action}`,
   run,
 })
-
-/** With a line between each two groups. */
-const joinGroups = (...groups: (readonly RunningMenuItem[])[]): readonly RunningMenuItem[] =>
-  groups
-    .filter(group => group.length > 0)
-    .flatMap((group, place) =>
-      group.map((entry, index) => ({ ...entry, separatorBefore: place > 0 && index === 0 })),
-    )
 
 /** Null for a link that means nothing outside the page. */
 const linkTargetOf = (link: string | null): LinkTarget | null => {

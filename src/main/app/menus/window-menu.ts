@@ -48,6 +48,14 @@ export const runWindowMenu = async (
   await items.find(({ action }) => action === picked)?.run()
 }
 
+/** With a line between each two groups. */
+export const joinGroups = (...groups: (readonly RunningMenuItem[])[]): readonly RunningMenuItem[] =>
+  groups
+    .filter(group => group.length > 0)
+    .flatMap((group, place) =>
+      group.map((entry, index) => ({ ...entry, separatorBefore: place > 0 && index === 0 })),
+    )
+
 export const answerWindowMenu = (window: PlatformWindow, menuId: number, picked: string | null): void => {
   const menu = openMenus.get(window)
   if (menu?.menuId === menuId) menu.close(picked)
