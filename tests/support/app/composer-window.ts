@@ -1,6 +1,6 @@
 // A composer in the window of the running application.
 
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { build } from 'vite'
@@ -22,7 +22,7 @@ export const buildComposerHost = async (): Promise<string> => {
     build: {
       outDir,
       target: 'esnext',
-      minify: false,
+      emptyOutDir: false,
       lib: {
         entry: join(import.meta.dirname, '../page/composer-host.ts'),
         formats: ['iife'],
@@ -37,9 +37,13 @@ export const buildComposerHost = async (): Promise<string> => {
 
 /** `page` is signed in. */
 export const openComposerWindow = async (page: Page, hostFolder: string) => {
-  for (const name of readdirSync(hostFolder).filter(file => file.endsWith('.css')))
-    await page.addStyleTag({ content: readFileSync(join(hostFolder, name), 'utf8') })
-  await page.evaluate(readFileSync(join(hostFolder, 'host.js'), 'utf8'))
+  // Playwright's own `evaluate` needs minutes for a script of this size.
+  const session = await page.context().newCDPSession(page)
+  const styles = readFileSync(join(hostFolder, 'host.css'), 'utf8')
+  const addStyles = `document.head.append(Object.assign(document.createElement('style'), { textContent: ${JSON.stringify(styles)} }))`
+  for (const expression of [addStyles, readFileSync(join(hostFolder, 'host.js'), 'utf8')])
+    await session.send('Runtime.evaluate', { expression })
+  await session.detach()
   const run = <Answer>(script: string) => page.evaluate<Answer>(`composerHost.${script}`)
   const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 
