@@ -53,6 +53,16 @@ const openComposer = async (html: string, width = 1000) => {
 
 const formatted = (style: string) => `<div>a <span style="${style}">b</span> c</div>`
 
+test('lists and headings look as the reader will see them', async () => {
+  const { body } = await openComposer('<ol><li>a</li></ol><h1>b</h1>')
+  const [list, heading] = [...body.children].map(element => getComputedStyle(element))
+  expect([list?.listStyleType, list?.paddingInlineStart, heading?.fontSize]).toEqual([
+    'decimal',
+    '40px',
+    '28px',
+  ])
+})
+
 test('each button is one step of undo', async () => {
   const { body, select } = await openComposer('')
   const changes = {
