@@ -1,0 +1,225 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type ComputedRef, computed, h, ref, shallowReactive, shallowRef } from 'vue'
+import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
+import { MAIL_TEMPLATE_BODY_MAX_BYTES, MAIL_TEMPLATE_NAME_MAX } from '#shared/mail/limits.ts'
+import type { MailTemplate, MailTemplateContent } from '#shared/types/mail-template.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MailComposeToolbar from './compose-toolbar.vue'
+import { MAIL_TEMPLATES_KEY, type MailTemplatesPort } from './mail-templates-port.ts'
+import SaveTemplateDialog from './save-template-dialog.vue'
+
+const exampleTemplate = (name: string, bodyHtml = '', subject = ''): MailTemplate => ({
+  ...{ id: `id-${name}`, name, subject, bodyHtml },
+  ...{ useCount: 0, lastUsedAt: null, createdAt: '', updatedAt: '' },
+})
+
+const TEMPLATES = [
+  exampleTemplate('Invoice', '<p>Please find it <b>attached</b>.</p>', 'Invoice for March'),
+  exampleTemplate('Meeting', '<div>Shall we meet?</div><div><br></div><div><br></div><div>On Thursday</div>'),
+  exampleTemplate('Thanks'),
+]
+
+const openTemplates = (templates: readonly MailTemplate[] = TEMPLATES, limit = 50) => {
+  const saves: unknown[][] = []
+  const failure = shallowRef<Error | null>(null)
+  const save = async (...call: unknown[]) => {
+    if (failure.value) throw failure.value
+    saves.push(call)
+  }
+  const store: MailTemplatesPort = shallowReactive({
+    ...{ templatesEnabled: true, loaded: true, templates, limit, atLimit: templates.length >= limit },
+    findByName: (name: string) => templates.find(template => template.name === name),
+    refresh: () => Promise.reject(new Error('offline')),
+    ensureLoaded: async () => {},
+    createTemplate: (content: MailTemplateContent) => save('new', content),
+    updateTemplate: (id: string, content: MailTemplateContent) => save(id, content),
+  })
+  return { store, saves, failure }
+}
+
+const openBridge = () => {
+  const events = recordCalls<[name: string, properties?: object]>()
+  const data = { signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }
+  openPageBridge({
+    tracking: { event: events.answer },
+    mail: { listSignatures: () => ({ success: true, data }) },
+    config: { setAiWriteSpaceTrigger: () => true, setAiWriteAutoOpenOnReply: () => false },
+  })
+  return events.calls
+}
+
+const showToolbar = (inputs: ComputedRef<object>, store?: MailTemplatesPort) => {
+  const reports: unknown[][] = []
+  showComponent(
+    () =>
+      h('div', { class: 'pane' }, [
+        h(MailComposeToolbar, {
+          onSelectTemplate: (template: MailTemplate, use: object) => void reports.push([template.name, use]),
+          ...inputs.value,
+        }),
+      ]),
+    {},
+    { install: app => void (store && app.provide(MAIL_TEMPLATES_KEY, store)) },
+  )
+  return reports
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const option = (name: string) => page.getByRole('option', { name, exact: true })
+const highlighted = () => {
+  const search = page.getByRole('combobox', { name: 'Search templates' }).element()
+  return search.ariaActiveDescendantElement?.textContent?.trim()
+}
+
+beforeEach(() => page.viewport(900, 600))
+
+test('a template is found by its text and inserted, by keyboard alone', async () => {
+  const events = openBridge()
+  const reports = showToolbar(
+    computed(() => ({ canSaveDraft: () => false })),
+    openTemplates().store,
+  )
+  button('Templates').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(highlighted).toBe('Invoice')
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(highlighted).toBe('Thanks')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.poll(highlighted).toBe('Invoice')
+  await userEvent.keyboard('MEET? on')
+  await expect.poll(highlighted).toBe('Meeting')
+  await expect.element(page.getByText(/Shall we/)).toHaveTextContent('Shall we meet? On Thursday')
+  await expect.element(option('Invoice')).not.toBeInTheDocument()
+  await userEvent.clear(page.getByRole('combobox'))
+  await expect.element(option('Invoice')).toBeVisible()
+  expect(highlighted()).toBe('Meeting')
+  await expect.element(button('Save message as template')).toBeDisabled()
+  await userEvent.keyboard('march{Enter}')
+  await expect.element(button('Templates')).toHaveFocus()
+  expect(reports).toEqual([['Invoice', { searched: true }]])
+  expect(events).toEqual([['compose_template_opened', { count: 3 }]])
+})
+
+test('what cannot be used is not offered', async () => {
+  openBridge()
+  const { store } = openTemplates([])
+  const inputs = ref({ sending: false })
+  showToolbar(
+    computed(() => inputs.value),
+    store,
+  )
+  await button('Templates').click()
+  await expect.element(page.getByText('No templates yet')).toBeVisible()
+  Object.assign(store, { templatesEnabled: false })
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(button('Templates')).not.toBeInTheDocument()
+  await expect.element(button('Write')).not.toBeInTheDocument()
+  await expect.element(button('Send later')).not.toBeInTheDocument()
+  inputs.value = { sending: true }
+  await expect.element(button('Sending…')).toBeDisabled()
+})
+
+test('the row is short exactly while its full form does not fit', async () => {
+  openBridge()
+  const inputs = ref<object>({ hasAi: true, canScheduleSend: true })
+  showToolbar(computed(() => inputs.value))
+  const row = () => {
+    const footer = document.querySelector('footer')
+    return [
+      footer?.classList.contains('is-compact'),
+      (footer?.scrollWidth ?? 0) <= (footer?.clientWidth ?? 0),
+    ]
+  }
+  await page.viewport(400, 600)
+  await expect.poll(row).toEqual([false, true])
+  const translateState = { buttonLabel: 'Translate the message', langButtonLabel: 'Portuguese' }
+  inputs.value = { ...inputs.value, translateState }
+  await expect.poll(row).toEqual([true, true])
+  await page.viewport(900, 600)
+  await expect.poll(row).toEqual([false, true])
+  await page.viewport(400, 600)
+  await expect.poll(row).toEqual([true, true])
+  inputs.value = { hasAi: true, canScheduleSend: true }
+  await expect.poll(row).toEqual([false, true])
+})
+
+test('the options of the assistant move only when they are stored, and lead to the settings', async () => {
+  const events = openBridge()
+  showToolbar(computed(() => ({ hasAi: true })))
+  await button('When the assistant opens').click()
+  const [onReply, withSpace] = ['By itself on a reply', 'With Space on an empty line'].map(name =>
+    page.getByRole('switch', { name }),
+  )
+  await onReply?.click()
+  await withSpace?.click()
+  await expect.element(page.getByRole('switch', { checked: false })).toHaveAccessibleName(/Space/)
+  expect(events).toEqual([
+    ['settings_ai_write_space_trigger_changed', { enabled: 'false', source: 'toolbar' }],
+  ])
+  await button('More settings').click()
+  await expect
+    .poll(() => useSettingsNavigation().request.value)
+    .toEqual({ tab: 'general', focus: 'aiWriteOpen' })
+})
+
+const showSaveDialog = (store: MailTemplatesPort, given: object = {}) => {
+  const reports: unknown[] = []
+  const isOpen = ref(true)
+  showComponent(() =>
+    isOpen.value
+      ? h(SaveTemplateDialog, {
+          ...{ store, subject: ' Thanks ', bodyHtml: '<p>a</p>', hasUnsavedImages: false, ...given },
+          onSaved: name => reports.push(name),
+          onClose: () => (isOpen.value = false),
+        })
+      : null,
+  )
+  return reports
+}
+const dialog = page.getByRole('dialog', { name: 'Save as template' })
+
+test('at the limit a template can still be replaced, and a failed save keeps what was typed', async () => {
+  const events = openBridge()
+  const { store, saves, failure } = openTemplates(TEMPLATES, 3)
+  const reports = showSaveDialog(store)
+  await expect.element(button('Save as new')).toBeDisabled()
+  failure.value = new Error('offline')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(dialog.getByText(/was not saved/)).toBeVisible()
+  await userEvent.fill(page.getByRole('textbox'), 'Other')
+  await expect.element(dialog.getByText(/You have 3/)).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+  await userEvent.fill(page.getByRole('textbox'), 'Meeting ')
+  failure.value = null
+  await button('Replace').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  const content = { name: 'Meeting', subject: 'Thanks', bodyHtml: '<p>a</p>' }
+  expect([saves, reports]).toEqual([[['id-Meeting', content]], ['Meeting']])
+  expect(events).toEqual([['compose_template_saved', { mode: 'replace', has_subject: true }]])
+})
+
+test('a second template of one name is one more template', async () => {
+  openBridge()
+  const { store, saves } = openTemplates()
+  showSaveDialog(store)
+  await button('Save as new').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(saves).toEqual([['new', { name: 'Thanks', subject: 'Thanks', bodyHtml: '<p>a</p>' }]])
+})
+
+test.for([
+  [{ hasUnsavedImages: true }, /Some pictures/],
+  [{ bodyHtml: '字'.repeat(MAIL_TEMPLATE_BODY_MAX_BYTES / 2) }, /too long/],
+] as const)('a message that no template can hold is refused: %s', async ([given, reason]) => {
+  openBridge()
+  const subject = 'x'.repeat(MAIL_TEMPLATE_NAME_MAX + 1)
+  showSaveDialog(openTemplates().store, { subject, ...given })
+  await expect.element(dialog.getByText(reason)).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+  await expect.element(page.getByRole('textbox')).toHaveValue(subject.slice(1))
+  await userEvent.keyboard('{Escape}')
+  await expect.element(dialog).not.toBeInTheDocument()
+})
