@@ -58,7 +58,9 @@ const openComposer = async (prefillBody: string, prefillTo: readonly string[] = 
 }
 
 test('a person picked after an at sign is linked in the text and becomes a recipient once', async () => {
-  const { snapshot, events } = await openComposer('<div>Hi</div>', ['"M" <mira.okafor@X.test>'])
+  const { snapshot, events } = await openComposer('<div style="font-size: 20px"><b>Hi</b></div>', [
+    '"M" <mira.okafor@X.test>',
+  ])
   await userEvent.keyboard(' @mi')
   await expect.element(suggestion('Milo')).toBeVisible()
   await userEvent.keyboard('r')
@@ -71,7 +73,7 @@ test('a person picked after an at sign is linked in the text and becomes a recip
 
   const { body, to } = snapshot()
   expect(body.replaceAll('&nbsp;', ' ')).toContain(
-    'Hi <a href="mailto:Mira.Okafor@x.test">@Mira &lt;Okafor&gt;</a> and <a href="mailto:milo@x.test">@Milo</a> there',
+    '<b>Hi <a href="mailto:Mira.Okafor@x.test">@Mira &lt;Okafor&gt;</a> and <a href="mailto:milo@x.test">@Milo</a> there</b>',
   )
   expect(to).toEqual(['"M" <mira.okafor@X.test>', 'Milo <milo@x.test>'])
   const picks = events.calls.filter(([name]) => name === 'compose_body_mention_inserted')

@@ -62,9 +62,9 @@ export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => 
       // The text has changed since.
       if (!range.toString().startsWith('@')) return
       restoreSelection(editor.value, range)
-      const { email, displayName, source = '' } = suggestion
-      insertHtml(range, `<a href="mailto:${escapeHtml(email)}">@${escapeHtml(displayName)}</a>&nbsp;`)
+      insertMention(range, suggestion)
       const isAdded = addToRecipients(suggestion)
+      const { source = '' } = suggestion
       actions.onBodyInput()
       track('compose_body_mention_inserted', { source, added_recipient: isAdded })
       log.info(`body_mention_inserted source:${source} added_recipient:${isAdded}`)
@@ -78,14 +78,25 @@ const createAnchor = (trigger: BodyMentionTrigger): SuggestionAnchor => {
   return { getBoundingClientRect: () => fitSuggestionWidth(range.getBoundingClientRect(), innerWidth) }
 }
 
-/** Over the selected range. A pick must not do nothing, even if the browser refuses the command. */
-const insertHtml = (range: Range, html: string): void => {
-  if (document.execCommand('insertHTML', false, html)) return
-  const content = range.createContextualFragment(html)
-  range.deleteContents()
-  range.insertNode(content)
-  range.collapse(false)
+/**
+ * Over the selected range. As HTML in one piece it would lose the formatting around it, and the browser would write the
+ * theme's colour into the text that follows: white on white for who reads it.
+ */
+const insertMention = (range: Range, { email, displayName }: ContactSuggestion): void => {
+  const name = `@${displayName.replace(/\s+/g, ' ')}`
+  const address = `mailto:${email}`
   const selection = document.getSelection()
-  selection?.removeAllRanges()
-  selection?.addRange(range)
+  if (!selection || !document.execCommand('insertText', false, name)) {
+    // A pick must not do nothing.
+    const link = `<a href="${escapeHtml(address)}">${escapeHtml(name)}</a>&nbsp;`
+    range.deleteContents()
+    range.insertNode(range.createContextualFragment(link))
+    range.collapse(false)
+    return
+  }
+  const { focusNode: text, focusOffset: end } = selection
+  if (text) selection.setBaseAndExtent(text, Math.max(0, end - name.length), text, end)
+  document.execCommand('createLink', false, address)
+  selection.collapseToEnd()
+  document.execCommand('insertText', false, '\u00a0')
 }
