@@ -2,7 +2,8 @@
 // this into the page and drives it.
 
 import { createPinia } from 'pinia'
-import { type App, createApp, h, shallowRef } from 'vue'
+import { type App, createApp, h, reactive, shallowRef } from 'vue'
+import MailComposeToolbar from '#renderer/compose/compose-toolbar.vue'
 import type { ComposerInputs } from '#renderer/compose/composer-context.ts'
 import InlineComposer from '#renderer/compose/inline-composer.vue'
 import { i18n, initI18n } from '#renderer/core/i18n/i18n.ts'
@@ -42,12 +43,17 @@ const EVENTS = [
 
 const events: unknown[][] = []
 const composer = shallowRef<Composer | null>(null)
+const buttons = reactive({ canSend: false, sending: false })
 let app: App | undefined
 
 const listeners = Object.fromEntries(
   EVENTS.map(name => [
     `on${name.charAt(0).toUpperCase()}${name.slice(1)}`,
-    (...payload: unknown[]) => void events.push([name, ...payload]),
+    (...payload: unknown[]) => {
+      events.push([name, ...payload])
+      if (name === 'canSendChange') buttons.canSend = payload[0] === true
+      if (name === 'sendingChange') buttons.sending = payload[0] === true
+    },
   ]),
 )
 
@@ -70,7 +76,16 @@ const composerHost: ComposerHost = {
     close()
     await isReady
     const accounts = await useMail().listAccounts({ includeFolders: true })
-    app = createApp(() => h(InlineComposer, { ...inputs, ...listeners, accounts, ref: composer }))
+    app = createApp(() => [
+      h(InlineComposer, { ...inputs, ...listeners, accounts, ref: composer }),
+      h(MailComposeToolbar, {
+        ...buttons,
+        canScheduleSend: composer.value?.scheduleAllowed ?? true,
+        onSend: () => composer.value?.send(),
+        onScheduleSend: (time: string) => composer.value?.scheduleSend(time),
+        onDiscard: () => events.push(['discard']),
+      }),
+    ])
     app.use(createPinia()).use(i18n).mount(place)
   },
   close,
