@@ -15,6 +15,12 @@ import { useMail } from '../mail-facade.ts'
 import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import type { ActionTarget, PrimaryAction } from './actions/action-target.ts'
+import {
+  type ComposerApi,
+  type ComposerSlotOperations,
+  createComposerState,
+  type DraftSavingOperations,
+} from './drafts/draft-session.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
 import type { RemovalUndo } from './queue/removal-undo.ts'
 
@@ -25,7 +31,9 @@ export type WorkspaceContext<Needed extends keyof SharedOperations = never> = Re
   Readonly<{ actions: Pick<SharedOperations, Needed> }>
 
 /** What one section offers to the others. What only the templates call needs no line here. */
-type SharedOperations = Readonly<{
+type SharedOperations = PageOperations & ComposerSlotOperations & DraftSavingOperations
+
+type PageOperations = Readonly<{
   /** Settles when the roster is there and the first list has been asked for. */
   waitForFirstView(): Promise<void>
   /** False, with a line in the log, for an account that the roster lacks. */
@@ -64,7 +72,6 @@ type SharedOperations = Readonly<{
     undo?: RemovalUndo,
   ): Promise<boolean>
 
-  stashComposer(): void
   requestComposeTo(address: string): void
   replyFromDetachedWindow(request: ReplyRequest): Promise<void>
 }>
@@ -97,17 +104,16 @@ export type ReplyRequest = Readonly<{
 /** Down the list, or up. */
 export type Direction = 1 | -1
 
-/** Each field is a shallow ref. What one section alone needs stays in that section. */
-type WorkspaceState = {
-  /** What the open composer was started with. It takes the place of the reading pane. */
-  composer: Readonly<{ mode: 'new' | 'draft' | ReplyRequest['mode'] }> | null
-  bulkSelection: BulkSelectionSummary
+const NO_SELECTION: BulkSelectionSummary = {
+  count: 0,
+  anyUnread: false,
+  loadedCount: 0,
+  allLoadedSelected: false,
+  viewLabel: '',
 }
 
-const createState = (): WorkspaceState => ({
-  composer: null,
-  bulkSelection: { count: 0, anyUnread: false, loadedCount: 0, allLoadedSelected: false, viewLabel: '' },
-})
+/** Each field is a shallow ref. What one section alone needs stays in that section. */
+const createState = () => ({ ...createComposerState(), bulkSelection: NO_SELECTION })
 
 type ReadingPaneApi = Readonly<{
   isShowingTranslation(): boolean
@@ -129,9 +135,10 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
 
     /** The page stays mounted while another mode shows. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
-    /** The columns fill these two while they are mounted. */
+    /** The columns fill these while they are mounted. */
     list: shallowRef<MailListApi | null>(null),
     readingPane: shallowRef<ReadingPaneApi | null>(null),
+    composerRef: shallowRef<ComposerApi | null>(null),
 
     findAccount: (accountId: string | null | undefined): Account | null =>
       store.accounts.find(({ id }) => id === accountId) ?? null,

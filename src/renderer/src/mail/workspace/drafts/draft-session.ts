@@ -1,0 +1,149 @@
+// The message that is being written in the mail screen, and the draft that it is saved as. The screen has one composer
+// at a time, and each composer a session of its own: whoever waits for an answer keeps the session it began with, and
+// touches the screen only while `state.session` is still that one.
+
+import type {
+  ComposeAttachmentRef,
+  ComposeDraftSnapshot,
+  ComposerMode,
+  SavedDraft,
+} from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { ThreadAttachmentEntry } from '../../store/email/state.ts'
+
+/** A draft as it is compared and saved. */
+export type DraftContent = Readonly<{
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  subject: string
+  /** HTML. */
+  body: string
+  /** Undefined for the account's own address that nobody has picked. */
+  fromAddress: string | undefined
+  /** Undefined leaves those of the server's draft alone, an empty list removes them. */
+  attachments: readonly ComposeAttachmentRef[] | undefined
+}>
+
+export const EMPTY_BASELINE: DraftContent = {
+  to: [],
+  cc: [],
+  bcc: [],
+  subject: '',
+  body: '',
+  fromAddress: undefined,
+  attachments: undefined,
+}
+
+/** What a composer was started with. */
+export type ComposerSlotState = Readonly<{
+  mode: ComposerMode
+  /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
+  originMail: EmailRow | null
+  prefillTo?: readonly string[] | undefined
+  prefillSubject?: string | undefined
+  prefillBody?: string | undefined
+  aiPrompt?: string | undefined
+  /** A forward takes its files from the conversation that was open. */
+  threadAttachments?: readonly ThreadAttachmentEntry[] | undefined
+  threadAttachmentsSettled?: boolean | undefined
+  /** The writing assistant's panel, as the user left it. */
+  aiWriteRestore?: object | null
+  focusRecipients: boolean
+}>
+
+/** Changes in place, and nothing on screen follows it. */
+export type DraftSession = {
+  readonly id: number
+  readonly mode: ComposerMode
+  readonly originMail: EmailRow | null
+  /** The draft's row in the cache. Null until the first save has answered. */
+  emailId: string | null
+  draftId: string | null
+  /** The mailbox that holds the draft. */
+  senderAccountId: string | null
+  senderAccountEmail: string | null
+  readonly replyToMessageId: string | null
+  readonly forwardFromMessageId: string | null
+  /** What the server is known to hold. */
+  baseline: DraftContent
+  /** Mode "draft": only the user changes it from now on. */
+  baselineReady: boolean
+  firstSavePromise: Promise<SavedDraft> | null
+  updateInFlight: boolean
+  /** A save was asked for while another was running. */
+  pendingDirty: boolean
+  /** The next save asks not whether anything has changed. */
+  forceSaveOnce: boolean
+  /** It is thrown away: no further save. */
+  discarding: boolean
+}
+
+export type DraftSaveStatus = 'idle' | 'saving' | 'queued' | 'saved' | 'failed'
+
+/** Part of the page's state: each field is a shallow ref. */
+export const createComposerState = () => ({
+  /** It takes the place of the reading pane. Null when nothing is being written. */
+  composer: null as ComposerSlotState | null,
+  session: null as DraftSession | null,
+  /** These two follow the session, for the composer to send with. */
+  composerEmailId: null as string | null,
+  composerDraftId: null as string | null,
+  composerSaveStatus: 'idle' as DraftSaveStatus,
+  /** ISO text. */
+  composerDraftSavedAt: null as string | null,
+  composerSending: false,
+  senderSwitching: false,
+  /** The message to archive once the open composer has sent its answer. */
+  pendingArchiveAfterSend: null as Readonly<{ emailId: string; accountId: string }> | null,
+})
+
+/** The mounted composer. */
+export type ComposerApi = Readonly<{
+  snapshot(): ComposeDraftSnapshot
+  /** Turns half-typed recipients into chips. Before the last save. */
+  flushPendingForClose(): void
+  send(): Promise<void>
+}>
+
+export type ComposeRequest = Readonly<{
+  origin?: EmailRow | null
+  prefillTo?: readonly string[]
+  prefillSubject?: string
+  prefillBody?: string
+  aiPrompt?: string
+  source?: string
+}>
+
+/** Opening and leaving the composer. */
+export type ComposerSlotOperations = Readonly<{
+  openComposer(mode: Exclude<ComposerMode, 'draft'>, request?: ComposeRequest): Promise<void>
+  /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
+  stashComposer(): void
+  /** Takes the composer away and forgets its session. Saves nothing. */
+  emptyComposer(): void
+  /** The open composer will not come back: its panel of the writing assistant is forgotten. */
+  forgetParkedAiWrite(): void
+  /** A reply has become a draft: its panel is found under the draft from now on, also when the user has left it. */
+  moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void
+  /** The message was sent, or thrown away. Without an outcome nothing is reported. */
+  endComposeFunnel(outcome?: 'ok' | 'cancelled'): void
+  /** Waits for a first save that still runs, and deletes what it has made. */
+  discardServerDraft(
+    draft: Pick<DraftSession, 'firstSavePromise' | 'emailId' | 'draftId' | 'senderAccountId'>,
+  ): Promise<void>
+}>
+
+/** Saving the draft of the open composer. */
+export type DraftSavingOperations = Readonly<{
+  /** True when the save that it has started has succeeded. */
+  triggerSave(): Promise<boolean>
+  /**
+   * For every way out that keeps the draft. Reads the composer before it returns, so the composer may go right after it,
+   * and saves that text also when another save still runs. Does not touch the screen.
+   */
+  saveBeforeLeaving(): void
+  onBaselineReady(): void
+  /** The status of a reopened draft whose last save may still wait in the queue. */
+  hydrateDraftSyncStatus(session: DraftSession): Promise<void>
+}>
