@@ -1,13 +1,24 @@
-const ITEM = '[role^="menuitem"]:not(:disabled)'
+import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 
 /** For the `keydown` of a menu: the arrows, Home and End move through its items. */
-export const moveInMenu = (event: KeyboardEvent): void => {
+export const moveInMenu = (event: KeyboardEvent): void =>
+  moveFocus(event, '[role^="menuitem"]', 'ArrowDown', 'ArrowUp')
+
+/** For that of a toolbar. Its first button alone is reached with Tab; the others have `tabindex="-1"`. */
+export const moveInToolbar = (event: KeyboardEvent): void => {
+  if (inlineDirFactor() === 1) moveFocus(event, 'button', 'ArrowRight', 'ArrowLeft')
+  else moveFocus(event, 'button', 'ArrowLeft', 'ArrowRight')
+}
+
+const moveFocus = (event: KeyboardEvent, selector: string, nextKey: string, previousKey: string): void => {
   if (!(event.currentTarget instanceof Element)) return
-  const items: readonly (Element | null)[] = [...event.currentTarget.querySelectorAll(ITEM)]
+  const items: readonly (Element | null)[] = [
+    ...event.currentTarget.querySelectorAll(`${selector}:not(:disabled)`),
+  ]
   const current = items.indexOf(document.activeElement)
   const targets: Readonly<Record<string, number>> = {
-    ArrowDown: (current + 1) % items.length,
-    ArrowUp: current > 0 ? current - 1 : items.length - 1,
+    [nextKey]: (current + 1) % items.length,
+    [previousKey]: current > 0 ? current - 1 : items.length - 1,
     Home: 0,
     End: items.length - 1,
   }

@@ -89,10 +89,12 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     if (direction && halfwayBodies.length > 0 && halfwayBodies.includes(editor.value?.innerHTML ?? ''))
       document.execCommand(direction)
   })
+  /** These keys do nothing in a field such as the subject. */
+  const isTypingElsewhere = (): boolean => document.activeElement?.matches('input') ?? false
   offerFormatShortcuts({
     hasFocus: () => root.value?.contains(document.activeElement) ?? false,
-    exec,
-    clearFormatting,
+    exec: command => isTypingElsewhere() || exec(command),
+    clearFormatting: () => isTypingElsewhere() || clearFormatting(),
     toggleLinkPopover: () => actions.toggleLinkPopover(),
   })
 

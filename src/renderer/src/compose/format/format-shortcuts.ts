@@ -7,8 +7,8 @@ import { FORMAT_ITEMS } from './format-items.ts'
 
 type FormatTarget = Readonly<{
   hasFocus(): boolean
-  exec(command: string): void
-  clearFormatting(): void
+  exec(command: string): unknown
+  clearFormatting(): unknown
   toggleLinkPopover(): void
 }>
 

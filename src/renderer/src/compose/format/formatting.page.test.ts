@@ -162,9 +162,15 @@ test("the user's own keys format the text while the composer has the focus", asy
   await userEvent.keyboard('{Escape}')
 
   select('<div>a [b] c</div>')
-  body.blur()
-  await userEvent.keyboard('{Control>}i{/Control}')
-  expect(body.innerHTML).toBe('<div>a b c</div>')
+  for (const leave of [() => body.blur(), () => page.getByRole('textbox', { name: 'Subject' }).click()]) {
+    await leave()
+    await userEvent.keyboard('{Control>}i{/Control}')
+    expect(body.innerHTML).toBe('<div>a b c</div>')
+  }
+  select('<div>a [b] c</div>')
+  await userEvent.keyboard('{Tab}{ArrowRight}{ArrowRight}{Enter}')
+  expect(body.innerHTML).toBe(formatted('font-style: italic;'))
+  await expect.element(editor).toHaveFocus()
 })
 
 test('buttons without room are in a menu, with their keys and whether they are on', async () => {
