@@ -85,25 +85,27 @@ const scrollToFragment = (frameDocument: Document, fragment: string): void => {
 }
 
 /** Shortcuts work while the message has the focus. */
-const installKeyForwarding = (frameDocument: Document): void =>
-  capture(frameDocument, 'keydown', event => {
-    if (Element.prototype.matches.call(event.target, 'input, textarea, :read-write')) return
-    const { key, code, metaKey, ctrlKey, shiftKey, altKey } = event as KeyboardEvent
-    const forwarded = new KeyboardEvent('keydown', {
-      key,
-      code,
-      metaKey,
-      ctrlKey,
-      shiftKey,
-      altKey,
-      bubbles: true,
-      cancelable: true,
-      composed: true,
+const installKeyForwarding = (frameDocument: Document): void => {
+  for (const type of ['keydown', 'keyup'])
+    capture(frameDocument, type, event => {
+      if (Element.prototype.matches.call(event.target, 'input, textarea, :read-write')) return
+      const { key, code, metaKey, ctrlKey, shiftKey, altKey } = event as KeyboardEvent
+      const forwarded = new KeyboardEvent(type, {
+        key,
+        code,
+        metaKey,
+        ctrlKey,
+        shiftKey,
+        altKey,
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+      })
+      if (window.dispatchEvent(forwarded)) return
+      event.preventDefault()
+      event.stopPropagation()
     })
-    if (window.dispatchEvent(forwarded)) return
-    event.preventDefault()
-    event.stopPropagation()
-  })
+}
 
 const installBareUrlLinkify = (frameDocument: Document): void => {
   const linkify = (): void => {
