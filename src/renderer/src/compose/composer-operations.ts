@@ -40,6 +40,7 @@ export type ComposerOperations = Readonly<{
   /** Brings `state.body` in step with the editor. A long quote takes time, so no key press waits for it. */
   syncBody(): void
   stopAutosave(): void
+  resumeAutosave(): void
   bodyHasContent(): boolean
   refreshMentionTrigger(): void
   closeMentionPicker(): void

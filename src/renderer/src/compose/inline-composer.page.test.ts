@@ -179,6 +179,14 @@ test('a signature that comes late stays away from a message that has been edited
   expect(events).toContain('dirty')
 })
 
+test('who clicks below a new message writes above the signature', async () => {
+  const { api } = await showComposer({})
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  await editor.click({ position: { x: 200, y: 300 } })
+  await userEvent.keyboard('Hello')
+  expect(api().snapshot().body).toMatch(new RegExp(`Hello.*${SIGNATURE}`))
+})
+
 const typed = page.getByRole('combobox', { name: 'To', exact: true })
 const pressSend = () => userEvent.keyboard('{Control>}{Enter}{Enter}{/Control}')
 

@@ -24,6 +24,7 @@ type Needed =
   | 'commitForSend'
   | 'isUploading'
   | 'postsToGroupConversation'
+  | 'resumeAutosave'
   | 'send'
   | 'stopAutosave'
 
@@ -45,6 +46,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       return null
     } catch (error) {
       state.error = describeFailure(error)
+      actions.resumeAutosave()
       return error
     } finally {
       state.isSending = false

@@ -10,6 +10,7 @@ const AUTOSAVE_DELAY_MS = 2000
 
 export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: ComposerContext) => {
   const autosave = useTimeoutFn(() => emit('autosave'), AUTOSAVE_DELAY_MS, { immediate: false })
+  let isAutosaveHeld = false
 
   const reportChange = (): void => {
     if (state.priming) return
@@ -31,6 +32,13 @@ export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: Compos
       state.isBodyEdited = true
       reportChange()
     },
-    stopAutosave: (): void => autosave.stop(),
+    stopAutosave(): void {
+      isAutosaveHeld = autosave.isPending.value
+      autosave.stop()
+    },
+    /** For a message that was not sent after all: its last words are not saved yet. */
+    resumeAutosave(): void {
+      if (isAutosaveHeld) autosave.start()
+    },
   }
 }
