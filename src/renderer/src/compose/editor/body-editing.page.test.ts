@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
+import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -30,6 +31,7 @@ const openComposer = async (prefillBody: string, prefillTo: readonly string[] = 
     },
     shell: { openExternal: openedAddresses.answer },
     tracking: { event: events.answer },
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer> | null>(null)
   showComponent(() =>
@@ -130,4 +132,26 @@ test('a paragraph that begins in a quote of the other direction follows the UI',
   }
   const styles = [...body.querySelectorAll('p')].map(({ style }) => style.direction)
   expect(styles).toEqual(['', 'ltr', '', ''])
+})
+
+test('a table from the bar takes Tab, and its links are in the right-click menu', async () => {
+  const { body, snapshot } = await openComposer('<div>Text</div>')
+  await page.getByRole('button', { name: 'Table', exact: true }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('table')).toBeVisible()
+  await userEvent.keyboard('a{Tab}b{Tab}c{Tab}d{Tab}www.e.test ')
+  expect([...body.querySelectorAll('td, th')].map(({ textContent }) => textContent.trim())).toEqual([
+    'a',
+    'b',
+    'c',
+    'd',
+    'www.e.test',
+    '',
+  ])
+
+  const { left, top } = page.getByRole('link', { name: 'www.e.test' }).element().getBoundingClientRect()
+  const runMenuAction = Reflect.get(window, '__vedovudComposeLinkMenuAction')
+  expect(runMenuAction('remove', left + 5, top + 5)).toBe(true)
+  expect(snapshot().body).toContain('www.e.test')
+  expect(snapshot().body).not.toContain('<a')
 })

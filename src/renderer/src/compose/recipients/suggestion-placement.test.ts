@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeSuggestions } from './suggestion-placement.ts'
+import { fitSuggestionWidth, placeSuggestions } from './suggestion-placement.ts'
 
 test.each([
   [300, 200, { top: '304px', translate: '0 -100%', maxHeight: '300px' }],
@@ -11,5 +11,18 @@ test.each([
     ...style,
     left: '10px',
     width: '200px',
+  })
+})
+
+test.each([
+  ['in the open', 100, 900, { left: 100, width: 320 }],
+  ['at the right edge', 850, 900, { left: 672, width: 220 }],
+  ['left of the window', -20, 900, { left: 8, width: 320 }],
+  ['in a narrow window', 100, 200, { left: 8, width: 220 }],
+])('for a word %s the list stays in the window', (_, left, windowWidth, place) => {
+  expect(fitSuggestionWidth({ top: 10, bottom: 30, left, width: 15 }, windowWidth)).toEqual({
+    top: 10,
+    bottom: 30,
+    ...place,
   })
 })
