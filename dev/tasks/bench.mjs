@@ -7,7 +7,15 @@ import { bringDependencies } from './dependencies.mjs'
 import { root, run, start } from './run.mjs'
 
 /** Those of docs/performance.md. */
-const FIGURES = ['start', 'imap-folder', 'list-window', 'reading-screen', 'mail-list-screen', 'first-sync']
+const FIGURES = [
+  'start',
+  'imap-folder',
+  'list-window',
+  'reading-screen',
+  'mail-list-screen',
+  'first-sync',
+  'compose-typing',
+]
 const ALL = readdirSync(join(root, 'dev/bench'))
   .filter(file => file.endsWith('.bench.ts'))
   .map(file => file.replace('.bench.ts', ''))
