@@ -165,3 +165,20 @@ test('people who were removed from a draft stay out of it, through a restart and
     expect([...to, ...cc, ...bcc].map(({ address }) => address)).toEqual(['to@x.test'])
   }
 })
+
+test('a message that the backend cannot schedule stays whole, with a line that says why', async () => {
+  const [hostFolder, screen] = await Promise.all([
+    buildComposerHost(),
+    createMailScreen({ messagesPerMailbox: 3 }),
+  ])
+  await screen.signIn()
+  const composer = await openComposerWindow(screen.app.page(), hostFolder)
+  await composer.open({ mode: 'new', prefillTo: ['ben@mail.test'], prefillBody: '<p>Later</p>' })
+  await waitFor('the signature', async () => (await composer.editor.textContent())?.includes('Kind regards'))
+  const draft = await composer.snapshot()
+  await screen.app.backend.close()
+  await composer.scheduleSend(new Date(Date.now() + 86_400_000))
+  await composer.error.getByText('No connection').waitFor()
+  expect(await composer.snapshot()).toEqual(draft)
+  expect((await composer.takeEvents()).map(([name]) => name)).not.toContain('scheduled')
+})

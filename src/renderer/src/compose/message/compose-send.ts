@@ -1,6 +1,7 @@
 // Sends the message, at once or at a chosen time. A failure leaves the composer whole, with a line that says why.
 
 import { computed } from 'vue'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
@@ -8,7 +9,7 @@ import { showToast } from '#renderer/core/toasts.ts'
 import { imapUnsupportedI18nKey } from '#renderer/mail/account-rules.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
@@ -176,7 +177,11 @@ const describeFailure = (error: unknown): string => {
   const { t } = i18n.global
   const unsupportedKey = imapUnsupportedI18nKey(error)
   if (unsupportedKey) return t(unsupportedKey)
-  if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') return messageOf(error)
+  if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') {
+    // The server's own words say best what is wrong with the message. Without a network there are none.
+    const failure = error instanceof Error ? error : String(error)
+    return localizedFailure(failure, messageOf(error), '[InlineComposer] send', errorNameOf(error))
+  }
   if (error.fromIdentitySource === 'group') return t('compose.errUnauthorizedFromGroup')
   return t(
     error.fromIdentitySource === 'shared'
