@@ -101,6 +101,19 @@ test('a misspelled word is replaced in one step, in a field and in a letter', as
   expect((await rightClick('#secret', 90)).suggestions).toEqual([])
 })
 
+test('an editor with an undo of its own hears of the menu as of the keys', async () => {
+  await page.evaluate(`addEventListener('keydown', event => {
+    event.preventDefault()
+    document.title += [event.ctrlKey, event.shiftKey, event.key, '']
+  }, { once: true })`)
+  await page.fill('#field', 'hello')
+  await window.edit('undo')
+  await expect.poll(() => page.title()).toContain('true,false,z,')
+  expect(await page.inputValue('#field')).toBe('hello')
+  await window.edit('undo')
+  await expect.poll(() => page.inputValue('#field')).not.toBe('hello')
+})
+
 test('a menu is asked for in a mail, at its place in the window, and not where the page has its own', async () => {
   const mail = page.frameLocator('iframe')
   const picture = mail.locator('#picture')

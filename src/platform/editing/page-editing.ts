@@ -21,6 +21,13 @@ export type PageEditing = Readonly<{
   callGlobal(name: string, args: readonly unknown[]): Promise<unknown>
 }>
 
+const [CTRL, SHIFT] = [2, 8]
+/** An editor with steps of its own hears only the keys when the browser has nothing to take back or to repeat. */
+const HISTORY_KEYS: Partial<Record<EditingCommand, Partial<Protocol.Input.DispatchKeyEventRequest>>> = {
+  undo: { key: 'z', code: 'KeyZ', modifiers: CTRL },
+  redo: { key: 'Z', code: 'KeyZ', modifiers: CTRL + SHIFT },
+}
+
 type ClipboardPage = Readonly<{
   navigator: Readonly<{
     clipboard: Readonly<{ writeText(text: string): Promise<void>; write(items: object[]): Promise<void> }>
@@ -165,7 +172,12 @@ export const openPageEditing = async (
   await hear(page, async () => ({ x: 0, y: 0 }))
 
   return {
-    edit: command => page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }),
+    edit: command =>
+      page.send('Input.dispatchKeyEvent', {
+        type: 'rawKeyDown',
+        ...HISTORY_KEYS[command],
+        commands: [command],
+      }),
     writeClipboard,
     async callGlobal(name, args) {
       const { result } = await page.send('Runtime.evaluate', { expression: 'globalThis' })
