@@ -84,6 +84,10 @@ export type SentMessage = Readonly<{
 
 export type ScheduledMessage = Readonly<{ scheduledActionId: string; scheduledAt: string; platform: string }>
 
+export type Departure =
+  | Readonly<{ kind: 'sent'; message: SentMessage }>
+  | Readonly<{ kind: 'scheduled'; message: ScheduledMessage }>
+
 export type ComposerEvents = {
   sent: [message: SentMessage]
   scheduled: [message: ScheduledMessage]

@@ -13,7 +13,7 @@ import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
-import type { ComposerContext } from '../composer-context.ts'
+import type { ComposerContext, Departure } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
@@ -34,18 +34,23 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   /** With it the server tells a repeated request from a second message. */
   const composeSessionId = crypto.randomUUID()
 
+  let departure: Promise<Departure | null> = Promise.resolve(null)
+
   const canLeave = () => selectedAccount.value !== null && actions.canSend.value
 
   /** Until `work` has settled nothing else can send or schedule. */
-  const leaveWith = async (work: () => Promise<void>): Promise<unknown> => {
+  const leaveWith = async (work: () => Promise<Departure>): Promise<unknown> => {
+    const { promise, resolve } = Promise.withResolvers<Departure | null>()
+    departure = promise
     state.isSending = true
     state.error = null
     actions.stopAutosave()
     try {
-      await work()
+      resolve(await work())
       state.hasLeft = true
       return null
     } catch (error) {
+      resolve(null)
       state.error = describeFailure(error)
       actions.resumeAutosave()
       return error
@@ -98,14 +103,16 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       const message = actions.buildComposePayload()
       const { messageId, platform, opId, undoUntil } = await mail.send(message)
       reportAiDraftEdit(message)
-      emit('sent', {
+      const sent = {
         messageId,
         platform,
         ...(opId && { opId }),
         ...(typeof undoUntil === 'number' && { undoUntil }),
         subject: message.subject,
         accountId: message.accountId,
-      })
+      }
+      emit('sent', sent)
+      return { kind: 'sent', message: sent }
     })
     if (failure) featureFunnel.fail('send', { ...use, dims, reason: 'error' })
     else featureFunnel.ok('send', { ...use, dims })
@@ -127,6 +134,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       aiWrite.commitPending()
       for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
     },
+
+    /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
+    untilSendEnds: (): Promise<Departure | null> => departure,
 
     async send(): Promise<void> {
       const isReviewed = sendCheck.isEnabled()
@@ -155,6 +165,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         const scheduled = await mail.scheduleSend(message)
         reportAiDraftEdit(message)
         emit('scheduled', scheduled)
+        return { kind: 'scheduled', message: scheduled }
       })
     },
 
