@@ -8,19 +8,20 @@ export const PLAIN_TEXT_MARK = '\uFEFF'
 /** With its links. Answers the body between the two steps of undo that this took, if it took two. */
 export const clearSelectedText = (editor: HTMLElement, range: Range): string | null => {
   const hasLink = selectAll(editor, 'a').some(link => range.intersectsNode(link))
-  runKeepingParagraphStyle(editor, range, 'removeFormat')
+  const hasChanged = runKeepingParagraphStyle(editor, range, 'removeFormat')
   if (!hasLink) return null
   const between = editor.innerHTML
   document.execCommand('unlink')
-  return between
+  return hasChanged && editor.innerHTML !== between ? between : null
 }
 
 /**
  * For the caret. The browser's own way to make the next letters plain fails for a highlight, a size, and a line below
  * and through the text at once.
  */
-export const startPlainText = (editor: HTMLElement, caret: Range): void =>
+export const startPlainText = (editor: HTMLElement, caret: Range): void => {
   runKeepingParagraphStyle(editor, caret, 'insertHTML', PLAIN_TEXT_MARK)
+}
 
 const TOGGLES = ['bold', 'italic', 'underline', 'strikethrough']
 const CHOICES = ['foreColor', 'fontName', 'fontSize']
@@ -37,14 +38,14 @@ export const endHighlightAtCaret = (editor: HTMLElement, caret: Range): void => 
 
 /**
  * The browser would take the alignment away as well, and split the font that is around the whole of a saved draft. While
- * the command runs these are not there, so undo and redo leave them alone too.
+ * the command runs these are not there, so undo and redo leave them alone too. Answers whether it has changed anything.
  */
 const runKeepingParagraphStyle = (
   editor: HTMLElement,
   range: Range,
   command: string,
   value?: string,
-): void => {
+): boolean => {
   const kept = selectAll(editor, '[style]')
     .filter(element => range.intersectsNode(element))
     .flatMap(element => {
@@ -56,8 +57,10 @@ const runKeepingParagraphStyle = (
       })
     })
   for (const { style, property } of kept) style.removeProperty(property)
+  const before = editor.innerHTML
   try {
     document.execCommand(command, false, value)
+    return editor.innerHTML !== before
   } finally {
     for (const { style, property, held, priority } of kept)
       if (!style.getPropertyValue(property)) style.setProperty(property, held, priority)

@@ -129,6 +129,19 @@ test.for([
   expect(body.innerHTML).toBe(cleared)
 })
 
+test('taking back a cleared link leaves what was typed before it', async () => {
+  const { body } = await openComposer(
+    '<div style="text-align:center">a[] <a href="https://x.test">link</a></div>',
+  )
+  await userEvent.keyboard('b')
+  getSelection()?.selectAllChildren(body)
+  await button('Clear formatting').click()
+  expect(body.querySelector('a')).toBeNull()
+  await undo()
+  expect(body.querySelector('a')).not.toBeNull()
+  expect(body.textContent).toContain('ab')
+})
+
 test('what is typed after clearing at the caret is plain, and ending a highlight keeps the rest', async () => {
   const style = 'font-size: x-large; background-color: yellow; text-decoration-line: underline line-through'
   const { body, select, snapshot } = await openComposer(
@@ -162,11 +175,15 @@ test("the user's own keys format the text while the composer has the focus", asy
   await userEvent.keyboard('{Escape}')
 
   select('<div>a [b] c</div>')
-  for (const leave of [() => body.blur(), () => page.getByRole('textbox', { name: 'Subject' }).click()]) {
-    await leave()
+  const pressItalicElsewhere = async () => {
     await userEvent.keyboard('{Control>}i{/Control}')
     expect(body.innerHTML).toBe('<div>a b c</div>')
   }
+  body.blur()
+  await pressItalicElsewhere()
+  await page.getByRole('textbox', { name: 'Subject' }).click()
+  await pressItalicElsewhere()
+
   select('<div>a [b] c</div>')
   await userEvent.keyboard('{Tab}{ArrowRight}{ArrowRight}{Enter}')
   expect(body.innerHTML).toBe(formatted('font-style: italic;'))
