@@ -12,8 +12,11 @@ const byId = (id: string): string => `#${id}`
 
 export const OWN_CONTAINER_SELECTOR = OWN_ANCHOR_IDS.map(byId).join(', ')
 
+/** Marks the beginning of a quote that has no container; everything after it is quoted. */
+export const OWN_SEPARATOR_SELECTOR = 'hr.gmail_quote_separator'
+
 /** Where our own quote begins. */
-export const OWN_ANCHOR_SELECTOR = `${OWN_CONTAINER_SELECTOR}, hr.gmail_quote_separator`
+export const OWN_ANCHOR_SELECTOR = `${OWN_CONTAINER_SELECTOR}, ${OWN_SEPARATOR_SELECTOR}`
 
 export const FOREIGN_SEPARATOR_SELECTOR = [
   ...FOREIGN_SEPARATOR_IDS.map(byId),

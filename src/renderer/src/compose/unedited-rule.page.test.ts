@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { EMPTY_LINE } from './empty-lines.ts'
+import { buildForwardHtml, buildReplyHtml } from './quote-block.ts'
+import {
+  injectPromoSignatureForMode,
+  injectSignatureForMode,
+  wrapSignature,
+} from './signatures/signature-placement.ts'
+import { composerIsUnedited } from './unedited-rule.ts'
+
+const file = (fields: Partial<EmailAttachment>): EmailAttachment => ({
+  id: '1',
+  filename: 'plan.pdf',
+  mimeType: 'application/pdf',
+  size: 9,
+  contentId: null,
+  isInlineFromApi: false,
+  ...fields,
+})
+
+const origin: EmailRow = {
+  id: 'm1',
+  accountId: 'gmail-me@x.test',
+  folderId: 'INBOX',
+  threadId: 't1',
+  subject: 'Plan',
+  snippet: '',
+  from: 'Ben <ben@x.test>',
+  to: ['me@x.test', 'cy@x.test'],
+  date: '2026-03-12T10:24:00Z',
+  unread: false,
+  isStarred: false,
+  isDraft: false,
+  htmlBody: '<p>Look</p><img src="cid:logo">',
+  attachments: [
+    file({ contentId: '<logo>', filename: 'logo.png' }),
+    file({ id: '2', filename: 'logo.png' }),
+    file({ id: '3' }),
+    file({ id: '4' }),
+  ],
+}
+
+const sign = (mode: 'new' | 'reply' | 'forward', body: string) =>
+  injectPromoSignatureForMode(
+    mode,
+    injectSignatureForMode(mode, body, wrapSignature('Mara')),
+    '<div data-vdv-sig="1">Sent with Vedovud</div>',
+  )
+
+const nobody = { cc: [], bcc: [], selfAddrs: ['me@x.test'], originMail: origin }
+const inherited: ComposeAttachmentRef = { ...file({}), id: null, originAttachmentId: '3' }
+
+const UNTOUCHED = {
+  new: { ...nobody, mode: 'new', originMail: null, to: [], subject: '', body: sign('new', '') },
+  contact: {
+    ...nobody,
+    mode: 'new',
+    originMail: null,
+    to: ['Ben <BEN@x.test>'],
+    prefillTo: ['ben@x.test'],
+    subject: '',
+    body: sign('new', ''),
+  },
+  reply: {
+    ...nobody,
+    mode: 'reply',
+    to: ['ben@x.test'],
+    subject: 'RE: Plan',
+    body: sign('reply', buildReplyHtml(origin)),
+  },
+  replyAll: {
+    ...nobody,
+    mode: 'replyAll',
+    to: ['cy@x.test', 'ben@x.test'],
+    subject: 'RE: Plan ',
+    body: sign('reply', buildReplyHtml(origin)),
+  },
+  forward: {
+    ...nobody,
+    mode: 'forward',
+    to: [],
+    subject: 'FW: Plan',
+    body: sign('forward', buildForwardHtml(origin)),
+    attachments: [inherited],
+  },
+} as const
+
+test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft', ([, message]) => {
+  expect(composerIsUnedited(message)).toBe(true)
+  expect(composerIsUnedited({ ...message, body: `${EMPTY_LINE}&nbsp;${message.body}` })).toBe(true)
+  const upload = { filename: 'new.txt', mimeType: 'text/plain', size: 1, storageUrl: 'https://x.test/new' }
+  for (const change of [
+    { body: `<div>x</div>${message.body}` },
+    { body: `${message.body}<div>x</div>` },
+    { subject: 'Else' },
+    { to: [...message.to, 'di@x.test'] },
+    { bcc: ['di@x.test'] },
+    { attachments: [upload] },
+    // A picture has no text.
+    { attachments: [{ ...upload, isInline: true }] },
+  ])
+    expect(composerIsUnedited({ ...message, ...change }), JSON.stringify(change)).toBe(false)
+})
+
+test('a forward counts its files, once they are in the list', () => {
+  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: undefined })).toBe(true)
+  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [] })).toBe(false)
+  const picture = { ...inherited, isInline: true, originAttachmentId: '1' }
+  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [picture, inherited] })).toBe(true)
+})

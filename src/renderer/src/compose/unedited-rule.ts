@@ -1,0 +1,114 @@
+// Whether a composer still shows just what it was opened with. Such a message never becomes a draft.
+
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
+import { OWN_CONTAINER_SELECTOR, OWN_SEPARATOR_SELECTOR } from '#shared/mail/quote-markers.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
+import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
+import { buildForwardSubject, buildReplySubject } from './reply-subject.ts'
+import { stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
+
+type Message = RecipientSet & Readonly<{ subject: string }>
+
+type ComposedMessage = Message &
+  Readonly<{
+    mode: ComposerMode
+    /** The message that is answered or forwarded, or the stored draft. */
+    originMail: EmailRow | null
+    /** The user's own addresses with which the recipients of a reply were found. */
+    selfAddrs: readonly string[]
+    /** HTML. */
+    body: string
+    /** Absent while nothing has touched the list of files. */
+    attachments?: readonly ComposeAttachmentRef[] | undefined
+    /** With what a new message was opened. */
+    prefillTo?: readonly string[] | undefined
+    prefillSubject?: string | undefined
+  }>
+
+type FileKey = Partial<Pick<ComposeAttachmentRef, 'storageUrl' | 'id' | 'originAttachmentId' | 'filename'>>
+
+export const composerIsUnedited = (message: ComposedMessage): boolean => {
+  const { mode, originMail, body, attachments } = message
+  const initial = computeInitialPrefill(message)
+  const hasInitialFiles = () => {
+    if (!attachments) return true
+    const files = attachments.filter(({ isInline, originAttachmentId }) => !(isInline && originAttachmentId))
+    const inherited =
+      mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
+    return hasSameEntries(files.map(describeFile), inherited.map(describeFile))
+  }
+  return (
+    (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(message[field], initial[field])) &&
+    message.subject.trim() === initial.subject.trim() &&
+    hasInitialFiles() &&
+    !bodyHasUserContent(body)
+  )
+}
+
+/** Their order does not matter, and neither do the names. */
+export const addrArraysEqual = (one: readonly string[], other: readonly string[]): boolean => {
+  const describe = (entry: string) => bareAddressOf(entry) || entry.trim().toLowerCase()
+  return hasSameEntries(one.map(describe), other.map(describe))
+}
+
+const hasSameEntries = (one: readonly string[], other: readonly string[]): boolean =>
+  JSON.stringify([...one].sort()) === JSON.stringify([...other].sort())
+
+const describeFile = ({ storageUrl, id, originAttachmentId, filename }: FileKey): string =>
+  [storageUrl, id || originAttachmentId, filename].join('|')
+
+const NOBODY: RecipientSet = { to: [], cc: [], bcc: [] }
+
+const computeInitialPrefill = (message: ComposedMessage): Message => {
+  const { mode, originMail, selfAddrs, prefillTo = [], prefillSubject = '' } = message
+  if (mode === 'new') return { ...NOBODY, to: prefillTo, subject: prefillSubject }
+  if (mode === 'forward') return { ...NOBODY, subject: buildForwardSubject(originMail?.subject) }
+  if (mode === 'reply' || mode === 'replyAll') {
+    const people = originMail ? buildReplyRecipients({ origin: originMail, selfAddrs, mode }) : NOBODY
+    return { ...people, subject: buildReplySubject(originMail?.subject) }
+  }
+  const { to, cc, bcc, subject } = originMail ?? {}
+  return { to: listOf(to), cc: listOf(cc), bcc: listOf(bcc), subject: subject ?? '' }
+}
+
+/** Each file once. One that the body shows as a picture is none, nor is its copy under another id. */
+const readInheritedAttachments = (origin: EmailRow, citedCids: ReadonlySet<string>): readonly FileKey[] => {
+  const attachments = listOf(origin.attachments)
+  const shownNames = new Set(
+    attachments
+      .filter(({ contentId }) => citedCids.has(normaliseCid(contentId)))
+      .map(({ filename }) => filename),
+  )
+  const files = attachments.filter(
+    part => isQuotableFilePart(part, citedCids) && !shownNames.has(part.filename),
+  )
+  return Map.groupBy(files, quotableFileIdentity)
+    .values()
+    .flatMap(copies => copies.slice(0, 1))
+    .map(({ id, filename }) => ({ id, filename }))
+    .toArray()
+}
+
+/** A picture of the editor keeps its Content-ID in an attribute of its own. */
+const bodyCidRefs = (body: string): ReadonlySet<string> => {
+  const marked = selectAll(parseCanonicalInert(body), '[data-cid]').map(element =>
+    normaliseCid(getAttribute(element, 'data-cid')),
+  )
+  return new Set([...extractReferencedCids(body), ...marked.filter(Boolean)])
+}
+
+/** Signature, promotional line and quote are not the user's text; what stands below the quote is. */
+const bodyHasUserContent = (body: string): boolean => {
+  if (!body) return false
+  const root = parseCanonicalInert(stripPromoSignature(stripSignature(body)))
+  selectAll(root, OWN_CONTAINER_SELECTOR).forEach(removeElement)
+  const [separator] = selectAll(root, OWN_SEPARATOR_SELECTOR)
+  while (separator?.nextSibling) separator.nextSibling.remove()
+  return root.textContent.trim() !== ''
+}
