@@ -284,6 +284,8 @@ export const mailTable = {
   listFailedDraftIds: operation<[account: string | Readonly<{ accountId: string }>], readonly string[]>(),
   uploadAttachment: operation<[file: FileUpload], Readonly<{ storageUrl: string; pageUrl: string | null }>>(),
   uploadInlineImage: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
+  /** For the assistant to read. */
+  uploadAgentFile: operation<[file: FileUpload], Readonly<{ fileWrapperUrl: string }>>(),
 
   /** Asks the user where to. Fails with "cancelled" when they close the dialog. */
   downloadAttachment: operation<

@@ -50,5 +50,7 @@ export const draftHandlers = ({ emailApi, mailService }: MailServices) => {
       answerMail(mailService, 'uploadAttachment', () => emailApi.uploadAttachment(readUpload(file))),
     uploadInlineImage: (_window, file) =>
       answerMail(mailService, 'uploadInlineImage', () => emailApi.uploadInlineImage(readUpload(file))),
+    uploadAgentFile: (_window, file) =>
+      answerMail(mailService, 'uploadAgentFile', () => emailApi.uploadAgentFile(readUpload(file))),
   } satisfies Partial<HandlersOf<'mail'>>
 }
