@@ -6,7 +6,7 @@ import type { EmailAttachment } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
 import type { AgentDraftFile, ComposerContext } from '../composer-context.ts'
 
-const UNKNOWN_TYPE = 'application/octet-stream'
+export const UNKNOWN_TYPE = 'application/octet-stream'
 
 export const createAttachmentList = ({ state, actions }: ComposerContext<'plainAttachments'>) => ({
   /** The pictures of the body are in the list too, but show as no chips. */

@@ -143,7 +143,7 @@ test('an entry keeps where its bytes are and how the body cites it', () => {
   expect(rebuilt).not.toHaveProperty('cloudSource')
 })
 
-test('a stored copy of a quoted file becomes a reference to it, unless its bytes would be lost', () => {
+test('a stored copy of a quoted file becomes a reference to it, unless its bytes would be lost or it was edited', () => {
   const original = (id: string, filename: string, size: number): EmailAttachment => ({
     id,
     filename,
@@ -159,29 +159,36 @@ test('a stored copy of a quoted file becomes a reference to it, unless its bytes
     conversationId: 'talk',
     attachments: [
       original('a', 'plan.txt', 11),
-      original('b', 'plan.txt', 12),
+      original('b', 'plan.txt', 10),
       original('', 'notes.txt', 20),
       original('c', 'saved.txt', 5),
       original('d', 'image.png', 9),
+      original('e', 'unmeasured.txt', 7),
+      original('f', 'edited.txt', 8),
     ],
   }
-  const entries = [plan, notes, entry('saved', 'saved.txt', 5, { id: '7' }), picture('logo', 'logo@x')]
-  const untouched = entries.slice(1)
-  expect(convertSeededOriginCopies(entries, origin)).toBe(1)
-  expect(entries).toEqual([
-    {
-      ...plan,
-      size: 11,
-      storageUrl: null,
-      pageUrl: null,
-      originMessageId: 'quoted',
-      originAttachmentId: 'a',
-      originGroupId: 'group',
-      originGroupConversationId: 'talk',
-      originGroupPostId: 'post',
-    },
-    ...untouched,
-  ])
+  const entries = [
+    plan,
+    entry('unmeasured', 'unmeasured.txt', 0),
+    notes,
+    entry('saved', 'saved.txt', 5, { id: '7' }),
+    picture('logo', 'logo@x'),
+    entry('edited', 'edited.txt', 9),
+  ]
+  const untouched = entries.slice(2)
+  expect(convertSeededOriginCopies(entries, origin)).toBe(2)
+  expect(entries.slice(2)).toEqual(untouched)
+  expect(entries[0]).toEqual({
+    ...plan,
+    storageUrl: null,
+    pageUrl: null,
+    originMessageId: 'quoted',
+    originAttachmentId: 'b',
+    originGroupId: 'group',
+    originGroupConversationId: 'talk',
+    originGroupPostId: 'post',
+  })
+  expect(entries[1]).toMatchObject({ originAttachmentId: 'e', size: 7, storageUrl: null })
   const group = { groupId: 'group', conversationId: 'talk', postId: 'post' }
-  expect(entries.map(originGroupUrlParams)).toEqual([group, null, null, null])
+  expect(entries.slice(0, 3).map(originGroupUrlParams)).toEqual([group, group, null])
 })

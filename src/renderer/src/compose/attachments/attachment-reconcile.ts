@@ -4,6 +4,7 @@ import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { originGroupFields } from '../origin-group.ts'
+import { UNKNOWN_TYPE } from './attachment-list.ts'
 
 type RebuildOptions = Readonly<{
   /** The normalised Content-IDs of the pictures in the body. */
@@ -55,7 +56,8 @@ export const rebuildAttachmentsFromReconcile = (
 
 /**
  * A draft that was prepared elsewhere may hold stored copies of the quoted message's files. Those become references to
- * the originals, whose bytes the server copies. Changes the list in place and answers how many it has changed.
+ * the originals, whose bytes the server copies. A namesake of another size is no copy: the assistant has edited it.
+ * Changes the list in place and answers how many it has changed.
  */
 export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origin: Origin): number => {
   if (!origin.id) return 0
@@ -65,7 +67,9 @@ export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origi
   for (const [index, entry] of entries.entries()) {
     const isStoredCopy = entry.storageUrl || entry.pageUrl
     if (!isStoredCopy || entry.isInline || entry.id || entry.originAttachmentId) continue
-    const original = originals.find(({ filename }) => filename === entry.filename)
+    const original = originals.find(
+      ({ filename, size }) => filename === entry.filename && (!size || !entry.size || size === entry.size),
+    )
     if (!original) continue
     entries[index] = {
       ...entry,
@@ -84,8 +88,6 @@ export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origi
 
 /** What an entry of the composer and a note of what was saved have in common. */
 type Described = Pick<ComposeAttachmentRef, 'filename' | 'size' | 'contentId'>
-
-const UNKNOWN_TYPE = 'application/octet-stream'
 
 const isUploaded = ({ status }: ComposeAttachmentRef): boolean =>
   status !== 'uploading' && status !== 'failed'
