@@ -1,0 +1,53 @@
+import type { AgentSessionState } from '#shared/types/agent-event.ts'
+import type {
+  AgentPermissionReply,
+  AgentPromptFile,
+  AgentQuestionAnswers,
+} from '#shared/types/agent-prompt.ts'
+import type { QevFrame } from './sandbox/frame.ts'
+
+/** "user_action" comes before a first ask; "passive_resume" opens an existing conversation, which is then replayed. */
+export type AttachIntent = 'user_action' | 'passive_resume'
+
+export type AgentPrompt = Readonly<{
+  prompt: string
+  clientMessageId?: string
+  images?: readonly string[]
+  files?: readonly AgentPromptFile[]
+}>
+
+export type AgentAsk = AgentPrompt & Readonly<{ sessionState?: unknown }>
+export type AgentInjection = AgentPrompt & Readonly<{ injectId: string }>
+
+/** The connection that runs one conversation with an agent. */
+export type AgentSession = Readonly<{
+  /** The ask of the running turn. */
+  activeAskId: string | undefined
+  /** Resolves when the agent is ready; rejects with a `QevError`. */
+  connectAndAttach(
+    target: Readonly<{ projectId: string; intent: AttachIntent; useModel?: string }>,
+  ): Promise<void>
+  /** Answers the id of the ask. */
+  ask(ask: AgentAsk): string
+  /** Adds a message to the running turn. False: it was not written, and the caller keeps it. */
+  inject?(injection: AgentInjection): boolean
+  answerQuestion(questionId: string, answers: AgentQuestionAnswers): void
+  answerPermission(requestId: string, reply: AgentPermissionReply, message?: string): void
+  /** Stops the running turn. */
+  abort(): void
+  /** Asks for one slide deck on the live canvas. False: it was not written. */
+  deckWatch(deck: string): boolean
+  /** At once: what was not written yet is lost. */
+  close(reason?: string): void
+  /**
+   * Stops the running turn and closes. While the connection is lost it stays until the agent has heard the stop, or is
+   * given up; meanwhile the owner hears nothing of it. Resolves when it is closed, which `close` still does at once.
+   */
+  abortAndClose(reason: string): Promise<void>
+}>
+
+/** What a session tells the owner that made it. */
+export type AgentSessionEvents = Readonly<{
+  onFrame(frame: QevFrame): void
+  onState?(state: AgentSessionState): void
+}>
