@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import {
+  createShellIntentBus,
+  SHELL_INTENT_BUS_KEY,
+  type ShellIntent,
+} from '#renderer/core/ports/shell-intents.ts'
+import type { FoundContact } from '#shared/types/contacts.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { MailSearch } from '#shared/types/mail-search.ts'
+import { EXAMPLE_ACCOUNT_ID, exampleEmail } from '#tests/support/page/example-emails.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useEmailStore } from '../store/email/email-store.ts'
+import SearchOverlay from './search-overlay.vue'
+import { useSearchStore } from './search-store.ts'
+
+const EVE: FoundContact = { email: 'eve@x.test', displayName: 'Eve Larch', photoUrl: null }
+
+const emailOf = (id: string): EmailRow =>
+  exampleEmail(id, '2026-03-12T10:24:00Z', { folderId: '', folders: ['INBOX'] })
+
+const blank = { template: '<i />' }
+
+/** Opened over another screen than the inbox. Finds one contact, and two messages for "lar" or for the contact. */
+const openPanel = async () => {
+  const searches: MailSearch[] = []
+  openPageBridge({
+    mail: {
+      search: search => {
+        searches.push(search)
+        if (search.query === 'fail') return { success: false, error: { message: 'disk full' } }
+        return { success: true, data: search.query === 'none' ? [] : [emailOf('1'), emailOf('2')] }
+      },
+      searchScope: () => ({ success: true, data: { indexedCount: 1200 } }),
+      searchContacts: ({ prefix }) => ({ success: true, data: prefix === 'lar' ? [EVE] : [] }),
+    },
+  })
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [
+      { path: '/', component: blank },
+      { path: '/inbox', name: 'inbox', component: blank },
+    ],
+  })
+  const intents: ShellIntent[] = []
+  const bus = createShellIntentBus()
+  bus.register('mail', intent => void intents.push(intent))
+  showComponent(SearchOverlay, {}, router, { install: app => void app.provide(SHELL_INTENT_BUS_KEY, bus) })
+  const store = useSearchStore()
+  store.openOverlay()
+  const field = page.getByRole('textbox', { name: 'Search mail and people' })
+  await expect.element(field).toHaveFocus()
+  return { searches, router, intents, store, emailStore: useEmailStore(), field }
+}
+
+const mailRow = (id: string) => page.getByRole('button', { name: `About ${id}, Ben` })
+const contactRow = () => page.getByRole('group', { name: 'Eve Larch, eve@x.test' })
+
+test('the keyboard alone walks through people and mail, and opens a message from any screen', async () => {
+  const { router, store, emailStore, field } = await openPanel()
+  await userEvent.keyboard('lar')
+  await expect.element(mailRow('2')).toBeVisible()
+  await expect.element(contactRow()).toBeVisible()
+
+  const active = () => document.querySelector('.is-active')?.getAttribute('aria-label') ?? null
+  const walk: (string | null)[] = []
+  for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown']) {
+    await userEvent.keyboard(`{${key}}`)
+    walk.push(active())
+  }
+  const [eve, last] = ['Eve Larch, eve@x.test', 'About 2, Ben']
+  expect(walk).toEqual([null, eve, 'About 1, Ben', last, last])
+  await expect.element(field).toHaveFocus()
+
+  // Once a row has the focus, the focus moves, and from the first row back into the field.
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{Tab}{Tab}{Tab}')
+  await expect.element(contactRow()).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(mailRow('1')).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  await expect.element(field).toHaveFocus()
+  expect(active()).toBeNull()
+
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  field
+    .element()
+    .dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }))
+  expect(store.overlayOpen).toBe(true)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field).not.toBeInTheDocument()
+  await expect.poll(() => router.currentRoute.value.name).toBe('inbox')
+  expect([emailStore.listSearchTerm, emailStore.pendingOpenEmail]).toEqual([
+    'lar',
+    { emailId: '1', accountId: EXAMPLE_ACCOUNT_ID, folderIds: ['INBOX'], keepListSearch: true },
+  ])
+})
+
+test('a person leads to their mail or to a new message, and the panel remembers what was searched', async () => {
+  const { searches, intents, store, field } = await openPanel()
+  await userEvent.keyboard('lar')
+  await contactRow().click()
+  await expect.element(field).toHaveFocus()
+  await expect.element(field).toHaveValue('')
+  await expect
+    .poll(() => searches.at(-1))
+    .toMatchObject({ query: '', filters: { participant: 'eve@x.test' } })
+  await expect.element(page.getByText('With Eve Larch')).toBeVisible()
+
+  await userEvent.keyboard('none')
+  await expect.element(page.getByText('Nothing matches in the mail with Eve Larch')).toBeVisible()
+  await page.getByRole('button', { name: 'Search all mail again' }).click()
+  await expect.element(page.getByText('Nothing found for “none”')).toBeVisible()
+  await expect.element(page.getByText('1,200 messages on this device were searched.')).toBeVisible()
+
+  await field.fill('lar')
+  await page.getByRole('button', { name: 'Write to Eve Larch' }).click()
+  expect(intents).toMatchObject([{ kind: 'mail.composeTo', payload: { address: 'Eve Larch <eve@x.test>' } }])
+  expect(store.overlayOpen).toBe(false)
+  store.openOverlay()
+  await expect.element(mailRow('1')).toBeVisible()
+  await userEvent.keyboard('fail')
+  await expect.element(page.getByRole('alert').getByText('The search did not work')).toBeVisible()
+  expect(searches.at(-1)?.query).toBe('fail')
+})
+
+test('Enter filters the inbox, presses a button that has the focus, and Escape or a click beside it closes', async () => {
+  const { store, emailStore, field } = await openPanel()
+  await userEvent.keyboard('{Enter}')
+  expect(store.overlayOpen).toBe(true)
+  emailStore.activeFolderId = 'Work'
+  await userEvent.keyboard(' lar {Enter}')
+  await expect.poll(() => emailStore.listSearchTerm).toBe('lar')
+  expect([store.overlayOpen, emailStore.activeFolderKey, emailStore.activeFolderId]).toEqual([
+    false,
+    'inbox',
+    null,
+  ])
+
+  emailStore.listSearchTerm = ''
+  const closings = [
+    () => userEvent.keyboard('{Tab}{Enter}'),
+    () => userEvent.keyboard('{Escape}'),
+    () => page.getByRole('dialog').element().parentElement?.click(),
+  ]
+  for (const close of closings) {
+    store.openOverlay()
+    await expect.element(field).toHaveFocus()
+    await close()
+    await expect.element(field).not.toBeInTheDocument()
+  }
+  expect(emailStore.listSearchTerm).toBe('')
+})
