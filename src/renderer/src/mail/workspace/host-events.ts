@@ -8,7 +8,7 @@ import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.t
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
-  'openEmailFromAction' | 'openInbox' | 'replyFromDetachedWindow' | 'requestComposeTo'
+  'composeEventReply' | 'openEmailFromAction' | 'openInbox' | 'replyFromDetachedWindow' | 'requestComposeTo'
 >
 
 export const createHostEvents = ({ store, shell, intents, actions }: Context) => {
@@ -31,6 +31,7 @@ export const createHostEvents = ({ store, shell, intents, actions }: Context) =>
   const onMailIntent = ({ kind, payload }: ShellIntent): void => {
     if (kind === 'mail.openEmail') showEmail(parseOpenEmailRequest(payload))
     else if (kind === 'mail.composeTo') actions.requestComposeTo(textOf(payload.address))
+    else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 
   // The store hears each push before the page does.

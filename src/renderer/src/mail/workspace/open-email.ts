@@ -10,16 +10,19 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { isGroupEmailInView } from '../group-read.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<'repeatOpenRequest' | 'stashComposer'>
+type Context = WorkspaceContext<'openDraftForEditing' | 'repeatOpenRequest' | 'stashComposer' | 'triggerSave'>
 type WindowSource = 'header_button' | 'context_menu' | 'dblclick'
 
 export const createOpenEmail = (context: Context) => {
-  const { store, mail, list, actions, log, findAccount } = context
+  const { store, state, mail, list, actions, log, findAccount } = context
 
   const selectEmail = async (email: EmailRow, options: SelectOptions = {}): Promise<void> => {
     if (!email.id) return
     store.consumePendingRestore()
-    actions.stashComposer()
+    if (email.isDraft && email.id === state.session?.emailId) return store.markSelected(email)
+    // The composer stays until the next draft has been read.
+    if (email.isDraft) void actions.triggerSave()
+    else actions.stashComposer()
     // Else the bulk pane would cover the message that a notification or a link asks for.
     if (options.source === 'deep_link') list.value?.clearSelection()
     store.markSelected(email)
@@ -29,6 +32,10 @@ export const createOpenEmail = (context: Context) => {
     store.detailError = null
 
     reportOpening(context, email, options)
+    if (email.isDraft) {
+      featureFunnel.ok('thread_open', describeUse(email, 'mail_list'))
+      return actions.openDraftForEditing(email)
+    }
     await store.openReadingEmail(markOpenedRead(context, email), options.prefetched)
     reportOutcome(context, email)
   }
@@ -111,7 +118,7 @@ const reportOutcome = ({ store }: Context, email: EmailRow): void => {
   const use = describeUse(email, 'mail_list')
   if (store.detailError) featureFunnel.fail('thread_open', { ...use, reason: 'error' })
   else featureFunnel.ok('thread_open', use)
-  if (store.detailError || email.isDraft) return
+  if (store.detailError) return
   for (const feature of ['reply', 'reply_all', 'forward'] as const)
     featureFunnel.view(feature, describeUse(email, 'mail_detail'))
 }

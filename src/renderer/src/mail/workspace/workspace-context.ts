@@ -20,6 +20,7 @@ import {
   type ComposerSlotOperations,
   createComposerState,
   type DraftSavingOperations,
+  type SendingOperations,
 } from './drafts/draft-session.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
 import type { RemovalUndo } from './queue/removal-undo.ts'
@@ -31,7 +32,10 @@ export type WorkspaceContext<Needed extends keyof SharedOperations = never> = Re
   Readonly<{ actions: Pick<SharedOperations, Needed> }>
 
 /** What one section offers to the others. What only the templates call needs no line here. */
-type SharedOperations = PageOperations & ComposerSlotOperations & DraftSavingOperations
+type SharedOperations = PageOperations &
+  ComposerSlotOperations &
+  DraftSavingOperations &
+  SendingOperations
 
 type PageOperations = Readonly<{
   /** Settles when the roster is there and the first list has been asked for. */
@@ -73,6 +77,7 @@ type PageOperations = Readonly<{
   ): Promise<boolean>
 
   requestComposeTo(address: string): void
+  composeEventReply(seed: Readonly<Record<string, unknown>>): void
   replyFromDetachedWindow(request: ReplyRequest): Promise<void>
 }>
 

@@ -11,7 +11,17 @@ import { createAgentContext } from './agent-context.ts'
 import { createBodyPaging } from './body-paging.ts'
 import { createBulkSelection } from './bulk-selection.ts'
 import { createColumnLayout } from './column-layout.ts'
-import { createComposerSlot } from './composer-slot.ts'
+import { createAfterSend } from './drafts/after-send.ts'
+import { createComposeRequests } from './drafts/compose-requests.ts'
+import { createComposerSlot } from './drafts/composer-slot.ts'
+import { createDiscardDraft } from './drafts/discard-draft.ts'
+import { createDraftPushes } from './drafts/draft-pushes.ts'
+import { createDraftSaving } from './drafts/draft-saving.ts'
+import { createDraftStatus } from './drafts/draft-status.ts'
+import { createReopenDraft } from './drafts/reopen-draft.ts'
+import { createSendCheckDraft } from './drafts/send-check-draft.ts'
+import { createUndoSend } from './drafts/undo-send.ts'
+import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
 import { createHostEvents } from './host-events.ts'
 import { createListFilters } from './list-filters.ts'
 import { createMessageNavigation } from './message-navigation.ts'
@@ -26,7 +36,15 @@ import { createWorkspaceContext, type WorkspaceHosts } from './workspace-context
 export const createWorkspace = (hosts: WorkspaceHosts) => {
   const context = createWorkspaceContext(hosts)
   const actions = joinActions(context, [
+    createWriterPanelParking,
+    createDraftStatus,
+    createDraftSaving,
+    createUndoSend,
+    createAfterSend,
+    createSendCheckDraft,
     createComposerSlot,
+    createReopenDraft,
+    createDiscardDraft,
     createViewSwitch,
     createViewFlags,
     createListFilters,
@@ -44,10 +62,13 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createMarkActions,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
+    createComposeRequests,
     createHostEvents,
+    // The store hears each push first: it tells the user that the open draft is gone.
+    createDraftPushes,
   ])
-  const { store, state, dock, isShown, list, readingPane } = context
-  return proxyRefs({ store, state, dock, isShown, list, readingPane, ...actions })
+  const { store, state, dock, isShown, list, readingPane, composerRef } = context
+  return proxyRefs({ store, state, dock, isShown, list, readingPane, composerRef, ...actions })
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>

@@ -2,6 +2,7 @@
 // at a time, and each composer a session of its own: whoever waits for an answer keeps the session it began with, and
 // touches the screen only while `state.session` is still that one.
 
+import type { Departure } from '#renderer/compose/composer-context.ts'
 import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
@@ -37,6 +38,8 @@ export const EMPTY_BASELINE: DraftContent = {
 
 /** What a composer was started with. */
 export type ComposerSlotState = Readonly<{
+  /** Another composer for each. A change of the sender gives the open one a new session. */
+  id: number
   mode: ComposerMode
   /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
   originMail: EmailRow | null
@@ -95,8 +98,22 @@ export const createComposerState = () => ({
   composerSending: false,
   senderSwitching: false,
   /** The message to archive once the open composer has sent its answer. */
-  pendingArchiveAfterSend: null as Readonly<{ emailId: string; accountId: string }> | null,
+  pendingArchiveAfterSend: null as AnsweredMail | null,
 })
+
+/** With its folder, whose list would not follow otherwise. */
+export type AnsweredMail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+
+/** A message that the main process still holds back. */
+export type PendingSendEntry = Readonly<{
+  opId: string
+  accountId: string
+  /** In epoch milliseconds. */
+  undoUntil: number
+  subject: string
+  /** To archive once the message cannot be taken back any more. */
+  answered: AnsweredMail | null
+}>
 
 /** The mounted composer. */
 export type ComposerApi = Readonly<{
@@ -104,6 +121,8 @@ export type ComposerApi = Readonly<{
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
   send(): Promise<void>
+  /** What has become of the message. Null when it is still here. */
+  untilSendEnds(): Promise<Departure | null>
 }>
 
 export type ComposeRequest = Readonly<{
@@ -117,13 +136,24 @@ export type ComposeRequest = Readonly<{
 
 /** Opening and leaving the composer. */
 export type ComposerSlotOperations = Readonly<{
+  /** Without an origin the message belongs to no other. The caller fills the place of the composer. */
+  startSession(mode: ComposerMode, origin: EmailRow | null): DraftSession
   openComposer(mode: Exclude<ComposerMode, 'draft'>, request?: ComposeRequest): Promise<void>
   /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
   stashComposer(): void
   /** Takes the composer away and forgets its session. Saves nothing. */
   emptyComposer(): void
+  openDraftForEditing(draft: EmailRow): Promise<void>
+  /** For the next time that this draft is opened. */
+  focusRecipientsOnOpen(emailId: string): void
+  /** Before the composer leaves: its panel of the writing assistant comes back with the message. */
+  parkAiWrite(): void
+  takeParkedAiWrite(session: DraftSession): object | null
   /** The open composer will not come back: its panel of the writing assistant is forgotten. */
   forgetParkedAiWrite(): void
+  forgetAiWriteOfDraft(emailId: string): void
+  /** Its draft has a new id. */
+  moveAiWriteOfDraft(oldId: string, emailId: string): void
   /** A reply has become a draft: its panel is found under the draft from now on, also when the user has left it. */
   moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void
   /** The message was sent, or thrown away. Without an outcome nothing is reported. */
@@ -144,6 +174,17 @@ export type DraftSavingOperations = Readonly<{
    */
   saveBeforeLeaving(): void
   onBaselineReady(): void
+  /** The server can give a draft its own ids before the save that has made it has answered. */
+  findPresentIds(draft: SavedDraft): SavedDraft
   /** The status of a reopened draft whose last save may still wait in the queue. */
   hydrateDraftSyncStatus(session: DraftSession): Promise<void>
+}>
+
+/** After the composer has sent its message. */
+export type SendingOperations = Readonly<{
+  trackPendingSend(send: PendingSendEntry): void
+  archivePendingAnswer(): Promise<void>
+  archiveAnswered(answered: AnsweredMail | null): Promise<void>
+  /** For a composer that goes before its send has ended. Answers whether the message has left. */
+  followSend(): Promise<boolean>
 }>

@@ -1,0 +1,134 @@
+// What happens around the composer once its message has left, or waits on the server for its time.
+
+import { ref, watch } from 'vue'
+import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose/composer-context.ts'
+import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
+import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { AnsweredMail, DraftSession } from './draft-session.ts'
+
+type Context = WorkspaceContext<
+  | 'archiveAnswered'
+  | 'archivePendingAnswer'
+  | 'discardServerDraft'
+  | 'emptyComposer'
+  | 'endComposeFunnel'
+  | 'forgetParkedAiWrite'
+  | 'trackPendingSend'
+>
+
+export const createAfterSend = (context: Context) => {
+  const { store, state, mail, composerRef, actions, log } = context
+  const user = useUserScope()
+  const canScheduleSend = ref(false)
+  /** Handed over before the first save had answered, so the send names no draft. */
+  const sentUnnamed = new WeakSet<DraftSession>()
+
+  watch(
+    () => state.composerSending,
+    isSending => {
+      const { session } = state
+      if (!isSending || !session) return
+      if (session.emailId) sentUnnamed.delete(session)
+      else sentUnnamed.add(session)
+    },
+    { flush: 'sync' },
+  )
+
+  const refreshScheduleSendGate = async (): Promise<void> => {
+    const session = await callMainPlain(main => main.auth?.getSession())
+    if (!session.success)
+      log.warn(`[MailWorkspace] getSession failed for schedule-send gate reason:${session.error.message}`)
+    canScheduleSend.value = session.success && session.data?.gkAiInboxScheduleSend === true
+  }
+  void refreshScheduleSendGate()
+
+  const reportScheduled = ({ scheduledAt }: ScheduledMessage): void => {
+    const { t, locale } = i18n.global
+    const when = formatSendTime(scheduledAt, locale.value)
+    const logKey = 'mail.scheduleSend.scheduled'
+    user.showToast({ tone: 'success', text: t('mail.scheduleSend.scheduled', { when }), logKey })
+  }
+
+  const reportSent = (
+    { opId, undoUntil, accountId, subject }: SentMessage,
+    answered: AnsweredMail | null,
+  ) => {
+    store.scheduleUnreadCountsRefresh()
+    if (opId && undoUntil) actions.trackPendingSend({ opId, accountId, undoUntil, subject, answered })
+    else void actions.archiveAnswered(answered)
+  }
+
+  /** Take it while the composer is there. */
+  const prepareReport = () => {
+    const { session, pendingArchiveAfterSend: answered } = state
+    return ({ kind, message }: Departure): void => {
+      if (session && sentUnnamed.has(session)) void actions.discardServerDraft({ ...session })
+      if (kind === 'sent') reportSent(message, answered)
+      else reportScheduled(message)
+    }
+  }
+
+  const onDeparture = (departure: Departure): void => {
+    const report = prepareReport()
+    actions.endComposeFunnel(departure.kind === 'sent' ? 'ok' : undefined)
+    actions.forgetParkedAiWrite()
+    actions.emptyComposer()
+    store.clearSelection()
+    report(departure)
+  }
+
+  listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer()))
+
+  return {
+    canScheduleSend,
+
+    onComposerSent: (message: SentMessage): void => onDeparture({ kind: 'sent', message }),
+    onComposerScheduled: (message: ScheduledMessage): void => onDeparture({ kind: 'scheduled', message }),
+
+    async followSend(): Promise<boolean> {
+      const [isSameUser, report] = [user.fence(), prepareReport()]
+      const departure = await composerRef.value?.untilSendEnds()
+      if (departure && isSameUser()) report(departure)
+      return Boolean(departure)
+    },
+
+    /** The message that is answered goes once the answer cannot be taken back any more. */
+    async sendAndArchive(): Promise<void> {
+      const origin = state.composer?.originMail
+      const accountId = origin?.accountId || store.activeAccountId
+      if (!origin?.id || !accountId || !composerRef.value) return
+      const answered = { emailId: origin.id, accountId, folderId: origin.folderId }
+      state.pendingArchiveAfterSend = answered
+      await composerRef.value.send()
+      // After a failure the next send may be an ordinary one.
+      if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = null
+    },
+
+    async archiveAnswered(answered: AnsweredMail | null): Promise<void> {
+      if (!answered) return
+      try {
+        await mail.archive(answered)
+      } catch (error) {
+        log.warn(
+          `[MailWorkspace] archive after send failed email_id:${answered.emailId} reason:${messageOf(error)}`,
+        )
+      }
+    },
+  }
+}
+
+/** Empty for a time that cannot be read. */
+const formatSendTime = (iso: string, locale: string): string => {
+  const time = new Date(iso)
+  if (Number.isNaN(time.getTime())) return ''
+  return getDateTimeFormat(locale, {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  }).format(time)
+}

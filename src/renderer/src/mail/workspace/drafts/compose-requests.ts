@@ -1,0 +1,86 @@
+// How other screens, other windows and the lists of this one ask for a composer.
+
+import { watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
+
+type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
+type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
+
+export const createComposeRequests = ({ store, shell, mail, actions, log }: Context) => {
+  const editDraft = async ({ emailId, accountId }: DraftRequest): Promise<void> => {
+    actions.focusRecipientsOnOpen(emailId)
+    try {
+      const draft = await mail.readEmail({ emailId, accountId, cacheOnly: true, skipSilentRefresh: true })
+      await actions.selectEmail(draft)
+    } catch (error) {
+      log.error(`[MailWorkspace] edit draft failed email_id:${emailId} reason:${messageOf(error)}`)
+      const logKey = 'mail.detail.loadFailed'
+      showToast({ tone: 'error', text: i18n.global.t('mail.detail.loadFailed'), logKey })
+    }
+  }
+
+  watch(
+    () => store.pendingCompose,
+    request => {
+      if (!request) return
+      store.pendingCompose = null
+      void actions.openComposer('new', { prefillTo: request.prefillTo })
+    },
+    { immediate: true },
+  )
+  watch(
+    () => store.pendingReply,
+    request => {
+      if (!request) return
+      store.pendingReply = null
+      void actions.openComposer(request.mode, { origin: request.origin })
+    },
+    { immediate: true },
+  )
+  watch(
+    () => store.pendingEditDraft,
+    request => {
+      if (!request) return
+      store.pendingEditDraft = null
+      void editDraft(request)
+    },
+    { immediate: true },
+  )
+
+  return {
+    requestComposeTo(address: string): void {
+      shell.activeMode.value = 'mail'
+      store.pendingCompose = { mode: 'new', prefillTo: [address] }
+    },
+
+    composeEventReply({ to, subject, body }: Readonly<Record<string, unknown>>): void {
+      shell.activeMode.value = 'mail'
+      void actions.openComposer('new', {
+        prefillTo: Array.isArray(to) ? listOf(to).map(textOf) : [textOf(to)].filter(Boolean),
+        prefillSubject: textOf(subject),
+        prefillBody: textOf(body),
+      })
+    },
+
+    async replyFromDetachedWindow({ emailId, accountId, mode }: ReplyRequest): Promise<void> {
+      shell.activeMode.value = 'mail'
+      try {
+        const { email } = await mail.openEmail({ emailId, accountId, conversationView: false })
+        store.pendingReply = { mode, origin: email }
+      } catch (error) {
+        log.error(`[MailWorkspace] replyToEmail relay failed email_id:${emailId} reason:${messageOf(error)}`)
+      }
+    },
+
+    /** From a row's menu. The message is opened first, so that its text can be quoted. */
+    async onRowContextCompose(mode: ReplyRequest['mode'], row: EmailRow): Promise<void> {
+      if (store.detail?.id !== row.id) await actions.selectEmail(row, { source: 'row_click' })
+      const origin = store.detail?.id === row.id ? store.detail : row
+      await actions.openComposer(mode, { origin, source: 'context_menu' })
+    },
+  }
+}

@@ -1,0 +1,174 @@
+// The place of the composer: how a message comes there, and how it leaves again without being sent.
+
+import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import type { ComposerMode } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import {
+  type ComposeRequest,
+  type ComposerSlotState,
+  type DraftSession,
+  EMPTY_BASELINE,
+} from './draft-session.ts'
+
+type Context = WorkspaceContext<
+  | 'emptyComposer'
+  | 'forgetParkedAiWrite'
+  | 'hydrateDraftSyncStatus'
+  | 'parkAiWrite'
+  | 'saveBeforeLeaving'
+  | 'startSession'
+  | 'stashComposer'
+  | 'takeParkedAiWrite'
+>
+
+type NewMode = Exclude<ComposerMode, 'draft'>
+type Funnel = Readonly<{
+  feature: (typeof FEATURES)[NewMode]
+  use: Parameters<typeof featureFunnel.start>[1]
+}>
+
+const FEATURES = { new: 'compose', reply: 'reply', replyAll: 'reply_all', forward: 'forward' } as const
+const MAX_WAIT_FOR_THREAD_FILES_MS = 3000
+
+export const createComposerSlot = (context: Context) => {
+  const { store, state, shell, list, composerRef, actions, log } = context
+  let lastSessionId = 0
+  let latestRequest: ComposeRequest | null = null
+  /** Of the message that is being written. */
+  let funnel: Funnel | null = null
+
+  /** A forward can take along the files of the whole conversation, as far as that is the open one. */
+  const copyThreadFiles = async (origin: EmailRow): Promise<Partial<ComposerSlotState>> => {
+    const isOpenThread = () =>
+      Boolean(origin.threadId && origin.accountId) &&
+      store.threadAttachmentsThreadId === origin.threadId &&
+      store.threadAttachmentsAccountId === origin.accountId
+    if (!isOpenThread()) return {}
+    const wasLoading = store.threadAttachmentsLoading
+    const threadAttachmentsSettled =
+      !wasLoading || (await store.waitForThreadAttachmentsSettled(MAX_WAIT_FOR_THREAD_FILES_MS))
+    const threadAttachments = isOpenThread() ? [...store.threadAttachments] : undefined
+    if (wasLoading)
+      log.info(
+        `[MailWorkspace] Forward waited for thread attachments settled:${threadAttachmentsSettled} ` +
+          `files:${threadAttachments?.length ?? 0}`,
+      )
+    return threadAttachments ? { threadAttachments, threadAttachmentsSettled } : {}
+  }
+
+  const startFunnel = (mode: NewMode, origin: EmailRow | null): void => {
+    const accountId = origin?.accountId || store.activeAccountId
+    const accountProvider = accountId ? providerKindFromAccountId(accountId) : undefined
+    funnel = { feature: FEATURES[mode], use: { surface: 'composer', accountProvider } }
+    featureFunnel.start(funnel.feature, funnel.use)
+  }
+
+  const startSession = (mode: ComposerMode, originMail: EmailRow | null): DraftSession => {
+    const draft = mode === 'draft' ? originMail : null
+    const session: DraftSession = {
+      id: ++lastSessionId,
+      mode,
+      originMail,
+      emailId: draft?.id ?? null,
+      draftId: draft?.draftId ?? null,
+      senderAccountId: draft?.accountId ?? null,
+      senderAccountEmail: draft?.accountEmail ?? null,
+      replyToMessageId:
+        mode === 'reply' || mode === 'replyAll'
+          ? (originMail?.id ?? null)
+          : (draft?.replyToMessageId ?? null),
+      forwardFromMessageId: mode === 'forward' ? (originMail?.id ?? null) : null,
+      baseline: EMPTY_BASELINE,
+      baselineReady: false,
+      firstSavePromise: null,
+      updateInFlight: false,
+      pendingDirty: false,
+      forceSaveOnce: false,
+      discarding: false,
+    }
+    state.session = session
+    state.composerEmailId = session.emailId
+    state.composerDraftId = session.draftId
+    state.composerSaveStatus = draft ? 'saved' : 'idle'
+    state.composerDraftSavedAt = draft?.date ?? null
+    if (draft) void actions.hydrateDraftSyncStatus(session)
+    return session
+  }
+
+  const openComposer = async (mode: NewMode, request: ComposeRequest = {}): Promise<void> => {
+    const { origin = null, source = 'unknown', ...prefill } = request
+    const ownRequest = { ...request }
+    latestRequest = ownRequest
+    const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
+    if (latestRequest !== ownRequest)
+      return log.info('[MailWorkspace] Forward superseded during thread attachments wait')
+    // A message that waits to be sent is none of the mailbox yet.
+    if (store.isScheduledView && mode !== 'new') return
+
+    actions.stashComposer()
+    const kind = mode === 'new' ? mode : FEATURES[mode]
+    mailTelemetry.composeOpened({ mode: kind, source, hasOrigin: origin !== null })
+    startFunnel(mode, origin)
+    const session = actions.startSession(mode, origin)
+    store.clearSelection()
+    state.composer = {
+      id: session.id,
+      mode,
+      originMail: origin,
+      ...prefill,
+      ...files,
+      aiWriteRestore: actions.takeParkedAiWrite(session),
+      focusRecipients: false,
+    }
+    if (origin?.threadId) list.value?.openThread(origin.threadId)
+  }
+
+  const endComposeFunnel = (outcome?: 'ok' | 'cancelled'): void => {
+    if (funnel && outcome === 'ok') featureFunnel.ok(funnel.feature, funnel.use)
+    if (funnel && outcome === 'cancelled')
+      featureFunnel.fail(funnel.feature, { ...funnel.use, reason: 'cancelled' })
+    funnel = null
+  }
+
+  const onComposerClose = (): void => {
+    if (!state.composer) return
+    endComposeFunnel()
+    actions.saveBeforeLeaving()
+    actions.forgetParkedAiWrite()
+    actions.emptyComposer()
+    state.pendingArchiveAfterSend = null
+    store.clearSelection()
+  }
+
+  useKeymapContext('compose.open', () => state.composer !== null)
+  shell.setComposerDismiss(onComposerClose)
+
+  return {
+    startSession,
+    openComposer,
+    endComposeFunnel,
+    onComposerClose,
+
+    stashComposer(): void {
+      if (!state.composer) return
+      actions.saveBeforeLeaving()
+      actions.parkAiWrite()
+      actions.emptyComposer()
+      state.pendingArchiveAfterSend = null
+    },
+
+    emptyComposer(): void {
+      state.composer = null
+      state.session = null
+      state.composerEmailId = null
+      state.composerDraftId = null
+      state.composerSending = false
+      // It is unmounted a little later, and must not be taken for the next one until then.
+      composerRef.value = null
+    },
+  }
+}

@@ -1,0 +1,80 @@
+// Drafts that have to go: the user has thrown the message away, or sends it from another account now.
+
+import { nextTick } from 'vue'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { DraftSession } from './draft-session.ts'
+
+type Context = WorkspaceContext<
+  | 'discardServerDraft'
+  | 'emptyComposer'
+  | 'endComposeFunnel'
+  | 'forgetParkedAiWrite'
+  | 'navigateToView'
+  | 'startSession'
+  | 'triggerSave'
+>
+
+export const createDiscardDraft = ({ store, state, mail, actions, findAccount }: Context) => {
+  /** No save of it starts from here on. What the running ones make is deleted afterwards. */
+  const abandon = (session: DraftSession): Promise<void> => {
+    session.discarding = true
+    session.pendingDirty = false
+    return actions.discardServerDraft({ ...session })
+  }
+
+  return {
+    async discardServerDraft({
+      firstSavePromise,
+      emailId,
+      draftId,
+      senderAccountId: accountId,
+    }: Parameters<Context['actions']['discardServerDraft']>[0]): Promise<void> {
+      const saved = emailId ? { emailId, draftId } : await firstSavePromise?.catch(() => null)
+      if (!saved?.emailId || !accountId) return
+      try {
+        await quiesceDeletes([saved.emailId])
+        await mail.deleteDraft({ accountId, ...saved })
+      } catch {
+        // The draft is still listed then, and can be deleted there.
+      } finally {
+        clearDeleting(saved.emailId)
+      }
+    },
+
+    async onComposerDiscard(): Promise<void> {
+      const { session } = state
+      actions.endComposeFunnel('cancelled')
+      actions.forgetParkedAiWrite()
+      actions.emptyComposer()
+      state.pendingArchiveAfterSend = null
+      store.clearSelection()
+      if (session) await abandon(session)
+    },
+
+    /** A draft never moves between mailboxes: it is made anew in the one that sends it now. */
+    async onComposerSenderChange(accountId: string): Promise<void> {
+      const { session, composer } = state
+      const account = findAccount(accountId)
+      if (!session || composer?.mode !== 'new' || !account || state.senderSwitching) return
+      state.senderSwitching = true
+      try {
+        void abandon(session)
+        const renewed = actions.startSession('new', null)
+        renewed.senderAccountId = account.id
+        renewed.senderAccountEmail = account.email
+        state.composerSaveStatus = 'saving'
+        store.clearSelection()
+        actions.navigateToView(account.id, resolveFolderId(account, 'drafts'), { preserveComposer: true })
+        await nextTick()
+        const isSaved = await actions.triggerSave()
+        // Nothing is written yet, so there is nothing to save.
+        if (!isSaved && state.session === renewed && state.composerSaveStatus === 'saving')
+          state.composerSaveStatus = 'idle'
+      } finally {
+        state.senderSwitching = false
+      }
+    },
+  }
+}

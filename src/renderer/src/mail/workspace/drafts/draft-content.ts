@@ -1,0 +1,92 @@
+// A draft as the mail screen compares it and hands it to the main process.
+
+import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef, ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposerSlotState, DraftContent, DraftSession } from './draft-session.ts'
+
+export const contentOfSnapshot = ({
+  to,
+  cc,
+  bcc,
+  subject,
+  body,
+  fromAddress,
+  attachments,
+}: ComposeDraftSnapshot): DraftContent => ({
+  to: trimAddresses(to),
+  cc: trimAddresses(cc),
+  bcc: trimAddresses(bcc),
+  subject,
+  body,
+  fromAddress,
+  // One that is still on its way, or has failed, has no bytes that a server could read.
+  attachments: attachments?.filter(({ status }) => !status || status === 'uploaded'),
+})
+
+const trimAddresses = (addresses: readonly string[]): readonly string[] =>
+  addresses.map(address => address.trim()).filter(Boolean)
+
+/** Blanks around the subject, the case of the sender and the order of people and files do not matter. */
+export const contentEqualsBaseline = (content: DraftContent, baseline: DraftContent): boolean =>
+  content.subject.trim() === baseline.subject.trim() &&
+  content.body === baseline.body &&
+  (content.fromAddress ?? '').toLowerCase() === (baseline.fromAddress ?? '').toLowerCase() &&
+  attachmentsEqual(content.attachments, baseline.attachments) &&
+  (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(content[field], baseline[field]))
+
+/** No list and an empty one differ: only the second removes the files of the server's draft. */
+const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent['attachments']): boolean => {
+  const describe = (files: readonly ComposeAttachmentRef[]) =>
+    JSON.stringify(
+      files.map(file => [file.storageUrl || file.id || '', file.filename, file.size].join('|')).sort(),
+    )
+  return one && other ? describe(one) === describe(other) : one === other
+}
+
+/** For a composer that has saved nothing yet. */
+export const contentIsUnedited = (
+  content: DraftContent,
+  { mode, originMail }: DraftSession,
+  { prefillTo, prefillSubject }: ComposerSlotState,
+  selfAddrs: readonly string[],
+): boolean => composerIsUnedited({ ...content, mode, originMail, selfAddrs, prefillTo, prefillSubject })
+
+export const buildDraftPayload = (
+  accountId: string,
+  content: DraftContent,
+  session: DraftSession,
+): ComposeEmailData => ({
+  accountId,
+  ...content,
+  contentType: 'html',
+  autoSave: true,
+  ...describeConversation(session),
+  ...identifyDraft(session),
+  replyToMessageId: session.replyToMessageId,
+  forwardFromMessageId: session.forwardFromMessageId,
+})
+
+export const identifyDraft = ({ emailId, draftId }: Pick<DraftSession, 'emailId' | 'draftId'>) => ({
+  ...(emailId && { emailId }),
+  ...(draftId && { draftId }),
+  originalMessageId: emailId,
+})
+
+const describeConversation = ({ mode, originMail: origin }: DraftSession) => {
+  const isReply = mode === 'reply' || mode === 'replyAll'
+  const isStored = mode === 'draft'
+  const headers = isReply
+    ? buildRfcReplyHeaders(origin)
+    : {
+        inReplyTo: (isStored && origin?.inReplyTo) || null,
+        references: isStored ? [...listOf(origin?.references)] : [],
+      }
+  return {
+    threadId: origin?.threadId ?? null,
+    conversationId: origin?.conversationId ?? null,
+    groupId: isReply || isStored ? (origin?.groupId ?? null) : null,
+    ...headers,
+  }
+}

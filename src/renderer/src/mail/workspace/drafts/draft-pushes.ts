@@ -1,0 +1,26 @@
+// What happens to the open draft elsewhere: a server gives it new ids, or it is deleted.
+
+import type { WorkspaceContext } from '../workspace-context.ts'
+
+type Context = WorkspaceContext<'emptyComposer' | 'forgetAiWriteOfDraft' | 'moveAiWriteOfDraft'>
+
+export const createDraftPushes = ({ store, state, mail, actions }: Context) => {
+  mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
+    actions.moveAiWriteOfDraft(oldId, newId)
+    const { session } = state
+    if (session?.emailId === oldId) {
+      session.emailId = newId
+      session.draftId = draftId || session.draftId
+      state.composerEmailId = newId
+      state.composerDraftId = session.draftId
+    }
+    if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
+  })
+
+  mail.onEmailRemoved(({ emailId }) => {
+    actions.forgetAiWriteOfDraft(emailId)
+    if (state.session?.emailId === emailId) actions.emptyComposer()
+  })
+
+  return {}
+}

@@ -1,0 +1,160 @@
+// Saves the draft of the open composer. One save runs at a time, and what is asked for meanwhile becomes one more with
+// the newest text. Only the last save before the composer goes waits for no other: nobody could repeat it.
+
+import { nextTick, watch } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
+import { isDeleting, startSave } from '../../draft-saves.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import {
+  buildDraftPayload,
+  contentEqualsBaseline,
+  contentIsUnedited,
+  contentOfSnapshot,
+  identifyDraft,
+} from './draft-content.ts'
+import type { DraftContent, DraftSession } from './draft-session.ts'
+
+type Context = WorkspaceContext<'findPresentIds' | 'followSend' | 'moveParkedAiWriteToDraft' | 'triggerSave'>
+
+type UnsavedDraft = Readonly<{ session: DraftSession; content: DraftContent; payload: ComposeEmailData }>
+
+/** The main process waits three seconds for all windows. */
+const MAX_QUIT_SAVE_MS = 2000
+
+export const createDraftSaving = (context: Context) => {
+  const { store, state, mail, list, composerRef, findAccount, actions, log } = context
+  const user = useUserScope()
+
+  const isSaveRunning = ({ firstSavePromise, updateInFlight }: DraftSession): boolean =>
+    firstSavePromise !== null || updateInFlight
+
+  /** Null when there is nothing to save. */
+  const readUnsavedDraft = (): UnsavedDraft | null => {
+    const { session, composer: slot } = state
+    if (!session || !slot || !composerRef.value || session.discarding) return null
+    if (session.emailId && isDeleting(session.emailId)) return null
+    const snapshot = composerRef.value.snapshot()
+    const account = findAccount(snapshot.accountId)
+    const isSaved = session.emailId !== null || session.firstSavePromise !== null
+    // A draft never moves to another mailbox: the new account gets a session of its own.
+    if (!account || (isSaved && session.senderAccountId && session.senderAccountId !== account.id))
+      return null
+    session.senderAccountId = account.id
+    session.senderAccountEmail = account.email
+
+    const content = contentOfSnapshot(snapshot)
+    const isForced = session.forceSaveOnce
+    session.forceSaveOnce = false
+    const isUnchanged = () => {
+      if (session.mode === 'draft' && !session.baselineReady) return true
+      if (!isSaved) return contentIsUnedited(content, session, slot, snapshot.selfAddrs)
+      // A running save may carry text that the user has taken back since.
+      return !isSaveRunning(session) && contentEqualsBaseline(content, session.baseline)
+    }
+    if (!isForced && isUnchanged()) return null
+    return { session, content, payload: buildDraftPayload(account.id, content, session) }
+  }
+
+  const showNewDraft = async ({ mode, originMail }: DraftSession, saved: SavedDraft): Promise<void> => {
+    state.composerEmailId = saved.emailId
+    state.composerDraftId = saved.draftId
+    store.markSelectedById(saved.emailId, mode === 'new' ? null : (originMail?.threadId ?? null))
+    await nextTick()
+    list.value?.scrollSelectedIntoView()
+  }
+
+  const save = async ({ session, content, payload }: UnsavedDraft): Promise<boolean> => {
+    const isCurrent = () => state.session === session
+    const request = mail.upsertDraft(payload)
+    if (payload.emailId) {
+      session.updateInFlight = true
+      startSave(payload.emailId, request)
+    } else session.firstSavePromise = request
+    if (isCurrent()) state.composerSaveStatus = 'saving'
+    try {
+      const saved = actions.findPresentIds(await request)
+      session.baseline = content
+      if (!payload.emailId) {
+        session.emailId = saved.emailId
+        session.draftId = saved.draftId
+        actions.moveParkedAiWriteToDraft(session, saved.emailId)
+        if (isCurrent()) void showNewDraft(session, saved)
+      }
+      if (isCurrent()) store.scheduleUnreadCountsRefresh()
+      return true
+    } catch (error) {
+      log.warn(`[MailWorkspace] draft save failed reason:${messageOf(error)}`)
+      if (isCurrent()) state.composerSaveStatus = 'failed'
+      return false
+    } finally {
+      if (payload.emailId) session.updateInFlight = false
+      else session.firstSavePromise = null
+      if (isCurrent()) runFoldedSave()
+    }
+  }
+
+  const runFoldedSave = (): void => {
+    if (!state.session?.pendingDirty || state.composerSending) return
+    state.session.pendingDirty = false
+    void actions.triggerSave()
+  }
+
+  /** The main process keeps the order of a draft's saves. Before the first one has answered, it knows no draft. */
+  const saveBesideOthers = async (draft: UnsavedDraft): Promise<boolean> => {
+    const { session, payload } = draft
+    if (session.firstSavePromise) await session.firstSavePromise.catch(() => null)
+    if (session.emailId && isDeleting(session.emailId)) return true
+    return save({ ...draft, payload: { ...payload, ...identifyDraft(session) } })
+  }
+
+  /** Reads the composer before the first wait. False when the text is lost. */
+  const saveLastWords = async (): Promise<boolean> => {
+    composerRef.value?.flushPendingForClose()
+    const draft = readUnsavedDraft()
+    const hasLeft = state.composerSending && (await actions.followSend())
+    return hasLeft || draft === null || saveBesideOthers(draft)
+  }
+
+  const saveBeforeQuit = async (): Promise<void> => {
+    const timeout = Promise.withResolvers<void>()
+    const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
+    await Promise.race([saveLastWords(), timeout.promise])
+    clearTimeout(timer)
+  }
+  listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
+
+  // A save behind a send would make the draft anew. When the send has failed, the composer is still there.
+  watch(() => state.composerSending, runFoldedSave)
+
+  return {
+    async triggerSave(): Promise<boolean> {
+      const draft = state.composerSending ? null : readUnsavedDraft()
+      if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
+        state.session.pendingDirty = true
+        return false
+      }
+      return draft !== null && save(draft)
+    },
+
+    saveBeforeLeaving(): void {
+      const isSameUser = user.fence()
+      void saveLastWords().then(isSaved => {
+        if (isSaved || !isSameUser()) return
+        const logKey = 'mail.toast.draftNotSaved'
+        user.showToast({ tone: 'error', text: i18n.global.t('mail.toast.draftNotSaved'), logKey })
+      })
+    },
+
+    /** The editor rewrites old markup while it is filled, so only what it holds now tells an edit from none. */
+    onBaselineReady(): void {
+      const { session } = state
+      if (!session || !composerRef.value) return
+      session.baseline = contentOfSnapshot(composerRef.value.snapshot())
+      session.baselineReady = true
+    },
+  }
+}

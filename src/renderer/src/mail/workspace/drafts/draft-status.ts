@@ -1,0 +1,72 @@
+// Whether the server holds what has been written. A save only hands the draft to the queue, which reports the rest.
+
+import { watch } from 'vue'
+import type { SavedDraft } from '#shared/types/compose.ts'
+import type { DraftSyncState, OpStatus } from '#shared/types/op-queue.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { DraftSaveStatus, DraftSession } from './draft-session.ts'
+
+const STATUS_BY_EVENT: Readonly<Record<DraftSyncState['state'], DraftSaveStatus>> = {
+  queued: 'queued',
+  running: 'saving',
+  saved: 'saved',
+  failed: 'failed',
+}
+
+const STATUS_BY_OPERATION: Partial<Record<OpStatus, DraftSaveStatus>> = {
+  queued: 'queued',
+  running: 'saving',
+  dead: 'failed',
+}
+
+export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
+  /** The last one of each draft that is not open: a first save is queued before it has answered. */
+  const waitingEvents = new Map<string, DraftSyncState>()
+  /** By the old id, under which the upload that has changed it still ends. */
+  const rewires = new Map<string, SavedDraft>()
+
+  const showEvent = ({ state: syncState }: DraftSyncState): void => {
+    state.composerSaveStatus = STATUS_BY_EVENT[syncState]
+    if (syncState === 'saved') state.composerDraftSavedAt = new Date().toISOString()
+  }
+
+  const findPresentIds = (draft: SavedDraft): SavedDraft => rewires.get(draft.emailId) ?? draft
+
+  mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
+    if (oldId !== newId) rewires.set(oldId, { emailId: newId, draftId: draftId || null })
+  })
+  queue.onDraftSyncState(event => {
+    const { emailId } = findPresentIds({ emailId: event.emailId, draftId: null })
+    if (emailId !== state.composerEmailId) return void waitingEvents.set(emailId, event)
+    waitingEvents.delete(emailId)
+    showEvent(event)
+  })
+  watch(
+    () => state.composerEmailId,
+    (emailId, previousId) => {
+      if (!emailId) return waitingEvents.clear()
+      if (previousId) waitingEvents.delete(previousId)
+      const event = waitingEvents.get(emailId)
+      waitingEvents.delete(emailId)
+      if (event) showEvent(event)
+    },
+  )
+
+  return {
+    findPresentIds,
+
+    async hydrateDraftSyncStatus(session: DraftSession): Promise<void> {
+      const { emailId, senderAccountId: accountId } = session
+      if (!emailId || !accountId) return
+      const [outbox, failedIds] = await Promise.all([
+        mail.opsListOutbox().catch(() => []),
+        mail.listFailedDraftIds({ accountId }).catch((): readonly string[] => []),
+      ])
+      // An event or a save is newer.
+      if (state.session !== session || state.composerSaveStatus !== 'saved') return
+      const save = outbox.find(op => op.opType === 'draft-upsert' && op.emailId === emailId)
+      if (save) state.composerSaveStatus = STATUS_BY_OPERATION[save.status] ?? 'saved'
+      else if (failedIds.includes(emailId)) state.composerSaveStatus = 'failed'
+    },
+  }
+}

@@ -1,0 +1,210 @@
+// A chosen draft opens in the composer, with what was written last: the server may not have it yet.
+
+import { accountOwnsDraftFrom } from '#renderer/compose/from-identities.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { emailDomain } from '#shared/mail/addresses.ts'
+import { findFolderById } from '#shared/mail/folder-tree.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { waitForSaves } from '../../draft-saves.ts'
+import { MailIpcError } from '../../mail-error.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+
+type Context = WorkspaceContext<'startSession' | 'stashComposer' | 'takeParkedAiWrite'>
+
+/** The ids follow the draft while it is read: the server can give it new ones meanwhile. */
+type Opening = { emailId: string; draftId: string | null }
+
+type StoredDraft = Readonly<{ content: EmailRow; saveHasFailed: boolean }>
+
+export const createReopenDraft = (context: Context) => {
+  const { store, state, mail, actions, log, findAccount } = context
+  let opening: Opening | null = null
+  let focusRecipientsOf: string | null = null
+
+  mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
+    if (opening?.emailId === oldId) Object.assign(opening, { emailId: newId, draftId: draftId || null })
+  })
+
+  const showComposer = ({ content, saveHasFailed }: StoredDraft, focusRecipients: boolean): void => {
+    // The open composer could be written in until now.
+    actions.stashComposer()
+    const session = actions.startSession('draft', content)
+    session.forceSaveOnce = saveHasFailed
+    state.composer = {
+      id: session.id,
+      mode: 'draft',
+      originMail: content,
+      aiWriteRestore: actions.takeParkedAiWrite(session),
+      focusRecipients,
+    }
+  }
+
+  return {
+    async openDraftForEditing(row: EmailRow): Promise<void> {
+      const focusRecipients = focusRecipientsOf === row.id
+      focusRecipientsOf = null
+      const account = findAccount(row.accountId)
+      if (!account) {
+        const reason = row.accountId ? 'account_not_registered' : 'row_missing_account_id'
+        log.warn(
+          `[MailWorkspace] openDraftForEditing aborted reason:${reason} email_id:${row.id} account_id:${row.accountId}`,
+        )
+        store.detailLoading = false
+        return
+      }
+
+      const ownOpening: Opening = { emailId: row.id, draftId: row.draftId ?? null }
+      opening = ownOpening
+      // Another message, a new one or another folder can be chosen while the draft is read.
+      const isCurrent = () => opening === ownOpening && store.selectedEmailId === ownOpening.emailId
+      store.detail = null
+      store.thread = null
+      try {
+        await waitForSaves(row.id)
+        const stored = await readDraft(context, row, account)
+        if (!isCurrent()) return
+        if (stored) showComposer(withPresentIds(stored, ownOpening), focusRecipients)
+        else {
+          actions.stashComposer()
+          await store.openReadingEmail(row)
+        }
+      } catch (error) {
+        if (isCurrent()) reportFailure(context, ownOpening.emailId, error)
+      } finally {
+        if (isCurrent()) store.detailLoading = false
+        if (opening === ownOpening) opening = null
+      }
+    },
+
+    focusRecipientsOnOpen(emailId: string): void {
+      focusRecipientsOf = emailId
+    },
+  }
+}
+
+const withPresentIds = (stored: StoredDraft, { emailId, draftId }: Opening): StoredDraft => ({
+  ...stored,
+  content: { ...stored.content, id: emailId, draftId: draftId ?? stored.content.draftId ?? null },
+})
+
+/** Null for somebody else's draft, such as one that was forwarded as a file: it is only read. */
+const readDraft = async (
+  context: WorkspaceContext,
+  row: EmailRow,
+  account: Account,
+): Promise<StoredDraft | null> => {
+  const pending = await context.mail.getPendingDraft(row.id)
+  if (pending) {
+    const attachments = await readPendingFiles(context, row, pending)
+    return {
+      content: { ...emailFromPending(row, pending), attachments },
+      saveHasFailed: pending.failedAt !== null,
+    }
+  }
+  if (!(await isOwnDraft(context, row, account))) return null
+  return { content: await readStoredDraft(context, row, account), saveHasFailed: false }
+}
+
+const isOwnDraft = async (
+  { mail, log }: WorkspaceContext,
+  row: EmailRow,
+  account: Account,
+): Promise<boolean> => {
+  if (accountOwnsDraftFrom(account, row.from)) return true
+  const { id: emailId, accountId } = row
+  const isInDrafts = await mail.isEmailInOwnDrafts({ emailId, accountId }).catch(() => false)
+  const { track } = useTracking()
+  const { platform } = account
+  if (isInDrafts) {
+    log.info(
+      `[MailWorkspace] openDraftForEditing rescued reason:own_drafts_folder email_id:${emailId} account_id:${accountId}`,
+    )
+    track('mail_draft_open_alien_from_allowed', { reason: 'own_drafts_folder', platform })
+    return true
+  }
+  log.info(
+    `[MailWorkspace] openDraftForEditing rerouted reason:alien_from email_id:${emailId} account_id:${accountId}`,
+  )
+  const domain = emailDomain(row.from)
+  track('mail_draft_open_rerouted', {
+    reason: 'alien_from',
+    platform,
+    from_domain_matches_account: domain !== '' && domain === emailDomain(account.email),
+  })
+  return false
+}
+
+/** A cached draft can lack the ids of its files, without which a save would lose them. */
+const readStoredDraft = async (
+  { mail, log }: WorkspaceContext,
+  row: EmailRow,
+  account: Account,
+): Promise<EmailRow> => {
+  const query = {
+    emailId: row.id,
+    accountId: row.accountId,
+    folderId: row.folderId,
+    folderWellKnownName: findFolderById(account, row.folderId)?.wellKnownName?.toLowerCase(),
+  }
+  const draft = await mail.readEmail(query)
+  const files = draft.attachments ?? []
+  const areFilesKnown =
+    files.length > 0
+      ? files.every(({ id, storageUrl }) => id || storageUrl)
+      : !(row.hasAttachments || draft.hasAttachments)
+  if (areFilesKnown) return draft
+  return mail.readEmail({ ...query, forceRemote: true }).catch(error => {
+    log.warn(`[MailWorkspace] openDraftForEditing attachment-id resolve failed reason:${messageOf(error)}`)
+    return draft
+  })
+}
+
+/** What the last save has carried. With its links, a reply to a group conversation stays one. */
+const emailFromPending = (row: EmailRow, { payload }: PendingDraft): EmailRow => ({
+  ...row,
+  threadId: payload.threadId ?? row.threadId,
+  conversationId: payload.conversationId ?? row.conversationId ?? null,
+  groupId: payload.groupId ?? row.groupId ?? null,
+  inReplyTo: payload.inReplyTo ?? row.inReplyTo ?? null,
+  references: payload.references ?? row.references ?? null,
+  replyToMessageId: payload.replyToMessageId ?? row.replyToMessageId ?? null,
+  to: payload.to,
+  cc: payload.cc,
+  bcc: payload.bcc,
+  subject: payload.subject,
+  htmlBody: payload.contentType === 'html' ? payload.body : null,
+  textBody: payload.contentType === 'plain' ? payload.body : null,
+})
+
+/** A save without a list of files has left those of the draft alone. */
+const readPendingFiles = async (
+  { mail }: WorkspaceContext,
+  { id: emailId, accountId, attachments = [] }: EmailRow,
+  { payload }: PendingDraft,
+): Promise<readonly EmailAttachment[]> => {
+  if (payload.attachments) return payload.attachments.map(storedFileOf)
+  const cached = await mail
+    .readEmail({ emailId, accountId, cacheOnly: true, skipSilentRefresh: true })
+    .catch(() => null)
+  return cached?.attachments ?? attachments
+}
+
+const storedFileOf = ({ isInline, id, contentId, ...file }: ComposeAttachmentRef): EmailAttachment => ({
+  ...file,
+  id: id ?? '',
+  contentId: contentId ?? null,
+  isInlineFromApi: isInline === true,
+})
+
+const reportFailure = ({ store, log }: WorkspaceContext, emailId: string, error: unknown): void => {
+  if (error instanceof MailIpcError && error.code === 'email-gone') {
+    store.handleEmailGone(emailId, 'removed')
+    return
+  }
+  log.error(`[MailWorkspace] open email failed email_id:${emailId} reason:${messageOf(error)}`)
+  store.detailError = i18n.global.t('mail.detail.loadFailed')
+}

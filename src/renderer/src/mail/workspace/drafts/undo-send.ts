@@ -1,0 +1,108 @@
+// The main process holds a message back for the seconds that the user has chosen. Until then a toast, or a key, takes
+// it back: it is a draft again.
+
+import { computed } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { dismissToast, updateToast } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { PendingSendEntry } from './draft-session.ts'
+
+const TICK_MS = 250
+
+export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archiveAnswered'>) => {
+  const user = useUserScope()
+  const log = getLogger('UndoSend')
+  const { t } = i18n.global
+  const tracker = user.state(() => ({ pending: null as PendingSendEntry | null }))
+  let toastId = ''
+  let stopClock = (): void => {}
+
+  const endWindow = (): PendingSendEntry | null => {
+    const { pending } = tracker
+    tracker.pending = null
+    stopClock()
+    dismissToast(toastId)
+    return pending
+  }
+
+  const describeTimeLeft = ({ undoUntil }: PendingSendEntry): string =>
+    t('mail.toast.undoSendCountdown', { n: Math.ceil((undoUntil - Date.now()) / 1000) })
+
+  const runClock = (send: PendingSendEntry): void => {
+    const leftMs = send.undoUntil - Date.now()
+    if (leftMs > 0) {
+      updateToast(toastId, { countdown: describeTimeLeft(send) })
+      stopClock = user.setTimeout(() => runClock(send), Math.min(leftMs, TICK_MS))
+      return
+    }
+    log.info(`[UndoSend] window_elapsed op_id:${send.opId}`)
+    endWindow()
+    actions.archiveAnswered(send.answered)
+  }
+
+  /** False when the message is on its way already. */
+  const discardHeldSend = async ({ opId }: PendingSendEntry): Promise<boolean> => {
+    try {
+      const isDiscarded = await mail.opsDiscardHeldSend(opId)
+      log.info(`[UndoSend] undo op_id:${opId} discarded:${isDiscarded}`)
+      return isDiscarded
+    } catch (error) {
+      log.warn(`[UndoSend] undo failed op_id:${opId} reason:${messageOf(error)}`)
+      return false
+    }
+  }
+
+  const onUndoSendShortcut = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    const send = endWindow()
+    const isTakenBack = send !== null && (await discardHeldSend(send))
+    if (!isSameUser()) return
+    const logKey = isTakenBack ? 'mail.toast.undoSendDone' : 'mail.toast.undoSendTooLate'
+    user.showToast({ tone: isTakenBack ? 'success' : 'warn', text: t(logKey), logKey })
+    if (isTakenBack) store.scheduleUnreadCountsRefresh()
+    else actions.archiveAnswered(send?.answered ?? null)
+  }
+
+  const hasPendingSend = computed(() => tracker.pending !== null)
+  useKeymapContext('send.undoPending', hasPendingSend)
+
+  return {
+    hasPendingSend,
+    onUndoSendShortcut,
+
+    /** One message at a time can be taken back: the one before it leaves for good. */
+    trackPendingSend(send: PendingSendEntry): void {
+      const { opId, accountId, undoUntil, subject } = send
+      const leftMs = undoUntil - Date.now()
+      if (leftMs <= 0) {
+        log.info(`[UndoSend] skip_track reason:already_elapsed op_id:${opId}`)
+        actions.archiveAnswered(send.answered)
+        return
+      }
+      const previous = endWindow()
+      if (previous) {
+        log.info(`[UndoSend] superseding_pending previous_op_id:${previous.opId} op_id:${opId}`)
+        actions.archiveAnswered(previous.answered)
+      }
+      log.info(`[UndoSend] tracking op_id:${opId} account_id:${accountId} left_ms:${leftMs}`)
+      tracker.pending = send
+      toastId = user.showToast({
+        text: t('mail.toast.undoSendPending'),
+        logKey: 'mail.toast.undoSendPending',
+        duration: 0,
+        // Beside the headline, which a screen reader would otherwise repeat every second.
+        countdown: describeTimeLeft(send),
+        ...(subject && { subtext: subject }),
+        action: { label: t('mail.toast.undoSend'), onClick: onUndoSendShortcut },
+      })
+      runClock(send)
+    },
+
+    /** The application ends, and the message leaves with it. */
+    archivePendingAnswer: (): Promise<void> => actions.archiveAnswered(tracker.pending?.answered ?? null),
+  }
+}
