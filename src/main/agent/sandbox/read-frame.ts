@@ -1,0 +1,204 @@
+// Turns a frame of the sandbox into one record. Whatever a server sends, nothing here throws: the sandbox is updated
+// more often than this application, and a frame that it does not know must not end a conversation.
+
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, wordOf } from '#shared/read-fields.ts'
+import type { AgentMessageEventType, AgentPayload, AgentProjectEventType } from '#shared/types/agent-event.ts'
+import type { QevAck, QevFrame, QevInjectAck } from './frame.ts'
+
+const MESSAGE_EVENT_TYPES: readonly AgentMessageEventType[] = [
+  'message_start',
+  'message_field',
+  'message_field_delta',
+  'message_field_append_item',
+  'message_tool_call',
+  'message_result',
+]
+const PROJECT_EVENT_TYPES: readonly AgentProjectEventType[] = [
+  'project_field',
+  'project_field_delta',
+  'project_field_append_item',
+]
+const SUBAGENT_ACTIVITY_EVENT = 'subagent_activity'
+const MESSAGE_PREFIX = 'message.'
+/** What an envelope knows of the message event inside it. */
+const ENVELOPE_FIELDS = ['replay', 'cursor', 'ask_id', 'client_message_id']
+
+/** Older sandboxes put the fields beside the payload, or send none. */
+class FrameFields {
+  readonly whole: AgentPayload
+  readonly payload: AgentPayload
+
+  constructor(whole: AgentPayload) {
+    this.whole = whole
+    this.payload = isRecord(whole.payload) ? whole.payload : whole
+  }
+
+  value(key: string): unknown {
+    return this.payload[key] ?? this.whole[key]
+  }
+  text(key: string): string | undefined {
+    return textOrAbsent(this.value(key))
+  }
+  has(key: string): boolean {
+    return Object.hasOwn(this.payload, key) || Object.hasOwn(this.whole, key)
+  }
+}
+
+export const decodeFrame = (text: string): QevFrame => {
+  const whole = parseRecord(text)
+  if (!whole) return { type: 'unknown', rawType: 'parse_error' }
+  const { type } = whole
+  if (typeof type !== 'string') return { type: 'unknown', rawType: 'missing_type' }
+  const fields = new FrameFields(whole)
+  const { payload } = fields
+  const event = decodeEvent(type, payload)
+  if (event) return event
+  if (type === SUBAGENT_ACTIVITY_EVENT)
+    return subagentActivity(isRecord(payload.event) ? payload.event : payload, payload)
+  if (type.startsWith(MESSAGE_PREFIX)) return decodeMessageDotEvent(type, payload)
+
+  switch (type) {
+    case 'sys.ready':
+    case 'sys.ping':
+    case 'sys.recovering':
+    case 'sys.recovered':
+    case 'sys.drain':
+      return { type }
+    case 'sys.cursor':
+      return { type, cursor: fields.text('cursor') ?? '' }
+    case 'sys.project_minted':
+      return { type, projectId: fields.text('project_id') ?? '' }
+    case 'sys.bye':
+      return { type, reason: fields.text('reason') }
+    case 'sys.error':
+      return decodeError(fields)
+    case 'qev.ack':
+      return decodeAck(fields)
+    case 'qev.ask.ended':
+      return { type, askId: fields.text('ask_id'), reason: fields.text('reason') }
+    case 'oc.event':
+      return decodeOcEvent(fields)
+    default:
+      return { type: 'unknown', rawType: type }
+  }
+}
+
+const parseRecord = (text: string): AgentPayload | undefined => {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isRecord(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const decodeError = (fields: FrameFields): QevFrame => {
+  const fatal = fields.value('fatal')
+  const retryAfterMs = fields.value('retry_after_ms')
+  return {
+    type: 'sys.error',
+    message: fields.text('message'),
+    code: fields.text('code'),
+    fatal: typeof fatal === 'boolean' ? fatal : undefined,
+    retryAfterMs: typeof retryAfterMs === 'number' ? retryAfterMs : undefined,
+  }
+}
+
+const decodeAck = (fields: FrameFields): QevAck | QevInjectAck => {
+  if (fields.has('inject_id')) return decodeInjectAck(fields)
+  const ids = {
+    type: 'qev.ack',
+    askId: fields.text('ask_id'),
+    questionId: fields.text('question_id'),
+    requestId: fields.text('request_id'),
+  } as const
+  const rejected = fields.value('rejected')
+  if (isRecord(rejected)) {
+    const rejectedMessage = textOrAbsent(rejected.message) ?? textOrAbsent(fields.payload.message)
+    return { ...ids, accepted: false, rejectedCode: textOrAbsent(rejected.code), rejectedMessage }
+  }
+  if (fields.payload.status === 'rejected')
+    return {
+      ...ids,
+      accepted: false,
+      rejectedCode: fields.text('code'),
+      rejectedMessage: fields.text('message'),
+    }
+  return { ...ids, accepted: true }
+}
+
+const decodeInjectAck = (fields: FrameFields): QevInjectAck => {
+  const ids = { type: 'qev.ack', injectId: fields.text('inject_id') ?? '' } as const
+  const status = fields.text('status')
+  const code = fields.text('code')
+  if (status === 'queued')
+    return { ...ids, accepted: true, messageId: filledText(fields.value('message_id')), code }
+  return {
+    ...ids,
+    accepted: false,
+    rejectedCode: code ?? status ?? 'unknown',
+    rejectedMessage: fields.text('message'),
+  }
+}
+
+/** An event inside an envelope. The whole frame, when this version does not know the event. */
+const decodeOcEvent = ({ whole, payload }: FrameFields): QevFrame => {
+  const { event } = payload
+  const unread: QevFrame = { type: 'oc.event', payload: whole }
+  if (isRecord(event)) {
+    if (event.type === SUBAGENT_ACTIVITY_EVENT) return subagentActivity(event, payload)
+    return decodeEnclosedEvent(event.type, event, payload) ?? unread
+  }
+  const type = typeof event === 'string' ? event : payload.type
+  return (
+    decodeEvent(type, { ...payload, type }) ??
+    // The oldest form names the event outside the payload.
+    (wordOf(MESSAGE_EVENT_TYPES, whole.event_type) && decodeEvent(whole.event_type, payload)) ??
+    unread
+  )
+}
+
+const decodeMessageDotEvent = (rawType: string, payload: AgentPayload): QevFrame => {
+  const suffix = rawType.slice(MESSAGE_PREFIX.length)
+  const event = isRecord(payload.event) ? payload.event : undefined
+  const type = wordOf(MESSAGE_EVENT_TYPES, suffix) ?? textOrAbsent(event?.type) ?? suffix
+  const base = event ?? payload
+  if (type === SUBAGENT_ACTIVITY_EVENT) return subagentActivity(base, payload)
+  return decodeEnclosedEvent(type, { ...base, type }, payload) ?? { type: 'unknown', rawType }
+}
+
+/** What the envelope says of the event's order and origin is newer than what the event itself says. */
+const decodeEnclosedEvent = (
+  type: unknown,
+  event: AgentPayload,
+  envelope: AgentPayload,
+): QevFrame | undefined => {
+  if (!wordOf(MESSAGE_EVENT_TYPES, type)) return decodeEvent(type, event, envelope.replay === true)
+  const known = ENVELOPE_FIELDS.filter(key => envelope[key] !== undefined && envelope[key] !== null)
+  return decodeEvent(type, { ...event, ...Object.fromEntries(known.map(key => [key, envelope[key]])) })
+}
+
+/** Undefined for a type that is neither a message nor a project event. */
+const decodeEvent = (
+  type: unknown,
+  payload: AgentPayload,
+  isReplayedEnvelope = false,
+): QevFrame | undefined => {
+  const replay = isReplayedEnvelope || payload.replay === true
+  const messageType = wordOf(MESSAGE_EVENT_TYPES, type)
+  if (messageType) return { type: 'message', messageType, payload, replay }
+  const eventType = wordOf(PROJECT_EVENT_TYPES, type)
+  return eventType && { type: 'project', eventType, payload, replay }
+}
+
+const subagentActivity = (activity: AgentPayload, envelope: AgentPayload): QevFrame => ({
+  type: 'subagent-activity',
+  payload: { ...activity },
+  replay: envelope.replay === true,
+  cursor: textOrAbsent(envelope.cursor),
+  askId: textOrAbsent(envelope.ask_id),
+})
+
+/** An empty text is one too. */
+const textOrAbsent = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
