@@ -2,16 +2,17 @@
 
 /** Those of the UI's icons that these menus use. */
 type WindowMenuIcon =
-  | 'chevD'
   | 'close'
   | 'copy'
   | 'cut'
   | 'download'
   | 'edit'
   | 'folderPlus'
+  | 'fullScreen'
   | 'info'
   | 'link'
   | 'mailOpen'
+  | 'minimize'
   | 'paste'
   | 'pastePlain'
   | 'redo'

@@ -87,6 +87,7 @@ export type PlatformWindow = Readonly<{
   maximize(): Promise<void>
   /** Back to the size and place before it was maximised or minimised. */
   restore(): Promise<void>
+  toggleFullScreen(): Promise<void>
   isMaximized(): boolean
   /** Also while it is hidden. */
   isMinimized(): boolean

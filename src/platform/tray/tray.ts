@@ -34,11 +34,10 @@ const THE_BUS = {
 }
 const HOST = 'org.kde.StatusNotifierWatcher'
 
-/** Rejects without a message bus. */
-export const openTray = async (
+export const openTray = (
   { id, title, icon, readMenu, activated }: TrayOptions,
   { sessionBus, log }: Readonly<{ sessionBus: MessageBus; log: Log }>,
-): Promise<Tray> => {
+): Tray => {
   const closed = new AbortController()
   // The tray takes an icon away when its name is gone, so it gets a name of its own.
   const name = `org.kde.StatusNotifierItem-${process.pid}-1`
@@ -61,23 +60,24 @@ export const openTray = async (
   const register = async (): Promise<void> => {
     const host = { destination: HOST, path: '/StatusNotifierWatcher', interface: HOST }
     const body = [name]
-    try {
-      await sessionBus.call({ ...host, member: 'RegisterStatusNotifierItem', signature: 's', body })
-      log.info('[Tray] The icon is in the tray')
-    } catch (error) {
-      log.info(`[Tray] The desktop has no tray reason:${error}`)
-    }
+    await sessionBus.call({ ...host, member: 'RegisterStatusNotifierItem', signature: 's', body })
+    log.info('[Tray] The icon is in the tray')
   }
+  const noteFailure = (error: unknown) => log.info(`[Tray] The desktop has no tray reason:${error}`)
 
-  await sessionBus.offer(item, closed.signal)
-  await sessionBus.offer(menu, closed.signal)
-  await sessionBus.call({ ...THE_BUS, member: 'RequestName', signature: 'su', body: [name, 0] })
-  const ownerChange = { interface: THE_BUS.interface, member: 'NameOwnerChanged' }
-  const noteHost = (changed: unknown, _before: unknown, owner: unknown) => {
-    if (changed === HOST && owner !== '') void register()
+  const enter = async (): Promise<void> => {
+    await sessionBus.offer(item, closed.signal)
+    await sessionBus.offer(menu, closed.signal)
+    if (closed.signal.aborted) return
+    await sessionBus.call({ ...THE_BUS, member: 'RequestName', signature: 'su', body: [name, 0] })
+    const ownerChange = { interface: THE_BUS.interface, member: 'NameOwnerChanged' }
+    const noteHost = (changed: unknown, _before: unknown, owner: unknown) => {
+      if (changed === HOST && owner !== '') register().catch(noteFailure)
+    }
+    await sessionBus.onSignal(ownerChange, noteHost, closed.signal)
+    await register()
   }
-  await sessionBus.onSignal(ownerChange, noteHost, closed.signal)
-  void register()
+  enter().catch(noteFailure)
 
   return {
     setIcon(file) {

@@ -69,7 +69,7 @@ const openWindow = async () => {
   const events: string[] = []
   const names = [
     ...(['loaded', 'crashed', 'unresponsive', 'responsive', 'closeRequested', 'closed'] as const),
-    ...(['maximizeChanged', 'boundsChanged'] as const),
+    ...(['maximizeChanged', 'minimizeChanged', 'boundsChanged'] as const),
   ]
   for (const name of names) {
     window.on(name, (...details: WindowEvents[typeof name]) =>
@@ -104,6 +104,16 @@ test('a window has its size, place and title, and comes back to them', async () 
   await window.maximize()
   await hear('maximizeChanged true')
   expect([window.isMaximized(), window.getNormalBounds()]).toEqual([true, first])
+  await window.toggleFullScreen()
+  await hear('maximizeChanged false')
+  expect(window.getNormalBounds()).toEqual(first)
+  await window.toggleFullScreen()
+  expect(window.getBounds()).toEqual(first)
+  await window.minimize()
+  await hear('minimizeChanged true')
+  await window.restore()
+  await hear('minimizeChanged false')
+  await window.maximize()
   await window.setBounds({ width: 500 })
   await hear('maximizeChanged false')
   expect(window.getBounds()).toEqual({ ...first, width: 500 })

@@ -103,6 +103,7 @@ export const openApplicationWindow = async (
     minimize: () => attempt(bounds.setState('minimized')),
     maximize: () => attempt(bounds.setState('maximized')),
     restore: () => attempt(bounds.setState('normal')),
+    toggleFullScreen: () => attempt(bounds.toggleFullScreen()),
     isMaximized: () => bounds.state() === 'maximized',
     isMinimized: () => bounds.state() === 'minimized',
     getBounds: bounds.current,

@@ -11,6 +11,7 @@ export type WindowBounds = Readonly<{
   normal(): Rectangle
   place(bounds: Partial<Rectangle>): Promise<void>
   setState(state: State): Promise<void>
+  toggleFullScreen(): Promise<void>
   /** Reads what the user or the system has made of the window. */
   refresh(): Promise<void>
 }>
@@ -60,6 +61,13 @@ export const openWindowBounds = async (
     },
     async setState(wanted) {
       await set({ windowState: wanted })
+      await refresh()
+    },
+    async toggleFullScreen() {
+      const isFull = state === 'fullscreen'
+      // The browser goes from one special state to another only by way of the normal one.
+      if (state !== 'normal') await set({ windowState: 'normal' })
+      if (!isFull) await set({ windowState: 'fullscreen' })
       await refresh()
     },
     refresh,

@@ -39,6 +39,7 @@ export const createTestWindow = (): TestWindow => {
     minimize: setMinimized('minimize', true),
     maximize: setMaximized(true),
     restore: setMaximized(false),
+    toggleFullScreen: action('full screen'),
     isMaximized: () => isMaximized,
     isMinimized: () => isMinimized,
     getBounds: () => (isMaximized ? { x: 0, y: 0, width: 1920, height: 1040 } : bounds),

@@ -32,7 +32,11 @@ test('the menus of a build for users, and of a run from source', () => {
   const edit = 'Edit: undo redo | cut copy paste delete | selectAll'
   const others = ['Window: minimize close', 'Help: About Vedovud']
   expect(openMenu({ platform: 'linux', isPackaged: true }).shown).toEqual([edit, ...others])
-  expect(openMenu({ platform: 'linux', isPackaged: false }).shown).toEqual([edit, 'View: reload', ...others])
+  expect(openMenu({ platform: 'linux', isPackaged: false }).shown).toEqual([
+    edit,
+    'View: reload | toggleFullScreen',
+    ...others,
+  ])
   expect(openMenu({ platform: 'darwin', isPackaged: true }).shown).toEqual([
     'Vedovud: preferences | Quit Vedovud',
     'Edit: undo redo | cut copy paste pasteAndMatchStyle delete selectAll',
@@ -42,11 +46,14 @@ test('the menus of a build for users, and of a run from source', () => {
 
 test('each item does what it says', async () => {
   const { pick } = openMenu({ platform: 'darwin', isPackaged: false })
-  expect(await pick('preferences', 'quit', 'delete', 'reload', 'minimize', 'about', 'close')).toEqual([
+  expect(
+    await pick('preferences', 'quit', 'delete', 'reload', 'toggleFullScreen', 'minimize', 'about', 'close'),
+  ).toEqual([
     '{"kind":"openSettings"}',
     'quit',
     'delete',
     'reload',
+    'full screen',
     'minimize',
     'https://example.com/',
     'close',

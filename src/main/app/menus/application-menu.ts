@@ -45,9 +45,15 @@ export const buildTemplate = (
       ? [[...clipboardItems, pastePlain, erase, selectAll]]
       : [[...clipboardItems, erase], [selectAll]]),
   ]
-  const viewMenu = [[item('reload', 'reload', () => window.reload())]]
+  const viewMenu = [
+    [item('reload', 'reload', () => window.reload())],
+    [item('toggleFullScreen', 'fullScreen', () => window.toggleFullScreen())],
+  ]
   const windowMenu = [
-    [item('minimize', 'chevD', () => window.minimize()), item('close', 'close', () => requestClose(window))],
+    [
+      item('minimize', 'minimize', () => window.minimize()),
+      item('close', 'close', () => requestClose(window)),
+    ],
   ]
   const helpMenu = [[named(item('about', 'info', openHomePage))]]
   return [

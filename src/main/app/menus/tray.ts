@@ -54,8 +54,7 @@ export class TrayService {
         activated: () => handlers.showWindow(),
       }
       if (signal.aborted) return
-      const tray = await openTray(options, { sessionBus, log })
-      if (signal.aborted) return tray.close()
+      const tray = openTray(options, { sessionBus, log })
       this.#tray = tray
       await displays.watchPrefersDark(prefersDark => tray.setIcon(iconFile(prefersDark)), signal)
       log.info('[Tray] Initialized')
