@@ -2,8 +2,8 @@
 // browser's cookies are readable on the disk, so those pages must get the session with each of their requests.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import { DEFAULT_MOJO_DEADLINE_MS, withMojoDeadline } from '#main/foundation/runtime-deadline.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
-import { DEFAULT_MOJO_DEADLINE_MS, withMojoDeadline } from '../lifecycle/runtime-deadline.ts'
 
 const log = getLogger('main')
 

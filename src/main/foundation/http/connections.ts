@@ -1,16 +1,11 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici'
 import type { ProxyResolver } from '#platform/network/proxy.ts'
 import { getLogger } from '../logger.ts'
+import { authorityOf, listProxies } from '../proxy-answer.ts'
 
 // No time-out of the library: a stream may be silent for as long as it likes, and every other request has a deadline.
 // One request a connection, so that a lost one costs no other request and its error names the cause.
 const OPTIONS = { headersTimeout: 0, bodyTimeout: 0, connectTimeout: 0, allowH2: false }
-
-const PROXY_SCHEMES: ReadonlyMap<string, string> = new Map([
-  ['PROXY', 'http'],
-  ['HTTPS', 'https'],
-  ['SOCKS5', 'socks5'],
-])
 
 const direct = new Agent(OPTIONS)
 const throughProxies = new Map<string, Dispatcher>()
@@ -21,15 +16,14 @@ export const setProxyResolver = (resolver: ProxyResolver): void => {
   resolveProxy = resolver
 }
 
+/** The system's own words on the way to an address. */
+export const askForProxy: ProxyResolver = async address => (await resolveProxy?.(address)) ?? 'DIRECT'
+
 export const connectionsFor = async (address: string): Promise<Dispatcher> => {
   try {
-    const answer = (await resolveProxy?.(address)) ?? ''
-    for (const entry of answer.split(';')) {
-      const [kind = '', host = ''] = entry.trim().split(/\s+/)
-      if (kind === 'DIRECT') return direct
-      const scheme = PROXY_SCHEMES.get(kind)
-      if (scheme) return proxyConnections(`${scheme}://${host}`)
-    }
+    // The library has no SOCKS4.
+    const proxy = listProxies(await askForProxy(address)).find(({ kind }) => kind !== 'socks4')
+    if (proxy) return proxyConnections(`${proxy.kind}://${authorityOf(proxy)}`)
   } catch (error) {
     getLogger('main').warn('[HTTP] proxy unknown, connecting directly', error)
   }

@@ -1,0 +1,43 @@
+// Reads what the system says of the way to an address, in the text form of a proxy auto-config script:
+// "PROXY host:port; SOCKS5 host:port; DIRECT".
+
+export type ProxyEntry = Readonly<{
+  kind: 'http' | 'https' | 'socks5' | 'socks4'
+  /** An IPv6 address has no brackets. */
+  host: string
+  port: number
+}>
+
+const KINDS: ReadonlyMap<string, ProxyEntry['kind']> = new Map([
+  ['PROXY', 'http'],
+  ['HTTPS', 'https'],
+  ['SOCKS', 'socks5'],
+  ['SOCKS5', 'socks5'],
+  ['SOCKS4', 'socks4'],
+])
+
+/** The usable proxies in their order. Whatever follows "DIRECT" is never tried. */
+export const listProxies = (answer: string): readonly ProxyEntry[] => {
+  const entries = answer.split(';').map(entry => entry.trim())
+  const direct = entries.findIndex(entry => entry.toUpperCase() === 'DIRECT')
+  return entries.slice(0, direct === -1 ? undefined : direct).flatMap(entry => {
+    const [, keyword = '', address = ''] = /^(\S+)\s+(.+)$/.exec(entry) ?? []
+    const kind = KINDS.get(keyword.toUpperCase())
+    const place = parseHostPort(address)
+    return kind && place ? [{ kind, ...place }] : []
+  })
+}
+
+/** No proxy at all means a direct connection. */
+export const parsePacResult = (answer: string): ProxyEntry | undefined => listProxies(answer)[0]
+
+export const parseHostPort = (text: string): Pick<ProxyEntry, 'host' | 'port'> | undefined => {
+  const [, bracketed, plain, digits = ''] = /^(?:\[([^\]]+)\]|([^[\]]+)):(\d+)$/.exec(text) ?? []
+  const host = bracketed ?? plain
+  const port = Number(digits)
+  return host && port >= 1 && port <= 65_535 ? { host, port } : undefined
+}
+
+/** The part of an address after its scheme. */
+export const authorityOf = ({ host, port }: ProxyEntry): string =>
+  `${host.includes(':') ? `[${host}]` : host}:${port}`

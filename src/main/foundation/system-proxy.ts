@@ -1,0 +1,80 @@
+// Sockets open connections of their own, past the HTTP client. This lets them take the same proxy, and tells afterwards
+// why one failed.
+
+import type { Agent } from 'node:http'
+import { HttpsProxyAgent } from 'https-proxy-agent'
+import { SocksProxyAgent } from 'socks-proxy-agent'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Log } from '#shared/types/log.ts'
+import { askForProxy } from './http/connections.ts'
+import { authorityOf, parsePacResult } from './proxy-answer.ts'
+import { DEFAULT_MOJO_DEADLINE_MS, withMojoDeadline } from './runtime-deadline.ts'
+import { type SocketSurface, TransportTelemetry } from './transport-telemetry.ts'
+
+export type ProxyStatus = 'proxy' | 'direct' | 'resolve_failed'
+
+export type ProxyLookup = Readonly<{
+  /** Absent for a direct connection. */
+  agent?: Agent
+  status: ProxyStatus
+}>
+
+export type SocketFailure = 'tls' | 'proxy_auth' | 'auth' | 'server' | 'network'
+
+/** Never rejects: a proxy that cannot be found out must not keep anybody from the direct way. */
+export const resolveSystemProxyAgent = async (
+  targetUrl: string,
+  log: Log,
+  tag: string,
+  surface: SocketSurface,
+  deadlineMs = DEFAULT_MOJO_DEADLINE_MS,
+): Promise<ProxyLookup> => {
+  try {
+    const answer = await withMojoDeadline(askForProxy(targetUrl), deadlineMs, 'resolveProxy')
+    const agent = proxyAgentFromPac(answer)
+    log.info(
+      `${tag} proxy resolved via_proxy:${agent ? 'yes' : 'no'} pac:${answer.trim().replace(/\s+/g, '_')}`,
+    )
+    return agent ? { agent, status: 'proxy' } : { status: 'direct' }
+  } catch (error) {
+    log.warn(`${tag} proxy resolve failed — falling back to direct reason:${messageOf(error)}`)
+    TransportTelemetry.proxyResolveFailed(surface)
+    return { status: 'resolve_failed' }
+  }
+}
+
+/** The proxy finds the target's address itself: behind one, this machine often cannot. */
+export const proxyAgentFromPac = (answer: string): Agent | undefined => {
+  const proxy = parsePacResult(answer)
+  if (!proxy) return undefined
+  const authority = authorityOf(proxy)
+  switch (proxy.kind) {
+    case 'http':
+    case 'https':
+      return new HttpsProxyAgent(`${proxy.kind}://${authority}`)
+    case 'socks5':
+      return new SocksProxyAgent(`socks5h://${authority}`)
+    case 'socks4':
+      return new SocksProxyAgent(`socks4a://${authority}`)
+  }
+}
+
+const TLS_CODES: ReadonlySet<string> = new Set([
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+  'SELF_SIGNED_CERT_IN_CHAIN',
+])
+
+/** A refused upgrade gives an error first and then a close, and the reason needs both. */
+export const classifySocketFailure = (
+  closeCode: number | undefined,
+  error: Readonly<{ code?: unknown; message: string }> | undefined,
+): SocketFailure => {
+  const code = String(error?.code ?? '').toUpperCase()
+  const message = error?.message.toLowerCase() ?? ''
+  if (/^(ERR_TLS|CERT_)/.test(code) || TLS_CODES.has(code)) return 'tls'
+  if (/certificate|altname|self.signed|\b(tls|ssl)\b/.test(message)) return 'tls'
+  if (/unexpected server response: 407\b/.test(message)) return 'proxy_auth'
+  if (/unexpected server response: 40[13]\b/.test(message)) return 'auth'
+  return closeCode === 1001 ? 'server' : 'network'
+}
