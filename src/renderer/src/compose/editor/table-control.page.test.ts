@@ -139,3 +139,12 @@ test('several cells, or a table that is not simple, are only explained; Escape g
   await expect.element(panel).not.toBeInTheDocument()
   expect(openedAddresses.calls).toEqual([['https://www.viriroro.example/office']])
 })
+
+test('at the lower end of the window the panel leaves its button free, so a double click changes nothing', async () => {
+  const body = write(toHtml('a| b'))
+  const html = body.innerHTML
+  trigger.element().parentElement?.setAttribute('style', 'position: fixed; inset-block-end: 0')
+  await trigger.dblClick()
+  await expect.element(panel).not.toBeInTheDocument()
+  expect([body.innerHTML, changeCount]).toEqual([html, 0])
+})
