@@ -10,11 +10,6 @@ export const startSave = (emailId: string, save: Promise<unknown>): void => {
   savesByEmailId.set(emailId, allSaves)
 }
 
-/** Until then the draft that is stored is not the last one written. */
-export const waitForSaves = async (emailId: string): Promise<void> => {
-  await savesByEmailId.get(emailId)
-}
-
 /** No save may start while this holds. */
 export const isDeleting = (emailId: string): boolean => deletingIds.has(emailId)
 

@@ -5,6 +5,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
+import { presentEmailId } from '../require-ops.ts'
 
 /** What a step would do to the draft's text. A quit that cannot wait for the step goes by this. */
 export type DraftIntent = Readonly<{ kind: 'write'; data: ComposeEmailData }> | Readonly<{ kind: 'discard' }>
@@ -33,7 +34,7 @@ export const _runOnDraftChain = async <Result>(
 ): Promise<Result> => {
   if (!key) return mutation(() => false)
   const { draftSteps } = mailbox
-  const tail = listChains(mailbox).get(presentKeyOf(mailbox, key))?.at(-1)
+  const tail = listChains(mailbox).get(presentEmailId(mailbox, key))?.at(-1)
   const { promise: ended, resolve: end } = Promise.withResolvers<void>()
   const step: DraftStep = { key, intent, ended, isOvertaken: false }
   draftSteps.add(step)
@@ -68,12 +69,16 @@ export const drainDraftWrites = async (mailbox: DraftChains, timeoutMs: number):
   }
 }
 
-const presentKeyOf = ({ opsService }: DraftChains, key: string): string =>
-  opsService?.resolveEmailId(key) ?? key
-
 /** Grouped anew each time: an upload can give a draft another id while steps wait under the old one. */
 const listChains = (mailbox: DraftChains): ReadonlyMap<string, readonly DraftStep[]> =>
-  Map.groupBy(mailbox.draftSteps, step => presentKeyOf(mailbox, step.key))
+  Map.groupBy(mailbox.draftSteps, step => presentEmailId(mailbox, step.key))
+
+/** What the user has written last, as long as its save waits for the upload of an earlier one. */
+export const findWaitingText = (mailbox: DraftChains, emailId: string): ComposeEmailData | null => {
+  const chain = listChains(mailbox).get(presentEmailId(mailbox, emailId))
+  const intent = chain?.findLast(step => step.intent)?.intent
+  return intent?.kind === 'write' ? intent.data : null
+}
 
 /** The newest step keeps its turn: a send still leaves when the upload before it ends in time. */
 const storeWaitingText = async ({ opsService, log }: DraftChains, chain: readonly DraftStep[]) => {

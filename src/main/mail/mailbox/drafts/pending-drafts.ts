@@ -1,8 +1,10 @@
 // The snapshot of a draft whose text no server has confirmed. While it exists, nothing from a server changes the draft.
 
-import type { ComposeEmailData, PendingDraftPayload } from '#shared/types/compose.ts'
+import type { ComposeEmailData, PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { presentEmailId } from '../require-ops.ts'
+import { findWaitingText } from './draft-chains.ts'
 import { emitDraftsFolder } from './draft-rows.ts'
 
 export const _composeToPendingPayload = (data: ComposeEmailData): PendingDraftPayload => ({
@@ -23,9 +25,21 @@ export const _composeToPendingPayload = (data: ComposeEmailData): PendingDraftPa
   attachments: data.attachments,
 })
 
-export const getPendingDraft = async ({ cache }: MailboxContext, emailId: string) => {
-  const draft = await cache?.getPendingDraft(emailId)
-  return draft ? { ...draft, payload: draft.payload as PendingDraftPayload } : null
+export const getPendingDraft = async (
+  mailbox: MailboxContext,
+  emailId: string,
+): Promise<PendingDraft | null> => {
+  const presentId = presentEmailId(mailbox, emailId)
+  const waitingText = findWaitingText(mailbox, presentId)
+  const draft = await mailbox.cache?.getPendingDraft(presentId)
+  if (!waitingText) return draft ? { ...draft, payload: draft.payload as PendingDraftPayload } : null
+  return {
+    emailId: presentId,
+    accountId: waitingText.accountId,
+    payload: _composeToPendingPayload(waitingText),
+    failedAt: null,
+    createdAt: draft?.createdAt ?? new Date().toISOString(),
+  }
 }
 
 export const clearPendingDraft = async ({ cache }: MailboxContext, emailId: string): Promise<void> =>
@@ -52,6 +66,7 @@ export const isEmailInOwnDrafts = async (
   accountId: string,
 ): Promise<boolean> => {
   for (const folderId of new Set(['drafts', 'DRAFT', _resolveDraftsFolderId(mailbox, accountId)]))
-    if (await mailbox.storage?.isEmailInFolder(emailId, accountId, folderId)) return true
+    if (await mailbox.storage?.isEmailInFolder(presentEmailId(mailbox, emailId), accountId, folderId))
+      return true
   return false
 }

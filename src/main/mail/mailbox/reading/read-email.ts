@@ -7,6 +7,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { ReadEmailQuery } from '#shared/types/reading.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { presentEmailId } from '../require-ops.ts'
 import {
   FROM_SERVER,
   findCachedFolderId,
@@ -20,7 +21,8 @@ import { _scheduleSilentRefresh } from './silent-refresh.ts'
 export type ReadParams = ReadEmailQuery & Readonly<{ accountEmail: string }>
 
 /** Fails as `openEmail` does, and with the code "cache-miss". */
-export const readEmail = async (mailbox: MailboxContext, params: ReadParams): Promise<EmailRow> => {
+export const readEmail = async (mailbox: MailboxContext, query: ReadParams): Promise<EmailRow> => {
+  const params = { ...query, emailId: presentEmailId(mailbox, query.emailId) }
   const { emailId, accountId } = params
   if (params.cacheOnly) {
     const stale = await readStaleDetail(mailbox, emailId, accountId)

@@ -9,7 +9,6 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
-import { waitForSaves } from '../../draft-saves.ts'
 import { MailIpcError } from '../../mail-error.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
@@ -30,6 +29,9 @@ export const createReopenDraft = (context: Context) => {
   })
 
   const showComposer = ({ content, saveHasFailed }: StoredDraft, focusRecipients: boolean): void => {
+    // The list can still show an earlier id.
+    if (content.id !== store.selectedEmailId) store.markSelectedById(content.id, content.threadId)
+    if (content.id === state.session?.emailId) return
     // The open composer could be written in until now.
     actions.stashComposer()
     const session = actions.startSession('draft', content)
@@ -64,10 +66,9 @@ export const createReopenDraft = (context: Context) => {
       store.detail = null
       store.thread = null
       try {
-        await waitForSaves(row.id)
         const stored = await readDraft(context, row, account)
         if (!isCurrent()) return
-        if (stored) showComposer(withPresentIds(stored, ownOpening), focusRecipients)
+        if (stored) showComposer(withPresentIds(stored, row, ownOpening), focusRecipients)
         else {
           actions.stashComposer()
           await store.openReadingEmail(row)
@@ -86,10 +87,14 @@ export const createReopenDraft = (context: Context) => {
   }
 }
 
-const withPresentIds = (stored: StoredDraft, { emailId, draftId }: Opening): StoredDraft => ({
-  ...stored,
-  content: { ...stored.content, id: emailId, draftId: draftId ?? stored.content.draftId ?? null },
-})
+/** The push of a new id can come before the answer, and the answer before the push. */
+const withPresentIds = (stored: StoredDraft, row: EmailRow, { emailId, draftId }: Opening): StoredDraft =>
+  stored.content.id === row.id
+    ? {
+        ...stored,
+        content: { ...stored.content, id: emailId, draftId: draftId ?? stored.content.draftId ?? null },
+      }
+    : stored
 
 /** Null for somebody else's draft, such as one that was forwarded as a file: it is only read. */
 const readDraft = async (
@@ -164,8 +169,9 @@ const readStoredDraft = async (
 }
 
 /** What the last save has carried. With its links, a reply to a group conversation stays one. */
-const emailFromPending = (row: EmailRow, { payload }: PendingDraft): EmailRow => ({
+const emailFromPending = (row: EmailRow, { emailId, payload }: PendingDraft): EmailRow => ({
   ...row,
+  id: emailId,
   threadId: payload.threadId ?? row.threadId,
   conversationId: payload.conversationId ?? row.conversationId ?? null,
   groupId: payload.groupId ?? row.groupId ?? null,
