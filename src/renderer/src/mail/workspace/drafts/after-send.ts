@@ -5,6 +5,7 @@ import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
@@ -20,7 +21,7 @@ type Context = WorkspaceContext<
 >
 
 export const createAfterSend = (context: Context) => {
-  const { store, state, mail, composerRef, actions, log } = context
+  const { store, state, mail, composerRef, findAccount, actions, log } = context
   const user = useUserScope()
   const canScheduleSend = ref(false)
   /** Handed over before the first save had answered, so the send names no draft. */
@@ -100,7 +101,11 @@ export const createAfterSend = (context: Context) => {
       const origin = state.composer?.originMail
       const accountId = origin?.accountId || store.activeAccountId
       if (!origin?.id || !accountId || !composerRef.value) return
-      const answered = { emailId: origin.id, accountId, folderId: origin.folderId }
+      const { activeFolderKey, activeFolderId } = store
+      // A listed row names no folder of its own.
+      const folderId =
+        origin.folderId || resolveActiveFolderId(findAccount(accountId), activeFolderKey, activeFolderId)
+      const answered = { emailId: origin.id, accountId, folderId }
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
       // After a failure the next send may be an ordinary one.

@@ -102,7 +102,7 @@ export const createComposerState = () => ({
 })
 
 /** With its folder, whose list would not follow otherwise. */
-export type AnsweredMail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+export type AnsweredMail = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
 
 /** A message that the main process still holds back. */
 export type PendingSendEntry = Readonly<{

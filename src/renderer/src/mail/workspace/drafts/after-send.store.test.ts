@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { openComposing } from '#tests/support/store/open-composing.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+type Composing = Awaited<ReturnType<typeof openComposing>>
+
+const RECIPIENT = { to: ['ada@post.example'], body: '<p>Hello</p>' }
+
+const openHolding = async (undoSeconds: 0 | 30) => {
+  const composing = await openComposing()
+  composing.world.config.setUndoSendDelaySeconds(undoSeconds)
+  return composing
+}
+
+const isArchived = ({ onServer }: Composing): boolean => !onServer('inbox').includes('Question')
+const clickUndo = () => useAppToast().toasts.value[0]?.action?.onClick()
+
+test.each(['before the first save has answered', 'during a later save'])(
+  'a message that is sent %s arrives once and leaves no draft',
+  async moment => {
+    const composing = await openHolding(0)
+    const { main, workspace, compose, write, send, untilQueueRests, onServer } = composing
+    await compose('new')
+    write('one', RECIPIENT)
+    if (moment.includes('later')) await workspace.triggerSave()
+    write('two')
+    const held = main.holdNext('upsertDraft')
+    const saved = workspace.triggerSave()
+    await held.answered
+    write('sent')
+    void workspace.triggerSave()
+    const sent = send()
+    void workspace.triggerSave()
+    await sent
+    held.release()
+    await saved
+    await waitFor('the delivery', () => onServer('sent').length > 0)
+    await waitFor('the draft to go', () => onServer('drafts').length === 0)
+    await untilQueueRests()
+    expect([onServer('sent'), onServer('drafts')]).toEqual([['sent'], []])
+  },
+)
+
+test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draft again: %s', async state => {
+  const { workspace, compose, write, send, untilQueueRests, onServer, main } = await openHolding(30)
+  await compose('new')
+  write('one', RECIPIENT)
+  if (state === 'saved') await workspace.triggerSave()
+  write('last words')
+  await send()
+  expect([workspace.hasPendingSend, workspace.state.composer]).toEqual([true, null])
+  expect(useAppToast().toasts.value[0]).toMatchObject({ subtext: 'last words', countdown: '30 s' })
+  await workspace.onUndoSendShortcut()
+  expect(main.toastTexts()).toEqual(['Not sent. The message is in Drafts.'])
+  await untilQueueRests()
+  expect([onServer('drafts'), onServer('sent')]).toEqual([['last words'], []])
+
+  await workspace.onUndoSendShortcut()
+  expect(main.toastTexts()[0]).toMatch(/^Too late/)
+})
+
+test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unknown, archives: boolean]>([
+  ['nothing holds the answer back', 0, () => undefined, true],
+  ['the answer is taken back', 30, clickUndo, false],
+  [
+    'the undo comes too late',
+    30,
+    ({ main }) => {
+      main.intercept('opsDiscardHeldSend', () => ({ success: true, data: false }))
+      return clickUndo()
+    },
+    true,
+  ],
+  [
+    'another send takes its place',
+    30,
+    async ({ compose, write, send }) => {
+      await compose('new')
+      write('another', RECIPIENT)
+      await send()
+    },
+    true,
+  ],
+])(
+  'the answered message goes to the archive only when the answer has left: %s',
+  async (_when, seconds, act, archives) => {
+    const composing = await openHolding(seconds)
+    const { workspace, compose, write, main, receive } = composing
+    await compose('reply', { origin: await receive('Question') })
+    write('Re: Question', RECIPIENT)
+    await workspace.sendAndArchive()
+    expect(main.callsOf('archive')).toHaveLength(seconds === 0 ? 1 : 0)
+    await act(composing)
+    if (archives) await waitFor('the archive', () => isArchived(composing))
+    expect([main.callsOf('archive').length, isArchived(composing)]).toEqual([archives ? 1 : 0, archives])
+  },
+)

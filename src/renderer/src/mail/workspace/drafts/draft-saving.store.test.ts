@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import { openComposing } from '#tests/support/store/open-composing.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+type Composing = Awaited<ReturnType<typeof openComposing>>
+
+/** A message that is written while its first or a later save is on its way. */
+const writeDuringSave = async (save: 'first' | 'later') => {
+  const composing = await openComposing()
+  const { main, workspace, compose, write } = composing
+  await compose('new')
+  write('one')
+  if (save === 'later') {
+    await workspace.triggerSave()
+    write('two')
+  }
+  const held = main.holdNext('upsertDraft')
+  const saved = workspace.triggerSave()
+  await held.answered
+  write('last')
+  return { ...composing, held, saved }
+}
+
+const WAYS_OUT: Readonly<Record<string, (composing: Composing) => unknown>> = {
+  'another message': ({ workspace }) => workspace.openComposer('new'),
+  'the close button': ({ workspace }) => workspace.onComposerClose(),
+  'another folder': ({ store }) => {
+    store.activeFolderKey = 'sent'
+  },
+}
+
+test.each(Object.keys(WAYS_OUT).flatMap(way => [[way, 'first'] as const, [way, 'later'] as const]))(
+  'the last words are kept on the way out by %s during the %s save, in one draft',
+  async (way, save) => {
+    const composing = await writeDuringSave(save)
+    await WAYS_OUT[way]?.(composing)
+    await waitFor(
+      'the composer to go',
+      () =>
+        composing.workspace.state.session?.emailId === undefined ||
+        composing.workspace.state.session.emailId === null,
+    )
+    composing.held.release()
+    await waitFor(
+      'the last save',
+      () => composing.main.callsOf('upsertDraft').length === (save === 'first' ? 2 : 3),
+    )
+    await composing.untilQueueRests()
+    expect(composing.onServer('drafts')).toEqual(['last'])
+  },
+)
+
+test('what is written during a save is saved once after it, and what is taken back again is too', async () => {
+  const { main, workspace, held, saved, write, untilQueueRests, onServer } = await writeDuringSave('later')
+  expect([await workspace.triggerSave(), await workspace.triggerSave()]).toEqual([false, false])
+  write('one')
+  held.release()
+  expect(await saved).toBe(true)
+  await untilQueueRests()
+  expect([onServer('drafts'), main.callsOf('upsertDraft').length]).toEqual([['one'], 3])
+  await workspace.triggerSave()
+  expect(main.callsOf('upsertDraft')).toHaveLength(3)
+})
+
+test('a save that fails is tried again at the next change, and a last one that fails is reported', async () => {
+  const { main, workspace, compose, write } = await openComposing()
+  const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
+  await compose('new')
+  write('one')
+  expect([await workspace.triggerSave(), workspace.state.composerSaveStatus]).toEqual([false, 'failed'])
+  workspace.onComposerClose()
+  await waitFor('the notice', () => main.toastTexts().includes('Your draft could not be saved.'))
+
+  await compose('new')
+  write('two')
+  await workspace.triggerSave()
+  stop()
+  expect(await workspace.triggerSave()).toBe(true)
+})
+
+test('the status follows the queue, also when the server is faster than the answer to the save', async () => {
+  const { workspace, held, untilQueueRests, main, gmail, onServer } = await writeDuringSave('first')
+  const { state } = workspace
+  await untilQueueRests()
+  expect(state.composerSaveStatus).toBe('saving')
+  held.release()
+  await waitFor('the status', () => state.composerSaveStatus === 'saved')
+
+  await workspace.triggerSave()
+  await waitFor('the upload', () => onServer('drafts').includes('last'))
+  await waitFor('the status', () => state.composerSaveStatus === 'saved')
+  const { accountId } = gmail
+  main.push('onDraftSyncState', { accountId, emailId: 'another', state: 'failed' })
+  expect(state.composerSaveStatus).toBe('saved')
+  main.push('onDraftSyncState', { accountId, emailId: state.composerEmailId ?? '', state: 'failed' })
+  expect(state.composerSaveStatus).toBe('failed')
+})
+
+test('an untouched message makes no draft, whoever asks', async () => {
+  const { main, workspace, compose, write, receive } = await openComposing()
+  await compose('reply', { origin: await receive('Question') })
+  write('RE: Question', { to: ['Ada <ada@post.example>'] })
+  await workspace.triggerSave()
+  workspace.onComposerClose()
+  await compose('new', { prefillTo: ['ada@post.example'] })
+  write('', { to: ['ada@post.example'] })
+  workspace.stashComposer()
+  expect(main.callsOf('upsertDraft')).toEqual([])
+})
