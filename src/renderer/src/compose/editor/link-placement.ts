@@ -1,10 +1,10 @@
-// Where the card stands that edits a link, and what marks the selected text while the card has the focus.
+// Where the cards for links and tables stand, and what marks the selected text while a card has the focus.
 
 export type WindowPosition = Readonly<{ left: number; top: number }>
 export type Size = Readonly<{ width: number; height: number }>
 export type GhostRect = WindowPosition & Size
 
-const RANGE_GAP_PX = 6
+const RANGE_GAP_PX = 4
 const GUTTER_PX = 8
 /** Enough for the lines that a window shows. */
 const GHOST_RECT_CAP = 100
