@@ -59,7 +59,8 @@ const takeStep = (
   apply: (entry: Entry) => Range,
 ): boolean => {
   const entry = source.at(-1)
-  if (entry?.html !== editor.innerHTML) return false
+  // A long quote is read only when there is something to compare it with.
+  if (!entry || entry.html !== editor.innerHTML) return false
   source.pop()
   const { startContainer, startOffset } = apply(entry)
   // The body was rebuilt from the same HTML, and the edit has changed elements that are no longer part of it.
