@@ -1,6 +1,37 @@
-import { event } from './table.ts'
+import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type {
+  AgentAnswerRequest,
+  AgentDeckRequest,
+  AgentInjectRequest,
+  AgentRating,
+  AgentResumeRequest,
+  AgentSendRequest,
+  AgentStartRequest,
+  SubagentRequest,
+} from '#shared/types/agent-requests.ts'
+import { event, latestEvent, operation } from './table.ts'
 
-/** The assistant that works in the user's projects. */
+/** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */
 export const nativeAgentTable = {
+  start: operation<[request: AgentStartRequest], true>(),
+  resume: operation<[request: AgentResumeRequest], true>(),
+  send: operation<[request: AgentSendRequest], true>(),
+  /** Whether the message has joined the running turn. */
+  inject: operation<[request: AgentInjectRequest], boolean>(),
+  answer: operation<[request: AgentAnswerRequest], true>(),
+  /** Whether the slides will be shown while they are made. */
+  deckWatch: operation<[request: AgentDeckRequest], boolean>(),
+  cancel: operation<[reqId: string], true>(),
+  /** Closes the view of a conversation; the agent goes on. */
+  detach: operation<[reqId: string], true>(),
+  /** Has the agent get ready while the first prompt is written. */
+  prewarm: operation<[], true>(),
+  submitRating: operation<[rating: AgentRating], true>(),
+  /** Whether the task was still running. */
+  abortSubagent: operation<[request: SubagentRequest], boolean>(),
+  onEvent: event<AgentEvent>(),
+  /** The conversations that the agent works on, sorted. */
+  onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),
+  onConversationEnded: event<Readonly<{ projectId: string }>>(),
   onConnectorsChanged: event(),
 } as const

@@ -18,6 +18,8 @@ export type PageMessages = Readonly<{
   perfPong: [sequence: number]
   /** Everything that was being typed is stored, or has failed to be. */
   appQuitDraftFlushDone: [requestId: string]
+  /** Somebody listens from now on to an event that repeats its latest payload. */
+  latestEventWanted: [channel: string]
   /** At the start of each page and at every change. */
   perfPageVisibility: [isVisible: boolean]
 }>

@@ -14,7 +14,11 @@ export type Operation<Arguments extends readonly unknown[], Answer> = Readonly<{
   [answerOf]?: Answer
 }>
 
-export type BridgeEvent<Payload> = Readonly<{ kind: 'event'; [payloadOf]?: Payload }>
+export type BridgeEvent<Payload> = Readonly<{
+  kind: 'event'
+  repeatsLatest?: true
+  [payloadOf]?: Payload
+}>
 
 export type ReadyValue<Value> = Readonly<{ kind: 'readyValue'; [readyValueOf]?: Value }>
 
@@ -40,6 +44,9 @@ export const plainOperation = <Arguments extends readonly unknown[], Answer>(): 
 
 /** A push to the windows. Its name begins with "on". */
 export const event = <Payload = undefined>(): BridgeEvent<Payload> => ({ kind: 'event' })
+
+/** An event that also tells how things stand: whoever listens late gets the last one at once. */
+export const latestEvent = <Payload>(): BridgeEvent<Payload> => ({ kind: 'event', repeatsLatest: true })
 
 /** What a page reads without waiting: it comes with the page, and again whenever it has changed. */
 export const readyValue = <Value>(): ReadyValue<Value> => ({ kind: 'readyValue' })

@@ -1,6 +1,6 @@
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import { type PageRequests, sendMessage } from '#shared/bridge/page-messages.ts'
-import { channelOf } from '#shared/bridge/table.ts'
+import { channelOf, type NamespaceTable } from '#shared/bridge/table.ts'
 import { bridgeTables } from '#shared/bridge/tables.ts'
 import type { StartValues, VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { copyArgument } from './copy-argument.ts'
@@ -25,6 +25,12 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     return () => {
       others.delete(subscription)
     }
+  }
+
+  const subscribeToLatest = (channel: string) => (listener: Listener) => {
+    const end = subscribe(channel)(listener)
+    sendMessage(host, 'latestEventWanted', channel)
+    return end
   }
 
   // What the main process says to this side alone: the UI never hears it.
@@ -56,10 +62,11 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
   })
 
   const namespaces = Object.entries(bridgeTables).map(([namespace, table]) => {
-    const members = Object.entries(table).map(([name, { kind }]) => {
-      if (kind === 'readyValue') return [name, () => latestValues[namespace]?.[name]]
+    const members = Object.entries<NamespaceTable[string]>(table).map(([name, entry]) => {
+      if (entry.kind === 'readyValue') return [name, () => latestValues[namespace]?.[name]]
       const channel = channelOf(namespace, name)
-      return [name, kind === 'event' ? subscribe(channel) : invoke(channel)]
+      if (entry.kind === 'operation') return [name, invoke(channel)]
+      return [name, entry.repeatsLatest ? subscribeToLatest(channel) : subscribe(channel)]
     })
     return [namespace, Object.freeze(Object.fromEntries(members))]
   })

@@ -1,5 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import type { PageCallHandler } from '#platform/window-types.ts'
+import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
@@ -21,6 +21,8 @@ import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
 import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
 import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
+type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
+
 export type BridgeServices = AuthServices &
   CloudFileServices &
   ConfigServices &
@@ -28,6 +30,7 @@ export type BridgeServices = AuthServices &
   MenuServices &
   AttachmentServices &
   PrintServices &
+  PushServices &
   SideWindowServices &
   ShellServices &
   TrackingServices &
@@ -57,5 +60,6 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     userCenter: userCenterHandlers(services),
     window: windowHandlers(services),
   }
-  return answerPageCalls(handlers, pageReceivers, getLogger('main'))
+  const receivers = { ...pageReceivers, latestEventWanted: services.repeatLatestEvent }
+  return answerPageCalls(handlers, receivers, getLogger('main'))
 }

@@ -53,6 +53,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     syncWindowBackground: async () => {},
     onInboxReady: () => {},
     openApplicationMenu: () => {},
+    repeatLatestEvent: () => {},
     // No test here asks for mail or its files.
     ...({ mailService: {} } as AttachmentServices &
       PrintServices &

@@ -50,7 +50,7 @@ export const createCore = (desktop: Desktop) => {
     device: deviceConfigService,
     appWindows,
     fileDialogs: createFileDialogs({ sessionBus, log: getLogger('main') }),
-    sendToAllWindows: createWindowPushes(
+    ...createWindowPushes(
       () => appWindows.all(),
       () => appWindows.events.emit('accountsChanged'),
     ),

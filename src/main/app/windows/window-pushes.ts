@@ -1,13 +1,31 @@
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { channelOf } from '#shared/bridge/table.ts'
-import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import { bridgeTables, type SendToAllWindows } from '#shared/bridge/tables.ts'
 import { pushEvent } from '../bridge/push-event.ts'
 
-export const createWindowPushes =
-  (windows: () => readonly PlatformWindow[], accountsChanged: () => void): SendToAllWindows =>
-  (namespace, name, payload) => {
-    recordBoundary('push', channelOf(namespace, name), 0, estimatePayloadBytes(payload))
+const REPEATED_CHANNELS: ReadonlySet<string> = new Set(
+  Object.entries(bridgeTables).flatMap(([namespace, table]) =>
+    Object.entries(table)
+      .filter(([, entry]) => 'repeatsLatest' in entry)
+      .map(([name]) => channelOf(namespace, name)),
+  ),
+)
+
+export const createWindowPushes = (windows: () => readonly PlatformWindow[], accountsChanged: () => void) => {
+  const latestPayloads = new Map<unknown, unknown>()
+  const sendToAllWindows: SendToAllWindows = (namespace, name, payload) => {
+    const channel = channelOf(namespace, name)
+    recordBoundary('push', channel, 0, estimatePayloadBytes(payload))
     if (namespace === 'mail' && name === 'onAccountsChanged') accountsChanged()
+    if (REPEATED_CHANNELS.has(channel)) latestPayloads.set(channel, payload)
     pushEvent(windows(), namespace, name, payload)
   }
+  return {
+    sendToAllWindows,
+    /** For a window that has only now begun to listen. */
+    repeatLatestEvent(window: PlatformWindow, channel: unknown): void {
+      if (latestPayloads.has(channel)) window.push(String(channel), latestPayloads.get(channel))
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import { recordOf, textOf } from '#shared/outside-values.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+
+const SERVER_ID = /^srv_[\w-]{1,60}$/
+const AGENT_ID = /^agent_[\w-]{1,58}$/
+
+/** Targets come from stored conversations too. Throws for one that no request may name. */
+export const normalizeDezarudTarget = (given: unknown): DezarudTarget => {
+  const record = recordOf(given)
+  const read = (name: keyof DezarudTarget) => textOf(record[name]).trim()
+  const target = {
+    ownerId: read('ownerId'),
+    agentId: read('agentId'),
+    serverId: read('serverId'),
+    serverSlug: read('serverSlug'),
+  }
+  const isComplete = target.ownerId !== '' && target.serverSlug !== ''
+  if (!isComplete || !SERVER_ID.test(target.serverId) || !AGENT_ID.test(target.agentId))
+    throw new Error('Invalid Dezarud agent identity')
+  return target
+}

@@ -1,0 +1,22 @@
+import type { SingleTimer } from '#main/foundation/clock.ts'
+import type { AgentAsk, AgentSession } from '../agent-session.ts'
+
+/** What the service holds for a conversation that a window has opened. */
+export type AgentTurn = {
+  readonly reqId: string
+  /** Of the conversation on the server. */
+  readonly projectId: string
+  readonly session: AgentSession
+  readonly isDezarud: boolean
+  isAttaching: boolean
+  /** Goes out as soon as the agent is ready. */
+  firstAsk: AgentAsk | undefined
+  askEnded: boolean
+  /** Ends a turn that no window shows any more, unless somebody opens its conversation again. */
+  readonly orphanTimer: SingleTimer
+  /** While armed, a turn that was opened anew counts as generating: its connection does not know better yet. */
+  readonly pendingGeneratingTimer: SingleTimer
+}
+
+export const isGenerating = ({ session, pendingGeneratingTimer }: AgentTurn): boolean =>
+  session.activeAskId !== undefined || pendingGeneratingTimer.isArmed

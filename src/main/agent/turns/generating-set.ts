@@ -1,0 +1,19 @@
+import { type AgentTurn, isGenerating } from './agent-turn.ts'
+
+/** Tells which conversations the agent works on, whenever that has changed. */
+export class GeneratingSet {
+  readonly #tell: (projectIds: readonly string[]) => void
+  #told: readonly string[] = []
+
+  constructor(tell: (projectIds: readonly string[]) => void) {
+    this.#tell = tell
+  }
+
+  update(turns: Iterable<AgentTurn>): void {
+    const projectIds = new Set([...turns].filter(isGenerating).map(({ projectId }) => projectId))
+    const sorted = [...projectIds].sort()
+    if (sorted.length === this.#told.length && sorted.every((id, index) => id === this.#told[index])) return
+    this.#told = sorted
+    this.#tell(sorted)
+  }
+}

@@ -1,0 +1,214 @@
+// The conversations that have a connection. What a connection reports goes to the windows from here, and here it is
+// decided how long a conversation lives that no window shows.
+
+import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import type { AgentEvent, AgentSessionState } from '#shared/types/agent-event.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
+import type { QevFrame } from '../sandbox/frame.ts'
+import { type AgentTurn, isGenerating } from './agent-turn.ts'
+import { eventOfFrame } from './frame-events.ts'
+import { GeneratingSet } from './generating-set.ts'
+
+export type TurnCollaborators = Readonly<{
+  sendToAllWindows: SendToAllWindows
+  /** With a target, a team's agent runs the conversation. Throws when it cannot. */
+  createSession: (events: AgentSessionEvents, target?: DezarudTarget) => AgentSession
+  conversationEnded?: (projectId: string, atMs: number) => void
+  clock?: Clock
+}>
+
+type Opening = Readonly<{
+  reqId: string
+  projectId: string
+  dezarudTarget?: DezarudTarget
+  firstAsk?: AgentAsk
+}>
+
+const ORPHAN_TTL_MS = 30 * 60_000
+const MAXIMUM_DETACHED = 5
+const PENDING_GENERATING_MS = 10_000
+/** Nobody needs these of a conversation that no window shows: whoever opens it gets them again. */
+const TRANSCRIPT_KINDS: ReadonlySet<AgentEvent['kind']> = new Set([
+  'message',
+  'project-event',
+  'subagent-activity',
+])
+
+const log = getLogger('main')
+
+export class LiveTurns {
+  readonly #needs: TurnCollaborators
+  readonly #clock: Clock
+  readonly #turns = new Map<string, AgentTurn>()
+  /** No window shows these any more, oldest first. */
+  readonly #detached = new Set<AgentTurn>()
+  /** Cancelled, but the agent may still have to hear of it. */
+  readonly #stopping = new Set<AgentSession>()
+  readonly #generating: GeneratingSet
+
+  constructor(needs: TurnCollaborators) {
+    this.#needs = needs
+    this.#clock = needs.clock ?? systemClock
+    this.#generating = new GeneratingSet(projectIds =>
+      needs.sendToAllWindows('nativeAgent', 'onGenerating', { projectIds }),
+    )
+  }
+
+  find(reqId: string): AgentTurn | undefined {
+    return this.#turns.get(reqId)
+  }
+
+  /** False after its end, also when a new turn has its id. */
+  isLive(turn: AgentTurn): boolean {
+    return this.#turns.get(turn.reqId) === turn
+  }
+
+  open({ reqId, projectId, dezarudTarget, firstAsk }: Opening): AgentTurn {
+    const earlier = [...this.#turns.values()].filter(turn => turn.projectId === projectId)
+    const events: AgentSessionEvents = {
+      onFrame: frame => this.#onFrame(turn, frame),
+      onState: state => this.#onState(turn, state),
+    }
+    const turn: AgentTurn = {
+      reqId,
+      projectId,
+      session: this.#needs.createSession(events, dezarudTarget),
+      isDezarud: dezarudTarget !== undefined,
+      isAttaching: true,
+      firstAsk,
+      askEnded: false,
+      orphanTimer: new SingleTimer(this.#clock),
+      pendingGeneratingTimer: new SingleTimer(this.#clock),
+    }
+    this.#turns.set(reqId, turn)
+    if (earlier.some(isGenerating))
+      turn.pendingGeneratingTimer.arm(PENDING_GENERATING_MS, () => this.updateGenerating())
+    for (const other of earlier) this.#reap(other, turn)
+    this.updateGenerating()
+    return turn
+  }
+
+  /** Resolves when the agent is ready and has the first prompt. */
+  async attach(turn: AgentTurn, useModel: string | undefined): Promise<void> {
+    const { projectId, session, firstAsk } = turn
+    const intent = firstAsk ? 'user_action' : 'passive_resume'
+    await session.connectAndAttach({ projectId, intent, useModel })
+    if (!this.isLive(turn)) return
+    turn.isAttaching = false
+    if (!firstAsk) return
+    turn.firstAsk = undefined
+    session.ask(firstAsk)
+    this.updateGenerating()
+  }
+
+  /** Leaves the agent at its work, if it has any. */
+  detach(turn: AgentTurn): void {
+    const { reqId, projectId } = turn
+    if (this.#detached.has(turn)) return
+    if (turn.askEnded || !(isGenerating(turn) || turn.firstAsk)) {
+      log.info(`[NativeAgent] detach on idle turn → teardown reqId:${reqId}`)
+      this.tearDown(turn)
+      return
+    }
+    this.#detached.add(turn)
+    turn.orphanTimer.arm(ORPHAN_TTL_MS, () => {
+      log.info(`[NativeAgent] orphan TTL reap reqId:${reqId} project_id:${projectId}`)
+      this.tearDown(turn)
+    })
+    log.info(`[NativeAgent] detached keep-alive reqId:${reqId} project_id:${projectId}`)
+    const [oldest] = this.#detached
+    if (!oldest || this.#detached.size <= MAXIMUM_DETACHED) return
+    log.info(`[NativeAgent] background cap exceeded, reaping oldest reqId:${oldest.reqId}`)
+    this.tearDown(oldest)
+  }
+
+  cancel(turn: AgentTurn): void {
+    this.#stopping.add(turn.session)
+    turn.session.abort()
+    this.#forget(turn, 'cancel')
+    log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
+  }
+
+  cancelAll(): void {
+    for (const turn of this.#turns.values()) {
+      this.#forget(turn, 'cancel_all')
+      log.info(`[NativeAgent] cancelAll reqId:${turn.reqId}`)
+    }
+    for (const session of this.#stopping) session.close('cancel_all')
+    this.#stopping.clear()
+  }
+
+  tearDown(turn: AgentTurn): void {
+    this.#forget(turn, 'teardown')
+  }
+
+  /** After everything that the agent gets to do. */
+  updateGenerating(): void {
+    this.#generating.update(this.#turns.values())
+  }
+
+  push(event: AgentEvent): void {
+    this.#needs.sendToAllWindows('nativeAgent', 'onEvent', event)
+  }
+
+  /** A conversation has one connection. */
+  #reap(turn: AgentTurn, successor: AgentTurn): void {
+    log.info(`[NativeAgent] reap prior project turn reqId:${turn.reqId} project_id:${turn.projectId}`)
+    // The user may be back before the agent was ready for the prompt.
+    successor.firstAsk ??= turn.firstAsk
+    const isShown = !this.#detached.has(turn)
+    this.tearDown(turn)
+    if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
+  }
+
+  #onFrame(turn: AgentTurn, frame: QevFrame): void {
+    const event = eventOfFrame(turn.reqId, frame)
+    const isShown = this.isLive(turn) && !this.#detached.has(turn)
+    if (event && (isShown || !TRANSCRIPT_KINDS.has(event.kind))) this.push(event)
+    if (!this.isLive(turn)) return
+    if (frame.type === 'qev.ack' && frame.injectId === undefined) {
+      // A team's agent also begins to work without a prompt.
+      if (frame.accepted && turn.isDezarud) turn.askEnded = false
+      turn.pendingGeneratingTimer.cancel()
+      this.updateGenerating()
+    }
+    if (frame.type === 'qev.ask.ended') this.#endAsk(turn)
+  }
+
+  #endAsk(turn: AgentTurn): void {
+    turn.pendingGeneratingTimer.cancel()
+    this.#tellConversationEnded(turn)
+    turn.askEnded = true
+    if (this.#detached.has(turn)) this.tearDown(turn)
+    else this.updateGenerating()
+  }
+
+  #onState(turn: AgentTurn, state: AgentSessionState): void {
+    const { reqId, session } = turn
+    this.push({ reqId, kind: 'status', state })
+    const hasEnded = state === 'error' || state === 'closed'
+    if (hasEnded) this.#stopping.delete(session)
+    // A connection that closes while it is made fails the attach, and that says why.
+    if (!hasEnded || !this.isLive(turn) || (state === 'closed' && turn.isAttaching)) return
+    if (state === 'error') this.#tellConversationEnded(turn)
+    this.tearDown(turn)
+    this.push({ reqId, kind: 'done' })
+  }
+
+  #forget(turn: AgentTurn, reason: string): void {
+    turn.orphanTimer.cancel()
+    turn.pendingGeneratingTimer.cancel()
+    this.#detached.delete(turn)
+    this.#turns.delete(turn.reqId)
+    turn.session.close(reason)
+    this.updateGenerating()
+  }
+
+  #tellConversationEnded({ projectId }: AgentTurn): void {
+    this.#needs.conversationEnded?.(projectId, this.#clock.now())
+    this.#needs.sendToAllWindows('nativeAgent', 'onConversationEnded', { projectId })
+  }
+}

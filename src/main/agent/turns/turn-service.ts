@@ -1,0 +1,234 @@
+// Runs the conversations with the agent. They live here and not in a window, so that one goes on when its view closes.
+
+import { randomUUID } from 'node:crypto'
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type {
+  AgentAnswerRequest,
+  AgentDeckRequest,
+  AgentInjectRequest,
+  AgentRating,
+  AgentResumeRequest,
+  AgentSendRequest,
+  AgentStartRequest,
+  SubagentRequest,
+} from '#shared/types/agent-requests.ts'
+import type { AgentAsk } from '../agent-session.ts'
+import type { AgentTurn } from './agent-turn.ts'
+import { describeForUser } from './error-keys.ts'
+import { LiveTurns, type TurnCollaborators } from './live-turns.ts'
+import { abortSubagent, createProject, submitRating } from './project-requests.ts'
+import { projectTitleOf } from './project-title.ts'
+
+type PrewarmLease = Readonly<{ projectId: string; commit(): void }>
+
+export type AgentCollaborators = TurnCollaborators &
+  Readonly<{
+    auth: BackendAccess['auth']
+    environment: Pick<EnvProvider, 'getURL' | 'httpDomain'>
+    /** A sandbox that boots while the user still writes. */
+    prewarm: Readonly<{
+      arm(): void
+      claim(projectType?: string, signal?: AbortSignal): Promise<PrewarmLease | undefined>
+      abort(): void
+    }>
+    projectCreated?: (projectId: string, title: string) => void
+    /** Settles when the server holds the new name. */
+    renameProject?: (projectId: string, title: string) => Promise<unknown>
+  }>
+
+/** What the project of a prewarmed sandbox holds already. With more to store, a conversation needs one of its own. */
+const PREWARMED_STATE_KEYS: ReadonlySet<string> = new Set(['user_timezone'])
+
+const log = getLogger('main')
+
+export class NativeAgentService {
+  readonly #needs: AgentCollaborators
+  readonly #turns: LiveTurns
+  /** By request, until their project is known. One that is aborted is wanted no more. */
+  readonly #starts = new Map<string, AbortController>()
+
+  constructor(needs: AgentCollaborators) {
+    this.#needs = needs
+    this.#turns = new LiveTurns(needs)
+  }
+
+  /** Begins a conversation, or goes on with one, and sends the prompt. All that follows comes as events. */
+  start(request: AgentStartRequest): void {
+    const { reqId } = request
+    if (!reqId) log.warn('[NativeAgent] start without reqId')
+    if (!reqId || this.#isActive(reqId)) return
+    const start = new AbortController()
+    this.#starts.set(reqId, start)
+    void this.#run(request, start.signal)
+  }
+
+  /** Opens a conversation again; the server repeats what was said. */
+  resume({ reqId, projectId, useModel, dezarudTarget }: AgentResumeRequest): void {
+    const isComplete = Boolean(reqId && projectId)
+    if (!isComplete) log.warn('[NativeAgent] resume missing reqId/projectId')
+    if (!isComplete || this.#isActive(reqId)) return
+    const turn = this.#turns.open({ reqId, projectId, dezarudTarget })
+    this.#turns.push({ reqId, kind: 'project', projectId })
+    log.info(`[NativeAgent] resume reqId:${reqId} project_id:${projectId}`)
+    this.#turns.attach(turn, useModel).catch((error: unknown) => {
+      if (this.#turns.isLive(turn)) this.#fail('resume threw', reqId, error)
+    })
+  }
+
+  send(request: AgentSendRequest): void {
+    const turn = this.#find(request.reqId, 'send')
+    if (!turn) return
+    turn.askEnded = false
+    turn.session.ask(askOf(request))
+    this.#turns.updateGenerating()
+  }
+
+  /** Adds a message to the running turn. False: it was not sent, and the window keeps it. */
+  inject({ reqId, ...injection }: AgentInjectRequest): boolean {
+    const turn = this.#find(reqId, 'inject')
+    if (!turn) return false
+    if (turn.session.inject) return turn.session.inject(injection)
+    log.warn(`[NativeAgent] inject unsupported reqId:${reqId}`)
+    return false
+  }
+
+  answer(request: AgentAnswerRequest): void {
+    const session = this.#find(request.reqId, 'answer')?.session
+    if (request.kind === 'question') session?.answerQuestion(request.id, request.answer ?? [])
+    else session?.answerPermission(request.id, request.reply ?? 'reject', request.message)
+  }
+
+  deckWatch({ reqId, deck }: AgentDeckRequest): boolean {
+    return this.#find(reqId, 'deckWatch')?.session.deckWatch(deck) ?? false
+  }
+
+  /** Stops the agent. Safe with any id. */
+  cancel(reqId: string): void {
+    this.#dropStart(reqId)
+    const turn = this.#turns.find(reqId)
+    if (turn) this.#turns.cancel(turn)
+  }
+
+  /** No window shows the conversation any more. The agent goes on with what it does. */
+  detach(reqId: string): void {
+    if (this.#dropStart(reqId)) log.info(`[NativeAgent] detach before attach → drop reqId:${reqId}`)
+    const turn = this.#turns.find(reqId)
+    if (turn) this.#turns.detach(turn)
+  }
+
+  /** When the user signs out, and when the application ends. */
+  cancelAll(): void {
+    for (const reqId of this.#starts.keys()) this.#dropStart(reqId)
+    this.#needs.prewarm.abort()
+    this.#turns.cancelAll()
+  }
+
+  /** While the user writes the first prompt of a conversation. Cheap enough for every key press. */
+  armPrewarm(): void {
+    this.#needs.prewarm.arm()
+  }
+
+  submitRating(rating: AgentRating, userId: string | undefined): Promise<void> {
+    const { projectId, reason, comment } = rating
+    log.info(
+      `[NativeAgent] submitRating project_id:${projectId} rating:${rating.rating} has_reason:${Boolean(reason)} has_comment:${Boolean(comment)}`,
+    )
+    return submitRating(this.#needs, rating, userId)
+  }
+
+  /** Stops one task that the agent has handed on. False when it had ended already. */
+  async abortSubagent(request: SubagentRequest): Promise<boolean> {
+    const { projectId, callId } = request
+    log.info(`[NativeAgent] abortSubagent project_id:${projectId} call_id:${callId}`)
+    const aborted = await abortSubagent(this.#needs, request)
+    log.info(`[NativeAgent] abortSubagent done call_id:${callId} aborted:${aborted}`)
+    return aborted
+  }
+
+  async #run(request: AgentStartRequest, signal: AbortSignal): Promise<void> {
+    const { reqId } = request
+    let lease: PrewarmLease | undefined
+    let turn: AgentTurn | undefined
+    try {
+      if (canTakePrewarmed(request)) {
+        lease = await this.#needs.prewarm.claim(undefined, signal)
+        if (!lease && signal.aborted)
+          return log.info(`[NativeAgent] start cancelled during prewarm claim reqId:${reqId}`)
+      }
+      const dezarudTarget = request.dezarudTarget && normalizeDezarudTarget(request.dezarudTarget)
+      const title = projectTitleOf(request.displayText || request.prompt)
+      const { useModel, createSessionState: sessionState } = request
+      const projectId =
+        request.projectId ||
+        lease?.projectId ||
+        (await createProject(this.#needs, { title, sessionState, dezarudTarget, useModel }))
+      if (signal.aborted) return log.info(`[NativeAgent] start cancelled before attach reqId:${reqId}`)
+      this.#starts.delete(reqId)
+
+      this.#turns.push({ reqId, kind: 'project', projectId })
+      if (!request.projectId) this.#needs.projectCreated?.(projectId, title)
+      if (lease) this.#renameProject(projectId, title)
+      turn = this.#turns.open({ reqId, projectId, dezarudTarget, firstAsk: askOf(request) })
+      log.info(`[NativeAgent] start reqId:${reqId} project_id:${projectId}`)
+      await this.#turns.attach(turn, useModel)
+    } catch (error) {
+      // Whoever ended it has told the window already, or nobody there waits any more.
+      const isWanted = turn ? this.#turns.isLive(turn) : !signal.aborted
+      if (isWanted) this.#fail('run threw', reqId, error)
+    } finally {
+      lease?.commit()
+    }
+  }
+
+  #renameProject(projectId: string, title: string): void {
+    this.#needs.renameProject?.(projectId, title).catch((error: unknown) => {
+      log.warn(`[NativeAgent] prewarm rename failed project_id:${projectId} err:${messageOf(error)}`)
+    })
+  }
+
+  #fail(words: string, reqId: string, error: unknown): void {
+    const message = messageOf(error)
+    log.error(`[NativeAgent] ${words} reqId:${reqId} err:${message}`)
+    const { host } = new URL(this.#needs.environment.httpDomain)
+    this.#turns.push({ reqId, kind: 'error', message, ...describeForUser(error, host) })
+    this.#turns.push({ reqId, kind: 'done' })
+    this.#starts.delete(reqId)
+    const turn = this.#turns.find(reqId)
+    if (turn) this.#turns.tearDown(turn)
+  }
+
+  #isActive(reqId: string): boolean {
+    const isActive = this.#starts.has(reqId) || this.#turns.find(reqId) !== undefined
+    if (isActive) log.warn(`[NativeAgent] reqId already active reqId:${reqId}`)
+    return isActive
+  }
+
+  /** Whether there was a start that had no project yet. */
+  #dropStart(reqId: string): boolean {
+    this.#starts.get(reqId)?.abort()
+    return this.#starts.delete(reqId)
+  }
+
+  #find(reqId: string, operation: string): AgentTurn | undefined {
+    const turn = this.#turns.find(reqId)
+    if (!turn) log.warn(`[NativeAgent] ${operation} for unknown reqId:${reqId}`)
+    return turn
+  }
+}
+
+const canTakePrewarmed = ({ projectId, dezarudTarget, createSessionState }: AgentStartRequest): boolean =>
+  !projectId &&
+  !dezarudTarget &&
+  Object.keys(createSessionState ?? {}).every(key => PREWARMED_STATE_KEYS.has(key))
+
+const askOf = (request: AgentStartRequest | AgentSendRequest): AgentAsk => ({
+  prompt: request.prompt,
+  clientMessageId: request.clientMessageId ?? randomUUID(),
+  images: request.images,
+  files: request.files,
+  sessionState: request.sessionState,
+})

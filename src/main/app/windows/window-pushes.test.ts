@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { createPageApi } from '#bridge/page-api.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { createMemoryHost } from '#tests/support/memory-host.ts'
+import { createWindowPushes } from './window-pushes.ts'
+
+test('a window that listens late hears at once what the agent works on', () => {
+  const windows: PlatformWindow[] = []
+  const { sendToAllWindows, repeatLatestEvent } = createWindowPushes(
+    () => windows,
+    () => {},
+  )
+  const listen = () => {
+    const heard: unknown[] = []
+    const { host, push } = createMemoryHost(
+      async () => undefined,
+      {},
+      (_message, [channel]) => repeatLatestEvent(window, channel),
+    )
+    const window = { push } as Partial<PlatformWindow> as PlatformWindow
+    windows.push(window)
+    createPageApi(host).nativeAgent.onGenerating(({ projectIds }) => heard.push(projectIds))
+    return heard
+  }
+  const early = listen()
+  sendToAllWindows('nativeAgent', 'onGenerating', { projectIds: ['a'] })
+  const late = listen()
+  sendToAllWindows('nativeAgent', 'onGenerating', { projectIds: [] })
+  expect([early, late]).toEqual([
+    [['a'], []],
+    [['a'], []],
+  ])
+})
