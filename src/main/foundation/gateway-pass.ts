@@ -8,7 +8,8 @@ type Applicant = Readonly<{ origin: string; sessionCookie: string }>
 
 const PASS_HEADER = 'X-Viriroro-Native-Pass'
 const PASS_PATH = '/api/native-waf/pass'
-const SANDBOX_SOCKET_PATH = '/ws/strovane_sandbox/v1'
+/** Where the agent's sandbox takes its sockets. */
+export const SANDBOX_SOCKET_PATH = '/ws/strovane_sandbox/v1'
 const PASS_PATTERN = /^\d{10}-[\w-]{43}$/
 const PASS_LIFE_MS = 240_000
 const MISS_LIFE_MS = 15_000

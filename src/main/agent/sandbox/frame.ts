@@ -9,7 +9,7 @@ export type QevFrame = Readonly<
   | { type: 'sys.cursor'; cursor: string }
   | { type: 'sys.project_minted'; projectId: string }
   | { type: 'sys.bye'; reason?: string }
-  | { type: 'sys.error'; message?: string; code?: string; fatal?: boolean; retryAfterMs?: number }
+  | QevErrorFrame
   | QevAck
   | QevInjectAck
   | { type: 'qev.ask.ended'; askId?: string; reason?: string }
@@ -20,6 +20,14 @@ export type QevFrame = Readonly<
   | { type: 'oc.event'; payload: AgentPayload }
   | { type: 'unknown'; rawType: string }
 >
+
+export type QevErrorFrame = Readonly<{
+  type: 'sys.error'
+  message?: string
+  code?: string
+  fatal?: boolean
+  retryAfterMs?: number
+}>
 
 /** The answer to an ask or, with a question or request id, to what the user answered. */
 export type QevAck = Readonly<

@@ -21,17 +21,22 @@ const CLIENT_CAPABILITIES = 'native-pass'
 
 export type RequestIdentity = Readonly<{ clientId: string; requestId: string; timestampS: number }>
 
-export const standardHeaders = ({ clientId, requestId, timestampS }: RequestIdentity) => {
+/** Those of a socket, and the first of every other request. */
+export const socketHeaders = ({ clientId, requestId, timestampS }: RequestIdentity) => ({
+  'User-Agent': envProvider.getUserAgent(),
+  [HttpHeaders.APP_ID]: envProvider.appId,
+  [HttpHeaders.CLIENT_ID]: clientId,
+  [HttpHeaders.VERSION]: envProvider.appVersion,
+  [HttpHeaders.CHANNEL]: envProvider.channelName,
+  [HttpHeaders.REQUEST_ID]: requestId,
+  [HttpHeaders.TIMESTAMP]: String(timestampS),
+  [HttpHeaders.ROUTE_IDENTIFIER]: CLOUDFLARE_ROUTE_IDENTIFIER,
+})
+
+export const standardHeaders = (identity: RequestIdentity) => {
   const timeZone = resolveUserTimeZone()
   return {
-    'User-Agent': envProvider.getUserAgent(),
-    [HttpHeaders.APP_ID]: envProvider.appId,
-    [HttpHeaders.CLIENT_ID]: clientId,
-    [HttpHeaders.VERSION]: envProvider.appVersion,
-    [HttpHeaders.CHANNEL]: envProvider.channelName,
-    [HttpHeaders.REQUEST_ID]: requestId,
-    [HttpHeaders.TIMESTAMP]: String(timestampS),
-    [HttpHeaders.ROUTE_IDENTIFIER]: CLOUDFLARE_ROUTE_IDENTIFIER,
+    ...socketHeaders(identity),
     [HttpHeaders.CLIENT_CAPABILITIES]: CLIENT_CAPABILITIES,
     ...(timeZone && { [HttpHeaders.TIMEZONE]: timeZone }),
   }

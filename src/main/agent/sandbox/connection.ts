@@ -1,0 +1,322 @@
+// Gets a conversation its socket to the sandbox and keeps it: tries again while the sandbox boots, and comes back after
+// a drop to the place where the conversation stood.
+
+import { randomUUID } from 'node:crypto'
+import { WebSocket } from 'ws'
+import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
+import { classifySocketFailure, type ProxyStatus } from '#main/foundation/system-proxy.ts'
+import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AgentSessionState } from '#shared/types/agent-event.ts'
+import type { AttachIntent } from '../agent-session.ts'
+import type { QevErrorFrame } from './frame.ts'
+import { openSocket, type SocketError } from './open-socket.ts'
+import { QevError } from './qev-error.ts'
+import { ReconnectLadder } from './reconnect.ts'
+import { logSession } from './session-log.ts'
+import { prepareUpgrade, type SandboxAccess } from './upgrade-request.ts'
+import { encodeAttach, type ProjectInit } from './write-frames.ts'
+
+/** What each attach names, also after a drop. */
+export type Place = {
+  /** Without one, `init` says which project to create. */
+  projectId?: string | undefined
+  init?: ProjectInit | undefined
+  /** Nobody has asked for anything yet: the sandbox boots ahead of time. */
+  prewarm?: boolean | undefined
+  resumeCursor?: string | undefined
+  useModel?: string | undefined
+}
+
+export type ConnectionEvents = Readonly<{
+  onText(text: string): void
+  onState(state: AgentSessionState): void
+  /** The sandbox will not end the running turn any more. */
+  onLost(reason: 'server_closed' | 'reconnect_exhausted'): void
+}>
+
+export type ConnectionTimings = Readonly<{
+  attachTimeoutMs: number
+  /** Before another try when the sandbox names no time, and the least in any case. */
+  retryFallbackMs: number
+  retryMinimumMs: number
+  reconnectBackoffMs: readonly number[]
+  /** Until a silent connection is asked whether it still lives, and once more until it counts as dead. */
+  longestSilenceMs: number
+}>
+
+const TIMINGS: ConnectionTimings = {
+  attachTimeoutMs: 120_000,
+  retryFallbackMs: 2000,
+  retryMinimumMs: 500,
+  reconnectBackoffMs: [500, 1000, 2000, 5000, 10_000, 20_000, 30_000],
+  longestSilenceMs: 30_000,
+}
+const MAX_ATTACH_RETRIES = 40
+/** Still booting, and about to move to another host. */
+const TRANSIENT_ATTACH_CODES: ReadonlySet<string> = new Set(['context_booting', 'context_tearing_down'])
+const NORMAL_CLOSURE = 1000
+
+type PendingAttach = Readonly<{
+  intent: AttachIntent
+  startedAt: number
+  onSuccess(): void
+  onFailure(error: QevError): void
+}>
+type Retry = Readonly<{ delayMs: number; code: string }>
+
+export class SandboxConnection {
+  readonly place: Place = {}
+  readonly #access: SandboxAccess
+  readonly #events: ConnectionEvents
+  readonly #timings: ConnectionTimings
+  readonly #tabId = randomUUID()
+
+  #socket: WebSocket | undefined
+  /** Raised by each attempt to connect: what an earlier one still reports concerns nobody. */
+  #attempt = 0
+  #isReady = false
+  #isClosed = false
+  #saidGoodbye = false
+  #lastError: SocketError | undefined
+  #proxyStatus: ProxyStatus = 'direct'
+
+  #pending: PendingAttach | undefined
+  readonly #attachTimeout = new SingleTimer(systemClock)
+  #retry: Retry | undefined
+  #retries = 0
+  readonly #retryTimer = new SingleTimer(systemClock)
+  readonly #ladder: ReconnectLadder
+  /** A host that shuts down says how long its successor needs. */
+  #drainMs = 0
+  /** In order, until the sandbox is ready again. */
+  readonly #held = new Set<string>()
+
+  constructor(access: SandboxAccess, events: ConnectionEvents, timings: Partial<ConnectionTimings> = {}) {
+    this.#access = access
+    this.#events = events
+    this.#timings = { ...TIMINGS, ...timings }
+    this.#ladder = new ReconnectLadder(this.#timings.reconnectBackoffMs)
+  }
+
+  get isOpen(): boolean {
+    return this.#socket?.readyState === WebSocket.OPEN
+  }
+  get isReady(): boolean {
+    return this.#isReady && this.isOpen
+  }
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+  get holdsFrames(): boolean {
+    return this.#held.size > 0
+  }
+
+  /** Resolves when the sandbox is ready; rejects with a `QevError`. */
+  attach(intent: AttachIntent): Promise<void> {
+    this.#isClosed = false
+    return new Promise((resolve, reject) => this.#attach(intent, resolve, reject))
+  }
+
+  /** Without a connection the frame is lost. */
+  send(frame: string): void {
+    if (!this.isOpen) {
+      logSession('warn', 'send dropped — socket not open')
+      return
+    }
+    this.#socket?.send(frame, error => {
+      if (error) logSession('error', 'send failed', { err: error.message })
+    })
+  }
+
+  /** For what the sandbox must hear: it waits for an answer, and works on until it is stopped. */
+  sendWhenReady(frame: string): void {
+    if (this.isReady || this.#isClosed) this.send(frame)
+    else this.#held.add(frame)
+  }
+
+  close(reason: string): void {
+    this.#isClosed = true
+    this.#ladder.stop()
+    this.#retryTimer.cancel()
+    this.#retry = undefined
+    this.#drainMs = 0
+    this.#held.clear()
+    this.settle(new QevError(reason === 'attach_timeout' ? 'timeout' : 'closed', reason))
+    this.#dropSocket(reason)
+  }
+
+  // What the sandbox has said about the connection
+
+  becomeReady(): void {
+    this.#isReady = true
+    for (const frame of this.#held) this.send(frame)
+    this.#held.clear()
+  }
+
+  expectGoodbye(): void {
+    this.#saidGoodbye = true
+  }
+
+  /** True when the sandbox will close the socket and take the next one: the error is none then. */
+  expectReturn({ code = '', fatal, retryAfterMs = this.#timings.retryFallbackMs }: QevErrorFrame): boolean {
+    if (fatal !== false || !TRANSIENT_ATTACH_CODES.has(code)) return false
+    const delayMs = Math.max(retryAfterMs, this.#timings.retryMinimumMs)
+    if (this.#pending) {
+      if (this.#retries >= MAX_ATTACH_RETRIES) return false
+      this.#retry = { delayMs, code }
+      return true
+    }
+    if (!this.#isReady) return false
+    this.#drainMs = delayMs
+    const words = { code, retry_after_ms: delayMs, project_id: this.place.projectId }
+    logSession('info', 'drain_reconnect_armed', words)
+    return true
+  }
+
+  /** Ends the attach that is under way, if there is one. */
+  settle(failure?: QevError): void {
+    const attach = this.#pending
+    if (!attach) return
+    this.#pending = undefined
+    this.#attachTimeout.cancel()
+    const facts = { durationMs: performance.now() - attach.startedAt, proxyStatus: this.#proxyStatus }
+    if (!failure) {
+      TransportTelemetry.agentAttachSucceeded(facts)
+      attach.onSuccess()
+      return
+    }
+    const { reason } = failure
+    if (reason !== 'closed')
+      TransportTelemetry.agentAttachFailed({ ...facts, reason, errorCode: this.#lastError?.code })
+    attach.onFailure(failure)
+  }
+
+  // Attaching
+
+  #attach(intent: AttachIntent, onSuccess: () => void, onFailure: (error: QevError) => void): void {
+    this.#retries = 0
+    this.#pending = { intent, startedAt: performance.now(), onSuccess, onFailure }
+    this.#attachTimeout.arm(this.#timings.attachTimeoutMs, () => this.#onAttachTimeout())
+    void this.#open(intent)
+  }
+
+  async #open(intent: AttachIntent): Promise<void> {
+    this.#attempt += 1
+    const attempt = this.#attempt
+    const isLatest = () => attempt === this.#attempt
+    const isWanted = () => isLatest() && !this.#isClosed
+    this.#isReady = false
+    this.#saidGoodbye = false
+    this.#drainMs = 0
+    this.#lastError = undefined
+    this.#events.onState('connecting')
+    const { projectId, resumeCursor } = this.place
+    const cursor = resumeCursor ? 'yes' : 'no'
+    logSession('info', 'connect', { project_id: projectId, intent, cursor })
+    try {
+      const onProxyStatus = (status: ProxyStatus) => {
+        this.#proxyStatus = status
+      }
+      const request = await prepareUpgrade(this.#access, { projectId, isWanted, onProxyStatus })
+      if (!request || !isWanted()) return
+      const events = {
+        onOpen: () => this.#onOpen(intent),
+        onText: this.#events.onText,
+        onError: (error: SocketError) => this.#onError(error),
+        onClose: (code: number, reason: string) => this.#onClose(code, reason),
+      }
+      this.#socket = openSocket(request, events, {
+        isLatest,
+        longestSilenceMs: this.#timings.longestSilenceMs,
+      })
+    } catch (error) {
+      if (isWanted())
+        this.settle(error instanceof QevError ? error : new QevError('network', messageOf(error)))
+    }
+  }
+
+  #onOpen(intent: AttachIntent): void {
+    const { projectId, init, ...place } = this.place
+    logSession('info', 'ws_open', { project_id: projectId })
+    const project = projectId ? { projectId } : { init }
+    this.send(encodeAttach({ ...place, ...project, tabId: this.#tabId, intent }))
+    this.#events.onState('attached')
+  }
+
+  #onAttachTimeout(): void {
+    logSession('error', `attach timeout after ${this.#timings.attachTimeoutMs}ms`)
+    if (this.#ladder.attempts === 0) {
+      this.close('attach_timeout')
+      return
+    }
+    // Only this attempt is over: its socket must not report that the session is closed.
+    this.#attempt += 1
+    this.#retryTimer.cancel()
+    this.#dropSocket('attach_timeout')
+    this.settle(new QevError('timeout', 'attach_timeout'))
+  }
+
+  // Losing the socket
+
+  #onError(error: SocketError): void {
+    logSession('error', 'ws_error', { code: error.code, err: error.message })
+    this.#lastError = error
+  }
+
+  #onClose(code: number, reason: string): void {
+    logSession('info', 'ws_closed', { code, reason })
+    this.#socket = undefined
+    this.#isReady = false
+    const retry = this.#retry
+    this.#retry = undefined
+    if (this.#isClosed) {
+      this.#events.onState('closed')
+    } else if (this.#pending && retry) {
+      this.#retryAttach(this.#pending.intent, retry)
+    } else if (this.#pending) {
+      const words = `socket_closed code:${code || 'na'}${reason && `:${reason}`}`
+      this.settle(new QevError(classifySocketFailure(code, this.#lastError), words))
+    } else if (this.#saidGoodbye) {
+      this.#events.onLost('server_closed')
+      this.#events.onState('closed')
+    } else {
+      this.#reconnect(this.#drainMs)
+    }
+  }
+
+  #retryAttach(intent: AttachIntent, { delayMs, code }: Retry): void {
+    this.#retries += 1
+    const attempt = `${this.#retries}/${MAX_ATTACH_RETRIES}`
+    logSession('info', 'attach_retry', { code, attempt, delay_ms: delayMs })
+    this.#events.onState('connecting')
+    this.#retryTimer.arm(delayMs, () => void this.#open(intent))
+  }
+
+  #reconnect(leastDelayMs = 0): void {
+    const onSuccess = () => {
+      this.#ladder.reset()
+      logSession('info', 'reconnect recovered')
+      this.#events.onState('ready')
+    }
+    const onFailure = () => {
+      if (!this.#isClosed) this.#reconnect()
+    }
+    const attempt = () => this.#attach('passive_resume', onSuccess, onFailure)
+    const delayMs = this.place.projectId ? this.#ladder.climb(leastDelayMs, attempt) : undefined
+    if (delayMs === undefined) {
+      logSession('warn', 'reconnect giving up', { attempts: this.#ladder.attempts })
+      this.#held.clear()
+      this.#events.onLost('reconnect_exhausted')
+      this.#events.onState('error')
+      return
+    }
+    this.#events.onState('recovering')
+    logSession('info', 'reconnect scheduled', { attempt: this.#ladder.attempts, delay_ms: delayMs })
+  }
+
+  #dropSocket(reason: string): void {
+    this.#socket?.close(NORMAL_CLOSURE, reason)
+    this.#socket = undefined
+  }
+}

@@ -1,0 +1,251 @@
+// One conversation with the agent in its sandbox: what the user says goes out as frames, and the owner hears every
+// frame that comes back and every change of the session's state.
+
+import { randomUUID } from 'node:crypto'
+import type { AgentSessionState } from '#shared/types/agent-event.ts'
+import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
+import type {
+  AgentAsk,
+  AgentInjection,
+  AgentPrompt,
+  AgentSession,
+  AgentSessionEvents,
+  AttachIntent,
+} from '../agent-session.ts'
+import { type ConnectionTimings, type Place, SandboxConnection } from './connection.ts'
+import type { QevAck, QevErrorFrame, QevFrame, QevInjectAck } from './frame.ts'
+import { countDroppedFrame, countFrame } from './frame-counters.ts'
+import { QevError } from './qev-error.ts'
+import { decodeFrame } from './read-frame.ts'
+import { logSession } from './session-log.ts'
+import type { SandboxAccess } from './upgrade-request.ts'
+import {
+  buildParts,
+  encodeAbort,
+  encodeAnswerPermission,
+  encodeAnswerQuestion,
+  encodeAsk,
+  encodeDeckWatch,
+  encodeInject,
+  encodePong,
+} from './write-frames.ts'
+
+export type SessionOptions = SandboxAccess &
+  AgentSessionEvents &
+  Readonly<{ timings?: Partial<ConnectionTimings> }>
+
+export type AttachTarget = Readonly<Place & { intent?: AttachIntent }>
+
+const LARGE_FRAME_WARN_LENGTH = 2 ** 20
+
+export class QevSession implements AgentSession {
+  readonly #events: AgentSessionEvents
+  readonly #connection: SandboxConnection
+  #activeAskId: string | undefined
+  /** The owner is gone, but the sandbox has to hear of it. */
+  #leaving: (PromiseWithResolvers<void> & Readonly<{ reason: string }>) | undefined
+
+  constructor({ onFrame, onState, timings, ...access }: SessionOptions) {
+    this.#events = { onFrame, onState }
+    const events = {
+      onText: (text: string) => this.#onText(text),
+      onState: (state: AgentSessionState) => this.#report(state),
+      onLost: (reason: string) => this.#endAsk(reason),
+    }
+    this.#connection = new SandboxConnection(access, events, timings)
+  }
+
+  get activeAskId(): string | undefined {
+    return this.#activeAskId
+  }
+
+  async connectAndAttach({ intent = 'passive_resume', useModel, ...place }: AttachTarget): Promise<void> {
+    if (!place.projectId && !place.init) throw new QevError('unknown', 'attach requires projectId or init')
+    const connection = this.#connection
+    Object.assign(connection.place, place, { useModel: useModel ?? connection.place.useModel })
+    await connection.attach(intent)
+  }
+
+  /** For a session that is ready: without a connection the ask is lost. */
+  ask({ sessionState, ...prompt }: AgentAsk): string {
+    const askId = randomUUID()
+    const { clientMessageId } = prompt
+    this.#activeAskId = askId
+    this.#report('asking')
+    this.#connection.send(encodeAsk({ askId, parts: buildParts(prompt), clientMessageId, sessionState }))
+    logSession('info', 'ask_sent', { ask_id: askId, ...countAttachments(prompt) })
+    return askId
+  }
+
+  inject({ injectId, ...prompt }: AgentInjection): boolean {
+    if (!this.#connection.isReady) {
+      logSession('warn', 'inject_dropped', { inject_id: injectId, reason: 'not_ready' })
+      return false
+    }
+    const { clientMessageId } = prompt
+    this.#connection.send(encodeInject({ injectId, clientMessageId, parts: buildParts(prompt) }))
+    const words = { inject_id: injectId, ask_id: this.#activeAskId, ...countAttachments(prompt) }
+    logSession('info', 'inject_sent', words)
+    return true
+  }
+
+  answerQuestion(questionId: string, answers: AgentQuestionAnswers): void {
+    this.#connection.sendWhenReady(encodeAnswerQuestion(questionId, answers))
+  }
+
+  answerPermission(requestId: string, reply: AgentPermissionReply, message?: string): void {
+    this.#connection.sendWhenReady(encodeAnswerPermission(requestId, reply, message))
+  }
+
+  abort(): void {
+    if (!this.#activeAskId) return
+    this.#connection.sendWhenReady(encodeAbort(this.#activeAskId))
+    logSession('info', 'abort', { ask_id: this.#activeAskId })
+  }
+
+  deckWatch(deck: string): boolean {
+    if (!deck || !this.#connection.isOpen) return false
+    this.#connection.send(encodeDeckWatch(deck))
+    logSession('info', 'deck_watch', { deck })
+    return true
+  }
+
+  async abortAndClose(reason: string): Promise<void> {
+    this.abort()
+    if (this.#connection.holdsFrames) {
+      this.#leaving = { ...Promise.withResolvers<void>(), reason }
+      await this.#leaving.promise
+    } else {
+      this.close(reason)
+    }
+  }
+
+  close(reason = 'close'): void {
+    this.#connection.close(reason)
+    this.#leaving?.resolve()
+    this.#leaving = undefined
+  }
+
+  #onText(text: string): void {
+    if (this.#connection.isClosed) {
+      countDroppedFrame()
+      return
+    }
+    countFrame(text.length)
+    if (text.length >= LARGE_FRAME_WARN_LENGTH) {
+      const { projectId } = this.#connection.place
+      logSession('warn', 'large frame', { bytes: text.length, project_id: projectId })
+    }
+    this.#onFrame(decodeFrame(text))
+  }
+
+  #onFrame(frame: QevFrame): void {
+    const connection = this.#connection
+    switch (frame.type) {
+      case 'sys.ready':
+        this.#onReady()
+        break
+      case 'sys.ping':
+        connection.send(encodePong())
+        break
+      case 'sys.cursor':
+        connection.place.resumeCursor = frame.cursor
+        break
+      case 'sys.project_minted':
+        connection.place.projectId = frame.projectId || connection.place.projectId
+        break
+      case 'sys.recovering':
+        this.#report('recovering')
+        break
+      case 'sys.recovered':
+        this.#report('ready')
+        break
+      case 'sys.bye':
+        connection.expectGoodbye()
+        break
+      case 'sys.error':
+        this.#onError(frame)
+        return
+      case 'qev.ack':
+        if (frame.injectId !== undefined) logInjectAck(frame)
+        else if (frame.questionId === undefined && frame.requestId === undefined) {
+          this.#onAskAck(frame)
+          return
+        }
+        break
+      case 'qev.ask.ended':
+        this.#activeAskId = undefined
+        this.#report('ready')
+        break
+    }
+    this.#tell(frame)
+  }
+
+  /** What waited goes out before the owner hears of it and goes on with something new. */
+  #onReady(): void {
+    this.#connection.becomeReady()
+    if (this.#leaving) this.close(this.#leaving.reason)
+    else {
+      this.#report('ready')
+      this.#connection.settle()
+    }
+  }
+
+  #onError(frame: QevErrorFrame): void {
+    const { code, message } = frame
+    logSession('error', 'sys_error', { code, msg: message })
+    if (!this.#connection.expectReturn(frame))
+      this.#fail(frame, new QevError('server', code || message || 'sys_error'))
+  }
+
+  #onAskAck(frame: QevAck): void {
+    if (frame.accepted) {
+      this.#activeAskId = frame.askId ?? this.#activeAskId
+      this.#tell(frame)
+      return
+    }
+    this.#activeAskId = undefined
+    const { rejectedCode, rejectedMessage } = frame
+    logSession('error', 'ask_rejected', { code: rejectedCode, message: rejectedMessage })
+    this.#fail(frame, new QevError('rejected', rejectedCode ?? 'ask_rejected'))
+  }
+
+  /** The socket stays open until the owner closes the session. */
+  #fail(frame: QevFrame, failure: QevError): void {
+    this.#connection.settle(failure)
+    this.#tell(frame)
+    this.#report('error')
+  }
+
+  /** As if the sandbox had ended the turn: nobody else will. */
+  #endAsk(reason: string): void {
+    const askId = this.#activeAskId
+    if (!askId) return
+    this.#activeAskId = undefined
+    this.#tell({ type: 'qev.ask.ended', askId, reason })
+  }
+
+  #tell(frame: QevFrame): void {
+    if (!this.#leaving) this.#events.onFrame(frame)
+  }
+
+  #report(state: AgentSessionState): void {
+    if (!this.#leaving) this.#events.onState?.(state)
+    else if (state === 'error' || state === 'closed') this.close(this.#leaving.reason)
+  }
+}
+
+const countAttachments = ({ images = [], files = [] }: AgentPrompt) => ({
+  images: images.length,
+  files: files.length,
+})
+
+const logInjectAck = (ack: QevInjectAck): void => {
+  const { injectId: inject_id } = ack
+  if (ack.accepted) {
+    const words = { inject_id, status: 'queued', message_id: ack.messageId, code: ack.code }
+    logSession('info', 'inject_ack', words)
+  } else {
+    logSession('warn', 'inject_ack', { inject_id, status: 'rejected', code: ack.rejectedCode })
+  }
+}
