@@ -1,6 +1,7 @@
 // What serves in place of the hosted backend: real sockets, the backend's answers, and a store for each user.
 
 import { createServer } from 'node:http'
+import { serveAgentSockets } from './agent/agent-socket.ts'
 import { Faults } from './http/faults.ts'
 import { loadRoutes } from './http/load-routes.ts'
 import { listenSideBySide, stopListening } from './http/ports.ts'
@@ -57,6 +58,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     )
   const standard = serverOf('default')
   const enterprise = serverOf('enterprise')
+  const closeAgentSockets = serveAgentSockets({ default: standard, enterprise }, { users, faults, onRequest })
   const port = await listenSideBySide(standard, enterprise, options.port).catch((error: unknown) => {
     users.close()
     throw error
@@ -71,6 +73,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     trackedEvents,
     faults,
     close: async () => {
+      closeAgentSockets()
       await Promise.all([standard, enterprise].map(stopListening))
       users.close()
     },

@@ -1,0 +1,188 @@
+import { randomUUID } from 'node:crypto'
+import {
+  type AskPayload,
+  type AttachPayload,
+  type ClientFrame,
+  type InjectionPayload,
+  type PromptParts,
+  textOf,
+} from './client-frames.ts'
+import type { AgentConduct } from './conduct.ts'
+import type { AgentConnection } from './connection.ts'
+import { type AgentWireEvent, EventLog } from './event-log.ts'
+import type { agentProjects, StoredMessage } from './projects.ts'
+import type { Scene } from './scene.ts'
+import { Turn } from './turn.ts'
+
+const DRAINING_CLOSE_CODE = 1011
+
+type Given = Readonly<{
+  projectId: string
+  projects: ReturnType<typeof agentProjects>
+  conduct: AgentConduct
+  findScene(prompt: string): Scene
+}>
+
+type Echo = Readonly<{
+  id: string
+  parts: PromptParts
+  client_message_id?: string
+  session_state?: Readonly<Record<string, unknown>>
+}>
+
+/** One project with its sandbox: it goes on with a turn whether or not anybody is connected. */
+export class Conversation {
+  /** A sandbox that is still booting takes only the connection that has created it. */
+  isBooting = false
+  readonly #given: Given
+  readonly #log = new EventLog()
+  readonly #connections = new Set<AgentConnection>()
+  #turn: Turn | undefined
+  #isClosed = false
+
+  constructor(given: Given) {
+    this.#given = given
+    for (const message of given.projects.messagesOf(given.projectId))
+      this.#log.add({ type: 'message_result', message_id: message.id, message })
+  }
+
+  /** Sends what the application has missed, and from then on everything that happens. */
+  attach(connection: AgentConnection, { resume_cursor: cursor, intent }: AttachPayload): void {
+    // It can go while its sandbox boots.
+    if (!connection.isOpen) return
+    if (this.#turn) connection.send('qev.ack', { ask_id: this.#turn.askId })
+    for (const event of this.#missedEvents(cursor, intent))
+      connection.sendEvent(event, { ask_id: this.#turn?.askId, replay: true })
+    connection.send('sys.cursor', { cursor: String(this.#log.cursor) })
+    this.#connections.add(connection)
+  }
+
+  detach(connection: AgentConnection): void {
+    this.#connections.delete(connection)
+  }
+
+  receive(frame: ClientFrame, connection: AgentConnection): void {
+    if (frame.type === 'qev.ask') this.#ask(frame.payload, connection)
+    if (frame.type === 'qev.inject') this.#inject(frame.payload, connection)
+    if (frame.type === 'qev.abort' && frame.payload.ask_id === this.#turn?.askId) this.#turn.stop()
+    if (frame.type === 'qev.answer_question') {
+      const { question_id, answers } = frame.payload
+      const isAwaited = this.#turn?.answer('question', question_id, { answers })
+      connection.send('qev.ack', { question_id, ...(isAwaited ? {} : NOT_AWAITED) })
+    }
+    if (frame.type === 'qev.answer_permission') {
+      const { request_id, ...reply } = frame.payload
+      const isAwaited = this.#turn?.answer('permission', request_id, reply)
+      connection.send('qev.ack', { request_id, ...(isAwaited ? {} : NOT_AWAITED) })
+    }
+  }
+
+  /** Whether this task of the running turn was still at work. */
+  stopTask(callId: string): boolean {
+    return this.#turn?.stopTask(callId) ?? false
+  }
+
+  /** The machine below it is taken out of service: applications have to come again. */
+  drain(): void {
+    for (const connection of this.#connections) {
+      connection.send('sys.drain')
+      refuseForNow(connection, 'context_tearing_down', this.#given.conduct.retryAfterMs)
+    }
+  }
+
+  cutConnections(): void {
+    for (const connection of this.#connections) connection.cut()
+  }
+
+  close(): void {
+    this.#isClosed = true
+    this.#turn?.stop()
+    this.cutConnections()
+  }
+
+  /** Whoever comes to act sees the earlier messages already. Ended asks and errors matter only to who was there. */
+  #missedEvents(cursor: string | undefined, intent: AttachPayload['intent']): AgentWireEvent[] {
+    if (cursor !== undefined) return this.#log.after(Number(cursor))
+    if (intent === 'user_action') return []
+    return this.#log.after(0).filter(({ type }) => !/^(sys|qev)\./.test(type))
+  }
+
+  #ask(ask: AskPayload, connection: AgentConnection): void {
+    const refuse = (rejected: { code: string; message: string }) =>
+      connection.send('qev.ack', { ask_id: ask.ask_id, rejected })
+    if (this.#turn) return void refuse({ code: 'ask_running', message: 'The agent is still at work' })
+    const turn = new Turn(ask, {
+      emit: event => this.#emit(event),
+      keep: message => this.#keep(message),
+      isLifelike: () => this.#given.conduct.isLifelike,
+      cutConnections: () => this.cutConnections(),
+      sayGoodbye: reason => this.#sayGoodbye(reason),
+    })
+    const scene = this.#given.findScene(textOf(ask.parts))
+    if (scene.refusal) return void refuse(scene.refusal)
+    this.#turn = turn
+    this.#broadcast({ type: 'qev.ack', ask_id: ask.ask_id })
+    this.#echo({ ...ask, id: randomUUID(), session_state: ask.message_session_state })
+    void turn.play(scene).then(reason => {
+      this.#emit({ type: 'qev.ask.ended', ask_id: ask.ask_id, reason })
+      this.#turn = undefined
+    })
+  }
+
+  #inject(injection: InjectionPayload, connection: AgentConnection): void {
+    const answer = (fields: object) =>
+      connection.send('qev.ack', { inject_id: injection.inject_id, ...fields })
+    if (!this.#turn || this.#given.conduct.refusesInjections)
+      return void answer({ status: 'rejected', code: 'inject_refused', message: 'Nothing can be added now' })
+    const id = randomUUID()
+    answer({ status: 'queued', message_id: id })
+    this.#echo({ ...injection, id, session_state: { injected: true } })
+    this.#turn.add(injection)
+  }
+
+  #echo({ id, parts, client_message_id: clientId, session_state: sessionState = {} }: Echo): void {
+    const message = {
+      id,
+      role: 'user',
+      content: parts,
+      session_state: sessionState,
+      created_at: new Date().toISOString(),
+    } as const
+    const named = this.#given.conduct.echoesClientIds && clientId ? { client_message_id: clientId } : {}
+    this.#keep(message)
+    this.#emit({ type: 'message_start', message_id: id, role: 'user', ...named })
+    this.#emit({ type: 'message_result', message_id: id, message })
+  }
+
+  #keep(message: StoredMessage): void {
+    if (!this.#isClosed) this.#given.projects.addMessage(this.#given.projectId, message)
+  }
+
+  #emit(event: AgentWireEvent): void {
+    const cursor = String(this.#log.add(event))
+    this.#broadcast(event, cursor)
+    // The pieces of a text need none: after a broken connection the text comes again as a whole.
+    if (event.type.endsWith('_delta')) return
+    for (const connection of this.#connections) connection.send('sys.cursor', { cursor })
+  }
+
+  #broadcast(event: AgentWireEvent, cursor?: string): void {
+    for (const connection of this.#connections)
+      connection.sendEvent(event, { cursor, ask_id: this.#turn?.askId })
+  }
+
+  #sayGoodbye(reason: string): void {
+    for (const connection of this.#connections) {
+      connection.send('sys.bye', { reason })
+      connection.close()
+    }
+  }
+}
+
+const NOT_AWAITED = { rejected: { code: 'not_awaited', message: 'Nobody waits for this answer' } }
+
+export const refuseForNow = (connection: AgentConnection, code: string, retryAfterMs: number): void => {
+  const message = 'The sandbox is not ready yet'
+  connection.send('sys.error', { code, message, fatal: false, retry_after_ms: retryAfterMs })
+  connection.close(DRAINING_CLOSE_CODE, code)
+}

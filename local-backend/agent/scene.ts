@@ -1,0 +1,48 @@
+// What the files in `sample/scenes/` are written with.
+
+import type { PermissionReply } from './client-frames.ts'
+
+export type Question = Readonly<{
+  header: string
+  question: string
+  options: readonly Readonly<{ label: string; description: string }>[]
+  multiple?: boolean
+}>
+
+/** What a scene can let the agent do. Each step ends at once, with an exception, when the user stops the turn. */
+export type SceneAgent = Readonly<{
+  /** The user's text that began the turn. */
+  prompt: string
+  askId: string
+  /** Streams one message of Markdown. */
+  say(text: string): Promise<void>
+  /** Shows a call and, when `work` is done, its result. */
+  callTool(
+    name: string,
+    parameters: object,
+    work?: (signal: AbortSignal) => string | Promise<string>,
+  ): Promise<string>
+  /** One list of answers for each question. */
+  ask(questions: readonly Question[]): Promise<readonly (readonly string[])[]>
+  askPermission(permission: string, patterns: readonly string[]): Promise<PermissionReply>
+  /** Takes time only where a person watches. */
+  wait(ms: number): Promise<void>
+  /** Until the user adds something to the running turn. Where a person watches, no longer than `ms`. */
+  waitForAddition(ms: number): Promise<void>
+  /** Changes a live field of the conversation. */
+  setField(name: string, value: unknown): void
+  /** Ends the turn with an error. */
+  fail(message: string, code?: string): never
+  /** Breaks every connection to this conversation. The turn goes on. */
+  cutConnection(): void
+  /** Ends the sandbox in good order, and with it the turn. */
+  sayGoodbye(reason: string): never
+}>
+
+/** A prompt that begins with the name plays it. One with a `refusal` does not even begin. */
+export type Scene = Readonly<
+  { name: string } & (
+    | { play(agent: SceneAgent): Promise<void>; refusal?: never }
+    | { refusal: Readonly<{ code: string; message: string }> }
+  )
+>

@@ -1,0 +1,35 @@
+import { readdir } from 'node:fs/promises'
+import type { Scene } from './scene.ts'
+
+const folder = new URL('../sample/scenes/', import.meta.url)
+
+const importScene = async (file: string): Promise<Scene> => {
+  const { default: scene }: { default: Scene } = await import(new URL(file, folder).href)
+  return scene
+}
+
+/** Every file of `sample/scenes/`: a new scene needs no other line. */
+export const loadScenes = async (): Promise<Scene[]> => {
+  const files = (await readdir(folder)).filter(name => name.endsWith('.ts')).sort()
+  return Promise.all(files.map(importScene))
+}
+
+/** "slow" is not meant by "slowly", and "question" not by "questions". */
+const beginsWith = (prompt: string, name: string): boolean =>
+  new RegExp(`^\\s*${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, 'iu').test(prompt)
+
+/** The longest name wins. Any other prompt is answered with the list of scenes. */
+export const findScene = (prompt: string, scenes: readonly Scene[]): Scene => {
+  const [scene] = scenes
+    .filter(({ name }) => beginsWith(prompt, name))
+    .sort((one, other) => other.name.length - one.name.length)
+  return scene ?? listOf(scenes)
+}
+
+const listOf = (scenes: readonly Scene[]): Scene => ({
+  name: 'list of scenes',
+  play: agent =>
+    agent.say(
+      `I know only these scenes. Begin a message with a name to play one:\n\n${scenes.map(({ name }) => `- ${name}`).join('\n')}`,
+    ),
+})

@@ -1,0 +1,101 @@
+import type { UserStore } from '../store/user-store.ts'
+import type { AttachPayload } from './client-frames.ts'
+import { createConduct } from './conduct.ts'
+import type { AgentConnection } from './connection.ts'
+import { Conversation, refuseForNow } from './conversation.ts'
+import { agentProjects } from './projects.ts'
+import type { Scene } from './scene.ts'
+import { findScene, loadScenes } from './scenes.ts'
+
+const sampleScenes = await loadScenes()
+
+/** Plays the scenes of `sample/scenes/` over the real socket. Only a user with sample data has it. */
+export class ScriptedAgent {
+  readonly conduct = createConduct()
+  /** A test adds its own. */
+  readonly scenes: Scene[] = [...sampleScenes]
+  readonly projects: ReturnType<typeof agentProjects>
+  readonly #isAvailable: boolean
+  readonly #conversations = new Map<string, Conversation>()
+
+  constructor(store: UserStore) {
+    this.projects = agentProjects(store)
+    this.#isAvailable = store.sample !== undefined
+    store.onClose(() => {
+      for (const conversation of this.#conversations.values()) conversation.close()
+    })
+  }
+
+  /** Answers the conversation that the application is connected to from now on. */
+  async attach(connection: AgentConnection, payload: AttachPayload): Promise<Conversation | undefined> {
+    const refuse = (code: string, message: string) =>
+      void connection.send('sys.error', { code, message, fatal: true })
+    if (!this.#isAvailable)
+      return refuse(payload.prewarm ? 'prewarm_disabled' : 'agent_unavailable', 'Your own mail has no agent')
+    if (!payload.project_id) {
+      if (payload.init) return this.#createSandbox(connection, payload, payload.init)
+      return refuse('missing_project', 'An attach names a project, or what to create')
+    }
+    const conversation = this.find(payload.project_id)
+    if (!conversation) return refuse('unknown_project', 'There is no such project')
+    const { conduct } = this
+    if (conversation.isBooting || conduct.bootingRefusals > 0) {
+      if (!conversation.isBooting) conduct.bootingRefusals -= 1
+      return void refuseForNow(connection, 'context_booting', conduct.retryAfterMs)
+    }
+    conversation.attach(connection, payload)
+    connection.send('sys.ready')
+    return conversation
+  }
+
+  /** The conversation of a project, whether or not it was opened since the start. */
+  find(projectId: string): Conversation | undefined {
+    const open = this.#conversations.get(projectId)
+    if (open || !this.projects.get(projectId)) return open
+    const conversation = new Conversation({
+      projectId,
+      projects: this.projects,
+      conduct: this.conduct,
+      findScene: prompt => findScene(prompt, this.scenes),
+    })
+    this.#conversations.set(projectId, conversation)
+    return conversation
+  }
+
+  /** Whether there was one. */
+  delete(projectId: string): boolean {
+    this.#conversations.get(projectId)?.close()
+    this.#conversations.delete(projectId)
+    return this.projects.delete(projectId)
+  }
+
+  async #createSandbox(
+    connection: AgentConnection,
+    payload: AttachPayload,
+    { project_type: type, name, session_state: sessionState }: NonNullable<AttachPayload['init']>,
+  ): Promise<Conversation | undefined> {
+    const { id } = this.projects.create({ type, name, sessionState })
+    const conversation = this.find(id)
+    if (!conversation) return undefined
+    conversation.isBooting = true
+    const mint = async () => {
+      await this.conduct.mintHeldUntil
+      connection.send('sys.project_minted', { project_id: id })
+      // Nobody would ever learn of it.
+      if (!connection.isOpen) this.delete(id)
+    }
+    const boot = async () => {
+      await this.conduct.bootHeldUntil
+      conversation.isBooting = false
+      conversation.attach(connection, payload)
+      connection.send('sys.ready')
+    }
+    const minted = mint()
+    await boot()
+    void minted
+    return conversation
+  }
+}
+
+/** The user's: `store.of(scriptedAgent)`. */
+export const scriptedAgent = (store: UserStore): ScriptedAgent => new ScriptedAgent(store)

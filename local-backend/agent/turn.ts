@@ -1,0 +1,228 @@
+// One ask and everything that the agent does about it. It needs no connection: whoever attaches later gets what happened.
+
+import { randomUUID } from 'node:crypto'
+import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
+import { scriptedText } from '../assistant/scripted-text.ts'
+import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
+import type { AgentWireEvent } from './event-log.ts'
+import type { StoredMessage } from './projects.ts'
+import type { Question, Scene, SceneAgent } from './scene.ts'
+
+/** Where a turn plays. */
+export type Stage = Readonly<{
+  emit(event: AgentWireEvent): void
+  keep(message: StoredMessage): void
+  /** Whether a person watches: then it takes the time that an agent would take. */
+  isLifelike(): boolean
+  cutConnections(): void
+  sayGoodbye(reason: string): void
+}>
+
+const WORD_MS = 35
+/** Without pauses the turn still lets others run now and then. */
+const WORDS_AT_ONCE = 50
+const TOOL_ERROR = 'opencode_tool_error'
+
+type EndReason = 'completed' | 'aborted' | 'error' | 'server_closed'
+
+class TurnEnd extends Error {
+  readonly reason: EndReason
+
+  constructor(reason: EndReason) {
+    super(reason)
+    this.reason = reason
+  }
+}
+
+type Waiting = Readonly<{ kind: 'question' | 'permission'; answer(result: string): void }>
+
+export class Turn {
+  readonly askId: string
+  readonly #ask: AskPayload
+  readonly #stage: Stage
+  readonly #stopped = new AbortController()
+  /** By the id to which the user's answer is addressed. */
+  readonly #waiting = new Map<string, Waiting>()
+  readonly #tasks = new Map<string, AbortController>()
+  #additions: string[] = []
+  #onAddition = Promise.withResolvers<void>()
+
+  constructor(ask: AskPayload, stage: Stage) {
+    this.askId = ask.ask_id
+    this.#ask = ask
+    this.#stage = stage
+  }
+
+  /** Ends when the turn does, and says why; it never rejects. */
+  async play(scene: Scene): Promise<EndReason> {
+    try {
+      if (scene.refusal) return 'error'
+      await scene.play(this.#createSceneAgent())
+      await this.#answerAdditions()
+      return 'completed'
+    } catch (error) {
+      if (error instanceof TurnEnd) return error.reason
+      if (this.#stopped.signal.aborted) return 'aborted'
+      console.error(`[Local backend] The scene "${scene.name}" has failed`, error)
+      this.#stage.emit({ type: 'sys.error', code: 'agent_failed', message: String(error), fatal: true })
+      return 'error'
+    }
+  }
+
+  stop(): void {
+    this.#stopped.abort(new TurnEnd('aborted'))
+  }
+
+  /** A message that joins the running turn. The agent answers it before its next step. */
+  add({ parts }: InjectionPayload): void {
+    this.#additions.push(textOf(parts))
+    this.#onAddition.resolve()
+  }
+
+  /** Whether somebody waited for this answer. */
+  answer(kind: Waiting['kind'], id: string, result: object): boolean {
+    const waiting = this.#waiting.get(id)
+    if (waiting?.kind !== kind) return false
+    this.#waiting.delete(id)
+    waiting.answer(JSON.stringify(result))
+    return true
+  }
+
+  /** Whether this task was still running. */
+  stopTask(callId: string): boolean {
+    const task = this.#tasks.get(callId)
+    task?.abort(new Error('The task was stopped.'))
+    return task !== undefined
+  }
+
+  #createSceneAgent(): SceneAgent {
+    const stage = this.#stage
+    return {
+      prompt: textOf(this.#ask.parts),
+      askId: this.askId,
+      say: async text => {
+        await this.#say(text)
+        await this.#answerAdditions()
+      },
+      callTool: (name, parameters, work = () => 'Done.') =>
+        this.#callTool(name, parameters, randomUUID(), work),
+      ask: async questions => this.#askQuestions(questions),
+      askPermission: async (permission, patterns) =>
+        JSON.parse(await this.#callAndWait('permission', { permission, patterns })) as PermissionReply,
+      wait: ms => this.#pause(ms),
+      waitForAddition: async ms => {
+        const limit = stage.isLifelike() ? [pause(ms, undefined, { signal: this.#stopped.signal })] : []
+        if (this.#additions.length === 0)
+          await Promise.race([this.#onAddition.promise, this.#untilStopped(), ...limit])
+        await this.#answerAdditions()
+      },
+      setField: (name, value) => stage.emit({ type: 'project_field', field_name: name, field_value: value }),
+      fail: (message, code = 'agent_failed') => {
+        stage.emit({ type: 'sys.error', code, message: scriptedText(message), fatal: true })
+        throw new TurnEnd('error')
+      },
+      cutConnection: stage.cutConnections,
+      sayGoodbye: reason => {
+        stage.sayGoodbye(reason)
+        throw new TurnEnd('server_closed')
+      },
+    }
+  }
+
+  async #say(text: string): Promise<void> {
+    const id = randomUUID()
+    this.#stage.emit({ type: 'message_start', message_id: id, role: 'assistant' })
+    let said = ''
+    try {
+      for (const [index, word] of scriptedText(text)
+        .split(/(?<=\s)(?=\S)/)
+        .entries()) {
+        this.#stopped.signal.throwIfAborted()
+        said += word
+        this.#stage.emit({ type: 'message_field_delta', message_id: id, field_name: 'content', delta: word })
+        if (this.#stage.isLifelike() || index % WORDS_AT_ONCE === 0) await this.#pause(WORD_MS)
+      }
+    } finally {
+      this.#finish({ id, role: 'assistant', content: said })
+    }
+  }
+
+  async #answerAdditions(): Promise<void> {
+    while (this.#additions.length > 0) {
+      const additions = this.#additions
+      this.#additions = []
+      this.#onAddition = Promise.withResolvers()
+      for (const addition of additions) await this.#say(`You added: ${addition}`)
+    }
+  }
+
+  async #callTool(
+    name: string,
+    parameters: object,
+    callId: string,
+    work: (signal: AbortSignal) => string | Promise<string>,
+  ): Promise<string> {
+    const id = randomUUID()
+    const call = {
+      id: callId,
+      type: 'function',
+      function: { name, arguments: JSON.stringify(parameters) },
+    } as const
+    this.#stopped.signal.throwIfAborted()
+    this.#stage.emit({ type: 'message_start', message_id: id, role: 'assistant' })
+    this.#stage.emit({ type: 'message_tool_call', message_id: id, tool_call: call })
+    this.#finish({ id, role: 'assistant', content: '', tool_calls: [call] })
+    const task = new AbortController()
+    if (name === 'task') this.#tasks.set(callId, task)
+    const result = { id: randomUUID(), role: 'tool', tool_call_id: callId } as const
+    try {
+      const content = await Promise.race([
+        work(AbortSignal.any([task.signal, this.#stopped.signal])),
+        this.#untilStopped(task.signal),
+      ])
+      this.#finish({ ...result, content })
+      return content
+    } catch (error) {
+      const content = this.#stopped.signal.aborted ? 'The turn was stopped.' : String(error)
+      this.#finish({ ...result, content, message_type: TOOL_ERROR })
+      // What fails is only the call, as with a real agent; a stop ends the turn.
+      this.#stopped.signal.throwIfAborted()
+      return content
+    } finally {
+      this.#tasks.delete(callId)
+    }
+  }
+
+  async #askQuestions(questions: readonly Question[]): Promise<readonly (readonly string[])[]> {
+    const { answers } = JSON.parse(await this.#callAndWait('question', { questions }))
+    return answers
+  }
+
+  /** The user's answer is the result of the call. */
+  #callAndWait(kind: Waiting['kind'], parameters: object): Promise<string> {
+    const requestId = randomUUID()
+    const { promise, resolve } = Promise.withResolvers<string>()
+    this.#waiting.set(requestId, { kind, answer: resolve })
+    return this.#callTool(kind, { ...parameters, request_id: requestId }, randomUUID(), () => promise)
+  }
+
+  #finish(message: Omit<StoredMessage, 'created_at'>): void {
+    const stored = { ...message, created_at: new Date().toISOString() }
+    this.#stage.keep(stored)
+    this.#stage.emit({ type: 'message_result', message_id: message.id, message: stored })
+  }
+
+  async #pause(ms: number): Promise<void> {
+    const { signal } = this.#stopped
+    if (this.#stage.isLifelike()) await pause(ms, undefined, { signal })
+    else await nextRound(undefined, { signal })
+  }
+
+  #untilStopped(task?: AbortSignal): Promise<never> {
+    const signal = task ? AbortSignal.any([task, this.#stopped.signal]) : this.#stopped.signal
+    return new Promise((_, reject) => {
+      if (signal.aborted) reject(signal.reason)
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    })
+  }
+}
