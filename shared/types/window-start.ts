@@ -65,4 +65,5 @@ export type InboxAction =
     }>
   | Readonly<{ kind: 'openEmail'; emailId: string; accountId?: string; folderId?: string }>
   | Readonly<{ kind: 'openInbox'; accountId?: string }>
+  | Readonly<{ kind: 'openComposer' }>
   | ComposeRequest

@@ -25,7 +25,7 @@ export type OutboxRow = Readonly<{
 
 type OutboxSection = Readonly<{ titleKey: string; rows: readonly OutboxRow[] }>
 
-export type OutboxAction = 'retry' | 'abandonSend' | 'cancelSend'
+export type OutboxAction = 'retry' | 'editRecipients' | 'abandonSend' | 'cancelSend'
 
 const ICONS: Readonly<Partial<Record<OpType, IconName>>> = {
   'mark-read': 'mailOpen',
@@ -42,9 +42,8 @@ const ICONS: Readonly<Partial<Record<OpType, IconName>>> = {
   'draft-upsert': 'draft',
 }
 
-/** Another try would fail in the same way, or deliver the message twice. */
-const NEVER_RETRIED: ReadonlySet<string | null> = new Set([
-  'unresolved_recipient',
+/** Another try could deliver the message twice. */
+const MAY_HAVE_LEFT: ReadonlySet<string | null> = new Set([
   'send_outcome_unknown',
   'group_reply_outcome_unknown',
 ])
@@ -81,8 +80,13 @@ export const selectActions = ({ status, opType, lastError, members }: OutboxRow)
   const isSend = opType === 'send'
   if (status === 'queued' && isSend && providerOfWaitError(lastError) !== null) return ['cancelSend']
   if (status !== 'dead') return []
-  const actions: readonly OutboxAction[] = NEVER_RETRIED.has(members[0].lastErrorCode) ? [] : ['retry']
+  const actions = selectSecondTry(members[0])
   return isSend ? [...actions, 'abandonSend'] : actions
+}
+
+const selectSecondTry = ({ lastErrorCode }: OutboxEntry): readonly OutboxAction[] => {
+  if (lastErrorCode === 'unresolved_recipient') return ['editRecipients']
+  return MAY_HAVE_LEFT.has(lastErrorCode) ? [] : ['retry']
 }
 
 /** Only neighbours in time share a row, so that the rows keep the order in which the changes were made. */

@@ -4,6 +4,7 @@ import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useEmailStore } from '../store/email/email-store.ts'
 import OpsQueueChip from './queue-chip.vue'
 
 type Given = Partial<OutboxEntry>
@@ -131,7 +132,7 @@ test('a send that may have left is never offered again, and a cancel that comes 
     'Send · F Waiting',
     'Send · E Will be sent when Outlook is back. Cancel sending',
     'Send · D Send it from the account that owns this shared mailbox. Try again Move to Drafts',
-    'Send · C Failed Move to Drafts',
+    'Send · C Failed Edit recipients Move to Drafts',
     expect.stringMatching(/^Send · B .* posted.* again\. Move to Drafts$/),
     expect.stringMatching(/^Send · A .* sent.* again\. Move to Drafts$/),
   ])
@@ -142,4 +143,15 @@ test('a send that may have left is never offered again, and a cancel that comes 
   expect(calls).toEqual(['retry D', 'discard C', 'take back E'])
   expect(useAppToast().toasts.value).toMatchObject([{ text: expect.stringMatching(/^Too late/) }])
   expect(panel.element().contains(document.activeElement)).toBe(true)
+})
+
+test('a message that a recipient has stopped opens as a draft again', async () => {
+  const { calls } = await openChip([
+    send('A', { status: 'dead', lastErrorCode: 'unresolved_recipient', emailId: 'mail-a' }),
+    send('B', {}),
+  ])
+  await panel.getByRole('button', { name: 'Edit recipients' }).click()
+  await expect.element(panel).not.toBeInTheDocument()
+  expect(calls).toEqual(['discard A'])
+  expect(useEmailStore().pendingEditDraft).toEqual({ emailId: 'mail-a', accountId: 'ada' })
 })

@@ -8,7 +8,12 @@ import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.t
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
-  'composeEventReply' | 'openEmailFromAction' | 'openInbox' | 'replyFromDetachedWindow' | 'requestComposeTo'
+  | 'composeEventReply'
+  | 'openComposer'
+  | 'openEmailFromAction'
+  | 'openInbox'
+  | 'replyFromDetachedWindow'
+  | 'requestComposeTo'
 >
 
 export const createHostEvents = ({ store, shell, intents, actions }: Context) => {
@@ -22,7 +27,10 @@ export const createHostEvents = ({ store, shell, intents, actions }: Context) =>
     if (action.kind === 'openEmail') showEmail(action)
     else if (action.kind === 'replyToEmail') void actions.replyFromDetachedWindow(action)
     else if (action.kind === 'composeTo') actions.requestComposeTo(action.address)
-    else if (action.kind === 'openInbox') {
+    else if (action.kind === 'openComposer') {
+      shell.activeMode.value = 'mail'
+      void actions.openComposer('new', { source: 'ai' })
+    } else if (action.kind === 'openInbox') {
       shell.activeMode.value = 'mail'
       void actions.openInbox(action.accountId)
     }
