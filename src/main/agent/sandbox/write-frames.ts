@@ -8,7 +8,7 @@ import type { AgentPrompt, AttachIntent } from '../agent-session.ts'
 export type ProjectInit = Readonly<{
   project_type: string
   name: string
-  session_state: Readonly<{ user_timezone: string }>
+  session_state: Readonly<{ user_timezone: string | undefined }>
 }>
 
 type FilePart = Readonly<{
