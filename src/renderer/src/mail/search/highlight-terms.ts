@@ -5,6 +5,7 @@ import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 
 /** A letter stays together with the accents that follow it. */
 const CHARACTERS = /\P{M}\p{M}*|\p{M}+/gu
+const PLAIN = /^\p{ASCII}*$/u
 /** In UTF-16 units. A single letter stands nearly everywhere. */
 const SHORTEST_TERM = 2
 /** Nobody types more words, but a whole text can be pasted. */
@@ -52,7 +53,9 @@ const findTerms = (characters: readonly string[], terms: readonly string[]): rea
   return ranges
 }
 
-const normalize = (text: string): string => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+const normalize = (text: string): string =>
+  // Most letters are plain, and hundreds of rows are marked with each key.
+  PLAIN.test(text) ? text.toLowerCase() : text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
 
 const mergeRanges = (ranges: readonly Range[]): readonly Range[] => {
   const merged: Range[] = []

@@ -215,7 +215,8 @@ export const useSearchStore = defineStore('search', () => {
         loadingMore: false,
       }
       const freshIds = idsOf(fresh)
-      findings.sweepHits = findings.sweepHits.filter(({ id }) => !freshIds.has(id))
+      const sweepHits = findings.sweepHits.filter(({ id }) => !freshIds.has(id))
+      if (sweepHits.length < findings.sweepHits.length) findings.sweepHits = sweepHits
     },
     /** For the next page only: the answer is null from then on. */
     consumeSemanticBeforeDate(): string | null {
