@@ -17,9 +17,12 @@ export const createDraftPushes = ({ store, state, mail, actions }: Context) => {
     if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
   })
 
-  mail.onEmailRemoved(({ emailId }) => {
+  mail.onEmailRemoved(({ accountId, emailId }) => {
+    const { session } = state
     actions.forgetAiWriteOfDraft(emailId)
-    if (state.session?.emailId === emailId) actions.emptyComposer()
+    // Two accounts can use the same id.
+    if (session?.emailId !== emailId || (accountId && accountId !== session.senderAccountId)) return
+    actions.emptyComposer()
   })
 
   return {}

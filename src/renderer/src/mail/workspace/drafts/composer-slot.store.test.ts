@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import { openComposing } from '#tests/support/store/open-composing.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+/** A draft of another mail program, as the list of Drafts shows it. */
+const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
+  const composing = await openComposing()
+  const { gmail, store, sync, settle } = composing
+  const folderIds = [gmail.folderId('drafts')]
+  gmail.deliver({ subject: 'Stored', folderIds, unread: false, from: from ?? gmail.owner })
+  store.activeAccountId = gmail.accountId
+  store.activeFolderKey = 'drafts'
+  await settle()
+  await sync(gmail, folderIds[0] as string)
+  const draft = await waitFor('the draft', () => store.emails.find(({ subject }) => subject === 'Stored'))
+  return { ...composing, draft }
+}
+
+test('of two forwards that wait for files the later opens, with the files of its conversation', async () => {
+  const { workspace, store, receive, main } = await openComposing()
+  const origin = await receive('Plan')
+  const held = main.holdNext('getLocalThreadMembers')
+  await workspace.selectEmail(origin)
+  await waitFor('the files to load', () => store.threadAttachmentsLoading)
+  const opened = [1, 2].map(time => workspace.openComposer('forward', { origin, prefillSubject: `${time}` }))
+  expect(workspace.state.composer).toBeNull()
+  held.release()
+  await Promise.all(opened)
+  expect(workspace.state.composer).toMatchObject({
+    prefillSubject: '2',
+    originMail: { id: origin.id },
+    threadAttachmentsSettled: true,
+  })
+})
+
+test('a message that waits to be sent can be neither answered nor forwarded', async () => {
+  const { workspace, store, receive } = await openComposing()
+  const origin = await receive('Plan')
+  store.activeFolderKey = null
+  store.activeFolderId = '__vedovud_scheduled'
+  await workspace.openComposer('reply', { origin })
+  expect(workspace.state.composer).toBeNull()
+  await workspace.openComposer('new')
+  expect(workspace.state.composer?.mode).toBe('new')
+})
+
+test('a draft that takes its time leaves the screen to what is chosen meanwhile', async () => {
+  const { workspace, draft, compose, write, main, untilQueueRests, onServer } = await openWithDraft()
+  await compose('new')
+  write('Written')
+  const held = main.holdNext('readEmail')
+  const opening = workspace.selectEmail(draft)
+  await held.answered
+  // The open message can still be written in.
+  expect(workspace.state.composer?.mode).toBe('new')
+  write('Written on')
+  await workspace.openComposer('new')
+  held.release()
+  await opening
+  expect(workspace.state.composer?.mode).toBe('new')
+
+  await workspace.selectEmail(draft)
+  expect(workspace.state.composer).toMatchObject({ mode: 'draft', originMail: { subject: 'Stored' } })
+  await untilQueueRests()
+  expect(onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
+})
+
+test('a draft of somebody else is opened for reading, unless it lies in the own Drafts', async () => {
+  const stranger = { name: 'Ada', address: 'ada@post.example' }
+  const { workspace, store, draft, main, gmail } = await openWithDraft(stranger)
+  store.accounts = store.accounts.map(account => ({
+    ...account,
+    sendAs: [{ address: gmail.owner.address, displayName: '', isPrimary: true, source: 'primary' }],
+  })) as typeof store.accounts
+  await workspace.selectEmail(draft)
+  expect(workspace.state.composer?.mode).toBe('draft')
+
+  main.intercept('isEmailInOwnDrafts', () => ({ success: true, data: false }))
+  await workspace.openComposer('new')
+  await workspace.selectEmail(draft)
+  expect([workspace.state.composer, store.detail?.subject, store.detailLoading]).toEqual([
+    null,
+    'Stored',
+    false,
+  ])
+})
+
+test('a message that is thrown away during its first save leaves no draft, an unsaved one asks nobody', async () => {
+  const { workspace, compose, write, main, untilQueueRests, onServer } = await openComposing()
+  await compose('new')
+  write('Never mind')
+  await workspace.onComposerDiscard()
+  expect(main.callsOf('deleteDraft')).toEqual([])
+
+  await compose('new')
+  write('Never mind')
+  const held = main.holdNext('upsertDraft')
+  void workspace.triggerSave()
+  await held.answered
+  const discarded = workspace.onComposerDiscard()
+  held.release()
+  await discarded
+  await untilQueueRests()
+  expect([workspace.state.composer, onServer('drafts')]).toEqual([null, []])
+})
+
+test('a changed sender moves the draft to its own mailbox and shows it there', async () => {
+  const { workspace, store, compose, write, gmail, outlook, untilQueueRests } = await openComposing()
+  await compose('new')
+  write('Moved')
+  await workspace.triggerSave()
+  const composer = workspace.state.composer
+  write('Moved', { accountId: outlook.accountId })
+  await Promise.all([
+    workspace.onComposerSenderChange(outlook.accountId),
+    workspace.onComposerSenderChange(outlook.accountId),
+  ])
+  await untilQueueRests()
+  const subjects = [gmail, outlook].map(({ messages }) => messages.map(({ subject }) => subject))
+  expect(subjects).toEqual([[], ['Moved']])
+  expect([store.activeAccountId, store.activeFolderKey]).toEqual([outlook.accountId, 'drafts'])
+  expect(workspace.state.composer).toBe(composer)
+})
+
+test('a draft that is deleted elsewhere takes its composer with it, and the user is told', async () => {
+  const { workspace, compose, write, gmail, main } = await openComposing()
+  await compose('new')
+  write('Saved')
+  await workspace.triggerSave()
+  write('Saved and changed')
+  const emailId = workspace.state.composerEmailId ?? ''
+  main.push('onEmailRemoved', { accountId: 'gmail-unknown', emailId })
+  expect(workspace.state.composer).not.toBeNull()
+  main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
+  expect([workspace.state.composer, main.toastTexts()]).toEqual([null, [expect.stringContaining('deleted')]])
+  expect(main.callsOf('upsertDraft')).toHaveLength(1)
+})
