@@ -32,10 +32,7 @@ export type WorkspaceContext<Needed extends keyof SharedOperations = never> = Re
   Readonly<{ actions: Pick<SharedOperations, Needed> }>
 
 /** What one section offers to the others. What only the templates call needs no line here. */
-type SharedOperations = PageOperations &
-  ComposerSlotOperations &
-  DraftSavingOperations &
-  SendingOperations
+type SharedOperations = PageOperations & ComposerSlotOperations & DraftSavingOperations & SendingOperations
 
 type PageOperations = Readonly<{
   /** Settles when the roster is there and the first list has been asked for. */
