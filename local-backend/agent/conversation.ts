@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { scriptedText } from '../assistant/scripted-text.ts'
 import {
   type AskPayload,
   type AttachPayload,
@@ -119,7 +120,10 @@ export class Conversation {
       sayGoodbye: reason => this.#sayGoodbye(reason),
     })
     const scene = this.#given.findScene(textOf(ask.parts))
-    if (scene.refusal) return void refuse(scene.refusal)
+    if (scene.refusal) {
+      const { code, message } = scene.refusal
+      return void refuse({ code, message: scriptedText(message) })
+    }
     this.#turn = turn
     this.#broadcast({ type: 'qev.ack', ask_id: ask.ask_id })
     this.#echo({ ...ask, id: randomUUID(), session_state: ask.message_session_state })

@@ -9,13 +9,15 @@ export type Question = Readonly<{
   multiple?: boolean
 }>
 
+export type Halfway = () => void | Promise<void>
+
 /** What a scene can let the agent do. Each step ends at once, with an exception, when the user stops the turn. */
 export type SceneAgent = Readonly<{
   /** The user's text that began the turn. */
   prompt: string
   askId: string
-  /** Streams one message of Markdown. */
-  say(text: string): Promise<void>
+  /** Streams one message of Markdown. In its middle something can happen. */
+  say(text: string, happenings?: Readonly<{ halfway: Halfway }>): Promise<void>
   /** Shows a call and, when `work` is done, its result. */
   callTool(
     name: string,

@@ -6,7 +6,7 @@ import { scriptedText } from '../assistant/scripted-text.ts'
 import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
 import type { AgentWireEvent } from './event-log.ts'
 import type { StoredMessage } from './projects.ts'
-import type { Question, Scene, SceneAgent } from './scene.ts'
+import type { Halfway, Question, Scene, SceneAgent } from './scene.ts'
 
 /** Where a turn plays. */
 export type Stage = Readonly<{
@@ -100,8 +100,8 @@ export class Turn {
     return {
       prompt: textOf(this.#ask.parts),
       askId: this.askId,
-      say: async text => {
-        await this.#say(text)
+      say: async (text, happenings) => {
+        await this.#say(text, happenings?.halfway)
         await this.#answerAdditions()
       },
       callTool: (name, parameters, work = () => 'Done.') =>
@@ -129,15 +129,15 @@ export class Turn {
     }
   }
 
-  async #say(text: string): Promise<void> {
+  async #say(text: string, halfway?: Halfway): Promise<void> {
     const id = randomUUID()
     this.#stage.emit({ type: 'message_start', message_id: id, role: 'assistant' })
     let said = ''
     try {
-      for (const [index, word] of scriptedText(text)
-        .split(/(?<=\s)(?=\S)/)
-        .entries()) {
+      const words = scriptedText(text).split(/(?<=\s)(?=\S)/)
+      for (const [index, word] of words.entries()) {
         this.#stopped.signal.throwIfAborted()
+        if (index === Math.floor(words.length / 2)) await halfway?.()
         said += word
         this.#stage.emit({ type: 'message_field_delta', message_id: id, field_name: 'content', delta: word })
         if (this.#stage.isLifelike() || index % WORDS_AT_ONCE === 0) await this.#pause(WORD_MS)

@@ -1,0 +1,217 @@
+import { expect, test } from 'vitest'
+import { foldAnswers, RawAgentSocket } from '#tests/support/agent/raw-agent-socket.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
+import { openRelay } from '#tests/support/relay.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { sessions } from '../sessions.ts'
+import { scriptedAgent } from './scripted-agent.ts'
+
+const SCRIPTED = 'Scripted sample, no model: '
+
+const openAgent = async () => {
+  const backend = await startBackend({ messagesPerMailbox: 0 })
+  const { origins, store } = backend
+  const agent = store.of(scriptedAgent)
+  const { id } = agent.projects.create({ type: 'vedovud_agent', name: 'Test', sessionState: {} })
+  const attach = async (payload: object = {}, origin = origins.default) => {
+    const socket = new RawAgentSocket(origin, store.of(sessions).open())
+    await socket.attach({ project_id: id, ...payload })
+    return socket
+  }
+  const attachReady = async () => {
+    const socket = await attach()
+    await socket.next('sys.ready')
+    return socket
+  }
+  const keptAnswers = () =>
+    agent.projects
+      .messagesOf(id)
+      .filter(({ role, tool_calls: calls }) => role === 'assistant' && !calls)
+      .map(({ content }) => content)
+  return { backend, agent, projectId: id, attach, attachReady, keptAnswers }
+}
+
+test('a prompt that begins with the name of a scene plays it, and any other gets the list', async () => {
+  const { attachReady, keptAnswers } = await openAgent()
+  const app = await attachReady()
+  const cases = [
+    ['hello, agent', 'hello!', 'completed'],
+    ['Hellos', '- lost connection', 'completed'],
+    ['failure', 'I begin to answer', 'error'],
+    ['goodbye', 'My sandbox closes now', undefined],
+  ] as const
+  for (const [prompt, answer, reason] of cases) {
+    const askId = app.ask(prompt, { client_message_id: `own ${prompt}` })
+    if (reason) expect(await app.next('qev.ask.ended', { ask_id: askId })).toMatchObject({ reason })
+    else expect(await app.next('sys.bye')).toEqual({ reason: 'idle' })
+    expect(foldAnswers([app]).at(-1)).toMatch(new RegExp(`^${SCRIPTED}[^]*${answer}`))
+    const echo = expect.objectContaining({ role: 'user', client_message_id: `own ${prompt}` })
+    expect(app.events).toContainEqual(echo)
+  }
+  expect(foldAnswers([app])).toEqual(keptAnswers())
+  expect(await app.next('sys.error')).toMatchObject({ code: 'agent_failed', fatal: true })
+
+  const next = await attachReady()
+  const refusedId = next.ask('refusal')
+  expect(await next.next('qev.ack', { ask_id: refusedId })).toMatchObject({
+    rejected: { code: 'ask_refused' },
+  })
+  next.ask('hello')
+  await next.next('qev.ask.ended')
+})
+
+test('the agent waits for an answer, says it back, and takes it once', async () => {
+  const { attachReady } = await openAgent()
+  const app = await attachReady()
+  const cases = [
+    ['question', 'question_id', { answers: [['Short', 'and kind']] }, 'Short, and kind'],
+    ['permission', 'request_id', { reply: 'reject', message: 'Later' }, 'You refused it. You wrote: Later'],
+  ] as const
+  for (const [name, idField, answer, said] of cases) {
+    const askId = app.ask(name)
+    const call = await waitFor('the call', () =>
+      app.events.find(event => event.tool_call?.function.name === name),
+    )
+    const { request_id: id } = JSON.parse(call.tool_call?.function.arguments ?? '')
+    for (let times = 0; times < 2; times += 1) app.send(`qev.answer_${name}`, { [idField]: id, ...answer })
+    await app.next('qev.ask.ended', { ask_id: askId })
+    expect(foldAnswers([app]).at(-1)).toContain(said)
+    const acks = () => app.frames.filter(({ type, payload }) => type === 'qev.ack' && payload[idField] === id)
+    await waitFor('both answers', () => acks().length === 2)
+    expect(acks().map(({ payload }) => payload.rejected !== undefined)).toEqual([false, true])
+  }
+})
+
+test('a running turn takes what the user adds, and ends when it is stopped', async () => {
+  const { agent, attachReady } = await openAgent()
+  const app = await attachReady()
+  const askId = app.ask('slow')
+  await app.next('qev.ack', { ask_id: askId })
+  const add = (id: string) =>
+    app.send('qev.inject', {
+      inject_id: id,
+      client_message_id: id,
+      parts: [{ type: 'text', text: `Also ${id}` }],
+    })
+  agent.conduct.refusesInjections = true
+  add('too late')
+  expect(await app.next('qev.ack', { inject_id: 'too late' })).toMatchObject({ status: 'rejected' })
+  agent.conduct.refusesInjections = false
+  agent.conduct.echoesClientIds = false
+  // From here on the turn takes its time, so the stop meets it at work.
+  agent.conduct.isLifelike = true
+  add('the tea')
+  const { message_id: id } = await app.next('qev.ack', { inject_id: 'the tea', status: 'queued' })
+  const echoes = app.events.filter(event => event.message_id === id)
+  expect(echoes).toMatchObject([{ role: 'user' }, { message: { session_state: { injected: true } } }])
+  expect(echoes[0]).not.toHaveProperty('client_message_id')
+  await waitFor('the answer', () => foldAnswers([app]).some(text => text.includes('You added: Also the tea')))
+  app.send('qev.abort', { ask_id: askId })
+  expect(await app.next('qev.ask.ended')).toEqual({ ask_id: askId, reason: 'aborted' })
+})
+
+test('whoever comes back with a cursor gets each text once, wherever the line broke', async () => {
+  const { backend, agent, attach, keptAnswers } = await openAgent()
+  const relay = await openRelay(backend)
+  const apps = [await attach({}, relay.origin)]
+  const comeBack = async () => {
+    relay.cut()
+    const cursor = apps.flatMap(({ frames }) => frames).findLast(({ type }) => type === 'sys.cursor')
+    const app = await attach(
+      { intent: 'passive_resume', resume_cursor: cursor?.payload.cursor },
+      relay.origin,
+    )
+    apps.push(app)
+    await app.next('sys.ready')
+  }
+  const texts = ['first', 'second', 'third'].map(name => `${name} ${'word '.repeat(400)}end`)
+  const [first = '', second = '', third = ''] = texts
+  const { promise: isAway, resolve: leave } = Promise.withResolvers<void>()
+  agent.scenes.push({
+    name: 'long',
+    async play({ say }) {
+      await say(first, { halfway: comeBack })
+      await comeBack()
+      await say(second, { halfway: comeBack })
+      relay.cut()
+      leave()
+      await say(third)
+    },
+  })
+  await apps[0]?.next('sys.ready')
+  const askId = apps[0]?.ask('long')
+  await isAway
+  await waitFor('the end of the turn', () => keptAnswers().length === texts.length)
+  await comeBack()
+  expect(await apps.at(-1)?.next('qev.ask.ended')).toEqual({ ask_id: askId, reason: 'completed' })
+  expect(foldAnswers(apps)).toEqual(texts.map(text => SCRIPTED + text))
+})
+
+test('a new sandbox can boot slowly, drain and fall silent', async () => {
+  const { agent, attach, attachReady } = await openAgent()
+  const [boot, mint] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  Object.assign(agent.conduct, { bootHeldUntil: boot.promise, mintHeldUntil: mint.promise, retryAfterMs: 5 })
+  const init = { project_type: 'vedovud_agent', name: 'New', session_state: { user_timezone: 'Europe/Rome' } }
+  const hidden = await attach({ project_id: undefined, init, prewarm: true })
+  mint.resolve()
+  const { project_id: minted } = await hidden.next('sys.project_minted')
+  const early = await attach({ project_id: minted })
+  expect(await early.next('sys.error')).toMatchObject({
+    code: 'context_booting',
+    fatal: false,
+    retry_after_ms: 5,
+  })
+  expect(hidden.frames.some(({ type }) => type === 'sys.ready')).toBe(false)
+  boot.resolve()
+  await hidden.next('sys.ready')
+  const app = await attach({ project_id: minted })
+  await app.next('sys.ready')
+
+  const closed = app.closed()
+  agent.find(String(minted))?.drain()
+  expect(await app.next('sys.error')).toMatchObject({ code: 'context_tearing_down', fatal: false })
+  expect(await closed).toBe(1011)
+
+  const last = await attachReady()
+  agent.conduct.isSilent = true
+  const heard = last.frames.length
+  last.ask('hello')
+  await waitFor('the turn', () => agent.projects.messagesOf(agent.projects.all()[0]?.id ?? '').length === 2)
+  expect(last.frames).toHaveLength(heard)
+})
+
+test('an invented session, a web page and the own user get no scene', async () => {
+  const { backend, projectId } = await openAgent()
+  const { origins, users } = backend
+  const post = async (path: string, sessionId: string, body: object) => {
+    const headers = { cookie: `session_id=${sessionId}` }
+    const answer = await fetch(origins.default + path, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify(body),
+    })
+    return answer.json()
+  }
+  const project = { type: 'vedovud_agent', name: 'Test', session_state: {} }
+
+  const invented = new RawAgentSocket(origins.default, 'invented')
+  expect(await invented.failure()).toBe('Unexpected server response: 401')
+  expect(await post('/api/project/create', 'invented', project)).toMatchObject({ status: -5 })
+
+  const ownSession = users.own?.of(sessions).open() ?? ''
+  for (const [more, code] of [
+    [{ prewarm: true }, 'prewarm_disabled'],
+    [{}, 'agent_unavailable'],
+  ] as const) {
+    const own = new RawAgentSocket(origins.default, ownSession)
+    await own.attach({ project_id: projectId, ...more })
+    expect(await own.next('sys.error')).toMatchObject({ code, fatal: true })
+    own.ask('hello')
+    expect(await own.next('sys.error', { code: 'not_attached' })).toBeDefined()
+    expect(own.events).toEqual([])
+  }
+  expect(await post('/api/project/create', ownSession, project)).toEqual({
+    status: 1,
+    message: 'Your own mail has no agent.',
+  })
+})

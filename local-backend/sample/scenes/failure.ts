@@ -1,0 +1,12 @@
+import type { Scene } from '../../agent/scene.ts'
+
+/** The turn breaks off with an error after it has begun to answer. */
+const failure: Scene = {
+  name: 'failure',
+  async play(agent) {
+    await agent.say('I begin to answer, and then something breaks.')
+    agent.fail('the sandbox has run out of memory')
+  },
+}
+
+export default failure

@@ -1,0 +1,12 @@
+import type { Scene } from '../../agent/scene.ts'
+
+/** The sandbox ends in good order. The next message starts it again. */
+const goodbye: Scene = {
+  name: 'goodbye',
+  async play(agent) {
+    await agent.say('My sandbox closes now. Write again, and it starts anew.')
+    agent.sayGoodbye('idle')
+  },
+}
+
+export default goodbye

@@ -1,0 +1,119 @@
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+import { Transform, type TransformCallback } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterUse } from './after-use.ts'
+
+const REQUEST_LINE = /^[A-Z]+ \S+ HTTP\/1\.1\r\n/
+const HOST_LINE = /\r\nhost: [^\r]+/i
+
+/** The local backend answers only to its own name, and an application asks for that of the relay. */
+const nameHost = (host: string) =>
+  new Transform({
+    transform(piece: Buffer, _, done) {
+      const head = piece.toString('latin1')
+      const isRequest = REQUEST_LINE.test(head)
+      done(null, isRequest ? Buffer.from(head.replace(HOST_LINE, `\r\nhost: ${host}`), 'latin1') : piece)
+    },
+  })
+
+/**
+ * The line between an application and the local backend, with everything that happens to one. The application is told
+ * `origin` in place of the backend's.
+ */
+export class Relay {
+  /** Every piece of data comes later by this. */
+  delayMs = 0
+  readonly #backendPort: number
+  readonly #server = createServer(client => this.#connect(client))
+  readonly #sockets = new Set<Socket>()
+  #isDown = false
+  #frozen: PromiseWithResolvers<void> | undefined
+  #accepted = 0
+
+  constructor(backendPort: number) {
+    this.#backendPort = backendPort
+  }
+
+  async open(): Promise<void> {
+    await once(this.#server.listen(0, '127.0.0.1'), 'listening')
+  }
+
+  get port(): number {
+    return (this.#server.address() as AddressInfo).port
+  }
+
+  get origin(): string {
+    return `http://127.0.0.1:${this.port}`
+  }
+
+  /** How often an application has connected, also while the line was down. */
+  get connections(): number {
+    return this.#accepted
+  }
+
+  /** Ends what is connected. Whoever connects again gets through. */
+  cut(): void {
+    for (const socket of this.#sockets) socket.destroy()
+  }
+
+  /** Cuts, and lets nobody through until the function that it answers is called. */
+  takeDown(): () => void {
+    this.#isDown = true
+    this.cut()
+    return () => {
+      this.#isDown = false
+    }
+  }
+
+  /** Nothing breaks and nothing arrives, until the function that it answers lets everything through. */
+  freeze(): () => void {
+    const frozen = Promise.withResolvers<void>()
+    this.#frozen = frozen
+    return () => {
+      this.#frozen = undefined
+      frozen.resolve()
+    }
+  }
+
+  async close(): Promise<void> {
+    this.cut()
+    this.#frozen?.resolve()
+    await new Promise(done => this.#server.close(done))
+  }
+
+  #connect(client: Socket): void {
+    this.#accepted += 1
+    if (this.#isDown) {
+      client.destroy()
+      return
+    }
+    const backend = connect(this.#backendPort, '127.0.0.1')
+    for (const socket of [client, backend]) {
+      this.#sockets.add(socket)
+      socket.once('close', () => this.#sockets.delete(socket))
+    }
+    // Either end may go at any time; the pipeline then closes the other.
+    void Promise.allSettled([
+      pipeline(client, nameHost(`127.0.0.1:${this.#backendPort}`), this.#holdBack(), backend),
+      pipeline(backend, this.#holdBack(), client),
+    ])
+  }
+
+  #holdBack(): Transform {
+    const hold = async (piece: Buffer, done: TransformCallback) => {
+      if (this.delayMs > 0) await pause(this.delayMs)
+      await this.#frozen?.promise
+      done(null, piece)
+    }
+    return new Transform({ transform: (piece, _, done) => void hold(piece, done) })
+  }
+}
+
+export const openRelay = async ({ port }: Readonly<{ port: number }>): Promise<Relay> => {
+  const relay = new Relay(port)
+  await relay.open()
+  afterUse(() => relay.close())
+  return relay
+}
