@@ -6,6 +6,7 @@ import { type Session, userIdOf } from '#main/session/auth-context.ts'
 import type { DeepLinkService } from '#main/session/links/application-links.ts'
 import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
+import { createAgent } from './features/agent.ts'
 import { type Core, createCore, type Desktop } from './features/core.ts'
 import { createFiles } from './features/files.ts'
 import { createGates } from './features/gates.ts'
@@ -31,6 +32,7 @@ const createFeatures = (core: Core) => {
   const session = createSession(core)
   const account = createAccount(core)
   const mail = createMail(core, session.services)
+  const agent = createAgent(core)
   const files = createFiles(core)
   const printing = createPrinting(core)
   const gates = createGates(core)
@@ -38,13 +40,14 @@ const createFeatures = (core: Core) => {
   const links = createLinks(core, session.services, account.services, mail.services)
   const menus = createMenus(core, links.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
-  const heartbeat = createHeartbeat([mail.gauges])
+  const heartbeat = createHeartbeat([mail.gauges, agent.gauges])
   return {
     installation,
     windows,
     session,
     account,
     mail,
+    agent,
     files,
     printing,
     gates,
@@ -66,13 +69,15 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, files, printing, telemetry, links, menus, sideWindows } = this.#features
+    const { windows, session, mail, agent, files, printing, telemetry, links, menus, sideWindows } =
+      this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
       ...windows.services,
       ...session.services,
       ...mail.services,
+      ...agent.services,
       ...files.services,
       ...printing.services,
       ...telemetry.services,
@@ -115,7 +120,7 @@ export class MainApp {
   }
 
   async onBeforeQuit(): Promise<void> {
-    const { windows, heartbeat, mail, menus, telemetry, installation } = this.#features
+    const { windows, heartbeat, mail, agent, menus, telemetry, installation } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
@@ -123,6 +128,7 @@ export class MainApp {
       ...heartbeat.quit,
       ...telemetry.quit(startMs),
       ...menus.quit,
+      ...agent.quit,
       ...mail.quit,
       windows.endBrowser,
       ...installation.quit,
@@ -145,12 +151,13 @@ export class MainApp {
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, sideWindows, session, printing, gates, mail, account } = this.#features
+    const { links, sideWindows, agent, session, printing, gates, mail, account } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [
         ...links.signOut,
         ...sideWindows.signOut,
+        ...agent.signOut,
         ...session.signOut,
         ...printing.signOut,
         ...gates.signOut,

@@ -45,7 +45,7 @@ export class LiveTurns {
   readonly #turns = new Map<string, AgentTurn>()
   /** No window shows these any more, oldest first. */
   readonly #detached = new Set<AgentTurn>()
-  /** Cancelled, but the agent may still have to hear of it. */
+  /** Of cancelled turns, until the agent has heard of it. */
   readonly #stopping = new Set<AgentSession>()
   readonly #generating: GeneratingSet
 
@@ -126,23 +126,25 @@ export class LiveTurns {
   }
 
   cancel(turn: AgentTurn): void {
-    this.#stopping.add(turn.session)
-    turn.session.abort()
-    this.#forget(turn, 'cancel')
+    const { session } = turn
+    this.#forget(turn)
+    this.#stopping.add(session)
+    void session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
   }
 
   cancelAll(): void {
     for (const turn of this.#turns.values()) {
-      this.#forget(turn, 'cancel_all')
+      this.#forget(turn)
+      turn.session.close('cancel_all')
       log.info(`[NativeAgent] cancelAll reqId:${turn.reqId}`)
     }
     for (const session of this.#stopping) session.close('cancel_all')
-    this.#stopping.clear()
   }
 
   tearDown(turn: AgentTurn): void {
-    this.#forget(turn, 'teardown')
+    this.#forget(turn)
+    turn.session.close('teardown')
   }
 
   /** After everything that the agent gets to do. */
@@ -187,10 +189,9 @@ export class LiveTurns {
   }
 
   #onState(turn: AgentTurn, state: AgentSessionState): void {
-    const { reqId, session } = turn
+    const { reqId } = turn
     this.push({ reqId, kind: 'status', state })
     const hasEnded = state === 'error' || state === 'closed'
-    if (hasEnded) this.#stopping.delete(session)
     // A connection that closes while it is made fails the attach, and that says why.
     if (!hasEnded || !this.isLive(turn) || (state === 'closed' && turn.isAttaching)) return
     if (state === 'error') this.#tellConversationEnded(turn)
@@ -198,12 +199,11 @@ export class LiveTurns {
     this.push({ reqId, kind: 'done' })
   }
 
-  #forget(turn: AgentTurn, reason: string): void {
+  #forget(turn: AgentTurn): void {
     turn.orphanTimer.cancel()
     turn.pendingGeneratingTimer.cancel()
     this.#detached.delete(turn)
     this.#turns.delete(turn.reqId)
-    turn.session.close(reason)
     this.updateGenerating()
   }
 

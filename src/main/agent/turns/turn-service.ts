@@ -17,24 +17,19 @@ import type {
   SubagentRequest,
 } from '#shared/types/agent-requests.ts'
 import type { AgentAsk } from '../agent-session.ts'
+import type { PrewarmLease, QevPrewarmService } from '../sandbox/prewarmed-slot.ts'
 import type { AgentTurn } from './agent-turn.ts'
 import { describeForUser } from './error-keys.ts'
 import { LiveTurns, type TurnCollaborators } from './live-turns.ts'
 import { abortSubagent, createProject, submitRating } from './project-requests.ts'
 import { projectTitleOf } from './project-title.ts'
 
-type PrewarmLease = Readonly<{ projectId: string; commit(): void }>
-
 export type AgentCollaborators = TurnCollaborators &
   Readonly<{
     auth: BackendAccess['auth']
     environment: Pick<EnvProvider, 'getURL' | 'httpDomain'>
     /** A sandbox that boots while the user still writes. */
-    prewarm: Readonly<{
-      arm(): void
-      claim(projectType?: string, signal?: AbortSignal): Promise<PrewarmLease | undefined>
-      abort(): void
-    }>
+    prewarm: Pick<QevPrewarmService, 'arm' | 'claim' | 'abort'>
     projectCreated?: (projectId: string, title: string) => void
     /** Settles when the server holds the new name. */
     renameProject?: (projectId: string, title: string) => Promise<unknown>

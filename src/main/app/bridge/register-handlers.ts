@@ -13,6 +13,7 @@ import { type AttachmentServices, attachmentHandlers } from './mail/attachment-h
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
+import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls, type HandlersOf } from './registrar.ts'
@@ -28,6 +29,7 @@ export type BridgeServices = AuthServices &
   ConfigServices &
   InboxServices &
   MenuServices &
+  NativeAgentServices &
   AttachmentServices &
   PrintServices &
   PushServices &
@@ -54,6 +56,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...printHandlers(services),
       ...sideWindowHandlers(services),
     } satisfies HandlersOf<'mail'>,
+    nativeAgent: nativeAgentHandlers(services),
     perf: perfHandlers,
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),

@@ -16,6 +16,7 @@ import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
 import type { SideWindowServices } from './mail/window-handlers.ts'
+import type { NativeAgentServices } from './native-agent-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 
@@ -58,6 +59,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     ...({ mailService: {} } as AttachmentServices &
       PrintServices &
       SideWindowServices &
+      Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'>),
   }
   const calls = registerIpcHandlers(services)

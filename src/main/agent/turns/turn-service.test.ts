@@ -1,0 +1,314 @@
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { json } from '#local-backend/answers.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import type { AgentEvent } from '#shared/types/agent-event.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import type { AgentAsk, AgentInjection, AgentSession, AgentSessionEvents } from '../agent-session.ts'
+import { QevError } from '../sandbox/qev-error.ts'
+import { type AgentCollaborators, NativeAgentService } from './turn-service.ts'
+
+const CREATE = 'POST /api/project/create'
+const MINUTE_MS = 60_000
+
+/** A connection whose other side is played by the test. */
+class PlayedSession implements AgentSession {
+  readonly told: string[] = []
+  readonly attached = Promise.withResolvers<void>()
+  readonly events: Required<AgentSessionEvents>
+  activeAskId: string | undefined
+
+  constructor(events: AgentSessionEvents) {
+    this.events = events as Required<AgentSessionEvents>
+  }
+
+  connectAndAttach({ intent }: Readonly<{ intent: string }>): Promise<void> {
+    this.told.push(`attach ${intent}`)
+    return this.attached.promise
+  }
+  ask({ prompt }: AgentAsk): string {
+    this.told.push(`ask ${prompt}`)
+    this.activeAskId = 'ask'
+    return 'ask'
+  }
+  inject({ prompt }: AgentInjection): boolean {
+    return this.told.push(`inject ${prompt}`) > 0
+  }
+  answerQuestion = (id: string, answers: unknown) => void this.told.push(`${id} ${JSON.stringify(answers)}`)
+  answerPermission = (id: string, reply: string) => void this.told.push(`${id} ${reply}`)
+  abort = () => void this.told.push('abort')
+  deckWatch = () => true
+  close = (reason?: string) => void this.told.push(`close ${reason}`)
+  abortAndClose = async (reason: string) => void this.told.push(`abort and close ${reason}`)
+
+  endAsk(): void {
+    this.activeAskId = undefined
+    this.events.onFrame({ type: 'qev.ask.ended', askId: 'ask' })
+  }
+  say(delta: string): void {
+    const payload = { delta }
+    this.events.onFrame({ type: 'message', messageType: 'message_field_delta', payload, replay: false })
+  }
+}
+
+const openAgent = async (more: Partial<AgentCollaborators> = {}) => {
+  const { auth, backend, environment } = await openMailApi({ messagesPerMailbox: 1 })
+  const clock = manualClock()
+  const sessions: PlayedSession[] = []
+  const pushed: string[] = []
+  const sendToAllWindows: SendToAllWindows = (_namespace, name, payload) => {
+    if (name === 'onEvent') pushed.push(describeEvent(payload as AgentEvent))
+    else pushed.push(`${name} ${Object.values(payload as object)}`)
+  }
+  const agent = new NativeAgentService({
+    auth,
+    environment: { ...environment, httpDomain: backend.origins.default },
+    sendToAllWindows,
+    createSession(events) {
+      const session = new PlayedSession(events)
+      sessions.push(session)
+      return session
+    },
+    prewarm: { arm() {}, claim: async () => undefined, abort() {} },
+    clock,
+    ...more,
+  })
+  return {
+    agent,
+    backend,
+    clock,
+    sessions,
+    projects: backend.store.of(scriptedAgent).projects,
+    /** What the windows have heard since the last call. */
+    heard: () => pushed.splice(0),
+    /** Opens a conversation in which the agent works. */
+    async open(reqId: string, projectId = reqId): Promise<PlayedSession> {
+      agent.start({ reqId, projectId, prompt: 'Go' })
+      const session = await waitFor('the session', () => sessions.find(({ told }) => told.length === 1))
+      session.attached.resolve()
+      await waitFor('the prompt to be sent', () => session.told.includes('ask Go'))
+      return session
+    },
+  }
+}
+
+const describeEvent = (event: AgentEvent): string => {
+  const { reqId, kind } = event
+  if (kind === 'status') return `${reqId} ${event.state}`
+  if (kind === 'message') return `${reqId} says ${event.payload.delta}`
+  return kind === 'error' ? `${reqId} ${event.errorKey}` : `${reqId} ${kind}`
+}
+
+test('the first prompt names a new conversation, and is sent when the agent is ready', async () => {
+  const { agent, heard, projects, sessions } = await openAgent()
+  const prompt = `  Plan my week,\n and leave room for the dentist\u{1f9b7}\n\n[anchors: message_id=1]`
+  const createSessionState = { email_attachment: { message_id: '1' } }
+  agent.start({ reqId: 'r', prompt, createSessionState, useModel: 'large' })
+  agent.start({ reqId: 'r', prompt: 'again' })
+  const session = await waitFor('the session', () => sessions[0])
+  const [project] = projects.all()
+  expect(project).toMatchObject({
+    name: 'Plan my week, and leave room for the den',
+    sessionState: { ...createSessionState, messages: [], use_model: 'large' },
+  })
+  expect([heard(), session.told]).toEqual([['r project'], ['attach user_action']])
+
+  session.attached.resolve()
+  await waitFor('the prompt to be sent', () => session.told.includes(`ask ${prompt}`))
+  expect(heard()).toEqual([`onGenerating ${project?.id}`])
+  expect([sessions.length, projects.all().length]).toEqual([1, 1])
+})
+
+test.each(['cancel', 'detach'] as const)('%s while the conversation is created ends it there', async end => {
+  const { agent, backend, heard, projects, sessions } = await openAgent()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(CREATE, { heldUntil: held.promise })
+  agent.start({ reqId: 'r', prompt: 'Go' })
+  await backend.requests.waitFor(CREATE)
+  agent[end]('r')
+  // The id is free again, and the late answer does not end what it names now.
+  agent.resume({ reqId: 'r', projectId: 'p' })
+  held.resolve()
+  await waitFor('the project', () => projects.all().length === 1)
+  agent.send({ reqId: 'r', prompt: 'More' })
+  expect([heard(), sessions.map(({ told }) => told)]).toEqual([
+    ['r project', 'onGenerating p'],
+    [['attach passive_resume', 'ask More']],
+  ])
+})
+
+test('a conversation goes on when its view closes, and its end is told', async () => {
+  const { agent, heard, sessions } = await openAgent()
+  agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
+  const session = await waitFor('the session', () => sessions[0])
+  agent.detach('r')
+  session.attached.resolve()
+  await waitFor('the prompt to be sent', () => session.told.includes('ask Go'))
+  heard()
+  session.say('unheard')
+  session.endAsk()
+  expect(heard()).toEqual(['r ask-ended', 'onConversationEnded p', 'onGenerating '])
+  expect(session.told.at(-1)).toBe('close teardown')
+})
+
+test('of the conversations without a view the latest five go on, for half an hour', async () => {
+  const { agent, clock, open } = await openAgent()
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
+  const sessions = await ids.reduce(
+    async (opened, id) => [...(await opened), await open(id)],
+    Promise.resolve<PlayedSession[]>([]),
+  )
+  const stillOpen = () =>
+    ids.filter((_, index) => !sessions[index]?.told.some(word => word.startsWith('close')))
+  for (const id of ids.toReversed()) agent.detach(id)
+  expect(stillOpen()).toEqual(['a', 'b', 'c', 'd', 'e'])
+  await clock.advance(30 * MINUTE_MS - 1)
+  expect(stillOpen()).toHaveLength(5)
+  await clock.advance(1)
+  expect(stillOpen()).toEqual([])
+})
+
+test('a second view takes the conversation over, and it counts as generating all the time', async () => {
+  const { agent, clock, heard, open, sessions } = await openAgent()
+  const first = await open('one', 'p')
+  heard()
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  expect(heard()).toEqual(['one done', 'two project'])
+  expect(first.told.at(-1)).toBe('close teardown')
+
+  const second = sessions[1] as PlayedSession
+  second.activeAskId = 'ask'
+  second.events.onFrame({ type: 'qev.ack', accepted: true, askId: 'ask' })
+  await clock.advance(MINUTE_MS)
+  expect(heard()).toEqual(['two ack'])
+
+  agent.detach('two')
+  agent.resume({ reqId: 'three', projectId: 'p' })
+  expect(heard()).toEqual(['three project'])
+  await clock.advance(10_000)
+  expect(heard()).toEqual(['onGenerating '])
+})
+
+test('a first prompt that still waits for the agent is not lost when the user comes back', async () => {
+  const { agent, sessions } = await openAgent()
+  agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
+  await waitFor('the session', () => sessions[0])
+  agent.detach('one')
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  for (const { attached } of sessions) attached.resolve()
+  await waitFor('the prompt to be sent', () => sessions[1]?.told.includes('ask Go'))
+  expect(sessions.map(({ told }) => told)).toEqual([
+    ['attach user_action', 'close teardown'],
+    ['attach user_action', 'ask Go'],
+  ])
+})
+
+test.each<[string, (session: PlayedSession) => void, string[]]>([
+  [
+    'the agent says goodbye',
+    session => {
+      session.endAsk()
+      session.events.onState('closed')
+    },
+    ['r ask-ended', 'onConversationEnded p', 'onGenerating ', 'r closed', 'r done'],
+  ],
+  [
+    'the connection is given up',
+    session => session.events.onState('error'),
+    ['r error', 'onConversationEnded p', 'onGenerating ', 'r done'],
+  ],
+])('when %s, the window hears that it is over', async (_, end, expected) => {
+  const { agent, heard, open } = await openAgent()
+  const session = await open('r', 'p')
+  heard()
+  end(session)
+  expect(heard()).toEqual(expected)
+  agent.send({ reqId: 'r', prompt: 'Into a closed connection' })
+  expect(session.told.at(-1)).toBe('close teardown')
+})
+
+test.each(['start', 'resume'] as const)(
+  'a failed %s is told once, whether or not the connection has said so',
+  async begin => {
+    const { agent, heard, sessions } = await openAgent()
+    for (const [index, reqId] of ['bye', 'refused', 'cancelled'].entries()) {
+      agent[begin]({ reqId, projectId: reqId, prompt: 'Go' })
+      const session = sessions[index] as PlayedSession
+      session.attached.reject(new QevError('server', 'x'))
+      if (reqId === 'bye') session.events.onState('closed')
+      if (reqId === 'refused') {
+        session.events.onFrame({ type: 'sys.error', code: 'vedovud_agent_offline' })
+        session.events.onState('error')
+      }
+      if (reqId === 'cancelled') agent.cancel(reqId)
+      await session.attached.promise.catch(() => {})
+    }
+    await waitFor('the last failure', () => sessions[0]?.told.includes('close teardown'))
+    expect(heard()).toEqual([
+      'bye project',
+      'bye closed',
+      'bye agent.chat.error.server',
+      'bye done',
+      'refused project',
+      'refused agent.chat.error.selectedAgentOffline',
+      'refused error',
+      'onConversationEnded refused',
+      'refused done',
+      'cancelled project',
+    ])
+  },
+)
+
+test('a prewarmed project is taken, renamed and given free, unless the conversation has more to store', async () => {
+  const taken: string[] = []
+  const { agent, projects, sessions } = await openAgent({
+    prewarm: {
+      arm() {},
+      claim: async () => ({ projectId: 'warm', commit: () => taken.push('committed') }),
+      abort() {},
+    },
+    renameProject: async (id, title) => taken.push(`${id} is ${title}`),
+  })
+  agent.start({ reqId: 'r', prompt: ' \n', createSessionState: { user_timezone: 'UTC' } })
+  const session = await waitFor('the session', () => sessions[0])
+  expect(taken).toEqual(['warm is Vedovud Agent Chat'])
+  session.attached.resolve()
+  await waitFor('the lease to end', () => taken.includes('committed'))
+  expect(projects.all()).toEqual([])
+
+  agent.start({ reqId: 's', prompt: 'Go', createSessionState: { skill_attachment: {} } })
+  await waitFor('the second session', () => sessions[1])
+  expect(projects.all()).toHaveLength(1)
+})
+
+test('a sign-out ends everything at once', async () => {
+  const { agent, backend, heard, open, sessions } = await openAgent()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(CREATE, { heldUntil: held.promise })
+  agent.start({ reqId: 'starting', prompt: 'Go' })
+  const session = await open('running')
+  heard()
+  agent.cancelAll()
+  held.resolve()
+  expect([heard(), session.told.at(-1), sessions.length]).toEqual([['onGenerating '], 'close cancel_all', 1])
+})
+
+test('a refusal in the envelope is a failure, and a task that has ended already is none', async () => {
+  const { agent, backend } = await openAgent()
+  const rating = { messageId: 'm', projectId: 'p', rating: 1 } as const
+  const RATE = 'POST /api/submit_agent_result_rating'
+  await agent.submitRating(rating, 'u1')
+  expect(backend.requests.to(RATE)[0]?.json()).toMatchObject({ project_type: 'vedovud_agent', user_id: 'u1' })
+  backend.faults.plan(RATE, { answer: json({ status: 3, message: 'Too late.' }) })
+  await expect(agent.submitRating(rating, undefined)).rejects.toMatchObject({ serverMessage: 'Too late.' })
+  backend.faults.plan(RATE, { answer: json({}, 500) })
+  await expect(agent.submitRating(rating, undefined)).rejects.toThrow('http status:500')
+
+  const ABORT = 'GET /api/agent/ask_abort_subagent'
+  backend.faults.plan(ABORT, { answer: json({ status: 0, qev: {}, aborted: true }) })
+  backend.faults.plan(ABORT, { answer: json({ status: 0, aborted: true }) })
+  const abort = () => agent.abortSubagent({ projectId: 'p', callId: 'c' })
+  expect([await abort(), await abort(), await abort()]).toEqual([false, true, false])
+})
