@@ -52,4 +52,11 @@ test('mail is found from any screen, as text, and a message that is being writte
   await expect.poll(() => screen.lines().count()).toBe(1)
   await screen.listColumn().getByRole('button', { name: 'Show all mail again' }).click()
   await screen.line('Site visit').waitFor()
+
+  await screen.folder('Sent').click()
+  await searchButton.click()
+  await page.keyboard.type('visit')
+  await page.keyboard.press('Enter')
+  await screen.line('Site visit').waitFor()
+  expect([await screen.listTitle().innerText(), await screen.lines().count()]).toEqual(['Inbox', 1])
 })

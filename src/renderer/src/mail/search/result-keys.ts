@@ -46,8 +46,8 @@ export const useResultKeys = ({ panel, field, items, choose, submit, close }: Ho
       event.preventDefault()
       void move(event.key === 'ArrowDown' ? 1 : -1, target.closest(ROW) !== null)
     }
-    // A focused button takes it as a click.
-    if (event.key !== 'Enter' || target.closest('button')) return
+    // A focused button takes it as a click. One that is held down has opened the panel.
+    if (event.key !== 'Enter' || event.repeat || target.closest('button')) return
     const active = items.value[activeIndex.value]
     if (active) choose(active)
     if (active || submit()) event.preventDefault()

@@ -5,6 +5,7 @@ import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { SemanticSearchResult, SweepBatch, SweepHit } from '#shared/types/semantic-search.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { filedEmail, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useSearchStore } from './search-store.ts'
 import { useSearch } from './use-search.ts'
@@ -62,18 +63,18 @@ test('typing sends one request, and an older answer changes nothing, also when i
   expect(main.callsOf('search').slice(2)).toMatchObject([{ query: 'lighth' }])
   expect(found()).toEqual(['m0'])
 
-  const failure = main.intercept('search', async answer => {
-    await answer()
-    return { success: false, error: { message: 'disk full' } }
-  })
+  let failing = Promise.resolve()
+  main.intercept('search', () => failing.then(() => FAILURE))
   type('light')
   await settled()
-  expect([store.instant.status, store.instant.error, found()]).toEqual(['error', 'disk full', ['m0']])
+  expect([store.instant.status, store.instant.error, found()]).toEqual(['error', 'HTTP_500', ['m0']])
+  const late = Promise.withResolvers<void>()
+  failing = late.promise
   type('ligh')
   await expect.poll(() => main.callsOf('search').length).toBe(5)
   type('')
-  failure()
-  await settled()
+  late.resolve()
+  await new Promise(resolve => setTimeout(resolve, 20))
   expect([store.instant.status, found(), search.instantPending.value]).toEqual(['idle', [], false])
 })
 
@@ -90,7 +91,7 @@ test('pages follow each other without repeats, also where a whole page is of one
 
   type('ala')
   await settled()
-  main.intercept('search', () => ({ success: false, error: { message: 'disk full' } }))
+  main.intercept('search', () => FAILURE)
   await search.loadMoreInstant()
   expect([store.instant.hasMore, store.instant.loadingMore, found().length]).toEqual([false, false, 50])
 })
