@@ -1,45 +1,54 @@
 import { expect, test } from 'vitest'
 import { isDraft } from '#local-backend/mail/sending/drafts.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { SAVE_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
-test('whatever takes the place of a composer, its draft comes back with the last letter', async () => {
+const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
-  const { gmail, line, folder, app } = screen
+  const page = () => screen.app.page()
+  return {
+    ...screen,
+    page,
+    editor: () => page().getByRole('textbox', { name: 'Message', exact: true }),
+    closeComposer: () => page().getByRole('button', { name: 'Save draft and close' }).click(),
+    newMail: () => page().getByRole('button', { name: 'New mail', exact: true }).click(),
+  }
+}
+
+test('whatever takes the place of a composer, its draft comes back with the last letter', async () => {
+  const { gmail, line, folder, app, signIn, page, editor, closeComposer, newMail } = await openScreen()
   for (const subject of ['First plan', 'Second plan']) gmail.deliver({ subject })
   gmail.deliver({ subject: 'Old draft', folderIds: [gmail.folderId('drafts')], from: gmail.owner })
-  await screen.signIn()
-  const page = app.page()
+  await signIn()
   const { faults, requests } = app.backend
-  const editor = page.getByRole('textbox', { name: 'Message', exact: true })
-  const closeButton = page.getByRole('button', { name: 'Save draft and close' })
   const open = (name: string) => folder(name, gmail.owner.address).click()
 
   const waysOut = {
     message: () => line('First plan').click(),
-    close: () => closeButton.click(),
+    close: closeComposer,
     folder: () => open('Sent'),
-    selection: () => page.getByRole('checkbox', { name: 'Select all' }).press('Space'),
+    selection: () => page().getByRole('checkbox', { name: 'Select all' }).press('Space'),
     draft: () => line('Old draft').click(),
   }
   for (const [way, leave] of Object.entries(waysOut)) {
     await open(way === 'draft' ? 'Drafts' : 'Inbox')
-    await page.getByRole('button', { name: 'New mail', exact: true }).click()
-    await page.getByRole('textbox', { name: 'Subject' }).fill(`Left by ${way}`)
-    await editor.focus()
-    await page.keyboard.type('one')
+    await newMail()
+    await page().getByRole('textbox', { name: 'Subject' }).fill(`Left by ${way}`)
+    await editor().focus()
+    await page().keyboard.type('one')
     const uploads = requests.to(SAVE_ROUTE).length
     faults.plan(SAVE_ROUTE, { delayMs: 2000 })
     await waitFor('the first upload', () => requests.to(SAVE_ROUTE).length > uploads)
-    await page.keyboard.type(' two')
+    await page().keyboard.type(' two')
     await leave()
 
     await open('Drafts')
     await line(`Left by ${way}`).click()
-    await expect.poll(() => editor.textContent(), way).toContain('one two')
+    await expect.poll(() => editor().textContent(), way).toContain('one two')
     expect(await line(`Left by ${way}`).count(), way).toBe(1)
-    await closeButton.click()
+    await closeComposer()
   }
 
   const readDrafts = () =>
@@ -49,4 +58,59 @@ test('whatever takes the place of a composer, its draft comes back with the last
       .sort()
   const expected = Object.keys(waysOut).map(way => `Left by ${way}: true`)
   await expect.poll(readDrafts).toEqual(expected.sort())
+})
+
+test('an answer, a forward or a message to somebody that nobody has written makes no draft', async () => {
+  const { app, line, lines, folder, addDovecotAccount, signIn, page, editor, closeComposer, newMail } =
+    await openScreen()
+  const imap = await addDovecotAccount()
+  const headers = ['From: Ada <ada@mail.test>', `To: ${imap.address}, ben@mail.test`, 'Subject: Plan']
+  const files = ['MIME-Version: 1.0', 'Content-Type: multipart/mixed; boundary=b']
+  const parts = [
+    '--b',
+    '',
+    'Look',
+    '--b',
+    'Content-Disposition: attachment; filename=a.txt',
+    '',
+    'A',
+    '--b--',
+  ]
+  await imap.otherClient.append('INBOX', rawMail(...headers, ...files, '', ...parts))
+  await signIn()
+  const open = (name: string) => folder(name, imap.address).click()
+
+  const writeTo = async () => {
+    await page()
+      .getByRole('button', { name: /^Ada </ })
+      .first()
+      .click()
+    await page().getByRole('button', { name: 'Write', exact: true }).click()
+  }
+  const answer = (name: string) => () => page().getByRole('button', { name, exact: true }).click()
+  const visits: readonly (readonly [start: () => Promise<void>, leave: () => Promise<void>])[] = [
+    [answer('Reply'), closeComposer],
+    [answer('Reply to all'), () => open('Sent')],
+    [answer('Forward'), newMail],
+    [writeTo, () => line('Plan').click()],
+    [answer('Forward'), () => app.process().quit()],
+  ]
+  const start = async (compose: () => Promise<void>) => {
+    await open('Inbox')
+    await line('Plan').click()
+    await compose()
+    await waitFor('the signature', async () => (await editor().textContent())?.includes('Kind regards'))
+  }
+  for (const [compose, leave] of visits) {
+    await start(compose)
+    await leave()
+  }
+
+  await app.startAgain()
+  await start(answer('Reply'))
+  await editor().press('x')
+  await closeComposer()
+  await open('Drafts')
+  await line('RE: Plan').waitFor()
+  expect(await lines().count()).toBe(1)
 })
