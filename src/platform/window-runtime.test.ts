@@ -143,6 +143,24 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     expect(window.getNormalBounds()).toEqual({ x: 100, y: 60, width: 900, height: 700 })
   })
 
+  test('a window that the task bar minimised and brought back has its keys again', async () => {
+    const { open, connect } = await startRuntime()
+    const window = await open()
+    const id = await findWindow()
+    await waitFor('the focus', () => hasFocus(id))
+    await screen.run('xdotool', 'windowminimize', id)
+    await expect.poll(window.isMinimized).toBe(true)
+    await screen.run('xdotool', 'windowactivate', id)
+    await expect.poll(window.isMinimized).toBe(false)
+    // A page that is looked at from outside counts as visible, and would not notice that it was minimised.
+    const page = await connect()
+    const press = async () => {
+      await screen.run('xdotool', 'key', 'F5')
+      return page.evaluate('keys.length > 0')
+    }
+    await expect.poll(press).toBe(true)
+  })
+
   test('a window stays above the one that it belongs to', async () => {
     const { open } = await startRuntime()
     await open({ title: 'Preview', parent: await open() })

@@ -59,7 +59,11 @@ export const openApplicationWindow = async (
   const bounds = await openWindowBounds(browser, targetId, {
     boundsChanged: rectangle => events.emit('boundsChanged', rectangle),
     maximizeChanged: isMaximized => events.emit('maximizeChanged', isMaximized),
-    minimizeChanged: isMinimized => events.emit('minimizeChanged', isMinimized),
+    minimizeChanged: isMinimized => {
+      // The browser gives the keyboard back to the window, but not to its page.
+      if (!isMinimized) void attempt(focus())
+      events.emit('minimizeChanged', isMinimized)
+    },
   })
   const closeRequests = holdCloseRequests({ session: page, targetId }, () => events.emit('closeRequested'))
 
