@@ -143,8 +143,8 @@ export class QevSession implements AgentSession {
     const connection = this.#connection
     switch (frame.type) {
       case 'sys.ready':
-        this.#onReady()
-        break
+        this.#onReady(frame)
+        return
       case 'sys.ping':
         connection.send(encodePong())
         break
@@ -182,13 +182,15 @@ export class QevSession implements AgentSession {
   }
 
   /** What waited goes out before the owner hears of it and goes on with something new. */
-  #onReady(): void {
+  #onReady(frame: QevFrame): void {
     this.#connection.becomeReady()
-    if (this.#leaving) this.close(this.#leaving.reason)
-    else {
-      this.#report('ready')
-      this.#connection.settle()
+    if (this.#leaving) {
+      this.close(this.#leaving.reason)
+      return
     }
+    this.#report('ready')
+    this.#connection.settle()
+    this.#tell(frame)
   }
 
   #onError(frame: QevErrorFrame): void {

@@ -1,0 +1,280 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { ClientFrame } from '#local-backend/agent/client-frames.ts'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { sessions } from '#local-backend/sessions.ts'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { foldAnswers, type RawAgentSocket } from '#tests/support/agent/raw-agent-socket.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
+import { openRelay } from '#tests/support/relay.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { watchSockets } from '#tests/support/watch-sockets.ts'
+import type { ConnectionTimings } from './connection.ts'
+import type { QevFrame } from './frame.ts'
+import { QevSession } from './session.ts'
+
+type TranscriptEvents = RawAgentSocket['events']
+
+let attachEvents: unknown[]
+
+beforeEach(() => {
+  attachEvents = []
+  setTracker({
+    track: (name, properties) => {
+      if (name.startsWith('agent_attach')) attachEvents.push([name, properties?.reason])
+    },
+  })
+  afterUse(() => setTracker(undefined))
+})
+
+const QUICK = { retryMinimumMs: 1, retryFallbackMs: 1, reconnectBackoffMs: [5] }
+
+/** A project of the scripted agent, with a line to it that can be cut. */
+const openProject = async () => {
+  const backend = await startBackend({ messagesPerMailbox: 0 })
+  const relay = await openRelay(backend)
+  const agent = backend.store.of(scriptedAgent)
+  const { id: projectId } = agent.projects.create({ type: 'vedovud_agent', name: 'Test', sessionState: {} })
+  const sent: ClientFrame[] = []
+  agent.conduct.onFrame = frame => void sent.push(frame)
+  agent.conduct.retryAfterMs = 1
+  const sessionId = backend.store.of(sessions).open()
+
+  const open = (timings: Partial<ConnectionTimings> = {}, getSessionId = (): string | null => sessionId) => {
+    const frames: QevFrame[] = []
+    const states: string[] = []
+    const session = new QevSession({
+      auth: { getSessionId },
+      environment: { httpDomain: relay.origin },
+      clientId: 'client',
+      onFrame: frame => void frames.push(frame),
+      onState: state => void states.push(state),
+      timings: { ...QUICK, ...timings },
+    })
+    afterUse(() => session.close())
+    const events = () =>
+      frames.flatMap(frame =>
+        frame.type === 'message' ? [frame.payload] : [],
+      ) as unknown as TranscriptEvents
+    return {
+      session,
+      frames,
+      states,
+      attach: () => session.connectAndAttach({ projectId, intent: 'user_action' }),
+      answers: () => foldAnswers([{ events: events() }]),
+      /** The id under which the agent waits for an answer. */
+      awaitedId: () =>
+        waitFor('a question', () => {
+          const call = events().find(event => event.tool_call)?.tool_call
+          return call && (JSON.parse(call.function.arguments).request_id as string)
+        }),
+      ended: () => waitFor('the end', () => frames.find(frame => frame.type === 'qev.ask.ended')),
+      reached: (state: string, times = 1) =>
+        waitFor(`the state ${state}`, () => states.filter(one => one === state).length >= times),
+    }
+  }
+  const sentOf = <Type extends ClientFrame['type']>(type: Type) =>
+    sent.filter((frame): frame is Extract<ClientFrame, { type: Type }> => frame.type === type)
+  const keptAnswers = () =>
+    agent.projects
+      .messagesOf(projectId)
+      .flatMap(({ role, content }) => (role === 'assistant' ? [content] : []))
+  return { relay, agent, projectId, sessionId, open, sentOf, keptAnswers }
+}
+
+test('an answer goes on where the connection broke', async () => {
+  const { open, sentOf, keptAnswers } = await openProject()
+  const conversation = open()
+  await conversation.attach()
+  conversation.session.ask({ prompt: 'lost connection' })
+  await conversation.ended()
+  expect(conversation.answers()).toEqual(keptAnswers())
+  expect(conversation.states.join(' ')).toMatch(
+    /^connecting attached ready asking recovering connecting attached ready/,
+  )
+
+  const [first, second] = sentOf('sys.attach').map(({ payload }) => payload)
+  expect(first).not.toHaveProperty('resume_cursor')
+  expect(second).toMatchObject({ tab_id: first?.tab_id, intent: 'passive_resume' })
+  expect(Number(second?.resume_cursor)).toBeGreaterThan(0)
+})
+
+test('a turn ends when its connection cannot be had again', async () => {
+  const { open, relay, agent } = await openProject()
+  const conversation = open()
+  await conversation.attach()
+  agent.conduct.isLifelike = true
+  const askId = conversation.session.ask({ prompt: 'slow' })
+  relay.takeDown()
+  await conversation.reached('error')
+  expect(await conversation.ended()).toMatchObject({ askId, reason: 'reconnect_exhausted' })
+  expect(relay.connections).toBe(11)
+  expect(conversation.states.filter(state => state === 'error' || state === 'closed')).toEqual(['error'])
+})
+
+test('a connection through which nothing comes is given up, and a slow one is not', async () => {
+  const { open, relay, agent } = await openProject()
+  const longestSilenceMs = 300
+  const conversation = open({ longestSilenceMs })
+  await conversation.attach()
+  const frozenAt = performance.now()
+  const thaw = relay.freeze()
+  await conversation.reached('recovering')
+  expect(performance.now() - frozenAt).toBeGreaterThan(1.5 * longestSilenceMs)
+  thaw()
+  await conversation.reached('ready', 3)
+
+  // One frame that takes longer than both waits.
+  agent.scenes.push({ name: 'large', play: async ({ setField }) => setField('map', 'x'.repeat(3_000_000)) })
+  relay.delayMs = 30
+  const askedAt = performance.now()
+  conversation.session.ask({ prompt: 'large' })
+  await conversation.ended()
+  expect(performance.now() - askedAt).toBeGreaterThan(2 * longestSilenceMs)
+  expect(conversation.states.filter(state => state === 'recovering')).toHaveLength(1)
+})
+
+test('what the user answers or stops during a reconnect reaches the agent once', async () => {
+  const { open, relay, agent, sentOf } = await openProject()
+  const conversation = open()
+  const { session } = conversation
+  await conversation.attach()
+  session.ask({ prompt: 'question' })
+  const questionId = await conversation.awaitedId()
+  let bringBack = relay.takeDown()
+  await conversation.reached('recovering')
+  session.answerQuestion(questionId, [['Short']])
+  expect(session.inject({ injectId: 'i', prompt: 'Also' })).toBe(false)
+  bringBack()
+  await conversation.ended()
+  expect(conversation.answers().at(-1)).toContain('You answered: Short.')
+  expect(sentOf('qev.answer_question')).toHaveLength(1)
+
+  agent.conduct.isLifelike = true
+  const askId = session.ask({ prompt: 'slow' })
+  await waitFor('the ask', () => sentOf('qev.ask').length === 2)
+  bringBack = relay.takeDown()
+  await waitFor('the cut', () => conversation.states.at(-1) !== 'asking')
+  session.abort()
+  session.abort()
+  bringBack()
+  await waitFor('the end', () =>
+    conversation.frames.some(frame => frame.type === 'qev.ask.ended' && frame.askId === askId),
+  )
+  expect(sentOf('qev.abort').map(({ payload }) => payload.ask_id)).toEqual([askId])
+})
+
+test('an owner that leaves during a reconnect hears nothing more, and the agent still stops', async () => {
+  const leave = async () => {
+    const { open, relay, agent, sentOf } = await openProject()
+    agent.conduct.isLifelike = true
+    const conversation = open()
+    await conversation.attach()
+    conversation.session.ask({ prompt: 'slow' })
+    await waitFor('the ask', () => sentOf('qev.ask').length === 1)
+    const bringBack = relay.takeDown()
+    await conversation.reached('recovering')
+    const heard = conversation.frames.length
+    const closed = conversation.session.abortAndClose('cancel')
+    return { ...conversation, open, sentOf, heard, bringBack, closed }
+  }
+  const left = await leave()
+  left.bringBack()
+  await left.closed
+  await left.reached('closed')
+  expect(left.frames).toHaveLength(left.heard)
+  await waitFor('the stop', () => left.sentOf('qev.abort').length === 1)
+
+  const signedOut = await leave()
+  signedOut.session.close('cancel_all')
+  await signedOut.closed
+  signedOut.bringBack()
+  await signedOut.open().attach()
+  expect(signedOut.sentOf('sys.attach')).toHaveLength(2)
+  expect(signedOut.sentOf('qev.abort')).toEqual([])
+})
+
+test('a sandbox that still boots or moves is waited for, without a word to the user', async () => {
+  const { open, agent, projectId, sentOf } = await openProject()
+  agent.conduct.bootingRefusals = 5
+  const conversation = open()
+  await conversation.attach()
+  expect(sentOf('sys.attach').map(({ payload }) => payload.intent)).toEqual(Array(6).fill('user_action'))
+  expect(attachEvents).toEqual([['agent_attach_succeeded', undefined]])
+
+  agent.find(projectId)?.drain()
+  await conversation.reached('ready', 3)
+  expect(conversation.frames.filter(({ type }) => type === 'sys.error')).toEqual([])
+  expect(conversation.states).not.toContain('error')
+})
+
+test('an attempt that hangs is only one of several', async () => {
+  const { open, relay } = await openProject()
+  const conversation = open({ attachTimeoutMs: 1000 })
+  await conversation.attach()
+  const thaw = relay.freeze()
+  relay.cut()
+  await conversation.reached('recovering', 2)
+  thaw()
+  await conversation.reached('ready', 3)
+  expect(conversation.states).not.toContain('closed')
+})
+
+test('a goodbye ends the turn and the session', async () => {
+  const { open, relay } = await openProject()
+  const conversation = open()
+  await conversation.attach()
+  const askId = conversation.session.ask({ prompt: 'goodbye' })
+  await conversation.reached('closed')
+  expect(await conversation.ended()).toMatchObject({ askId, reason: 'server_closed' })
+  expect(relay.connections).toBe(1)
+})
+
+test('an attach that fails says why', async () => {
+  const { open, relay, sessionId } = await openProject()
+  const reasonOf = (attached: Promise<void>) =>
+    attached.then(
+      () => 'attached',
+      error => error.reason,
+    )
+  expect(await reasonOf(open({}, () => 'invented').attach())).toBe('auth')
+  const changing = [sessionId, 'other']
+  expect(await reasonOf(open({}, () => changing.shift() ?? null).attach())).toBe('auth')
+  expect(await reasonOf(open().session.connectAndAttach({}))).toBe('unknown')
+
+  const { session, attach } = open()
+  const attached = attach()
+  session.close()
+  expect(await reasonOf(attached)).toBe('closed')
+  relay.takeDown()
+  expect(await reasonOf(open().attach())).toBe('network')
+  const failed = (reason: string) => ['agent_attach_failed', reason]
+  expect(attachEvents).toEqual([failed('auth'), failed('auth'), failed('network')])
+})
+
+test('a closed session leaves no connection, and no log names the session of the user', async () => {
+  const readLog = captureLog()
+  const { open, relay, agent, sessionId, sentOf } = await openProject()
+  agent.conduct.isLifelike = true
+  const sockets = watchSockets()
+  const [connected, reconnecting, other] = [open(), open(), open()]
+  for (const { attach } of [connected, reconnecting]) await attach()
+  connected.session.ask({ prompt: 'slow' })
+  const bringBack = relay.takeDown()
+  await connected.reached('recovering')
+  await reconnecting.reached('recovering')
+  reconnecting.session.close('cancel_all')
+  bringBack()
+  await connected.reached('ready', 3)
+  connected.session.close('cancel_all')
+  await connected.reached('closed')
+  await waitFor('the last socket', () => sockets.listOpenPorts().length === 0)
+
+  // Takes longer than the pause after which the closed one would have come back.
+  await other.attach()
+  relay.cut()
+  await other.reached('ready', 3)
+  expect(sentOf('sys.attach')).toHaveLength(5)
+  expect(await readLog()).not.toContain(sessionId)
+})
