@@ -212,13 +212,16 @@ test.each([
   expect(host.published).toBe(1)
 })
 
-test('what goes into a line takes over nothing of how the editor looks', async () => {
-  const host = await showEditor('<p>Ada</p>')
-  await editor.click()
-  await userEvent.keyboard('{End}')
-  paste({ 'text/html': '<b>at</b> Falk' })
-  expect(host.html).toBe('<p>Ada<b>at</b> Falk</p>')
-})
+test.each(['', ' style="font-family: Georgia; font-size: 20px; color: red;"'])(
+  'what is pasted into a line looks like the line: <p%s>',
+  async style => {
+    const host = await showEditor(`<p${style}>Ada</p>`)
+    await editor.click()
+    await userEvent.keyboard('{End}')
+    paste({ 'text/html': '<b>at</b> Falk' })
+    expect(host.html).toBe(`<p${style}>Ada<b>at</b> Falk</p>`)
+  },
+)
 
 test('a selected picture is resized by its corner or to a share of its size, and Escape only deselects it', async () => {
   const source = `data:image/png;base64,${new Uint8Array(await (await drawNoise(200, 100, 'image/png')).arrayBuffer()).toBase64()}`

@@ -106,6 +106,12 @@ test.each([
     `See&nbsp;<a href="${NEW_HREF}">that</a>`,
   ],
   ['no link gets into another one', `<a href="${OLD}">th[]is</a>`, null, `<a href="${NEW_HREF}">this</a>`],
+  [
+    'it takes the font of the text around it',
+    `<div style="font-family: Arial; font-size: 20px">See <a href="${OLD}">th[]is</a></div>`,
+    'that',
+    `<div style="font-family: Arial; font-size: 20px">See&nbsp;<a href="${NEW_HREF}">that</a></div>`,
+  ],
   ['without a selection it goes to the end', '<p>One</p>', 'two', `<p>One<a href="${NEW_HREF}">two</a></p>`],
 ])('%s, and one undo takes it back', (_, html, text, expected) => {
   const editor = showEditor(html)

@@ -2,6 +2,7 @@
 
 import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
+import { nameFontAt } from './inserted-font.ts'
 
 /** The range covers the link, if there is one. */
 export type LinkEdit = Readonly<{ range: Range; anchor: HTMLAnchorElement | null }>
@@ -93,7 +94,8 @@ export const applyLinkToRange = (
   restoreSelection(editor, replaced)
   if (label || replaced.collapsed) {
     const link = `<a href="${escapeHtml(url)}">${escapeHtml(label || url)}</a>`
-    editor.ownerDocument.execCommand('insertHTML', false, link)
+    const html = nameFontAt(replaced.commonAncestorContainer, editor, link)
+    editor.ownerDocument.execCommand('insertHTML', false, html)
   } else {
     editor.ownerDocument.execCommand('createLink', false, url)
   }

@@ -1,0 +1,34 @@
+import { getInlineStyle, getLocalName, parseInertBody } from '#renderer/core/html/dom-access.ts'
+
+const FONT = ['font-family', 'font-size', 'color']
+
+/**
+ * For HTML that an editing command puts there. The browser takes text without a font for text in the editor's own, and
+ * writes that into a text of another font, such as a reopened draft. A font that is named and the same it leaves out.
+ */
+export const nameFontAt = (place: Node, editor: HTMLElement, html: string): string => {
+  const around = place instanceof Element ? place : place.parentElement
+  if (!around || !editor.contains(around)) return html
+  const [wanted, own] = [getComputedStyle(around), getComputedStyle(editor)]
+  const named = FONT.filter(name => wanted.getPropertyValue(name) !== own.getPropertyValue(name))
+  if (named.length === 0) return html
+
+  const body = parseInertBody(html)
+  for (const node of [...body.childNodes]) {
+    const element = node instanceof Text ? wrapText(node) : node
+    if (!(element instanceof Element)) continue
+    for (const name of named.filter(name => !hasOwn(name, getLocalName(element))))
+      getInlineStyle(element).setProperty(name, wanted.getPropertyValue(name))
+  }
+  return body.innerHTML
+}
+
+const wrapText = (text: Text): Element => {
+  const span = text.ownerDocument.createElement('span')
+  text.replaceWith(span)
+  span.append(text)
+  return span
+}
+
+const hasOwn = (name: string, tag: string): boolean =>
+  (name === 'color' && tag === 'a') || (name === 'font-size' && /^h\d$/.test(tag))
