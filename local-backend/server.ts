@@ -58,7 +58,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     )
   const standard = serverOf('default')
   const enterprise = serverOf('enterprise')
-  const closeAgentSockets = serveAgentSockets({ default: standard, enterprise }, { users, faults, onRequest })
+  const closeAgentSockets = serveAgentSockets({ default: standard, enterprise }, { users, onRequest })
   const port = await listenSideBySide(standard, enterprise, options.port).catch((error: unknown) => {
     users.close()
     throw error

@@ -1,5 +1,6 @@
 // All that the application talks to in a development run: the local backend, and the IMAP and SMTP servers of the sample user.
 
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { imapLogins } from '#local-backend/mail/imap/imap-logins.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -57,6 +58,7 @@ export const startSampleServers = async ({
     store.of(imapLogins).name(login)
     store.of(imapAccounts).put(login)
   }
+  store.of(scriptedAgent).conduct.isLifelike = true
   startDelivery(store, { answerDelayMs, imapInbox: imapServer && inboxOn(imapServer, store) })
 
   let timer: NodeJS.Timeout | undefined

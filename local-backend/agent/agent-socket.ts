@@ -5,7 +5,6 @@ import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { z } from 'zod'
 import { type Answer, Refusal, refusal } from '../answers.ts'
-import type { Faults } from '../http/faults.ts'
 import { type LoginEndpoint, type ReceivedRequest, readHead, refuseStrangers } from '../http/request.ts'
 import { isSameSystemUser } from '../http/socket-owner.ts'
 import { sessionIdOf } from '../sessions.ts'
@@ -21,14 +20,13 @@ const MAX_FRAME_BYTES = 32 * 2 ** 20
 
 type Served = Readonly<{
   users: Users
-  faults: Faults
   onRequest(request: ReceivedRequest): void
 }>
 
 /** Takes the upgrades of the backend's servers. The function that it answers ends every open socket. */
 export const serveAgentSockets = (
   servers: Readonly<Record<LoginEndpoint, Server>>,
-  { users, faults, onRequest }: Served,
+  { users, onRequest }: Served,
 ): (() => void) => {
   const sockets = new WebSocketServer({ noServer: true, autoPong: false, maxPayload: MAX_FRAME_BYTES })
 
@@ -36,9 +34,7 @@ export const serveAgentSockets = (
   const admit = (message: IncomingMessage, loginEndpoint: LoginEndpoint): UserStore | Answer => {
     refuseStrangers(message)
     const request = { ...readHead(message, loginEndpoint), body: Buffer.alloc(0), json: () => undefined }
-    const { answer } = faults.take(request)
     onRequest(request)
-    if (answer) return answer
     if (request.path !== PATH) return refusal(404, 'not_found')
     const caller = users.callerOf(sessionIdOf(request), () => isSameSystemUser(message.socket))
     return caller.signedIn() ?? refusal(401, 'not_logged_in')
@@ -74,16 +70,23 @@ const serveSocket = (socket: WebSocket, store: UserStore): void => {
   const agent = store.of(scriptedAgent)
   const connection = new AgentConnection(socket, () => agent.conduct.isSilent)
   let conversation: Conversation | undefined
-  socket.on('error', () => socket.terminate())
-  socket.on('close', () => conversation?.detach(connection))
-  socket.on('message', async data => {
-    const frame = readFrame(String(data), connection)
+  const receive = async (text: string) => {
+    const frame = readFrame(text, connection)
     if (!frame) return
     agent.conduct.onFrame?.(frame)
     if (frame.type === 'sys.attach') conversation = await agent.attach(connection, frame.payload)
     else if (conversation) conversation.receive(frame, connection)
     else if (frame.type !== 'sys.pong')
       connection.send('sys.error', { code: 'not_attached', message: 'Attach first', fatal: true })
+  }
+
+  socket.on('error', () => socket.terminate())
+  socket.on('close', () => conversation?.detach(connection))
+  socket.on('message', data => {
+    receive(String(data)).catch((error: unknown) => {
+      console.error('[Local backend] The agent has failed', error)
+      connection.cut()
+    })
   })
 }
 
