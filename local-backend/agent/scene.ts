@@ -41,10 +41,8 @@ export type SceneAgent = Readonly<{
   sayGoodbye(reason: string): never
 }>
 
-/** A prompt that begins with the name plays it. One with a `refusal` does not even begin. */
-export type Scene = Readonly<
-  { name: string } & (
-    | { play(agent: SceneAgent): Promise<void>; refusal?: never }
-    | { refusal: Readonly<{ code: string; message: string }> }
-  )
->
+export type PlayedScene = Readonly<{ name: string; play(agent: SceneAgent): Promise<void>; refusal?: never }>
+type RefusedPrompt = Readonly<{ name: string; refusal: Readonly<{ code: string; message: string }> }>
+
+/** A prompt that begins with the name plays it, or is refused. */
+export type Scene = PlayedScene | RefusedPrompt

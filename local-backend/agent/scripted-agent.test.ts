@@ -13,6 +13,10 @@ const openAgent = async () => {
   const { origins, store } = backend
   const agent = store.of(scriptedAgent)
   const { id } = agent.projects.create({ type: 'vedovud_agent', name: 'Test', sessionState: {} })
+  const get = async (path: string) => {
+    const headers = { cookie: `session_id=${store.of(sessions).open()}` }
+    return (await fetch(origins.default + path, { headers })).json()
+  }
   const attach = async (payload: object = {}, origin = origins.default) => {
     const socket = new RawAgentSocket(origin, store.of(sessions).open())
     await socket.attach({ project_id: id, ...payload })
@@ -28,7 +32,7 @@ const openAgent = async () => {
       .messagesOf(id)
       .filter(({ role, tool_calls: calls }) => role === 'assistant' && !calls)
       .map(({ content }) => content)
-  return { backend, agent, projectId: id, attach, attachReady, keptAnswers }
+  return { backend, agent, projectId: id, get, attach, attachReady, keptAnswers }
 }
 
 test('a prompt that begins with the name of a scene plays it, and any other gets the list', async () => {
@@ -72,7 +76,9 @@ test('the agent waits for an answer, says it back, and takes it once', async () 
     const call = await waitFor('the call', () =>
       app.events.find(event => event.tool_call?.function.name === name),
     )
-    const { request_id: id } = JSON.parse(call.tool_call?.function.arguments ?? '')
+    const wording = call.tool_call?.function.arguments ?? ''
+    expect(wording).toContain(SCRIPTED)
+    const { request_id: id } = JSON.parse(wording)
     for (let times = 0; times < 2; times += 1) app.send(`qev.answer_${name}`, { [idField]: id, ...answer })
     await app.next('qev.ask.ended', { ask_id: askId })
     expect(foldAnswers([app]).at(-1)).toContain(said)
@@ -178,6 +184,33 @@ test('a new sandbox can boot slowly, drain and fall silent', async () => {
   last.ask('hello')
   await waitFor('the turn', () => agent.projects.messagesOf(agent.projects.all()[0]?.id ?? '').length === 2)
   expect(last.frames).toHaveLength(heard)
+})
+
+test('a single task can be stopped while its turn goes on, and a deleted project ends everything', async () => {
+  const { agent, projectId, get, attachReady, keptAnswers } = await openAgent()
+  agent.scenes.push({
+    name: 'delegate',
+    async play({ callTool, say }) {
+      const never = () => new Promise<string>(() => {})
+      await say(await callTool('task', { description: 'Read the archive' }, never))
+      await callTool('bash', { command: 'sleep' }, never)
+    },
+  })
+  const app = await attachReady()
+  app.ask('delegate')
+  const call = await waitFor('the task', () => app.events.find(event => event.tool_call)?.tool_call)
+  const stopTask = () => get(`/api/agent/ask_abort_subagent?project_id=${projectId}&call_id=${call.id}`)
+  expect(await stopTask()).toEqual({ status: 0, qev: { aborted: true } })
+  await waitFor('the next step', () => app.events.filter(event => event.tool_call).length === 2)
+  expect(await stopTask()).toEqual({ status: 0, qev: { aborted: false } })
+  expect(keptAnswers()).toEqual([expect.stringContaining('The task was stopped')])
+
+  const closed = app.closed()
+  const remove = () => get(`/api/project/delete?project_id=${projectId}`)
+  expect(await remove()).toEqual({ status: 0 })
+  await closed
+  expect(await remove()).toMatchObject({ status: 1 })
+  expect(agent.projects.messagesOf(projectId)).toEqual([])
 })
 
 test('an invented session, a web page and the own user get no scene', async () => {

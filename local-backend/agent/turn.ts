@@ -6,7 +6,7 @@ import { scriptedText } from '../assistant/scripted-text.ts'
 import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
 import type { AgentWireEvent } from './event-log.ts'
 import type { StoredMessage } from './projects.ts'
-import type { Halfway, Question, Scene, SceneAgent } from './scene.ts'
+import type { Halfway, PlayedScene, Question, SceneAgent } from './scene.ts'
 
 /** Where a turn plays. */
 export type Stage = Readonly<{
@@ -54,9 +54,8 @@ export class Turn {
   }
 
   /** Ends when the turn does, and says why; it never rejects. */
-  async play(scene: Scene): Promise<EndReason> {
+  async play(scene: PlayedScene): Promise<EndReason> {
     try {
-      if (scene.refusal) return 'error'
       await scene.play(this.#createSceneAgent())
       await this.#answerAdditions()
       return 'completed'
@@ -104,16 +103,17 @@ export class Turn {
         await this.#say(text, happenings?.halfway)
         await this.#answerAdditions()
       },
-      callTool: (name, parameters, work = () => 'Done.') =>
-        this.#callTool(name, parameters, randomUUID(), work),
+      callTool: (name, parameters, work = () => 'Done.') => this.#callTool(name, parameters, work),
       ask: async questions => this.#askQuestions(questions),
       askPermission: async (permission, patterns) =>
-        JSON.parse(await this.#callAndWait('permission', { permission, patterns })) as PermissionReply,
+        JSON.parse(
+          await this.#callAndWait('permission', { permission: scriptedText(permission), patterns }),
+        ) as PermissionReply,
       wait: ms => this.#pause(ms),
       waitForAddition: async ms => {
-        const limit = stage.isLifelike() ? [pause(ms, undefined, { signal: this.#stopped.signal })] : []
+        const limit = () => (stage.isLifelike() ? [pause(ms, undefined, { ref: false })] : [])
         if (this.#additions.length === 0)
-          await Promise.race([this.#onAddition.promise, this.#untilStopped(), ...limit])
+          await Promise.race([this.#onAddition.promise, this.#untilStopped(), ...limit()])
         await this.#answerAdditions()
       },
       setField: (name, value) => stage.emit({ type: 'project_field', field_name: name, field_value: value }),
@@ -159,10 +159,9 @@ export class Turn {
   async #callTool(
     name: string,
     parameters: object,
-    callId: string,
     work: (signal: AbortSignal) => string | Promise<string>,
   ): Promise<string> {
-    const id = randomUUID()
+    const [id, callId] = [randomUUID(), randomUUID()]
     const call = {
       id: callId,
       type: 'function',
@@ -194,7 +193,8 @@ export class Turn {
   }
 
   async #askQuestions(questions: readonly Question[]): Promise<readonly (readonly string[])[]> {
-    const { answers } = JSON.parse(await this.#callAndWait('question', { questions }))
+    const marked = questions.map(asked => ({ ...asked, question: scriptedText(asked.question) }))
+    const { answers } = JSON.parse(await this.#callAndWait('question', { questions: marked }))
     return answers
   }
 
@@ -203,7 +203,7 @@ export class Turn {
     const requestId = randomUUID()
     const { promise, resolve } = Promise.withResolvers<string>()
     this.#waiting.set(requestId, { kind, answer: resolve })
-    return this.#callTool(kind, { ...parameters, request_id: requestId }, randomUUID(), () => promise)
+    return this.#callTool(kind, { ...parameters, request_id: requestId }, () => promise)
   }
 
   #finish(message: Omit<StoredMessage, 'created_at'>): void {
