@@ -112,6 +112,12 @@ test.each([
     'that',
     `<div style="font-family: Arial; font-size: 20px">See&nbsp;<a href="${NEW_HREF}">that</a></div>`,
   ],
+  [
+    'it takes the font of the line in which the selection begins',
+    '<p style="font-family: Arial">See [this</p><p style="font-family: Arial">and] that</p>',
+    'that',
+    `<p style="font-family: Arial">See&nbsp;<a href="${NEW_HREF}">that</a>&nbsp;that</p>`,
+  ],
   ['without a selection it goes to the end', '<p>One</p>', 'two', `<p>One<a href="${NEW_HREF}">two</a></p>`],
 ])('%s, and one undo takes it back', (_, html, text, expected) => {
   const editor = showEditor(html)

@@ -94,7 +94,7 @@ export const applyLinkToRange = (
   restoreSelection(editor, replaced)
   if (label || replaced.collapsed) {
     const link = `<a href="${escapeHtml(url)}">${escapeHtml(label || url)}</a>`
-    const html = nameFontAt(replaced.commonAncestorContainer, editor, link)
+    const html = nameFontAt(replaced.startContainer, editor, link)
     editor.ownerDocument.execCommand('insertHTML', false, html)
   } else {
     editor.ownerDocument.execCommand('createLink', false, url)
