@@ -1,8 +1,9 @@
 import './styles/all.css'
 import { createPinia } from 'pinia'
-import { createApp, defineAsyncComponent } from 'vue'
+import { type App, type Component, createApp, defineAsyncComponent } from 'vue'
 import AppRoot from './app/app-root.vue'
 import { createAppRouter, preloadInbox } from './app/router.ts'
+import SideWindow from './app/side-window.vue'
 import { installActivityPing } from './core/activity-ping.ts'
 import { i18n, initI18n } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
@@ -23,20 +24,45 @@ import { markWindow } from './core/window-marks.ts'
 
 const DescriptionEditor = defineAsyncComponent(() => import('./compose/signature-editor.vue'))
 
-const showMainWindow = (): void => {
-  setDefaultBindings(DEFAULT_BINDINGS)
-  bootstrapKeymapPersistence()
-  installShortcutDispatcher()
-  installActivityPing()
-  const app = createApp(AppRoot)
+const createWindowApp = (root: Component, props: Record<string, unknown> = {}): App => {
+  const app = createApp(root, props)
   installErrorHandlers(app)
-  app.provide(SHELL_INTENT_BUS_KEY, createShellIntentBus())
-  app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
-  app.use(createPinia()).use(createAppRouter()).use(i18n).mount('#app')
+  return app.use(i18n)
 }
 
-const isMainWindow = windowKindOf(location.search) === 'main'
-if (isMainWindow) preloadInbox()
+/** For a window in which mail, calendar and assistant reach each other. */
+const connectFeatures = (app: App): App =>
+  app
+    .provide(SHELL_INTENT_BUS_KEY, createShellIntentBus())
+    .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
+    .use(createPinia())
+
+const openMainWindow = () => {
+  preloadInbox()
+  return () => {
+    setDefaultBindings(DEFAULT_BINDINGS)
+    bootstrapKeymapPersistence()
+    installShortcutDispatcher()
+    installActivityPing()
+    connectFeatures(createWindowApp(AppRoot)).use(createAppRouter()).mount('#app')
+  }
+}
+
+const openSideWindow =
+  (loading: Promise<{ default: Component }>, prepare = (app: App) => app) =>
+  async () => {
+    const { default: screen } = await loading
+    prepare(createWindowApp(SideWindow, { screen })).mount('#app')
+  }
+
+const WINDOWS = {
+  main: openMainWindow,
+  emailDetail: () => openSideWindow(import('./mail/email-detail-window.vue'), connectFeatures),
+  attachmentPreview: () => () => {},
+}
+
+// Its screen loads while the rest starts.
+const showWindow = WINDOWS[windowKindOf(location.search)]()
 markWindow()
 initRendererCrashReporter()
 installRendererErrorListeners()
@@ -47,4 +73,4 @@ void initTheme()
 void initAppPreferences()
 // The first thing that the user sees is in the right language.
 await initI18n()
-if (isMainWindow) showMainWindow()
+await showWindow()

@@ -47,6 +47,10 @@ export const unwrap = <Data>(result: IpcResult<Data> | undefined, action: string
   throw new MailIpcError({ ...failure, message: textOf(failure?.message) || `${action} failed` })
 }
 
+/** The server no longer has the message. */
+export const isEmailGoneError = (error: unknown): boolean =>
+  error instanceof MailIpcError && error.code === 'email-gone'
+
 /** Null leaves the words to the caller. */
 export const reconnectFailureKey = (error: unknown): string | null => {
   if (!(error instanceof MailIpcError)) return null

@@ -9,7 +9,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
-import { MailIpcError } from '../../mail-error.ts'
+import { isEmailGoneError } from '../../mail-error.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<'startSession' | 'stashComposer' | 'takeParkedAiWrite'>
@@ -207,7 +207,7 @@ const storedFileOf = ({ isInline, id, contentId, ...file }: ComposeAttachmentRef
 })
 
 const reportFailure = ({ store, log }: WorkspaceContext, emailId: string, error: unknown): void => {
-  if (error instanceof MailIpcError && error.code === 'email-gone') {
+  if (isEmailGoneError(error)) {
     store.handleEmailGone(emailId, 'removed')
     return
   }

@@ -5,7 +5,6 @@ import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { ReadEmailQuery } from '#shared/types/reading.ts'
 import { deriveGroupReadParams, type GroupReadParams } from '../../../group-read.ts'
-import { MailIpcError } from '../../../mail-error.ts'
 import type { EmailContext } from '../context.ts'
 
 type ReadOptions = Pick<ReadEmailQuery, 'forceRemote'>
@@ -57,6 +56,3 @@ export const groupReadParamsOf = (
     (accountId, groupId) => findAccount(accountId)?.groups?.find(({ id }) => id === groupId)?.displayName,
     state.activeFolderId,
   )
-
-export const isEmailGoneError = (error: unknown): boolean =>
-  error instanceof MailIpcError && error.code === 'email-gone'

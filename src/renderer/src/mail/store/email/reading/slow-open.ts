@@ -4,8 +4,9 @@ import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import { isEmailGoneError } from '../../../mail-error.ts'
 import type { EmailContext } from '../context.ts'
-import { isEmailGoneError, type MessageReader } from './message-reads.ts'
+import type { MessageReader } from './message-reads.ts'
 
 export type SlowOpenContext = EmailContext<
   'cacheThreadMembers' | 'fetchThreadMembers' | 'handleEmailGone' | 'reportActionError'

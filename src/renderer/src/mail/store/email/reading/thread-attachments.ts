@@ -3,9 +3,10 @@
 
 import { watch } from 'vue'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { isEmailGoneError } from '../../../mail-error.ts'
 import type { EmailContext } from '../context.ts'
 import type { ThreadAttachmentEntry } from '../state.ts'
-import { groupReadParamsOf, isEmailGoneError } from './message-reads.ts'
+import { groupReadParamsOf } from './message-reads.ts'
 import {
   collectThreadAttachments,
   hasOpenableAttachment,

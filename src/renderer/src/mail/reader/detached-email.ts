@@ -1,0 +1,182 @@
+// Loads the message of a reader window, keeps it current, and notices when it has left the folder it was opened from.
+
+import { ref, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { isGmailMarkLabel, isGroupEmail } from '#shared/mail/folder-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { EmailDetailInit } from '#shared/types/window-start.ts'
+import { isEmailGoneError } from '../mail-error.ts'
+import type { MailFacade } from '../mail-facade.ts'
+
+export type GoneReason = 'left_folder' | 'email_gone' | 'removed'
+
+type Target = Readonly<{ accountId: string | null; emailId: string }>
+
+type Needs = Pick<MailFacade, 'openEmail' | 'readEmail' | 'listThreadMessages' | 'markRead'> &
+  Readonly<{
+    /** The conversation as the folder shows it. Null when that cannot be told. */
+    listOriginFolderMembers: (folderId: string) => Promise<readonly EmailRow[] | null>
+  }>
+
+const log = getLogger('DetachedEmail')
+
+export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
+  const { accountId, emailId } = init
+  const detail = shallowRef<EmailRow | null>(null)
+  const loading = ref(false)
+  const error = ref<string | null>(null)
+  const gone = ref<GoneReason | null>(null)
+
+  let latestLoad = 0
+  /** Without one, leaving any folder counts. */
+  let originFolderId = init.folderId
+  let threadId = init.threadId
+  // What arrives while the origin is still being found out waits until then.
+  let isOriginSettled = false
+  let heldFolderIds: string[] = []
+  let isUpdateHeld = false
+
+  const startLoad = (): (() => boolean) => {
+    const own = ++latestLoad
+    return () => own === latestLoad
+  }
+  const followLoad = (): (() => boolean) => {
+    const own = latestLoad
+    return () => own === latestLoad && !gone.value
+  }
+  /** The account is unknown for a message that was no longer cached. */
+  const isOwn = (target: Target): boolean =>
+    (target.accountId ?? accountId) === accountId && target.emailId === emailId
+  const holdsOwn = (members: readonly EmailRow[]): boolean => members.some(({ id }) => id === emailId)
+
+  const leave = (reason: GoneReason): void => {
+    gone.value ??= reason
+  }
+
+  const show = (email: EmailRow): void => {
+    detail.value = email
+    threadId ??= email.threadId || null
+  }
+
+  const load = async (): Promise<void> => {
+    const isLatest = startLoad()
+    loading.value = true
+    error.value = null
+    isOriginSettled = false
+    try {
+      const opened = await mail.openEmail({
+        emailId,
+        accountId,
+        folderId: originFolderId ?? undefined,
+        conversationView: appPreferences.conversationViewEnabled,
+      })
+      if (!isLatest()) return
+      show(opened.email)
+      await settleOrigin(opened, isLatest)
+      if (!isLatest()) return
+      replayHeldPushes()
+      markOpenedRead(opened.email)
+    } catch (failure) {
+      if (isLatest()) reportFailure(failure)
+    } finally {
+      if (isLatest()) {
+        loading.value = false
+        if (!isOriginSettled) replayHeldPushes()
+      }
+    }
+  }
+
+  const settleOrigin = async (opened: EmailOpenResponse, isLatest: () => boolean): Promise<void> => {
+    if (originFolderId) {
+      const members = await mail.listOriginFolderMembers(originFolderId)
+      if (!isLatest()) return
+      if (members && !holdsOwn(members)) originFolderId = null
+    }
+    if (originFolderId) return
+    const members = opened.threadMessages ?? (await listThread())
+    if (!isLatest()) return
+    const folderIds = members.find(({ id }) => id === emailId)?.folders ?? []
+    const [folderId, another] = folderIds.filter(id => !isGmailMarkLabel(id))
+    if (folderId && !another) originFolderId = folderId
+  }
+
+  const listThread = async (): Promise<readonly EmailRow[]> =>
+    threadId ? mail.listThreadMessages({ accountId, threadId }).catch(() => []) : []
+
+  const replayHeldPushes = (): void => {
+    const [folderIds, hasUpdate] = [heldFolderIds, isUpdateHeld]
+    isOriginSettled = true
+    heldFolderIds = []
+    isUpdateHeld = false
+    for (const folderId of folderIds) onEmailUnmappedFromFolder({ accountId, emailId, folderId })
+    if (hasUpdate) void refreshFromCache(init)
+  }
+
+  const markOpenedRead = (email: EmailRow): void => {
+    // A group mailbox has no read state.
+    if (!email.unread || isGroupEmail(email)) return
+    mail
+      .markRead({ emailId, accountId, isRead: true, source: 'auto_read' })
+      .catch(failure => log.warn(`[DetachedEmail] automatic read failed reason:${messageOf(failure)}`))
+  }
+
+  const reportFailure = (failure: unknown): void => {
+    if (isEmailGoneError(failure)) {
+      leave('email_gone')
+      return
+    }
+    log.warn(`[DetachedEmail] detail load failed email_id:${emailId}`, failure)
+    error.value = i18n.global.t('mail.detail.loadFailed')
+  }
+
+  const refreshFromCache = async (target: Target): Promise<void> => {
+    if (!isOwn(target) || gone.value) return
+    const isCurrent = followLoad()
+    try {
+      const email = await mail.readEmail({ emailId, accountId, skipSilentRefresh: true })
+      if (!isCurrent()) return
+      show(email)
+      error.value = null
+      if (!isOriginSettled || !originFolderId) return
+      const members = await mail.listOriginFolderMembers(originFolderId)
+      if (isCurrent() && members && !holdsOwn(members)) leave('left_folder')
+    } catch (failure) {
+      // Any other failure leaves what is shown: the next change brings another refresh.
+      if (isEmailGoneError(failure)) leave('email_gone')
+    }
+  }
+
+  /** For any change in a mailbox: its event does not always name the messages. */
+  const onEmailsUpdated = (update: Readonly<{ accountId: string }>): void => {
+    if (update.accountId !== accountId || !detail.value || gone.value) return
+    if (isOriginSettled) void refreshFromCache(init)
+    else isUpdateHeld = true
+  }
+
+  const onEmailRemoved = (target: Target): void => {
+    if (isOwn(target)) leave('removed')
+  }
+
+  const onEmailUnmappedFromFolder = (target: Target & Readonly<{ folderId: string }>): void => {
+    const { folderId } = target
+    if (!isOwn(target)) return
+    if (!isOriginSettled) heldFolderIds.push(folderId)
+    // A message that loses its star or becomes read stays where it is.
+    else if (originFolderId ? folderId === originFolderId : !isGmailMarkLabel(folderId)) leave('left_folder')
+  }
+
+  return {
+    detail,
+    loading,
+    error,
+    gone,
+    load,
+    refreshFromCache,
+    onEmailRemoved,
+    onEmailUnmappedFromFolder,
+    onEmailsUpdated,
+  }
+}
