@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { isDraft } from '#local-backend/mail/sending/drafts.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
+import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const startWriting = async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 0 })
+  const { app, gmail } = screen
+  const editor = () => app.page().getByRole('textbox', { name: 'Message', exact: true })
+  /** Of what the user has written. The signature follows the full stop. */
+  const textsIn = (key: 'drafts' | 'sent') =>
+    gmail.messages.flatMap(message => {
+      const isThere =
+        key === 'drafts' ? isDraft(message, gmail) : message.folderIds.includes(gmail.folderId(key))
+      const html = message.written?.html
+      return isThere && html ? `${message.subject}: ${html.replace(/<[^>]*>/g, '').split('.')[0]}` : []
+    })
+  return {
+    ...screen,
+    editor,
+    textsIn,
+    toast: (text: string | RegExp) => app.page().locator('.toast').filter({ hasText: text }),
+    send: () => app.page().getByRole('button', { name: 'Send', exact: true }).click(),
+    async write(subject: string, text: string): Promise<void> {
+      const page = app.page()
+      await page.getByRole('button', { name: 'New mail', exact: true }).click()
+      await page.getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+      await page.getByRole('textbox', { name: 'Subject' }).fill(subject)
+      await editor().focus()
+      await page.keyboard.type(text)
+    },
+    holdSends: (seconds: 0 | 5) =>
+      app.page().evaluate(delay => vedovudBridge.config.setUndoSendDelaySeconds(delay), seconds),
+  }
+}
+
+test('a send can be taken back for some seconds, and is a draft with its last letter again', async () => {
+  const { app, write, send, toast, textsIn, holdSends } = await startWriting()
+  const { requests } = app.backend
+  await holdSends(5)
+  await write('Never saved', 'one.')
+  await send()
+  await toast('Never saved').getByRole('button', { name: 'Undo' }).click()
+  await toast('The message is in Drafts').waitFor()
+
+  await write('Saved before', 'one.')
+  await waitFor('the upload', () => textsIn('drafts').includes('Saved before: one'))
+  await app.page().keyboard.press('ArrowLeft')
+  await app.page().keyboard.type(' two')
+  await send()
+  await toast('Saved before').getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => textsIn('drafts').sort()).toEqual(['Never saved: one', 'Saved before: one two'])
+  expect(requests.to(SEND_ROUTE)).toEqual([])
+
+  await write('Meant so', 'one.')
+  await send()
+  await toast('Meant so').waitFor()
+  await waitFor('the delivery', () => textsIn('sent').length > 0)
+  await expect.poll(() => toast('Sending').count()).toBe(0)
+  expect([textsIn('sent'), textsIn('drafts').length, requests.to(SEND_ROUTE).length]).toEqual([
+    ['Meant so: one'],
+    2,
+    1,
+  ])
+})
+
+test('what was typed last outlives a kill and a quit with a hanging upload', async () => {
+  const { app, write, editor, line, folder, gmail } = await startWriting()
+  const { faults, requests } = app.backend
+  const expectDraft = async (subject: string, text: string): Promise<void> => {
+    await folder('Drafts', gmail.owner.address).click()
+    await line(subject).click()
+    await expect.poll(() => editor().textContent()).toContain(text)
+    expect(await line(subject).count()).toBe(1)
+  }
+  const hangUpload = async (): Promise<void> => {
+    const uploads = requests.to(SAVE_ROUTE).length
+    faults.plan(SAVE_ROUTE, { heldUntil: new Promise(() => undefined) })
+    await waitFor('the upload', () => requests.to(SAVE_ROUTE).length > uploads)
+  }
+
+  await write('Killed', 'last letter')
+  await hangUpload()
+  await app.process().kill()
+  await app.startAgain()
+  await expectDraft('Killed', 'last letter')
+
+  await write('Quit', 'one')
+  await hangUpload()
+  await app.page().keyboard.type(' two')
+  await app.process().quit()
+  await app.startAgain()
+  await expectDraft('Quit', 'one two')
+})
