@@ -212,16 +212,17 @@ test.each([
   expect(host.published).toBe(1)
 })
 
-test.each(['', ' style="font-family: Georgia; font-size: 20px; color: red;"'])(
-  'what is pasted into a line looks like the line: <p%s>',
-  async style => {
-    const host = await showEditor(`<p${style}>Ada</p>`)
-    await editor.click()
-    await userEvent.keyboard('{End}')
-    paste({ 'text/html': '<b>at</b> Falk' })
-    expect(host.html).toBe(`<p${style}>Ada<b>at</b> Falk</p>`)
-  },
-)
+test.each([
+  '<p>Ada',
+  '<p style="font-family: Georgia; font-size: 20px; color: red;">Ada',
+  '<p>Ada <a href="https://x.test">Lindholm</a>',
+])('what is pasted into a line looks like the line: %s', async line => {
+  const host = await showEditor(`${line}</p>`)
+  await editor.click()
+  await userEvent.keyboard('{End}')
+  paste({ 'text/html': '<b>at</b> Falk' })
+  expect(host.html).toBe(`${line}<b>at</b> Falk</p>`)
+})
 
 test('a selected picture is resized by its corner or to a share of its size, and Escape only deselects it', async () => {
   const source = `data:image/png;base64,${new Uint8Array(await (await drawNoise(200, 100, 'image/png')).arrayBuffer()).toBase64()}`

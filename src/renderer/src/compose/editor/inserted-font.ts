@@ -7,7 +7,9 @@ const FONT = ['font-family', 'font-size', 'color']
  * writes that into a text of another font, such as a reopened draft. A font that is named and the same it leaves out.
  */
 export const nameFontAt = (place: Node, editor: HTMLElement, html: string): string => {
-  const around = place instanceof Element ? place : place.parentElement
+  const element = place instanceof Element ? place : place.parentElement
+  // What follows a link is no part of it.
+  const around = element?.closest('a')?.parentElement ?? element
   if (!around || !editor.contains(around)) return html
   const [wanted, own] = [getComputedStyle(around), getComputedStyle(editor)]
   const named = FONT.filter(name => wanted.getPropertyValue(name) !== own.getPropertyValue(name))
@@ -15,10 +17,10 @@ export const nameFontAt = (place: Node, editor: HTMLElement, html: string): stri
 
   const body = parseInertBody(html)
   for (const node of [...body.childNodes]) {
-    const element = node instanceof Text ? wrapText(node) : node
-    if (!(element instanceof Element)) continue
-    for (const name of named.filter(name => !hasOwn(name, getLocalName(element))))
-      getInlineStyle(element).setProperty(name, wanted.getPropertyValue(name))
+    const inserted = node instanceof Text ? wrapText(node) : node
+    if (!(inserted instanceof Element)) continue
+    for (const name of named.filter(name => !hasOwn(name, getLocalName(inserted))))
+      getInlineStyle(inserted).setProperty(name, wanted.getPropertyValue(name))
   }
   return body.innerHTML
 }
