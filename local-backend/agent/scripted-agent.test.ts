@@ -230,6 +230,9 @@ test('an invented session, a web page and the own user get no scene', async () =
   const invented = new RawAgentSocket(origins.default, 'invented')
   expect(await invented.failure()).toBe('Unexpected server response: 401')
   expect(await post('/api/project/create', 'invented', project)).toMatchObject({ status: -5 })
+  const page = { origin: 'https://page.example' }
+  const fromPage = new RawAgentSocket(origins.default, backend.store.of(sessions).open(), page)
+  expect(await fromPage.failure()).toBe('Unexpected server response: 403')
 
   const ownSession = users.own?.of(sessions).open() ?? ''
   for (const [more, code] of [

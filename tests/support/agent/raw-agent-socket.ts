@@ -24,8 +24,8 @@ export class RawAgentSocket {
   readonly #socket: WebSocket
   readonly #failure = Promise.withResolvers<string>()
 
-  constructor(origin: string, sessionId: string) {
-    const headers = { cookie: `session_id=${sessionId}` }
+  constructor(origin: string, sessionId: string, moreHeaders: Readonly<Record<string, string>> = {}) {
+    const headers = { cookie: `session_id=${sessionId}`, ...moreHeaders }
     this.#socket = new WebSocket(origin.replace('http:', 'ws:') + SOCKET_PATH, { headers })
     this.#socket.on('message', data => this.frames.push(JSON.parse(String(data))))
     this.#socket.on('error', error => this.#failure.resolve(error.message))
