@@ -8,7 +8,7 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 
 type Context = WorkspaceContext<
-  'listRowNeighbor' | 'selectEmail' | 'selectedThreadCtx' | 'threadMemberNeighbor'
+  'listRowNeighbor' | 'selectEmail' | 'selectedThreadCtx' | 'stashComposer' | 'threadMemberNeighbor'
 >
 
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
@@ -48,6 +48,8 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       run: () => Promise<BulkRemovalReceipt | boolean>,
       undo?: RemovalUndo,
     ): Promise<boolean> {
+      // A save behind the deletion would bring the open draft back.
+      if (removedIds.includes(state.session?.emailId ?? '')) actions.stashComposer()
       // Both before the first wait: the rows leave the list while the call runs.
       const openSuccessor = prepareSuccessor(removedIds)
       const undoItems = undo?.scope === 'message' ? store.buildRemovalUndoItems(removedIds) : []

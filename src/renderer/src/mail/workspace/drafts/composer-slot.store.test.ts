@@ -135,3 +135,24 @@ test('a draft that is deleted elsewhere takes its composer with it, and the user
   expect([workspace.state.composer, main.toastTexts()]).toEqual([null, [expect.stringContaining('deleted')]])
   expect(main.callsOf('upsertDraft')).toHaveLength(1)
 })
+
+test('the open draft can be deleted while a save is on its way, and stays deleted', async () => {
+  const { workspace, store, compose, write, gmail, main, untilQueueRests, onServer } = await openComposing()
+  await compose('new')
+  write('Saved')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'), { preserveComposer: true })
+  await waitFor('the row', () => store.selection?.subject === 'Saved')
+  write('Changed')
+  const held = main.holdNext('upsertDraft')
+  void workspace.triggerSave()
+  await held.answered
+  write('Changed once more')
+  const deleted = workspace.onPrimaryDelete()
+  expect(workspace.state.composer).toBeNull()
+  held.release()
+  await deleted
+  await untilQueueRests()
+  expect(onServer('drafts')).toEqual([])
+})
