@@ -13,7 +13,10 @@ import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
 import { reportNetworkStatus } from './core/network-reports.ts'
 import { installRendererPerf } from './core/perf/long-frames.ts'
 import { startRendererSpanFlush } from './core/perf/span-flush.ts'
-import { DESCRIPTION_EDITOR_COMPONENT_KEY } from './core/ports/provided-components.ts'
+import {
+  ATTACHMENT_PREVIEW_COMPONENT_KEY,
+  DESCRIPTION_EDITOR_COMPONENT_KEY,
+} from './core/ports/provided-components.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from './core/ports/shell-intents.ts'
 import { initAppPreferences } from './core/preferences/preferences.ts'
 import { initTheme } from './core/preferences/theme.ts'
@@ -22,6 +25,7 @@ import { installErrorHandlers, installRendererErrorListeners } from './core/repo
 import { windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
 
+const AttachmentPreview = defineAsyncComponent(() => import('./mail/attachment-preview.vue'))
 const DescriptionEditor = defineAsyncComponent(() => import('./compose/signature-editor.vue'))
 
 const createWindowApp = (root: Component, props: Record<string, unknown> = {}): App => {
@@ -34,6 +38,7 @@ const createWindowApp = (root: Component, props: Record<string, unknown> = {}): 
 const connectFeatures = (app: App): App =>
   app
     .provide(SHELL_INTENT_BUS_KEY, createShellIntentBus())
+    .provide(ATTACHMENT_PREVIEW_COMPONENT_KEY, AttachmentPreview)
     .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
     .use(createPinia())
 
@@ -58,7 +63,7 @@ const openSideWindow =
 const WINDOWS = {
   main: openMainWindow,
   emailDetail: () => openSideWindow(import('./mail/email-detail-window.vue'), connectFeatures),
-  attachmentPreview: () => () => {},
+  attachmentPreview: () => openSideWindow(import('./mail/attachment-preview-app.vue')),
 }
 
 // Its screen loads while the rest starts.

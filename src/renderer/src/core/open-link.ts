@@ -8,3 +8,13 @@ export const openBodyLink = async (address: string): Promise<void> => {
   const answer = await callMain(main => main.shell?.openExternal(address))
   if (!answer.success) log.warn('[OpenLink] The link did not open')
 }
+
+/** For the `click` and `auxclick` of foreign text: a link in it never leads the window away. */
+export const followLinkClick = (event: MouseEvent): void => {
+  const link = event.target instanceof Element ? event.target.closest('a') : null
+  if (!link) return
+  event.preventDefault()
+  const address = link.getAttribute('href')
+  // The right button opens a menu.
+  if (address && event.button !== 2) void openBodyLink(address)
+}

@@ -1,0 +1,29 @@
+// A document brings styles of its own, and parts of them are copied from the file as they are. They may neither restyle
+// the application nor load anything: that would tell a stranger who reads the document, and when.
+
+import { _scopeStyles } from '#renderer/core/html/scoped-styles.ts'
+
+export const DOCUMENT_CLASS = 'docx-body'
+
+/** For a part of a document that is not in the page yet. */
+export const confineStyles = (part: Element): void => {
+  for (const sheet of part.querySelectorAll('style'))
+    sheet.textContent = withoutAddresses(_scopeStyles(spellOut(sheet.textContent), `.${DOCUMENT_CLASS}`))
+  for (const styled of part.querySelectorAll('[style]')) {
+    const style = styled.getAttribute('style') ?? ''
+    const harmless = withoutAddresses(spellOut(style))
+    if (harmless !== style) styled.setAttribute('style', harmless)
+  }
+}
+
+/** An escaped letter works like the letter, also in `\75rl(`. */
+const spellOut = (css: string): string =>
+  css
+    .replace(/\\0{0,4}([4-7][\da-f])(?![\da-f])\s?/gi, (_, code) =>
+      String.fromCharCode(Number.parseInt(code, 16)),
+    )
+    .replace(/\\([g-z])/gi, '$1')
+
+/** What the file itself contains stands there as data. */
+const withoutAddresses = (css: string): string =>
+  css.replace(/url\(\s*(["']?)(?!data:)/gi, 'url($1data:,').replace(/image-set\(/gi, 'none(')

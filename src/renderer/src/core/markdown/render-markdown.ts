@@ -1,0 +1,63 @@
+// Markdown of strangers and of the assistant as HTML that a window can insert. Whoever shows it gives the container the
+// class `markdown`.
+
+import createSanitizer from 'dompurify'
+import MarkdownIt from 'markdown-it'
+import { i18n } from '../i18n/i18n.ts'
+import { CODE_BLOCK_CLASS, COPY_BUTTON_CLASS, ensureCodeCopyDelegation } from './copy-code.ts'
+import { stripInteractive, stripRemoteImages, unwrapDeadAnchors } from './dead-links.ts'
+import { highlightCode } from './highlight-code.ts'
+
+type MarkdownOptions = Readonly<{
+  /** Without links and buttons, for text that lies in a control. */
+  stripInteractive?: boolean
+  /** For text of strangers: a picture tells its server who reads it, and when. */
+  blockRemoteImages?: boolean
+}>
+
+/** Without HTML of the source: the sanitiser lets forms pass, and boxes that cover the whole window. */
+const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true })
+// "README.md" is a file here, not a site of Moldova.
+markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false })
+
+const sanitizer = createSanitizer(window)
+
+/** The one HTML element that Markdown has no sign for: a new line in a cell of a table. */
+markdown.inline.ruler.before('html_inline', 'line_break', (state, silent) => {
+  const found = /^<br\s*\/?>/i.exec(state.src.slice(state.pos, state.pos + 8))
+  if (!found) return false
+  if (!silent) state.push('hardbreak', 'br', 0)
+  state.pos += found[0].length
+  return true
+})
+
+const { link_open: openLink } = markdown.renderer.rules
+markdown.renderer.rules.link_open = (tokens, index, options, environment, renderer) => {
+  tokens[index]?.attrSet('target', '_blank')
+  tokens[index]?.attrSet('rel', 'noopener noreferrer')
+  return (
+    openLink?.(tokens, index, options, environment, renderer) ?? renderer.renderToken(tokens, index, options)
+  )
+}
+
+markdown.renderer.rules.fence = (tokens, index) => {
+  const { content = '', info = '' } = tokens[index] ?? {}
+  const language = info.trim().split(/\s+/)[0] ?? ''
+  const label = markdown.utils.escapeHtml(i18n.global.t('common.copy'))
+  const button = `<button type="button" class="${COPY_BUTTON_CLASS}">${label}</button>`
+  return `<div class="${CODE_BLOCK_CLASS}"><pre><code>${highlightCode(content, language)}</code></pre>${button}</div>\n`
+}
+
+ensureCodeCopyDelegation()
+
+export const renderMarkdown = (source: string | null | undefined, options: MarkdownOptions = {}): string => {
+  if (!source) return ''
+  const html = unwrapDeadAnchors(
+    sanitizer.sanitize(markdown.render(source), {
+      USE_PROFILES: { html: true },
+      ADD_ATTR: ['target', 'rel'],
+    }),
+  )
+  const still = options.stripInteractive ? stripInteractive(html) : html
+  return options.blockRemoteImages ? stripRemoteImages(still) : still
+}

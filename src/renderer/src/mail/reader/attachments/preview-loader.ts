@@ -1,0 +1,188 @@
+// Pages through the files of a preview. What has been read stays until the preview goes, so that nobody waits twice.
+
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { callMain } from '#renderer/core/bridge.ts'
+import { getPreviewFileType, type PreviewKind } from '#renderer/core/formats/preview-kind.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { buildPreviewAttachmentUrl, UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
+import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
+import type { PreviewedAttachment } from '#shared/types/window-start.ts'
+
+export type PreviewedFiles = Readonly<{
+  attachments: readonly PreviewedAttachment[]
+  /** The one that shows first. */
+  initialIndex: number
+  accountId: string
+  /** Of every file that names no message of its own. */
+  messageId: string
+  /** The event whose files these are. */
+  calendarEvent?: AttachmentRequest['calendarEvent']
+}>
+
+export type PreviewCacheEntry = Readonly<{ content: string }> | Readonly<{ blobUrl: string; blob: Blob }>
+
+const MAX_PREVIEW_BYTES = 25 * 1024 * 1024
+
+/** HTML too shows as its source. */
+const TEXT_PREVIEW_TYPES: ReadonlySet<PreviewKind> = new Set<PreviewKind>([
+  'text',
+  'markdown',
+  'code',
+  'json',
+  'csv',
+  'xml',
+  'html',
+])
+
+const log = getLogger('AttachmentPreview')
+
+/** What a mail program declares when it does not know better says less than the name does. */
+export const resolveEffectiveMimeType = (declared: string, fileName: string): string => {
+  const type = declared.split(';')[0]?.trim().toLowerCase() ?? ''
+  if (type && !/^(?:application|binary)\/(?:octet-stream|x-download|force-download)$/.test(type)) return type
+  // Browsers know the others by their bytes.
+  return /\.svg$/i.test(fileName) ? 'image/svg+xml' : ''
+}
+
+export const usePreviewLoader = (files: PreviewedFiles) => {
+  const { t } = useI18n()
+  const { track } = useTracking()
+
+  const lastIndex = computed(() => Math.max(0, files.attachments.length - 1))
+  const currentIndex = ref(Math.min(Math.max(files.initialIndex, 0), lastIndex.value))
+  const current = computed(() => files.attachments[currentIndex.value])
+  const fileName = computed(() => nameOf(current.value))
+  const fileType = computed(() => (current.value ? kindOf(current.value) : 'unknown'))
+
+  const isLoading = ref(true)
+  const errorMessage = ref('')
+  const shown = shallowRef<PreviewCacheEntry>()
+
+  const cache = new Map<string, PreviewCacheEntry>()
+  const inFlight = new Map<string, Promise<PreviewCacheEntry | null>>()
+  let isGone = false
+
+  const requestFor = (entry: PreviewedAttachment): AttachmentRequest => ({
+    accountId: files.accountId,
+    messageId: entry.messageId || files.messageId,
+    attachmentId: entry.id,
+    filename: nameOf(entry),
+    storageUrl: entry.storageUrl || null,
+    calendarEvent: files.calendarEvent ?? null,
+  })
+
+  const keyOf = ({ id, storageUrl, messageId }: PreviewedAttachment): string =>
+    storageUrl ? `storage:${storageUrl}` : `${messageId || files.messageId}_${id}`
+
+  /** The main process streams these documents to their frame, whatever their size. */
+  const previewUrl = computed(() => {
+    if (!current.value || fileType.value !== 'pdf' || files.calendarEvent) return ''
+    const { accountId, messageId, attachmentId, filename, storageUrl } = requestFor(current.value)
+    if (storageUrl || !accountId || !messageId || !attachmentId) return ''
+    return buildPreviewAttachmentUrl(accountId, messageId, attachmentId, filename)
+  })
+  const isTooLarge = computed(() => (current.value?.size ?? 0) > MAX_PREVIEW_BYTES && !previewUrl.value)
+
+  const read = async (entry: PreviewedAttachment): Promise<PreviewCacheEntry | null> => {
+    const request = requestFor(entry)
+    const { storageUrl, filename } = request
+    const answer = await callMain(main =>
+      storageUrl
+        ? main.mail?.fetchAttachmentBytesFromStorageUrl({ storageUrl, filename })
+        : main.mail?.fetchAttachmentBytes(request),
+    )
+    if (!answer.success) {
+      log.error('[AttachmentPreview] preview load failed', answer.error)
+      return null
+    }
+    // Nobody is left to release its address.
+    if (isGone) return null
+    const result = toCacheEntry(entry, answer.data.bytes)
+    cache.set(keyOf(entry), result)
+    return result
+  }
+
+  const readOnce = (entry: PreviewedAttachment): Promise<PreviewCacheEntry | null> => {
+    const key = keyOf(entry)
+    const running = inFlight.get(key) ?? read(entry).finally(() => inFlight.delete(key))
+    inFlight.set(key, running)
+    return running
+  }
+
+  const fail = (message: string): void => {
+    isLoading.value = false
+    errorMessage.value = message
+  }
+
+  const loadCurrent = async (): Promise<void> => {
+    const entry = current.value
+    shown.value = undefined
+    errorMessage.value = ''
+    isLoading.value = false
+    if (!entry) return
+    track('attachment_preview_shown', { file_type: fileType.value })
+    if (!isReady(entry)) return fail(t('mail.detail.attachmentNotReady'))
+    if (previewUrl.value) return
+    const key = keyOf(entry)
+    shown.value = cache.get(key)
+    if (shown.value || fileType.value === 'unknown' || isTooLarge.value) return
+
+    isLoading.value = true
+    const result = await readOnce(entry)
+    // The user has gone on to another file meanwhile.
+    if (!current.value || keyOf(current.value) !== key) return
+    if (!result) return fail(t('mail.preview.loadFailed'))
+    shown.value = result
+    isLoading.value = false
+  }
+
+  watch(currentIndex, loadCurrent, { immediate: true })
+
+  onScopeDispose(() => {
+    isGone = true
+    for (const entry of cache.values()) if ('blobUrl' in entry) URL.revokeObjectURL(entry.blobUrl)
+    cache.clear()
+    inFlight.clear()
+  })
+
+  return {
+    currentIndex,
+    current,
+    fileName,
+    fileType,
+    isLoading,
+    errorMessage,
+    shown,
+    previewUrl,
+    isTooLarge,
+    requestFor,
+    fail,
+    navigatePrev(): void {
+      currentIndex.value = Math.max(currentIndex.value - 1, 0)
+    },
+    navigateNext(): void {
+      currentIndex.value = Math.min(currentIndex.value + 1, lastIndex.value)
+    },
+  }
+}
+
+/** One without an address is still being prepared by its provider. */
+export const isReady = ({ id, storageUrl }: PreviewedAttachment): boolean => Boolean(id || storageUrl)
+
+const nameOf = (entry: PreviewedAttachment | undefined): string => entry?.filename || UNNAMED_ATTACHMENT
+
+const kindOf = (entry: PreviewedAttachment): PreviewKind => {
+  const name = nameOf(entry)
+  return getPreviewFileType({ name, mimeType: resolveEffectiveMimeType(entry.mimeType, name) })
+}
+
+const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCacheEntry => {
+  const kind = kindOf(entry)
+  if (TEXT_PREVIEW_TYPES.has(kind)) return { content: new TextDecoder().decode(bytes) }
+  // A frame shows the blob under the application's own origin: as HTML it would reach everything that we do.
+  const type = kind === 'pdf' ? 'application/pdf' : resolveEffectiveMimeType(entry.mimeType, nameOf(entry))
+  const blob = new Blob([bytes as Uint8Array<ArrayBuffer>], { type })
+  return { blobUrl: URL.createObjectURL(blob), blob }
+}
