@@ -22,6 +22,7 @@ import {
   type DraftSavingOperations,
   type SendingOperations,
 } from './drafts/draft-session.ts'
+import { NO_SCHEDULED_MAIL } from './drafts/scheduled-cancel.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
 import type { RemovalUndo } from './queue/removal-undo.ts'
 
@@ -132,6 +133,7 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
     store,
     mail: useMail(),
     queue: useOfflineStatus(),
+    scheduledMail: NO_SCHEDULED_MAIL,
     log: getLogger('MailWorkspace'),
     state: shallowReactive(createState()),
 

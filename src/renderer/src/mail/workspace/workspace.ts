@@ -19,6 +19,7 @@ import { createDraftPushes } from './drafts/draft-pushes.ts'
 import { createDraftSaving } from './drafts/draft-saving.ts'
 import { createDraftStatus } from './drafts/draft-status.ts'
 import { createReopenDraft } from './drafts/reopen-draft.ts'
+import { createScheduledCancel } from './drafts/scheduled-cancel.ts'
 import { createSendCheckDraft } from './drafts/send-check-draft.ts'
 import { createUndoSend } from './drafts/undo-send.ts'
 import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
@@ -41,6 +42,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createDraftSaving,
     createUndoSend,
     createAfterSend,
+    createScheduledCancel,
     createSendCheckDraft,
     createComposerSlot,
     createReopenDraft,

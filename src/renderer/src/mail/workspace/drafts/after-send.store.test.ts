@@ -9,7 +9,7 @@ const RECIPIENT = { to: ['ada@post.example'], body: '<p>Hello</p>' }
 
 const openHolding = async (undoSeconds: 0 | 30) => {
   const composing = await openComposing()
-  composing.world.config.setUndoSendDelaySeconds(undoSeconds)
+  await composing.world.config.setUndoSendDelaySeconds(undoSeconds)
   return composing
 }
 

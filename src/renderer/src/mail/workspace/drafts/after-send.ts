@@ -21,7 +21,7 @@ type Context = WorkspaceContext<
 >
 
 export const createAfterSend = (context: Context) => {
-  const { store, state, mail, composerRef, findAccount, actions, log } = context
+  const { store, state, mail, scheduledMail, composerRef, findAccount, actions, log } = context
   const user = useUserScope()
   const canScheduleSend = ref(false)
   /** Handed over before the first save had answered, so the send names no draft. */
@@ -51,6 +51,7 @@ export const createAfterSend = (context: Context) => {
     const when = formatSendTime(scheduledAt, locale.value)
     const logKey = 'mail.scheduleSend.scheduled'
     user.showToast({ tone: 'success', text: t('mail.scheduleSend.scheduled', { when }), logKey })
+    void scheduledMail.probeScheduledVisibility()
   }
 
   const reportSent = (

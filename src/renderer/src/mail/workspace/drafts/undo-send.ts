@@ -41,7 +41,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
     }
     log.info(`[UndoSend] window_elapsed op_id:${send.opId}`)
     endWindow()
-    actions.archiveAnswered(send.answered)
+    void actions.archiveAnswered(send.answered)
   }
 
   /** False when the message is on its way already. */
@@ -64,7 +64,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
     const logKey = isTakenBack ? 'mail.toast.undoSendDone' : 'mail.toast.undoSendTooLate'
     user.showToast({ tone: isTakenBack ? 'success' : 'warn', text: t(logKey), logKey })
     if (isTakenBack) store.scheduleUnreadCountsRefresh()
-    else actions.archiveAnswered(send?.answered ?? null)
+    else void actions.archiveAnswered(send?.answered ?? null)
   }
 
   const hasPendingSend = computed(() => tracker.pending !== null)
@@ -80,13 +80,13 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
       const leftMs = undoUntil - Date.now()
       if (leftMs <= 0) {
         log.info(`[UndoSend] skip_track reason:already_elapsed op_id:${opId}`)
-        actions.archiveAnswered(send.answered)
+        void actions.archiveAnswered(send.answered)
         return
       }
       const previous = endWindow()
       if (previous) {
         log.info(`[UndoSend] superseding_pending previous_op_id:${previous.opId} op_id:${opId}`)
-        actions.archiveAnswered(previous.answered)
+        void actions.archiveAnswered(previous.answered)
       }
       log.info(`[UndoSend] tracking op_id:${opId} account_id:${accountId} left_ms:${leftMs}`)
       tracker.pending = send

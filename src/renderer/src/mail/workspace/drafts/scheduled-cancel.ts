@@ -1,0 +1,67 @@
+// Takes back a message that waits on the server for its time. Its text goes back to Drafts.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { ToastTone } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
+
+/** The list of scheduled messages. */
+export type ScheduledMail = Readonly<{
+  /** Never rejects. */
+  cancelScheduledEmail(
+    scheduledActionId: string,
+  ): Promise<Readonly<{ outcome: CancelScheduledOutcome; retreatFailed: boolean }>>
+  /** Counts them anew in every account. */
+  probeScheduledVisibility(): Promise<void>
+}>
+
+export const NO_SCHEDULED_MAIL: ScheduledMail = {
+  cancelScheduledEmail: async () => ({ outcome: 'error', retreatFailed: false }),
+  probeScheduledVisibility: async () => {},
+}
+
+type Notice = Readonly<{ tone: ToastTone; textKey: string; logKey: string }>
+
+const notice = (tone: ToastTone, text: string, logName = text): Notice => ({
+  tone,
+  textKey: `mail.scheduled.toast.${text}`,
+  logKey: `mail.scheduled.cancel.${logName}`,
+})
+
+/** Nothing is said of a message that is gone: its row goes too. */
+const NOTICES: Partial<Record<CancelScheduledOutcome, Notice>> = {
+  cancelled: notice('success', 'movedToDrafts'),
+  alreadySent: notice('info', 'alreadySent'),
+  sendingNow: notice('info', 'sendingNow'),
+  sendFailed: notice('error', 'sendFailed'),
+  notCancelableOther: notice('info', 'notCancelable'),
+  error: notice('error', 'cancelFailed', 'failed'),
+}
+const RETREAT_FAILED = notice('error', 'retreatFailed')
+
+export const createScheduledCancel = ({ scheduledMail }: Readonly<{ scheduledMail: ScheduledMail }>) => {
+  const user = useUserScope()
+  const { track } = useTracking()
+  let isCancelling = false
+
+  return {
+    async onCancelScheduled(scheduledActionId: string): Promise<void> {
+      if (isCancelling) return
+      isCancelling = true
+      const isSameUser = user.fence()
+      try {
+        track('mail_scheduled_cancel_started')
+        const { outcome, retreatFailed } = await scheduledMail.cancelScheduledEmail(scheduledActionId)
+        const shown = outcome === 'cancelled' && retreatFailed ? RETREAT_FAILED : NOTICES[outcome]
+        if (shown && isSameUser()) {
+          const { tone, textKey, logKey } = shown
+          user.showToast({ tone, text: i18n.global.t(textKey), logKey })
+        }
+        track('mail_scheduled_cancel_finished', { outcome, retreat_failed: retreatFailed })
+      } finally {
+        isCancelling = false
+      }
+    },
+  }
+}
