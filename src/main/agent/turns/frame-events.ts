@@ -29,7 +29,14 @@ export const eventOfFrame = (reqId: string, frame: QevFrame): AgentEvent | undef
     }
     case 'sys.cursor':
       return { reqId, kind: 'cursor', cursor: frame.cursor }
-    default:
+    case 'sys.ready':
+    case 'sys.ping':
+    case 'sys.recovering':
+    case 'sys.recovered':
+    case 'sys.drain':
+    case 'sys.bye':
+    case 'oc.event':
+    case 'unknown':
       return undefined
   }
 }
