@@ -30,6 +30,7 @@ type Opening = Readonly<{
 const ORPHAN_TTL_MS = 30 * 60_000
 const MAXIMUM_DETACHED = 5
 const PENDING_GENERATING_MS = 10_000
+const STOP_LIMIT_MS = 5000
 /** Nobody needs these of a conversation that no window shows: whoever opens it gets them again. */
 const TRANSCRIPT_KINDS: ReadonlySet<AgentEvent['kind']> = new Set([
   'message',
@@ -46,7 +47,7 @@ export class LiveTurns {
   /** No window shows these any more, oldest first. */
   readonly #detached = new Set<AgentTurn>()
   /** Of cancelled turns, until the agent has heard of it. */
-  readonly #stopping = new Set<AgentSession>()
+  readonly #stopping = new Map<AgentSession, Readonly<{ projectId: string; stopped: Promise<void> }>>()
   readonly #generating: GeneratingSet
 
   constructor(needs: TurnCollaborators) {
@@ -96,9 +97,10 @@ export class LiveTurns {
     const { projectId, session, firstAsk } = turn
     const intent = firstAsk ? 'user_action' : 'passive_resume'
     await session.connectAndAttach({ projectId, intent, useModel })
-    if (!this.isLive(turn)) return
     turn.isAttaching = false
     if (!firstAsk) return
+    await this.#previousTurnStopped(projectId)
+    if (!this.isLive(turn)) return
     turn.firstAsk = undefined
     session.ask(firstAsk)
     this.updateGenerating()
@@ -126,10 +128,10 @@ export class LiveTurns {
   }
 
   cancel(turn: AgentTurn): void {
-    const { session } = turn
+    const { projectId, session } = turn
     this.#forget(turn)
-    this.#stopping.add(session)
-    void session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
+    const stopped = session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
+    this.#stopping.set(session, { projectId, stopped })
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
   }
 
@@ -139,7 +141,7 @@ export class LiveTurns {
       turn.session.close('cancel_all')
       log.info(`[NativeAgent] cancelAll reqId:${turn.reqId}`)
     }
-    for (const session of this.#stopping) session.close('cancel_all')
+    for (const session of this.#stopping.keys()) session.close('cancel_all')
   }
 
   tearDown(turn: AgentTurn): void {
@@ -164,6 +166,16 @@ export class LiveTurns {
     const isShown = !this.#detached.has(turn)
     this.tearDown(turn)
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
+  }
+
+  /** The agent refuses a prompt while it still works on the one before. */
+  async #previousTurnStopped(projectId: string): Promise<void> {
+    const stops = [...this.#stopping.values()].filter(stop => stop.projectId === projectId)
+    if (stops.length === 0) return
+    const { promise: tooLate, resolve } = Promise.withResolvers<void>()
+    const cancelTimer = this.#clock.startTimer(STOP_LIMIT_MS, resolve)
+    await Promise.race([tooLate, Promise.all(stops.map(({ stopped }) => stopped))])
+    cancelTimer()
   }
 
   #onFrame(turn: AgentTurn, frame: QevFrame): void {

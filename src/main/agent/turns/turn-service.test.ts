@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
@@ -17,6 +18,7 @@ const MINUTE_MS = 60_000
 class PlayedSession implements AgentSession {
   readonly told: string[] = []
   readonly attached = Promise.withResolvers<void>()
+  readonly stopped = Promise.withResolvers<void>()
   readonly events: Required<AgentSessionEvents>
   activeAskId: string | undefined
 
@@ -41,7 +43,10 @@ class PlayedSession implements AgentSession {
   abort = () => void this.told.push('abort')
   deckWatch = () => true
   close = (reason?: string) => void this.told.push(`close ${reason}`)
-  abortAndClose = async (reason: string) => void this.told.push(`abort and close ${reason}`)
+  abortAndClose(reason: string): Promise<void> {
+    this.told.push(`abort and close ${reason}`)
+    return this.stopped.promise
+  }
 
   endAsk(): void {
     this.activeAskId = undefined
@@ -203,6 +208,20 @@ test('a first prompt that still waits for the agent is not lost when the user co
     ['attach user_action', 'close teardown'],
     ['attach user_action', 'ask Go'],
   ])
+})
+
+test('a prompt after a stop waits until the agent has stopped', async () => {
+  const { agent, open, sessions } = await openAgent()
+  const first = await open('one', 'p')
+  agent.cancel('one')
+  agent.start({ reqId: 'two', projectId: 'p', prompt: 'Go on' })
+  const second = sessions[1] as PlayedSession
+  second.attached.resolve()
+  await nextTurn()
+  expect([first.told.at(-1), second.told]).toEqual(['abort and close cancel', ['attach user_action']])
+  first.stopped.resolve()
+  await nextTurn()
+  expect(second.told).toEqual(['attach user_action', 'ask Go on'])
 })
 
 test.each<[string, (session: PlayedSession) => void, string[]]>([
