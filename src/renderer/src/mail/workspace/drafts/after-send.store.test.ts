@@ -96,3 +96,25 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     expect([main.callsOf('archive').length, isArchived(composing)]).toEqual([archives ? 1 : 0, archives])
   },
 )
+
+test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is not forgotten', async end => {
+  const { main, workspace, compose, write, send, onServer } = await openHolding(30)
+  await compose('new')
+  write('Left early', RECIPIENT)
+  const answer = Promise.withResolvers<void>()
+  main.intercept('send', async ask => {
+    await answer.promise
+    return end === 'succeeds' ? ask() : { success: false, error: { message: 'disk full' } }
+  })
+  const sent = send()
+  workspace.stashComposer()
+  answer.resolve()
+  await sent
+  if (end === 'succeeds') {
+    await waitFor('the offer to undo', () => workspace.hasPendingSend)
+    expect(main.callsOf('upsertDraft')).toEqual([])
+    return
+  }
+  await expect.poll(() => onServer('drafts')).toEqual(['Left early'])
+  expect(workspace.hasPendingSend).toBe(false)
+})

@@ -33,20 +33,13 @@ test.each(Object.keys(WAYS_OUT).flatMap(way => [[way, 'first'] as const, [way, '
   'the last words are kept on the way out by %s during the %s save, in one draft',
   async (way, save) => {
     const composing = await writeDuringSave(save)
+    const { main, workspace, held, onServer } = composing
+    const { session } = workspace.state
     await WAYS_OUT[way]?.(composing)
-    await waitFor(
-      'the composer to go',
-      () =>
-        composing.workspace.state.session?.emailId === undefined ||
-        composing.workspace.state.session.emailId === null,
-    )
-    composing.held.release()
-    await waitFor(
-      'the last save',
-      () => composing.main.callsOf('upsertDraft').length === (save === 'first' ? 2 : 3),
-    )
-    await composing.untilQueueRests()
-    expect(composing.onServer('drafts')).toEqual(['last'])
+    await waitFor('the composer to go', () => workspace.state.session !== session)
+    held.release()
+    await expect.poll(() => onServer('drafts')).toEqual(['last'])
+    expect(main.callsOf('upsertDraft')).toHaveLength(save === 'first' ? 2 : 3)
   },
 )
 
@@ -56,8 +49,9 @@ test('what is written during a save is saved once after it, and what is taken ba
   write('one')
   held.release()
   expect(await saved).toBe(true)
+  await expect.poll(() => main.callsOf('upsertDraft').length).toBe(3)
   await untilQueueRests()
-  expect([onServer('drafts'), main.callsOf('upsertDraft').length]).toEqual([['one'], 3])
+  expect(onServer('drafts')).toEqual(['one'])
   await workspace.triggerSave()
   expect(main.callsOf('upsertDraft')).toHaveLength(3)
 })
