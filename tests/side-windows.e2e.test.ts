@@ -1,5 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import type { Mailbox } from '#local-backend/mail/mailbox.ts'
+import type { SampleMessage } from '#local-backend/sample/records.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import type { TestApp } from './support/app/start-app.ts'
@@ -15,24 +17,31 @@ declare const outerHeight: number
 const readPlace = async (page: Page | undefined) =>
   page?.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
 
-const openReader = (app: TestApp, accountId: string, threadId: string) => {
-  const request = { accountId, emailId: 'any', threadId, folderId: null, source: 'header_button' }
+/** It closes by itself when there is no such message. */
+const openReader = (app: TestApp, { accountId }: Pick<Mailbox, 'accountId'>, message: SampleMessage) => {
+  const { id: emailId, threadId } = message
+  const request = { accountId, emailId, threadId, folderId: null, source: 'header_button' }
   return app.page().evaluate(asked => vedovudBridge.mail.openEmailDetailWindow(asked), request)
 }
 
 test('a conversation has one window, which closes with its mailbox and at the sign-out', async () => {
   const { app, gmail, outlook } = await startMailScreen({ messagesPerMailbox: 3 })
   const readers = () => app.process().windows().slice(1)
-  const open = (accountId: string, threadId: string) => openReader(app, accountId, threadId)
+  const [first, second] = [gmail.deliver(), gmail.deliver()]
 
   // Two quick requests for one conversation are one window.
-  await Promise.all([open(gmail.accountId, 'a'), open(gmail.accountId, 'a'), open(outlook.accountId, 'b')])
-  await open(gmail.accountId, 'c')
+  const opened = [first, first].map(message => openReader(app, gmail, message))
+  await Promise.all([...opened, openReader(app, outlook, outlook.deliver())])
+  await openReader(app, gmail, second)
   await expect.poll(() => readers().length).toBe(3)
-  expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId: 'a' })
+  const { threadId } = first
+  expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId })
   const [[x = 0, y = 0, ...size] = [], ...others] = await Promise.all(readers().map(readPlace))
   expect(others).toEqual([24, 48].map(offset => [x + offset, y + offset, ...size]))
-  expect(await open('unknown', 'd')).toMatchObject({ error: { message: 'account_not_registered' } })
+  const unknown = { accountId: 'unknown' }
+  expect(await openReader(app, unknown, first)).toMatchObject({
+    error: { message: 'account_not_registered' },
+  })
 
   const preview = { accountId: gmail.accountId, messageId: 'm', attachments: [], initialIndex: 0 }
   await readers()[1]?.evaluate(init => vedovudBridge.mail.openAttachmentPreviewWindow(init), preview)
@@ -52,7 +61,7 @@ test('a conversation has one window, which closes with its mailbox and at the si
 
 test('after a restart such a window opens where the last one stood', async () => {
   const { app, gmail, lines } = await startMailScreen({ messagesPerMailbox: 3 })
-  await openReader(app, gmail.accountId, 'a')
+  await openReader(app, gmail, gmail.deliver())
   const reader = await waitFor('the window', () => app.process().windows()[1])
   const devtools = await reader.context().newCDPSession(reader)
   const { windowId } = await devtools.send('Browser.getWindowForTarget')
@@ -63,7 +72,7 @@ test('after a restart such a window opens where the last one stood', async () =>
 
   await app.startAgain()
   await lines().first().waitFor()
-  await openReader(app, gmail.accountId, 'b')
+  await openReader(app, gmail, gmail.deliver())
   const next = await waitFor('the next window', () => app.process().windows()[1])
   expect(await readPlace(next)).toEqual([60, 40, 700, 600])
 })

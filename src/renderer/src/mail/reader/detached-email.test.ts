@@ -1,0 +1,119 @@
+import { expect, test, vi } from 'vitest'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import { MailIpcError } from '../mail-error.ts'
+import { useDetachedEmailDetail } from './detached-email.ts'
+
+const [accountId, emailId] = ['gmail-ada@mail.test', 'm1']
+const OWN = { accountId, emailId }
+
+const emailIn = (folders: readonly string[], fields: Partial<EmailRow> = {}) =>
+  ({ id: emailId, accountId, threadId: 't1', subject: 'Plan', folders, unread: true, ...fields }) as EmailRow
+
+const open = (folders: readonly string[], folderId: string | null = null) => {
+  const email = emailIn(folders)
+  const [openings, reads]: [PromiseWithResolvers<EmailOpenResponse>[], (() => EmailRow)[]] = [[], []]
+  const mail = {
+    openEmail: () => {
+      const opening = Promise.withResolvers<EmailOpenResponse>()
+      openings.push(opening)
+      return opening.promise
+    },
+    readEmail: vi.fn(async () => (reads.shift() ?? (() => email))()),
+    listThreadMessages: vi.fn(async () => [email]),
+    markRead: vi.fn(async () => true as const),
+    listOriginFolderMembers: vi.fn(async (): Promise<readonly EmailRow[] | null> => [email]),
+  }
+  const reader = useDetachedEmailDetail({ ...OWN, threadId: null, folderId }, mail)
+  return {
+    mail,
+    reader,
+    openings,
+    reads,
+    answer: (index = 0) => openings[index]?.resolve({ email, threadMessages: null } as EmailOpenResponse),
+    leave: (folder: string) => reader.onEmailUnmappedFromFolder({ ...OWN, folderId: folder }),
+  }
+}
+
+test.each([
+  ['the folder that it was opened from', 'INBOX', ['INBOX', 'Label_1'], 'Label_1', 'INBOX'],
+  ['its only folder', null, ['INBOX', 'UNREAD', 'CATEGORY_UPDATES'], 'Label_1', 'INBOX'],
+  ['any folder, when it lies in several', null, ['INBOX', 'Label_1'], 'STARRED', 'Label_1'],
+])('the window closes when its message leaves %s', async (_, folderId, folders, other, origin) => {
+  const { reader, answer, leave } = open(folders, folderId)
+  const loading = reader.load()
+  answer()
+  await loading
+  leave(other)
+  reader.onEmailRemoved({ accountId, emailId: 'sibling' })
+  reader.onEmailRemoved({ accountId: 'imap-other', emailId })
+  expect(reader.gone.value).toBeNull()
+  leave(origin)
+  reader.onEmailRemoved(OWN)
+  expect(reader.gone.value).toBe('left_folder')
+})
+
+test('a folder that does not show the message is not the one that it can leave', async () => {
+  const { mail, reader, answer, leave } = open(['TRASH'], 'INBOX')
+  mail.listOriginFolderMembers.mockResolvedValueOnce([])
+  const loading = reader.load()
+  answer()
+  await loading
+  leave('INBOX')
+  expect(reader.gone.value).toBeNull()
+
+  mail.listOriginFolderMembers.mockResolvedValueOnce(null)
+  await reader.refreshFromCache(OWN)
+  expect(reader.gone.value).toBeNull()
+  mail.listOriginFolderMembers.mockResolvedValueOnce([])
+  await reader.refreshFromCache(OWN)
+  expect(reader.gone.value).toBe('left_folder')
+})
+
+test('what arrives during the load counts once its folder is known', async () => {
+  const { mail, reader, answer, leave } = open(['INBOX'])
+  const members = Promise.withResolvers<EmailRow[]>()
+  mail.listThreadMessages.mockReturnValueOnce(members.promise)
+  const loading = reader.load()
+  answer()
+  await expect.poll(() => reader.detail.value?.subject).toBe('Plan')
+  for (let count = 0; count < 3; count++) reader.onEmailsUpdated({ accountId })
+  leave('Label_1')
+  expect(mail.readEmail).not.toHaveBeenCalled()
+  members.resolve([emailIn(['INBOX'])])
+  await loading
+  expect([mail.readEmail.mock.calls.length, reader.gone.value]).toEqual([1, null])
+
+  const again = reader.load()
+  leave('INBOX')
+  expect(reader.gone.value).toBeNull()
+  answer(1)
+  await again
+  expect(reader.gone.value).toBe('left_folder')
+})
+
+test('a failed load can be repeated, and only the newest one counts', async () => {
+  const { mail, reader, openings, reads, answer } = open(['INBOX'])
+  const loads = [reader.load(), reader.load()]
+  openings[1]?.reject(new Error('offline'))
+  await loads[1]
+  expect([reader.error.value, reader.loading.value]).toEqual(['This message could not be loaded.', false])
+  answer(0)
+  await loads[0]
+  expect([reader.detail.value, mail.markRead.mock.calls.length]).toEqual([null, 0])
+
+  const retry = reader.load()
+  expect([reader.error.value, reader.loading.value]).toEqual([null, true])
+  answer(2)
+  await retry
+  expect([reader.detail.value?.id, mail.markRead.mock.calls.length]).toEqual([emailId, 1])
+
+  reads.push(() => {
+    throw new Error('offline')
+  })
+  await reader.refreshFromCache(OWN)
+  expect([reader.detail.value?.id, reader.error.value, reader.gone.value]).toEqual([emailId, null, null])
+  const last = reader.load()
+  openings[3]?.reject(new MailIpcError({ message: 'gone', code: 'email-gone' }))
+  await last
+  expect([reader.error.value, reader.gone.value]).toEqual([null, 'email_gone'])
+})

@@ -1,0 +1,53 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const CHART = inlinePicture('chart', 'chart.png')
+const HTML = `<p>Dear Mara,</p><img src="cid:${CHART.contentId}">`
+
+test('a message in a window of its own is read, answered in the main window, and closes with its message', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 3 })
+  const { app, gmail, outlook } = screen
+  const message = gmail.deliver({
+    subject: 'The chart',
+    written: { html: HTML, text: '' },
+    attachments: [CHART],
+  })
+  const others = [gmail, outlook].map((mailbox, index) => mailbox.deliver({ subject: `Letter ${index}` }))
+  await screen.signIn()
+  await screen.folder('Inbox').click()
+  const readers = () => app.process().windows().slice(1)
+  const open = async (subject: string): Promise<Page> => {
+    const before = readers().length
+    await screen.line(subject).dblclick()
+    const reader = await waitFor('the window', () => readers()[before])
+    await expect.poll(() => reader.title()).toBe(subject)
+    return reader
+  }
+
+  const reader = await open('The chart')
+  await reader.locator('.body-frame').contentFrame().locator('img').click({ button: 'right' })
+  await expect
+    .poll(() => reader.getByRole('menuitem').allInnerTexts())
+    .toEqual(['Save picture as…', 'Copy picture'])
+  await reader.keyboard.press('Escape')
+  await reader.getByRole('menu').waitFor({ state: 'detached' })
+  await expect.poll(() => gmail.find(message.id)?.unread).toBe(false)
+  await screen.line('The chart').dblclick()
+  await reader.getByRole('button', { name: 'Reply', exact: true }).click()
+  await app.page().getByRole('textbox', { name: 'Message', exact: true }).waitFor()
+  expect(readers()).toHaveLength(1)
+
+  const [deleted, moved] = others
+  if (!deleted || !moved) throw new Error('Nothing was delivered')
+  await open('Letter 0')
+  await open('Letter 1')
+  gmail.remove(deleted.id)
+  await expect.poll(() => readers().length).toBe(2)
+  outlook.update(moved.id, { folderIds: [outlook.folderId('trash')] })
+  await expect.poll(() => readers().length).toBe(1)
+  gmail.update(message.id, { folderIds: [gmail.folderId('trash')] })
+  await expect.poll(() => readers().length).toBe(0)
+})
