@@ -40,8 +40,8 @@ export type AgentSession = Readonly<{
   /** At once: what was not written yet is lost. */
   close(reason?: string): void
   /**
-   * Stops the running turn and closes. While the connection is lost it stays until the agent has heard the stop, or is
-   * given up; meanwhile the owner hears nothing of it. Resolves when it is closed, which `close` still does at once.
+   * Stops the running turn, and closes when the agent has heard of it or its connection is given up. Meanwhile the owner
+   * hears nothing more. Resolves when it is closed, which `close` still does at once.
    */
   abortAndClose(reason: string): Promise<void>
 }>

@@ -89,8 +89,8 @@ export class SandboxConnection {
   readonly #ladder: ReconnectLadder
   /** A host that shuts down says how long its successor needs. */
   #drainMs = 0
-  /** In order, until the sandbox is ready again. */
-  readonly #held = new Set<string>()
+  /** In order, by what they are about. */
+  readonly #unconfirmed = new Map<string, { readonly frame: string; timesSent: number }>()
 
   constructor(access: SandboxAccess, events: ConnectionEvents, timings: Partial<ConnectionTimings> = {}) {
     this.#access = access
@@ -107,9 +107,6 @@ export class SandboxConnection {
   }
   get isClosed(): boolean {
     return this.#isClosed
-  }
-  get holdsFrames(): boolean {
-    return this.#held.size > 0
   }
 
   /** Resolves when the sandbox is ready; rejects with a `QevError`. */
@@ -129,10 +126,21 @@ export class SandboxConnection {
     })
   }
 
-  /** For what the sandbox must hear: it waits for an answer, and works on until it is stopped. */
-  sendWhenReady(frame: string): void {
-    if (this.isReady || this.#isClosed) this.send(frame)
-    else this.#held.add(frame)
+  /**
+   * For what the sandbox must hear: it waits for an answer, and works on until it is stopped. A connection can be dead
+   * long before that shows, so the frame goes out again after each drop until it is confirmed.
+   */
+  sendUntilConfirmed(subject: string, frame: string): void {
+    if (this.#isClosed) return
+    this.#unconfirmed.set(subject, { frame, timesSent: 0 })
+    if (this.isReady) this.#repeat(subject)
+  }
+
+  /** True when the sandbox may have heard it before. */
+  confirm(subject: string): boolean {
+    const { timesSent = 0 } = this.#unconfirmed.get(subject) ?? {}
+    this.#unconfirmed.delete(subject)
+    return timesSent > 1
   }
 
   close(reason: string): void {
@@ -141,7 +149,7 @@ export class SandboxConnection {
     this.#retryTimer.cancel()
     this.#retry = undefined
     this.#drainMs = 0
-    this.#held.clear()
+    this.#unconfirmed.clear()
     this.settle(new QevError(reason === 'attach_timeout' ? 'timeout' : 'closed', reason))
     this.#dropSocket(reason)
   }
@@ -150,8 +158,7 @@ export class SandboxConnection {
 
   becomeReady(): void {
     this.#isReady = true
-    for (const frame of this.#held) this.send(frame)
-    this.#held.clear()
+    for (const subject of this.#unconfirmed.keys()) this.#repeat(subject)
   }
 
   expectGoodbye(): void {
@@ -190,6 +197,13 @@ export class SandboxConnection {
     if (reason !== 'closed')
       TransportTelemetry.agentAttachFailed({ ...facts, reason, errorCode: this.#lastError?.code })
     attach.onFailure(failure)
+  }
+
+  #repeat(subject: string): void {
+    const waiting = this.#unconfirmed.get(subject)
+    if (!waiting) return
+    waiting.timesSent += 1
+    this.send(waiting.frame)
   }
 
   // Attaching
@@ -306,7 +320,7 @@ export class SandboxConnection {
     const delayMs = this.place.projectId ? this.#ladder.climb(leastDelayMs, attempt) : undefined
     if (delayMs === undefined) {
       logSession('warn', 'reconnect giving up', { attempts: this.#ladder.attempts })
-      this.#held.clear()
+      this.#unconfirmed.clear()
       this.#events.onLost('reconnect_exhausted')
       this.#events.onState('error')
       return

@@ -66,24 +66,21 @@ const answerConnect = ({ url = '' }: IncomingMessage, client: Duplex): void => {
   lead(client, 'HTTP/1.1 200 Connection established\r\n\r\n')
 }
 
-const startSocksProxy = () =>
-  listen(
-    createServer(async client => {
-      const [greeting] = await once(client, 'data')
-      if (greeting[0] === 4) {
-        const [, host] = greeting.toString('latin1', 8).split('\0')
-        asked.push(`${host}:${greeting.readUInt16BE(2)}`)
-        lead(client, Buffer.from([0, 0x5a, 0, 0, 0, 0, 0, 0]))
-        return
-      }
-      client.write(Buffer.from([5, 0]))
-      const [request] = await once(client, 'data')
-      const isName = request[3] === 3
-      const host = isName ? request.toString('latin1', 5, 5 + request[4]) : 'an address'
-      asked.push(`${host}:${request.readUInt16BE(request.length - 2)}`)
-      lead(client, Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]))
-    }),
-  )
+const answerSocks = async (client: Socket): Promise<void> => {
+  const [greeting] = await once(client, 'data')
+  if (greeting[0] === 4) {
+    const [, host] = greeting.toString('latin1', 8).split('\0')
+    asked.push(`${host}:${greeting.readUInt16BE(2)}`)
+    lead(client, Buffer.from([0, 0x5a, 0, 0, 0, 0, 0, 0]))
+    return
+  }
+  client.write(Buffer.from([5, 0]))
+  const [request] = await once(client, 'data')
+  const isName = request[3] === 3
+  const host = isName ? request.toString('latin1', 5, 5 + request[4]) : 'an address'
+  asked.push(`${host}:${request.readUInt16BE(request.length - 2)}`)
+  lead(client, Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]))
+}
 
 test('a conversation takes the way through each kind of proxy, which finds the name itself', async () => {
   const { authority, certificate, key } = createCertificates(temporaryFolder())
@@ -91,7 +88,7 @@ test('a conversation takes the way through each kind of proxy, which finds the n
   setDefaultCACertificates([...trusted, readFileSync(authority, 'utf8')])
   afterUse(() => setDefaultCACertificates(trusted))
   const tls = { cert: readFileSync(certificate), key: readFileSync(key) }
-  const socksPort = await startSocksProxy()
+  const socksPort = await listen(createServer(client => void answerSocks(client)))
   const answers = [
     `PROXY 127.0.0.1:${await listen(createHttpServer().on('connect', answerConnect))}`,
     `HTTPS localhost:${await listen(createHttpsServer(tls).on('connect', answerConnect))}`,

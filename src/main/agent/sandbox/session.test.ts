@@ -165,6 +165,60 @@ test('what the user answers or stops during a reconnect reaches the agent once',
   expect(sentOf('qev.abort').map(({ payload }) => payload.ask_id)).toEqual([askId])
 })
 
+test('what the user answers or stops on a dead connection reaches the agent after it', async () => {
+  const { open, relay, agent, sentOf } = await openProject()
+  const { session, ...conversation } = open({ longestSilenceMs: 300 })
+  await conversation.attach()
+  session.ask({ prompt: 'question' })
+  const questionId = await conversation.awaitedId()
+  let thaw = relay.freeze()
+  session.answerQuestion(questionId, [['Short']])
+  await conversation.reached('recovering')
+  // What was on its way is lost with the connection.
+  relay.cut()
+  thaw()
+  await conversation.ended()
+  expect(conversation.answers().at(-1)).toContain('You answered: Short.')
+
+  agent.conduct.isLifelike = true
+  session.ask({ prompt: 'slow' })
+  await waitFor('the ask', () => sentOf('qev.ask').length === 2)
+  thaw = relay.freeze()
+  const closed = session.abortAndClose('cancel')
+  await waitFor('the reconnect', () => relay.connections === 3)
+  relay.cut()
+  thaw()
+  await closed
+  await waitFor('the stop', () => sentOf('qev.abort').length === 1)
+  expect(sentOf('qev.answer_question')).toHaveLength(1)
+})
+
+test('an answer whose receipt was lost goes out again, and its refusal concerns nobody', async () => {
+  const { open, relay, agent, sentOf } = await openProject()
+  const { session, ...conversation } = open()
+  await conversation.attach()
+  agent.scenes.push({
+    name: 'busy',
+    async play({ askPermission, waitForAddition }) {
+      await askPermission('archive', [])
+      await waitForAddition(1000)
+    },
+  })
+  session.ask({ prompt: 'busy' })
+  const requestId = await conversation.awaitedId()
+  agent.conduct.isSilent = true
+  session.answerPermission(requestId, 'once')
+  await waitFor('the answer', () => sentOf('qev.answer_permission').length === 1)
+  agent.conduct.isSilent = false
+  relay.cut()
+  await waitFor('it again', () => sentOf('qev.answer_permission').length === 2)
+  session.inject({ injectId: 'i', prompt: 'Go on' })
+  await conversation.ended()
+  expect(conversation.frames.filter(({ type }) => type === 'qev.ack')).not.toContainEqual(
+    expect.objectContaining({ accepted: false }),
+  )
+})
+
 test('an owner that leaves during a reconnect hears nothing more, and the agent still stops', async () => {
   const leave = async () => {
     const { open, relay, agent, sentOf } = await openProject()
@@ -218,7 +272,8 @@ test('an attempt that hangs is only one of several', async () => {
   await conversation.reached('recovering', 2)
   thaw()
   await conversation.reached('ready', 3)
-  expect(conversation.states).not.toContain('closed')
+  // One step of the ladder for each attempt, and no end.
+  expect(conversation.states.join(' ')).not.toMatch(/recovering recovering|closed/)
 })
 
 test('a goodbye ends the turn and the session', async () => {

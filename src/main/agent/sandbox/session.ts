@@ -90,16 +90,16 @@ export class QevSession implements AgentSession {
   }
 
   answerQuestion(questionId: string, answers: AgentQuestionAnswers): void {
-    this.#connection.sendWhenReady(encodeAnswerQuestion(questionId, answers))
+    this.#connection.sendUntilConfirmed(questionId, encodeAnswerQuestion(questionId, answers))
   }
 
   answerPermission(requestId: string, reply: AgentPermissionReply, message?: string): void {
-    this.#connection.sendWhenReady(encodeAnswerPermission(requestId, reply, message))
+    this.#connection.sendUntilConfirmed(requestId, encodeAnswerPermission(requestId, reply, message))
   }
 
   abort(): void {
     if (!this.#activeAskId) return
-    this.#connection.sendWhenReady(encodeAbort(this.#activeAskId))
+    this.#connection.sendUntilConfirmed(this.#activeAskId, encodeAbort(this.#activeAskId))
     logSession('info', 'abort', { ask_id: this.#activeAskId })
   }
 
@@ -111,13 +111,13 @@ export class QevSession implements AgentSession {
   }
 
   async abortAndClose(reason: string): Promise<void> {
-    this.abort()
-    if (this.#connection.holdsFrames) {
-      this.#leaving = { ...Promise.withResolvers<void>(), reason }
-      await this.#leaving.promise
-    } else {
+    if (!this.#activeAskId || this.#connection.isClosed) {
       this.close(reason)
+      return
     }
+    this.abort()
+    this.#leaving = { ...Promise.withResolvers<void>(), reason }
+    await this.#leaving.promise
   }
 
   close(reason = 'close'): void {
@@ -167,30 +167,44 @@ export class QevSession implements AgentSession {
         this.#onError(frame)
         return
       case 'qev.ack':
-        if (frame.injectId !== undefined) logInjectAck(frame)
-        else if (frame.questionId === undefined && frame.requestId === undefined) {
-          this.#onAskAck(frame)
-          return
-        }
-        break
+        this.#onAck(frame)
+        return
       case 'qev.ask.ended':
-        this.#activeAskId = undefined
-        this.#report('ready')
+        this.#onAskEnded(frame)
+        return
+      case 'sys.drain':
+      case 'message':
+      case 'project':
+      case 'subagent-activity':
+      case 'oc.event':
+      case 'unknown':
         break
     }
+    this.#tell(frame)
+  }
+
+  #onAskEnded(frame: QevFrame): void {
+    if (this.#activeAskId) this.#connection.confirm(this.#activeAskId)
+    this.#activeAskId = undefined
+    if (this.#finishLeaving()) return
+    this.#report('ready')
     this.#tell(frame)
   }
 
   /** What waited goes out before the owner hears of it and goes on with something new. */
   #onReady(frame: QevFrame): void {
     this.#connection.becomeReady()
-    if (this.#leaving) {
-      this.close(this.#leaving.reason)
-      return
-    }
+    if (this.#finishLeaving()) return
     this.#report('ready')
     this.#connection.settle()
     this.#tell(frame)
+  }
+
+  /** False while the owner is still there. */
+  #finishLeaving(): boolean {
+    if (!this.#leaving) return false
+    this.close(this.#leaving.reason)
+    return true
   }
 
   #onError(frame: QevErrorFrame): void {
@@ -198,6 +212,22 @@ export class QevSession implements AgentSession {
     logSession('error', 'sys_error', { code, msg: message })
     if (!this.#connection.expectReturn(frame))
       this.#fail(frame, new QevError('server', code || message || 'sys_error'))
+  }
+
+  #onAck(frame: QevAck | QevInjectAck): void {
+    if (frame.injectId !== undefined) {
+      logInjectAck(frame)
+      this.#tell(frame)
+      return
+    }
+    const answered = frame.questionId ?? frame.requestId
+    if (answered === undefined) {
+      this.#onAskAck(frame)
+      return
+    }
+    // Nobody waits for an answer any more that came through the first time.
+    const isRepeated = this.#connection.confirm(answered)
+    if (frame.accepted || !isRepeated) this.#tell(frame)
   }
 
   #onAskAck(frame: QevAck): void {
@@ -233,7 +263,7 @@ export class QevSession implements AgentSession {
 
   #report(state: AgentSessionState): void {
     if (!this.#leaving) this.#events.onState?.(state)
-    else if (state === 'error' || state === 'closed') this.close(this.#leaving.reason)
+    else if (state === 'error' || state === 'closed') this.#finishLeaving()
   }
 }
 
