@@ -43,6 +43,17 @@ const openWindow = async () => {
   return {
     agent,
     page,
+    /** As a view learns it that opens now. */
+    generating: () =>
+      page.evaluate(
+        () =>
+          new Promise<readonly string[]>(resolve => {
+            const stop = vedovudBridge.nativeAgent.onGenerating(({ projectIds }) => {
+              stop()
+              resolve(projectIds)
+            })
+          }),
+      ),
     /** The first event for which the expression on `event` holds. */
     hear: (expression: string) =>
       waitFor(expression, () =>
@@ -117,7 +128,7 @@ test('a very long answer and a very large frame reach the window whole and in or
 })
 
 test('of the conversations that no window shows five go on, and a second view takes one over', async () => {
-  const { agent, page, hear } = shown
+  const { agent, page, hear, generating } = shown
   const ids = ['1', '2', '3', '4', '5', '6', '7'].map(name => {
     const { id } = agent.projects.create({ type: 'vedovud_agent', name, sessionState: {} })
     return id
@@ -127,16 +138,6 @@ test('of the conversations that no window shows five go on, and a second view ta
     await page.evaluate(request => vedovudBridge.nativeAgent.start(request), asked)
     await hear(`event.reqId === 'first ${id}' && event.accepted`)
   }
-  const generating = () =>
-    page.evaluate(
-      () =>
-        new Promise<readonly string[]>(resolve => {
-          const stop = vedovudBridge.nativeAgent.onGenerating(({ projectIds }) => {
-            stop()
-            resolve(projectIds)
-          })
-        }),
-    )
   expect(await generating()).toEqual(ids.toSorted())
   for (const id of ids) await page.evaluate(reqId => vedovudBridge.nativeAgent.detach(reqId), `first ${id}`)
   expect(await generating()).toEqual(ids.slice(2).sort())
@@ -150,4 +151,11 @@ test('of the conversations that no window shows five go on, and a second view ta
   )
   expect(ended).toEqual(['second'])
   expect(await generating()).toContain(projectId)
+})
+
+test('a sign-out ends what the agent does', async () => {
+  const { page, generating } = shown
+  expect(await generating()).not.toEqual([])
+  await page.evaluate(() => vedovudBridge.auth.logout())
+  expect(await generating()).toEqual([])
 })
