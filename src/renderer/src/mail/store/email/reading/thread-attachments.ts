@@ -27,7 +27,7 @@ type Strip = Readonly<{
 
 type MemberRead = Readonly<{ full: EmailRow | null; reason: 'ok' | 'email-gone' | 'error' }>
 
-type Hydration =
+export type ThreadEntryHydration =
   | Readonly<{ disposition: 'stale' }>
   | Readonly<{ disposition: 'draft-pending' | 'unavailable'; reason: MemberRead['reason'] }>
   | Readonly<{
@@ -127,7 +127,7 @@ export const threadAttachments = (store: EmailContext) => {
   }
 
   /** For a click on an entry without a provider id. Never rejects. */
-  const hydrateThreadEntryForOpen = async (wanted: ThreadAttachmentEntry): Promise<Hydration> => {
+  const hydrateThreadEntryForOpen = async (wanted: ThreadAttachmentEntry): Promise<ThreadEntryHydration> => {
     const { strip } = work
     const member = strip?.accountId === wanted.accountId && strip.members.get(wanted.messageId)
     if (!strip || !member) return { disposition: 'stale' }
