@@ -2,6 +2,7 @@
 
 import { expect } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
+import type { MailTemplatesPort } from '#renderer/compose/mail-templates-port.ts'
 import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import { createShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
@@ -12,7 +13,10 @@ import { createMailbox } from '../mailbox/open-mailbox.ts'
 import { openStores } from './open-stores.ts'
 
 /** The accounts are empty and the roster is not loaded yet: `settle` waits for it and for the list. */
-export const openWorkspace = async (dock: AgentDock | null = null) => {
+export const openWorkspace = async (
+  dock: AgentDock | null = null,
+  templates: MailTemplatesPort | null = null,
+) => {
   const world = await createMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const [gmail, outlook] = [world.mail.of('gmail'), world.mail.of('outlook')]
   for (const mailbox of [gmail, outlook]) for (const { id } of mailbox.messages) mailbox.remove(id)
@@ -22,7 +26,7 @@ export const openWorkspace = async (dock: AgentDock | null = null) => {
   const intents = createShellIntentBus()
   const scope = effectScope()
   afterUse(() => scope.stop())
-  const workspace = scope.run(() => createWorkspace({ shell, intents, dock }))
+  const workspace = scope.run(() => createWorkspace({ shell, intents, dock, templates }))
   if (!workspace) throw new Error('The scope has ended')
   const { store } = workspace
 

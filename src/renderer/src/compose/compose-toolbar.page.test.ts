@@ -34,6 +34,7 @@ const openTemplates = (templates: readonly MailTemplate[] = TEMPLATES, limit = 5
     findByName: (name: string) => templates.find(template => template.name === name),
     refresh: () => Promise.reject(new Error('offline')),
     ensureLoaded: async () => {},
+    markUsed: () => {},
     createTemplate: (content: MailTemplateContent) => save('new', content),
     updateTemplate: (id: string, content: MailTemplateContent) => save(id, content),
   })

@@ -16,6 +16,8 @@ export type MailTemplatesPort = Readonly<{
   refresh(): Promise<void>
   ensureLoaded(): Promise<void>
   createTemplate(content: MailTemplateContent): Promise<void>
+  /** Moves it first in the list. */
+  markUsed(id: string): void
   updateTemplate(id: string, content: MailTemplateContent): Promise<void>
 }>
 

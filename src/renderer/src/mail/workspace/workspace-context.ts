@@ -3,6 +3,7 @@
 // through `context.actions` and import no neighbour.
 
 import { type ComputedRef, computed, shallowReactive, shallowRef } from 'vue'
+import type { MailTemplatesPort } from '#renderer/compose/mail-templates-port.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
@@ -123,7 +124,12 @@ type ReadingPaneApi = Readonly<{
   findBodyFrame(): HTMLIFrameElement | null
 }>
 
-export type WorkspaceHosts = Readonly<{ shell: ShellHost; intents: ShellIntentBus; dock: AgentDock | null }>
+export type WorkspaceHosts = Readonly<{
+  shell: ShellHost
+  intents: ShellIntentBus
+  dock: AgentDock | null
+  templates: MailTemplatesPort | null
+}>
 
 /** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */
 export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
@@ -143,6 +149,7 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
     list: shallowRef<MailListApi | null>(null),
     readingPane: shallowRef<ReadingPaneApi | null>(null),
     composerRef: shallowRef<ComposerApi | null>(null),
+    composeToolbar: shallowRef<Readonly<{ openTemplateMenu(): void }> | null>(null),
 
     findAccount: (accountId: string | null | undefined): Account | null =>
       store.accounts.find(({ id }) => id === accountId) ?? null,

@@ -4,6 +4,7 @@ import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { createMarkActions } from './actions/mark-actions.ts'
 import { createMoveActions } from './actions/move-actions.ts'
+import { createPrintAction } from './actions/print-action.ts'
 import { createRemovalActions } from './actions/removal-actions.ts'
 import { createRemovalRunner } from './actions/removal-runner.ts'
 import { createSpamActions } from './actions/spam-actions.ts'
@@ -21,6 +22,7 @@ import { createDraftStatus } from './drafts/draft-status.ts'
 import { createReopenDraft } from './drafts/reopen-draft.ts'
 import { createScheduledCancel } from './drafts/scheduled-cancel.ts'
 import { createSendCheckDraft } from './drafts/send-check-draft.ts'
+import { createTemplateActions } from './drafts/template-actions.ts'
 import { createUndoSend } from './drafts/undo-send.ts'
 import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
 import { createHostEvents } from './host-events.ts'
@@ -47,6 +49,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createComposerSlot,
     createReopenDraft,
     createDiscardDraft,
+    createTemplateActions,
     createViewSwitch,
     createViewFlags,
     createListFilters,
@@ -62,6 +65,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createSpamActions,
     createMoveActions,
     createMarkActions,
+    createPrintAction,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
     createComposeRequests,
@@ -69,8 +73,19 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     // The store hears each push first: it tells the user that the open draft is gone.
     createDraftPushes,
   ])
-  const { store, state, dock, isShown, list, readingPane, composerRef } = context
-  return proxyRefs({ store, state, dock, isShown, list, readingPane, composerRef, ...actions })
+  const { store, state, dock, isShown, list, readingPane, composerRef, composeToolbar, templates } = context
+  return proxyRefs({
+    store,
+    state,
+    dock,
+    isShown,
+    list,
+    readingPane,
+    composerRef,
+    composeToolbar,
+    templates,
+    ...actions,
+  })
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>

@@ -10,6 +10,7 @@ import type {
   SavedDraft,
 } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { ThreadAttachmentEntry } from '../../store/email/state.ts'
 
 /** A draft as it is compared and saved. */
@@ -115,8 +116,14 @@ export type PendingSendEntry = Readonly<{
   answered: AnsweredMail | null
 }>
 
+export type TemplateSnapshot = Readonly<{ subject: string; bodyHtml: string; hasUnsavedImages: boolean }>
+
 /** The mounted composer. */
 export type ComposerApi = Readonly<{
+  /** Answers how to take it out again, or null while the assistant writes. */
+  insertTemplate?(template: MailTemplate): (() => void) | null
+  /** Without the signature. */
+  templateSnapshot?(): TemplateSnapshot | null
   snapshot(): ComposeDraftSnapshot
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void

@@ -1,0 +1,69 @@
+// The user's mail templates in the composer of the mail screen. Nothing happens while the user is offered none.
+
+import { nextTick, shallowRef } from 'vue'
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { MailTemplate } from '#shared/types/mail-template.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { TemplateSnapshot } from './draft-session.ts'
+
+export const createTemplateActions = (context: WorkspaceContext<'openComposer'>) => {
+  const { state, templates, composerRef, composeToolbar, actions } = context
+  const { track } = useTracking()
+  const user = useUserScope()
+  const { t } = i18n.global
+  /** While the dialog asks for its name. */
+  const templateToSave = shallowRef<TemplateSnapshot | null>(null)
+
+  const openTemplatePicker = (): void => {
+    if (templates?.templatesEnabled) composeToolbar.value?.openTemplateMenu()
+  }
+
+  return {
+    templateToSave,
+    openTemplatePicker,
+
+    onSelectTemplate(template: MailTemplate, { searched }: Readonly<{ searched: boolean }>): void {
+      const undo = composerRef.value?.insertTemplate?.(template)
+      if (!undo) {
+        const logKey = 'mailTemplates.finishAiWriteFirst'
+        user.showToast({ tone: 'info', text: t('mailTemplates.finishAiWriteFirst'), logKey })
+        return
+      }
+      track('compose_template_inserted', { count: templates?.templates.length ?? 0, searched })
+      templates?.markUsed(template.id)
+      user.showToast({
+        tone: 'success',
+        text: t('mailTemplates.insertedToast', { name: template.name }),
+        logKey: 'mailTemplates.insertedToast',
+        action: { label: t('mailTemplates.undo'), onClick: undo },
+      })
+    },
+
+    /** A picture alone is worth a template too. */
+    composerHasTemplateContent(): boolean {
+      const snapshot = composerRef.value?.templateSnapshot?.()
+      if (!snapshot) return false
+      const body = parseCanonicalInert(snapshot.bodyHtml)
+      return Boolean(snapshot.subject.trim() || body.textContent.trim() || body.querySelector('img'))
+    },
+
+    openSaveTemplate(): void {
+      if (templates?.templatesEnabled) templateToSave.value = composerRef.value?.templateSnapshot?.() ?? null
+    },
+
+    onTemplateSaved(name: string): void {
+      const logKey = 'mailTemplates.savedToast'
+      user.showToast({ tone: 'success', text: t('mailTemplates.savedToast', { name }), logKey })
+    },
+
+    async composeFromTemplate(): Promise<void> {
+      if (!templates?.templatesEnabled) return
+      if (!state.composer) await actions.openComposer('new', { source: 'shortcut' })
+      await nextTick()
+      openTemplatePicker()
+    },
+  }
+}
