@@ -12,7 +12,15 @@ import type {
   SavedDraft,
 } from '#shared/types/compose.ts'
 import type { ContactQuery, DirectoryQuery, FoundContact } from '#shared/types/contacts.ts'
-import type { EmailOpenResponse, EmailRow, ListWindowResult } from '#shared/types/email.ts'
+import type {
+  EmailOpenResponse,
+  EmailRow,
+  InviteAnswer,
+  InviteImport,
+  InviteResponse,
+  InviteTarget,
+  ListWindowResult,
+} from '#shared/types/email.ts'
 import type {
   ImapSmtpCatalog,
   ImapSmtpDiscovery,
@@ -210,6 +218,11 @@ export const mailTable = {
   locateEmail: operation<[query: Readonly<{ emailId: string }>], LocatedAccount | null>(),
   /** The cache has a newer body or newer attachments of it. */
   onEmailDetailUpdated: event<Readonly<{ accountId: string; emailId: string }>>(),
+
+  /** These two need the network. The cached message then carries the answer. */
+  respondCalendarInvite: operation<[answer: InviteAnswer], InviteResponse>(),
+  /** Copies the meeting into the calendar that the answer has offered. Being refused is no failure. */
+  importCalendarInvite: operation<[target: InviteTarget], InviteImport>(),
 
   folderStats: operation<[query: FolderStatsQuery], FolderStats>(),
   /** Both count in the cache, and answer null when the account or its folder is unknown. */

@@ -81,6 +81,18 @@ export type CalendarInviteImportTarget = Readonly<{
 /** Whether an answer is for one occurrence or for the whole series. */
 export type InviteScope = 'single' | 'all'
 
+export type InviteTarget = Readonly<{ accountId: string; emailId: string; platform: string }>
+
+export type InviteAnswer = InviteTarget &
+  Readonly<{
+    response: AttendeeStatus
+    /** True when absent. */
+    addToCalendar?: boolean | undefined
+    /** For the organizer. */
+    comment?: string | undefined
+    scope?: InviteScope | undefined
+  }>
+
 /** What became of the user's answer to an invitation. */
 export type InviteResponse = Readonly<{
   message: string

@@ -87,9 +87,8 @@ export default [
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
       return ok({
         message: 'Response sent',
-        // There is no calendar to write to: the answer goes out as mail alone.
-        provider_updated: false,
-        fallback: 'ics_email',
+        // A provider notes the answer in its calendar, but only of a meeting that it has put there.
+        ...(!isGuest(invited) && { provider_updated: false, fallback: 'ics_email' }),
         applied_scope: scope,
         ...(offersImport && { import_available: true, import_target: importTargetOf(invited) }),
       })

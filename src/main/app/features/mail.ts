@@ -42,6 +42,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     bootProbe: createNetFetchProbe(() => environment.getProbeUrl()),
     onBootTransportStall: BootTelemetry.transportStall,
     isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
+    fakesInvitationAnswers: !launch.facts.isPackaged && process.env.VEDOVUD_DEV_FAKE_RSVP === '1',
   })
   let isQuitting = false
 

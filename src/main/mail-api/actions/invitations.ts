@@ -1,30 +1,17 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, recordOf, type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
-import type { AttendeeStatus, InviteImport, InviteResponse, InviteScope } from '#shared/types/email.ts'
+import type { InviteAnswer, InviteImport, InviteResponse, InviteTarget } from '#shared/types/email.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 import { parseCalendarInviteImportTarget } from '../wire/invitation.ts'
 
-type InviteTarget = Readonly<{
-  accountId: string
-  emailId: string
-  platform: string
-  /** The address of the account. */
-  fromAccount?: string | undefined
-}>
-
-type InviteAnswer = InviteTarget &
-  Readonly<{
-    response: AttendeeStatus
-    addToCalendar?: boolean | undefined
-    comment?: string | undefined
-    scope?: InviteScope | undefined
-  }>
+/** The address of the account. */
+type WithSender = Readonly<{ fromAccount?: string | undefined }>
 
 const log = getLogger('main')
 
 export const invitations = ({ transport, direct, resolvers }: MailApi) => ({
-  async respondCalendarInvite(answer: InviteAnswer): Promise<InviteResponse> {
+  async respondCalendarInvite(answer: InviteAnswer & WithSender): Promise<InviteResponse> {
     const action = 'respondCalendarInvite'
     const served = await direct._direct(answer.accountId, action, imap =>
       direct.calendar.respond(imap, answer, resolvers.senderNameOf(answer.accountId)),
@@ -42,7 +29,7 @@ export const invitations = ({ transport, direct, resolvers }: MailApi) => ({
   },
 
   /** Copies a meeting to which the mailbox itself was not invited into its calendar, without guests. */
-  async importCalendarInvite(target: InviteTarget): Promise<InviteImport> {
+  async importCalendarInvite(target: InviteTarget & WithSender): Promise<InviteImport> {
     const action = 'importCalendarInvite'
     const served = await direct._direct(target.accountId, action, imap =>
       direct.calendar.import(imap, target.emailId),
@@ -64,7 +51,7 @@ export const invitations = ({ transport, direct, resolvers }: MailApi) => ({
   },
 })
 
-const targetFields = ({ emailId, platform, fromAccount }: InviteTarget) => ({
+const targetFields = ({ emailId, platform, fromAccount }: InviteTarget & WithSender) => ({
   email_id: emailId,
   platform,
   from_account: fromAccount || undefined,

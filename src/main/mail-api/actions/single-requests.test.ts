@@ -107,8 +107,7 @@ test('an invitation remembers its answer; one that came through a list can be im
 
   expect(await api.respondCalendarInvite({ ...own, response: 'TENTATIVE', scope: 'all' })).toStrictEqual({
     message: 'Response sent',
-    providerUpdated: false,
-    fallback: 'ics_email',
+    providerUpdated: true,
     appliedScope: 'all',
   })
   expect((await api.readEmail(own)).calendarInvitation?.userResponseStatus).toBe('TENTATIVE')
@@ -119,6 +118,8 @@ test('an invitation remembers its answer; one that came through a list can be im
 
   const importTarget = { platform: 'google', accountEmail: mailbox.owner.address }
   expect(await api.respondCalendarInvite({ ...listed, response: 'ACCEPTED' })).toMatchObject({
+    providerUpdated: false,
+    fallback: 'ics_email',
     importAvailable: true,
     importTarget,
   })

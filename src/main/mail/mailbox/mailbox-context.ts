@@ -48,6 +48,8 @@ export type MailboxSurroundings = Readonly<{
   bootProbe: NetworkProbe
   onBootTransportStall: (stallMs: number) => void
   isSendByDraftRevisionEnabled: () => boolean
+  /** For a developer's invitation that no server has seen: its answers stay on this device. */
+  fakesInvitationAnswers?: boolean
   /** Tells the user that a message has bounced. `folderId` is the Drafts folder, where it lies again. */
   notifySendFailed?: (
     notice: Readonly<Record<'subject' | 'emailId' | 'accountId' | 'folderId', string>>,

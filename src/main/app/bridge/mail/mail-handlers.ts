@@ -5,6 +5,7 @@ import { changeHandlers } from './change-handlers.ts'
 import { connectHandlers } from './connect-handlers.ts'
 import { contactHandlers } from './contact-handlers.ts'
 import { draftHandlers } from './draft-handlers.ts'
+import { invitationHandlers } from './invitation-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
 import { menuHandlers } from './menu-handlers.ts'
@@ -25,6 +26,7 @@ export const mailHandlers = (services: MailServices) =>
     ...connectHandlers(services),
     ...contactHandlers(services),
     ...draftHandlers(services),
+    ...invitationHandlers(services),
     ...listHandlers(services),
     ...nudgeHandlers(services),
     ...outboxHandlers(services),

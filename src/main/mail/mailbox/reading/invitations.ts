@@ -1,0 +1,120 @@
+// Answers the invitation of a message. Both requests go to the server at once: without its calendar they mean nothing.
+
+import { accountEmailFromAccountId, canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import type {
+  CalendarInvitation,
+  InviteAnswer,
+  InviteImport,
+  InviteResponse,
+  InviteTarget,
+} from '#shared/types/email.ts'
+import { getAccountEmail } from '../accounts/lookups.ts'
+import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { formatRefreshFailure, shortenEmailId } from './cached-messages.ts'
+
+export const respondCalendarInvite = async (
+  mailbox: MailboxContext,
+  answer: InviteAnswer,
+): Promise<InviteResponse> => {
+  const { accountId, emailId, platform, response, scope } = answer
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  const accountEmail = getAccountEmail(mailbox, accountId)
+  const outcome =
+    mailbox.fakesInvitationAnswers && isClientTempEmailId(emailId)
+      ? fakeResponse(mailbox, answer)
+      : await mailbox.api.respondCalendarInvite({ ...answer, fromAccount: accountEmail ?? undefined })
+  const { providerUpdated, fallback = 'unknown', appliedScope } = outcome
+  if (!providerUpdated)
+    mailbox.log.info(
+      `respondCalendarInvite provider_calendar_not_updated email_id:${shortenEmailId(emailId)}`,
+      `response:${response} fallback:${fallback} scope:${scope ?? 'none'} applied_scope:${appliedScope ?? 'none'}`,
+    )
+
+  await recordAnswer(mailbox, answer, outcome, isCurrent).catch(error =>
+    mailbox.log.warn(`respondCalendarInvite cache_patch_failed ${formatRefreshFailure(emailId, error)}`),
+  )
+  mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { emailId, accountId })
+  const provider = canonicalPlatform(platform)
+  if (providerUpdated && (provider === 'gmail' || provider === 'outlook'))
+    mailbox.sendToRenderers('calendar', 'onEventsChanged', {
+      action: 'rsvp',
+      platform: provider === 'outlook' ? 'outlook' : 'google',
+      accountEmail,
+    })
+  return outcome
+}
+
+/** For a meeting that the provider has not put into the calendar by itself. */
+export const importCalendarInvite = async (
+  mailbox: MailboxContext,
+  target: InviteTarget,
+): Promise<InviteImport> => {
+  const accountEmail = getAccountEmail(mailbox, target.accountId)
+  const outcome = await mailbox.api.importCalendarInvite({
+    ...target,
+    fromAccount: accountEmail ?? undefined,
+  })
+  const reason = outcome.imported ? 'none' : outcome.reason
+  mailbox.log.info(
+    `importCalendarInvite done email_id:${shortenEmailId(target.emailId)} imported:${outcome.imported} reason:${reason}`,
+  )
+  if (outcome.imported) {
+    const { platform = 'google', calendarId, accountEmail: owner } = outcome.importTarget ?? {}
+    mailbox.sendToRenderers('calendar', 'onEventsChanged', {
+      action: 'import',
+      platform,
+      ...(calendarId && { calendarId }),
+      accountEmail: owner || accountEmail,
+    })
+  }
+  return outcome
+}
+
+const fakeResponse = (
+  { log }: MailboxContext,
+  { emailId, response, scope }: InviteAnswer,
+): InviteResponse => {
+  log.warn(
+    `respondCalendarInvite dev_fake_rsvp email_id:${shortenEmailId(emailId)} response:${response} scope:${scope ?? 'none'}`,
+  )
+  return {
+    message: 'dev-fake',
+    providerUpdated: true,
+    fallback: 'provider',
+    ...(scope && { appliedScope: scope }),
+  }
+}
+
+/** Changes the invitation alone: flags and folders of the message may change while it is answered. */
+const recordAnswer = async (
+  { storage, accounts }: MailboxContext,
+  { accountId, emailId, response }: InviteAnswer,
+  { appliedScope }: InviteResponse,
+  isCurrent: MailboxLease,
+): Promise<void> => {
+  if (!storage) return
+  requireCurrent(isCurrent)
+  const invitation = (await storage.getEmail(emailId))?.calendarInvitation
+  if (!invitation) return
+  requireCurrent(isCurrent)
+  const viewer = accounts.get(accountId)?.email || accountEmailFromAccountId(accountId)
+  const calendarInvitation: CalendarInvitation =
+    appliedScope === 'single'
+      ? { ...invitation, occurrenceResponseStatus: response }
+      : {
+          ...invitation,
+          userResponseStatus: response,
+          occurrenceResponseStatus: null,
+          attendees: invitation.attendees.map(attendee =>
+            sameEmail(attendee.email, viewer) ? { ...attendee, status: response } : attendee,
+          ),
+        }
+  await storage.patchEmail(emailId, { calendarInvitation })
+}
+
+const requireCurrent = (isCurrent: MailboxLease): void => {
+  if (!isCurrent()) throw new Error('The mailbox was closed or the account removed')
+}
