@@ -62,6 +62,10 @@ export class LiveTurns {
     return this.#turns.get(reqId)
   }
 
+  get reqIds(): readonly string[] {
+    return [...this.#turns.keys()]
+  }
+
   /** False after its end, also when a new turn has its id. */
   isLive(turn: AgentTurn): boolean {
     return this.#turns.get(turn.reqId) === turn

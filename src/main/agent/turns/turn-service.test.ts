@@ -158,6 +158,14 @@ test('a conversation goes on when its view closes, and its end is told', async (
   expect(session.told.at(-1)).toBe('close teardown')
 })
 
+test('when the page is gone, only a conversation in which the agent works stays open', async () => {
+  const { agent, open } = await openAgent()
+  const [idle, working] = [await open('idle'), await open('working')]
+  idle.endAsk()
+  agent.detachAll()
+  expect([idle, working].map(({ told }) => told.at(-1))).toEqual(['close teardown', 'ask Go'])
+})
+
 test('of the conversations without a view the latest five go on, for half an hour', async () => {
   const { agent, clock, open } = await openAgent()
   const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g']

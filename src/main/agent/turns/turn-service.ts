@@ -115,6 +115,11 @@ export class NativeAgentService {
     if (turn) this.#turns.detach(turn)
   }
 
+  /** When the page that showed them is gone and could tell nobody. */
+  detachAll(): void {
+    for (const reqId of [...this.#starts.keys(), ...this.#turns.reqIds]) this.detach(reqId)
+  }
+
   /** When the user signs out, and when the application ends. */
   cancelAll(): void {
     for (const reqId of this.#starts.keys()) this.#dropStart(reqId)

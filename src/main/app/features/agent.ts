@@ -4,7 +4,7 @@ import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import type { Core } from './core.ts'
 
-export const createAgent = ({ auth, config, environment, sendToAllWindows }: Core) => {
+export const createAgent = ({ appWindows, auth, config, environment, sendToAllWindows }: Core) => {
   const readClientId = () => config.clientId
   const nativeAgentService = new NativeAgentService({
     auth,
@@ -16,6 +16,7 @@ export const createAgent = ({ auth, config, environment, sendToAllWindows }: Cor
       return new QevSession({ auth, environment, clientId: readClientId(), ...events })
     },
   })
+  appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
     services: { nativeAgentService },
