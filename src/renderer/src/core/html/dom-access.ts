@@ -44,7 +44,7 @@ export const parseInertBody = (html: string): HTMLElement => {
 
 export const removeElement = (element: Element): void => Element.prototype.remove.call(element)
 
-export const getDocumentPart = (parsed: Document, part: 'head' | 'body'): HTMLElement =>
+export const getDocumentPart = (parsed: Document, part: 'documentElement' | 'head' | 'body'): HTMLElement =>
   Reflect.get(Document.prototype, part, parsed)
 
 /** The nodes below the root that `whatToShow` of `NodeFilter` names, in document order. */

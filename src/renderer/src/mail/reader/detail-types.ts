@@ -9,7 +9,14 @@ export type RecipientFieldName = 'to' | 'cc' | 'bcc'
 
 /** Each is also the name of the panel's event. */
 export type DetailAction =
-  'reply' | 'reply-all' | 'forward' | 'forward-to-dezarud' | 'summarize' | 'attach-to-agent' | 'unsubscribe'
+  | 'reply'
+  | 'reply-all'
+  | 'forward'
+  | 'forward-to-dezarud'
+  | 'summarize'
+  | 'attach-to-agent'
+  | 'print'
+  | 'unsubscribe'
 
 /** An action without a handler is not offered. */
 export type DetailActionHandlers = Readonly<Partial<Record<DetailAction, (() => unknown) | undefined>>>

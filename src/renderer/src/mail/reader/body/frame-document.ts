@@ -8,6 +8,9 @@ import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from 
 /** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
 export const BODY_ROOT_ID = 'vdv-body-root'
 
+/** The cascade layer of the frame's own styles. */
+export const FRAME_LAYER = 'vdv-frame'
+
 export type FrameLook = Readonly<{
   theme: 'light' | 'dark'
   colors: EmailThemeColors
@@ -27,7 +30,7 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
     // First, because a policy holds only for what follows it.
     `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(options.loadRemoteImages)}">`,
-    `<style>@layer vdv-frame {${buildBaseStyles(look)}}</style>`,
+    `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
     // No closing tags follow: they would complete a tag that the mail left open.
     `</head><body id="${BODY_ROOT_ID}" dir="auto">${disarmMarkup(themed)}`,
   ].join('')

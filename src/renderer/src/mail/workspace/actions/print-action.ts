@@ -1,0 +1,64 @@
+// Hands what the reading pane has prepared to the printer, or to a file where there is none. Nothing is said of a
+// success: the system does not tell whether the job has reached the printer.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { PrintDialogWait } from '#shared/types/printing.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+
+type NoticeKey = 'mail.toast.printWaiting' | 'mail.toast.printFailed'
+
+export const createPrintAction = ({ log }: WorkspaceContext) => {
+  const user = useUserScope()
+  const { toasts, dismiss } = useAppToast()
+  const { t } = i18n.global
+
+  const show = (key: NoticeKey): string =>
+    user.showToast({
+      text: t(key),
+      logKey: key,
+      ...(key === 'mail.toast.printFailed' ? { tone: 'error' } : { duration: 0 }),
+    })
+
+  /** The system's dialog can take its time. */
+  const announceWaiting = (jobId: string): (() => void) => {
+    let noticeId = ''
+    const end = () => dismiss(noticeId)
+    const onWait = (wait: PrintDialogWait): void => {
+      if (wait.jobId !== jobId) return
+      if (wait.phase !== 'waiting') end()
+      else if (!toasts.value.some(({ id }) => id === noticeId)) noticeId = show('mail.toast.printWaiting')
+    }
+    const stop = user.listen(main => main.mail?.onPrintDialogWait(onWait))
+    return () => {
+      stop()
+      end()
+    }
+  }
+
+  /** Answers why it has failed; undefined also when the user has closed a dialog. */
+  const printOrSave = async (artifactId: string, jobId: string): Promise<string | undefined> => {
+    const printing = await callMain(main => main.mail?.printEmail({ artifactId, jobId }))
+    if (!printing.success) return printing.error.message
+    const { printed, canceled, reason } = printing.data
+    if (reason !== 'no-printers') return printed || canceled ? undefined : (reason ?? 'unknown')
+    const saving = await callMain(main => main.mail?.saveEmailPdf({ artifactId }))
+    return saving.success ? undefined : saving.error.message
+  }
+
+  return {
+    async onPrintEmail(artifactId: string): Promise<void> {
+      if (!artifactId) return
+      const isSameUser = user.fence()
+      const jobId = `print-${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
+      const endWaiting = announceWaiting(jobId)
+      const failure = await printOrSave(artifactId, jobId)
+      endWaiting()
+      if (failure === undefined || !isSameUser()) return
+      log.error(`print failed: ${failure}`)
+      show('mail.toast.printFailed')
+    },
+  }
+}
