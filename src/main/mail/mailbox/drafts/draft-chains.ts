@@ -5,7 +5,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
-import { presentEmailId } from '../require-ops.ts'
+import { presentEmailId } from './present-email-id.ts'
 
 /** What a step would do to the draft's text. A quit that cannot wait for the step goes by this. */
 export type DraftIntent = Readonly<{ kind: 'write'; data: ComposeEmailData }> | Readonly<{ kind: 'discard' }>

@@ -3,9 +3,9 @@
 import type { ComposeEmailData, PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { presentEmailId } from '../require-ops.ts'
 import { findWaitingText } from './draft-chains.ts'
 import { emitDraftsFolder } from './draft-rows.ts'
+import { presentEmailId } from './present-email-id.ts'
 
 export const _composeToPendingPayload = (data: ComposeEmailData): PendingDraftPayload => ({
   to: data.to ?? [],

@@ -5,9 +5,9 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ReadEmailQuery } from '#shared/types/reading.ts'
+import { presentEmailId } from '../drafts/present-email-id.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { presentEmailId } from '../require-ops.ts'
 import {
   FROM_SERVER,
   findCachedFolderId,
