@@ -5,6 +5,7 @@ import { strToU8, zipSync } from 'fflate'
 import { pngNamed } from './inline-pictures.ts'
 import { readPicture } from './picture-files.ts'
 import type { SampleAttachment } from './records.ts'
+import { readSampleFile } from './sample-files.ts'
 
 type Parts = Readonly<Record<string, string>>
 
@@ -13,8 +14,16 @@ const RELATIONSHIPS = `${OFFICE}/officeDocument/2006/relationships`
 const OFFICE_TYPE = 'application/vnd.openxmlformats-officedocument'
 const TEXT = 'This sample file belongs to a sample message.'
 
-export const sampleBytesOf = ({ filename, mimeType, size, text, picture }: SampleAttachment): Uint8Array => {
+export const sampleBytesOf = ({
+  filename,
+  mimeType,
+  size,
+  text,
+  picture,
+  file,
+}: SampleAttachment): Uint8Array => {
   if (picture) return readPicture(picture)
+  if (file) return readSampleFile(file)
   if (text !== undefined) return Buffer.from(text)
   if (mimeType === 'application/pdf') return pdfOf(size)
   if (mimeType === 'image/png') return Buffer.concat([pngNamed(filename)], size)

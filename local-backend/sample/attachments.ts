@@ -2,12 +2,24 @@ import type { Random } from './random.ts'
 import type { SampleAttachment, SampleContact, SampleInvitation } from './records.ts'
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
+  csv: 'text/csv',
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  html: 'text/html',
   jpg: 'image/jpeg',
+  json: 'application/json',
+  md: 'text/markdown',
   pdf: 'application/pdf',
+  py: 'text/x-python',
+  txt: 'text/plain',
+  wav: 'audio/wav',
+  webm: 'video/webm',
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  xml: 'application/xml',
   zip: 'application/zip',
 }
+
+export const mimeTypeOf = (filename: string): string =>
+  MIME_TYPES[filename.split('.').at(-1) ?? ''] ?? 'application/octet-stream'
 
 const FILENAMES = [
   'Minutes.docx',
@@ -28,7 +40,7 @@ const LARGEST_BYTES = 18 * 2 ** 20
 export const attachmentNamed = (filename: string, random: Random): SampleAttachment => ({
   id: random.hex(16),
   filename,
-  mimeType: MIME_TYPES[filename.split('.').at(-1) ?? ''] ?? 'application/octet-stream',
+  mimeType: mimeTypeOf(filename),
   // Most files are small: the cube of a number below 1 rarely comes near it.
   size: SMALLEST_BYTES + Math.floor(random.next() ** 3 * LARGEST_BYTES),
 })

@@ -7,10 +7,12 @@ export type SampleAttachment = Readonly<{
   filename: string
   mimeType: string
   size: number
-  /** Where its bytes lie. Without one they are `text` or `picture`, or are made from the type and the size. */
+  /** Where its bytes lie. Without one they are `text`, `file` or `picture`, or are made from the type and the size. */
   uploadId?: string
   /** The name of a file in `pictures/`. */
   picture?: string
+  /** The name of a file in `files/`. */
+  file?: string
   text?: string
   storageUrl?: string | undefined
   contentId?: string | undefined

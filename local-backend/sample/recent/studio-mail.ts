@@ -1,9 +1,28 @@
 // The last days of the Gmail mailbox, which is the first that a newcomer sees.
 
 import { attachedPicture } from '../picture-files.ts'
+import { attachedFile } from '../sample-files.ts'
 import { createNewsletter } from './newsletter.ts'
 import { BEN, GRACE, JONAS, LUCY, NIAMH, OWEN, PRIYA, TOM } from './people.ts'
 import type { Script } from './script.ts'
+
+const HANDOVER_FILES = [
+  attachedPicture('harbour-houses.jpg', 'View from the deck.jpg'),
+  ...[
+    'Drawings as built.pdf',
+    'Minutes of the handover.docx',
+    'Building costs.xlsx',
+    'Opening bell.wav',
+    'First boat.webm',
+    'Care of the bridge.md',
+    'Guests of the opening.csv',
+    'Key of the gate.txt',
+    'lamps.json',
+    'Opening hours.xml',
+    'Sign at the bridge.html',
+    'tide.py',
+  ].map(attachedFile),
+]
 
 export const createStudioMail = (): readonly Script[] => [
   {
@@ -199,6 +218,21 @@ export const createStudioMail = (): readonly Script[] => [
           '“A Field Guide to Harbours” waits for you at the front desk for the next seven days.',
           'Parkrow Library',
         ],
+      },
+    ],
+  },
+  {
+    subject: 'The canal footbridge is finished',
+    letters: [
+      {
+        from: OWEN,
+        hoursAgo: 60.1,
+        text: [
+          'Everything for your archive is attached: drawings, costs and minutes, and the first boat that went under it.',
+          'We rang the bell, and it can be heard as far as the lock.',
+          'Owen',
+        ],
+        files: HANDOVER_FILES,
       },
     ],
   },
