@@ -93,6 +93,21 @@ test('a draft counts as failed after a refusal and after a restart, until it is 
   await expect(save({ subject: 'lost' })).rejects.toThrow('The disk is full')
 })
 
+test('a window that knows a draft by an earlier id gets what was written last', async () => {
+  const { accountId, backend, call, save, untilSettled } = await openDrafts('gmail')
+  const upload = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  const emailId = await save({ subject: 'one' })
+  await backend.requests.waitFor(SAVE_ROUTE)
+  const saved = save({ emailId, subject: 'two' })
+  expect(await dataOf(call.getPendingDraft(emailId))).toMatchObject({ payload: { subject: 'two' } })
+  upload.resolve()
+  await saved
+  await untilSettled()
+  const draft = await dataOf(call.readEmail({ emailId, accountId }))
+  expect([draft.subject, draft.id === emailId]).toEqual(['two', false])
+})
+
 test('the server’s body is read back after a save, but never over newer text', async () => {
   const { accountId, backend, call, mailbox, server, save, upload, rowOf, stores } = await openDrafts('gmail')
   const emailId = await upload({ body: '<p>old</p>' })
