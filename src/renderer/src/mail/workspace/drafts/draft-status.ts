@@ -33,6 +33,7 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
   const findPresentIds = (draft: SavedDraft): SavedDraft => rewires.get(draft.emailId) ?? draft
 
   mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
+    rewires.delete(newId)
     if (oldId !== newId) rewires.set(oldId, { emailId: newId, draftId: draftId || null })
   })
   queue.onDraftSyncState(event => {
@@ -64,7 +65,8 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
       ])
       // An event or a save is newer.
       if (state.session !== session || state.composerSaveStatus !== 'saved') return
-      const save = outbox.find(op => op.opType === 'draft-upsert' && op.emailId === emailId)
+      // Earlier saves are listed too.
+      const save = outbox.findLast(op => op.opType === 'draft-upsert' && op.emailId === emailId)
       if (save) state.composerSaveStatus = STATUS_BY_OPERATION[save.status] ?? 'saved'
       else if (failedIds.includes(emailId)) state.composerSaveStatus = 'failed'
     },
