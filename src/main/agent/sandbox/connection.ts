@@ -43,6 +43,8 @@ export type ConnectionTimings = Readonly<{
   reconnectBackoffMs: readonly number[]
   /** Until a silent connection is asked whether it still lives, and once more until it counts as dead. */
   longestSilenceMs: number
+  /** Until an agent that was told to stop has stopped. */
+  longestStopMs: number
 }>
 
 const TIMINGS: ConnectionTimings = {
@@ -51,6 +53,7 @@ const TIMINGS: ConnectionTimings = {
   retryMinimumMs: 500,
   reconnectBackoffMs: [500, 1000, 2000, 5000, 10_000, 20_000, 30_000],
   longestSilenceMs: 30_000,
+  longestStopMs: 5000,
 }
 const MAX_ATTACH_RETRIES = 40
 /** Still booting, and about to move to another host. */
@@ -86,6 +89,7 @@ export class SandboxConnection {
   #retry: Retry | undefined
   #retries = 0
   readonly #retryTimer = new SingleTimer(systemClock)
+  readonly #stopTimeout = new SingleTimer(systemClock)
   readonly #ladder: ReconnectLadder
   /** A host that shuts down says how long its successor needs. */
   #drainMs = 0
@@ -143,8 +147,16 @@ export class SandboxConnection {
     return timesSent > 1
   }
 
+  /** Somebody may wait for the stop: unless it is confirmed soon, a new connection has to carry it. */
+  limitStop(): void {
+    this.#stopTimeout.arm(this.#timings.longestStopMs, () => {
+      if (this.isReady) this.#socket?.terminate()
+    })
+  }
+
   close(reason: string): void {
     this.#isClosed = true
+    this.#stopTimeout.cancel()
     this.#ladder.stop()
     this.#retryTimer.cancel()
     this.#retry = undefined

@@ -1,6 +1,6 @@
 import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 
-export const MAX_RECONNECT_ATTEMPTS = 10
+const MAX_RECONNECT_ATTEMPTS = 10
 
 /** The attempts to come back after a lost connection, each after a longer pause. One outage has one budget. */
 export class ReconnectLadder {

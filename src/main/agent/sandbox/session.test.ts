@@ -167,25 +167,29 @@ test('what the user answers or stops during a reconnect reaches the agent once',
 
 test('what the user answers or stops on a dead connection reaches the agent after it', async () => {
   const { open, relay, agent, sentOf } = await openProject()
-  const { session, ...conversation } = open({ longestSilenceMs: 300 })
-  await conversation.attach()
-  session.ask({ prompt: 'question' })
-  const questionId = await conversation.awaitedId()
+  const answering = open({ longestSilenceMs: 300 })
+  await answering.attach()
+  answering.session.ask({ prompt: 'question' })
+  const questionId = await answering.awaitedId()
   let thaw = relay.freeze()
-  session.answerQuestion(questionId, [['Short']])
-  await conversation.reached('recovering')
+  answering.session.answerQuestion(questionId, [['Short']])
+  await answering.reached('recovering')
   // What was on its way is lost with the connection.
   relay.cut()
   thaw()
-  await conversation.ended()
-  expect(conversation.answers().at(-1)).toContain('You answered: Short.')
+  await answering.ended()
+  expect(answering.answers().at(-1)).toContain('You answered: Short.')
+  answering.session.close()
 
   agent.conduct.isLifelike = true
-  session.ask({ prompt: 'slow' })
+  const stopping = open({ longestStopMs: 100 })
+  await stopping.attach()
+  stopping.session.ask({ prompt: 'slow' })
   await waitFor('the ask', () => sentOf('qev.ask').length === 2)
   thaw = relay.freeze()
-  const closed = session.abortAndClose('cancel')
-  await waitFor('the reconnect', () => relay.connections === 3)
+  const { connections } = relay
+  const closed = stopping.session.abortAndClose('cancel')
+  await waitFor('another connection', () => relay.connections > connections)
   relay.cut()
   thaw()
   await closed

@@ -116,6 +116,7 @@ export class QevSession implements AgentSession {
       return
     }
     this.abort()
+    this.#connection.limitStop()
     this.#leaving = { ...Promise.withResolvers<void>(), reason }
     await this.#leaving.promise
   }
