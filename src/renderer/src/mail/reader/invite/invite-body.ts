@@ -1,0 +1,41 @@
+import type { CalendarInvitation, EmailRow } from '#shared/types/email.ts'
+
+type Bodies = Pick<EmailRow, 'htmlBody' | 'textBody'>
+type InviteEmail = Bodies & Pick<EmailRow, 'calendarInvitation'>
+
+/** An answer says what it has to say without the invitation that it answers. */
+const ANSWERS: readonly string[] = ['REPLY', 'COUNTER', 'DECLINECOUNTER']
+
+/** What the reader shows of a message: its own text, or that of its invitation when it has none. */
+export const resolveInviteMailBody = (email: InviteEmail): Bodies => {
+  const { htmlBody, textBody, calendarInvitation: invitation } = email
+  return !invitation || hasText(email) || isAnswer(invitation)
+    ? { htmlBody, textBody }
+    : descriptionOf(invitation)
+}
+
+/** What the invitation says beyond the message's own text. Most programs write the same into both. */
+export const findFurtherDescription = (email: InviteEmail): Bodies | null => {
+  const { calendarInvitation: invitation } = email
+  if (!invitation || !hasText(email) || isAnswer(invitation)) return null
+  const description = descriptionOf(invitation)
+  const words = wordsOf(description)
+  return words && !wordsOf(email).includes(words) ? description : null
+}
+
+const hasText = ({ htmlBody, textBody }: Bodies): boolean => Boolean(htmlBody?.trim() || textBody?.trim())
+
+const descriptionOf = ({ descriptionHtml, description }: CalendarInvitation): Bodies => ({
+  htmlBody: descriptionHtml,
+  textBody: description,
+})
+
+const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(method)
+
+/** Without blanks, because programs break their lines at different places. */
+const wordsOf = ({ htmlBody, textBody }: Bodies): string => {
+  const text = htmlBody?.trim()
+    ? new DOMParser().parseFromString(htmlBody, 'text/html').body.textContent
+    : (textBody ?? '')
+  return text.replace(/\s+/g, '')
+}

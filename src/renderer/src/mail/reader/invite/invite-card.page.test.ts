@@ -1,0 +1,243 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import type {
+  CalendarInvitation,
+  EmailRow,
+  InviteAnswer,
+  InviteImport,
+  InviteResponse,
+} from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MailDetailPanel from '../../mail-detail-panel.vue'
+
+const OFFER = { platform: 'google', accountEmail: 'ada@example.com', label: 'Home' } as const
+
+const person = (email: string, fields = {}) =>
+  ({ email, name: null, status: 'NEEDS-ACTION', isOrganizer: false, isOptional: false, ...fields }) as const
+
+const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
+
+const invitation = (fields: Partial<CalendarInvitation> = {}): CalendarInvitation => ({
+  uid: 'u',
+  method: 'REQUEST',
+  summary: 'Design review',
+  startTime: inHours(50),
+  endTime: inHours(51),
+  timezone: 'Mars/Base',
+  isAllDay: false,
+  location: 'Pier 4',
+  conferenceUrl: null,
+  organizer: person('mira@example.com', { name: 'Mira Okafor' }),
+  attendees: [person('ada@example.com')],
+  description: null,
+  descriptionHtml: null,
+  recurrence: 'none',
+  recurrenceRule: null,
+  sequence: 0,
+  status: 'CONFIRMED',
+  userResponseStatus: null,
+  occurrenceResponseStatus: null,
+  eventId: null,
+  responder: null,
+  originalStartTime: null,
+  originalEndTime: null,
+  ...fields,
+})
+
+const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial<EmailRow> = {}) => {
+  const answers: InviteAnswer[] = []
+  const links: string[] = []
+  const next = {
+    response: { success: true, data: { message: '', providerUpdated: true } } as IpcResult<InviteResponse>,
+    import: { success: true, data: { imported: false, reason: 'no_calendar' } } as IpcResult<InviteImport>,
+  }
+  openPageBridge({
+    mail: {
+      respondCalendarInvite(answer) {
+        answers.push(answer)
+        return next.response
+      },
+      importCalendarInvite: () => next.import,
+    },
+    shell: {
+      openExternal(address) {
+        links.push(address)
+        return { success: true, data: true }
+      },
+    },
+    tracking: { event: () => ({ success: true, data: true }) },
+  })
+  const detail = {
+    id: 'm1',
+    accountId: 'gmail-ada@example.com',
+    folderId: 'INBOX',
+    threadId: 't1',
+    subject: 'Invitation: Design review',
+    snippet: '',
+    from: 'Mira Okafor <mira@example.com>',
+    to: ['ada@example.com'],
+    date: inHours(-1),
+    unread: false,
+    isStarred: false,
+    isDraft: false,
+    textBody: 'Hello Ada',
+    calendarInvitation: invitation(fields),
+    ...email,
+  }
+  const props = shallowReactive({ detail })
+  showComponent(() => h('div', { style: 'width: 620px; height: 700px' }, h(MailDetailPanel, props)))
+  return { answers, links, next, props }
+}
+
+const card = page.getByTestId('mail-invite-card')
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const bodyTexts = () =>
+  [...document.querySelectorAll('iframe')].map(frame => frame.contentDocument?.body?.textContent.trim())
+
+test('an answer shows at once; a failed one says so and leaves the old one', async () => {
+  const { answers, next } = openInvitation()
+  await expect.element(card.getByText('Pier 4')).toBeVisible()
+  await button('Accept').click()
+  await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
+  expect(answers).toEqual([
+    {
+      accountId: 'gmail-ada@example.com',
+      emailId: 'm1',
+      platform: 'gmail',
+      response: 'ACCEPTED',
+      addToCalendar: true,
+    },
+  ])
+
+  next.response = { success: false, error: { message: 'fetch failed: ENOTFOUND', code: 'network_error' } }
+  await button('Decline').click()
+  await expect.element(card.getByText('No connection.', { exact: false })).toBeVisible()
+  await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'false')
+})
+
+test('one date and the series are answered apart, also by keyboard', async () => {
+  const { answers, next, props } = openInvitation({ recurrence: 'weekly' })
+  const answered = { message: '', providerUpdated: true } as const
+  next.response = { success: true, data: { ...answered, appliedScope: 'all' } }
+  await button('Accept').click()
+  await page.getByRole('menuitem', { name: 'The whole series' }).click()
+  await expect.element(card.getByText('For the whole series')).toBeVisible()
+
+  next.response = { success: true, data: { ...answered, appliedScope: 'single' } }
+  button('Decline').element().focus()
+  await userEvent.keyboard('{Enter}{Escape}')
+  await expect.element(button('Decline')).toHaveFocus()
+  await userEvent.keyboard('{Enter}{Enter}')
+  await expect.element(card.getByText('For this date only')).toBeVisible()
+  await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'true')
+  expect(answers.map(({ response, scope }) => [response, scope])).toEqual([
+    ['ACCEPTED', 'all'],
+    ['DECLINED', 'single'],
+  ])
+
+  // The user has answered the series on another device.
+  const { detail } = props
+  const calendarInvitation = { ...detail.calendarInvitation, userResponseStatus: 'TENTATIVE' } as const
+  props.detail = { ...detail, calendarInvitation }
+  await expect.element(button('Maybe')).toHaveAttribute('aria-pressed', 'true')
+})
+
+test('a meeting that missed the calendar can be put there; a refusal is no error', async () => {
+  const { next } = openInvitation()
+  const data = { message: '', providerUpdated: false, importAvailable: true, importTarget: OFFER } as const
+  next.response = { success: true, data }
+  await button('Accept').click()
+  await expect.element(card.getByText('the meeting is not in your calendar', { exact: false })).toBeVisible()
+  next.import = { success: false, error: { message: 'x' } }
+  await button('Add to Home').click()
+  await expect.element(card.getByText('The meeting was not added.', { exact: false })).toBeVisible()
+  for (const [reason, line] of [
+    ['already_on_calendar', 'The meeting is in your calendar already.'],
+    ['no_calendar', 'This meeting cannot be added to your calendar.'],
+  ] as const) {
+    next.import = { success: true, data: { imported: false, reason } }
+    await button('Add to Home').click()
+    await expect.element(card.getByText(line)).toBeVisible()
+    expect(document.querySelector('.failure')).toBeNull()
+    await button('Accept').click()
+  }
+  next.import = { success: true, data: { imported: true, eventId: 'e', importTarget: null } }
+  await button('Add to Home').click()
+  await expect.element(card.getByText('Added to Home')).toBeVisible()
+})
+
+test('on an IMAP account only a calendar of the account is offered, and no scope is asked for', async () => {
+  const accountId = 'imap-ada@example.com'
+  const { answers, next } = openInvitation(
+    { recurrence: 'weekly', recurrenceRule: 'FREQ=WEEKLY' },
+    { accountId },
+  )
+  const data = { message: '', providerUpdated: false, importAvailable: true, importTarget: OFFER } as const
+  next.response = { success: true, data }
+  await button('Accept').click()
+  await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
+  expect(answers[0]?.scope).toBe('all')
+  expect(document.querySelector('.outcome')?.textContent.trim()).toBe('')
+})
+
+test('sixty people and long texts stay inside the card, and the meeting opens in the browser', async () => {
+  const long = 'Donaudampfschifffahrtsgesellschaft'.repeat(9)
+  const people = Array.from({ length: 60 }, (_, index) =>
+    person(`p${index}@example.com`, { name: `${long}${index}` }),
+  )
+  const { links } = openInvitation({
+    summary: long,
+    location: long,
+    attendees: [...people, person('P1@example.com')],
+    description: 'Join: https://acme.zoom.us/j/123',
+  })
+  await button('61 invited, 1 accepted').click()
+  await expect.element(card.getByText('Mira Okafor')).toBeVisible()
+  expect(document.querySelectorAll('.people > li')).toHaveLength(61)
+  const box = card.element().getBoundingClientRect()
+  expect(box.height).toBeLessThan(480)
+  for (const part of card.element().querySelectorAll('*')) {
+    const { left, right } = part.getBoundingClientRect()
+    expect(left >= box.left && right <= box.right, part.outerHTML).toBe(true)
+  }
+  await button('Join the meeting online').click()
+  expect(links).toEqual(['https://acme.zoom.us/j/123'])
+})
+
+test.each([
+  ['a cancelled meeting', { method: 'CANCEL', status: 'CANCELLED' }, 'This meeting is cancelled.'],
+  [
+    'another time',
+    { method: 'COUNTER', responder: person('jo@example.com', { status: 'TENTATIVE' }) },
+    'jo@example.com might come, and proposes another time.',
+  ],
+  [
+    'an answer',
+    { method: 'REPLY', responder: person('jo@example.com', { status: 'DECLINED' }) },
+    'jo@example.com has declined.',
+  ],
+  ['an own invitation', { organizer: person('ADA@example.com') }, 'Design review'],
+] as const)('nobody is asked to answer %s', async (_, fields, text) => {
+  openInvitation(fields)
+  await expect.element(card.getByText(text)).toBeVisible()
+  expect(document.querySelector('.answers')).toBeNull()
+})
+
+test('the description shows once: for the body, below the card, or not at all', async () => {
+  const description = 'Bring  the samples'
+  const { props } = openInvitation({ description }, { textBody: '' })
+  await expect.poll(bodyTexts).toEqual([description])
+  const show = (fields: Partial<EmailRow>) => {
+    props.detail = { ...props.detail, ...fields } as typeof props.detail
+  }
+  show({ textBody: 'Hello' })
+  await expect.poll(bodyTexts).toEqual([description, 'Hello'])
+  show({ textBody: 'Hello\nBring the\nsamples' })
+  await expect.poll(bodyTexts).toEqual(['Hello\nBring the\nsamples'])
+  show({ textBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
+  await expect.poll(() => bodyTexts().join('')).toBe('')
+})

@@ -1,0 +1,138 @@
+// What an invitation's card says, apart from how it looks.
+
+import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import type { AttendeeStatus, CalendarAttendee, CalendarInvitation } from '#shared/types/email.ts'
+
+export type InviteChoice = 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
+
+type Times = Pick<CalendarInvitation, 'startTime' | 'endTime' | 'isAllDay'>
+
+const HOUR_MS = 3_600_000
+const MINUTE_MS = 60_000
+/** A meeting that is nearer than this is so many hours away, also when it is tomorrow. */
+const CLOCK_LABEL_SPAN_MS = 12 * HOUR_MS
+const FARTHEST_DAYS = 30
+
+export const isCancelled = ({ method, status }: CalendarInvitation): boolean =>
+  method === 'CANCEL' || status.toUpperCase() === 'CANCELLED'
+
+export const isCounter = ({ method }: CalendarInvitation): boolean => method === 'COUNTER'
+
+export const isRecurring = ({ recurrence, recurrenceRule }: CalendarInvitation): boolean =>
+  recurrence !== 'none' || Boolean(recurrenceRule)
+
+/** A device that answers over IMAP answers what the message names: one date, or the series. */
+export const asksScope = (invitation: CalendarInvitation, platform: string): boolean =>
+  isRecurring(invitation) && platform !== 'imap'
+
+export const seriesOnlyAnswer = ({ recurrenceRule }: CalendarInvitation, platform: string): boolean =>
+  platform === 'imap' && Boolean(recurrenceRule)
+
+/** Others only tell of a meeting, and its organizer answers nobody. */
+export const canAnswer = (invitation: CalendarInvitation, accountId: string): boolean =>
+  (invitation.method === 'REQUEST' || invitation.method === 'ADD') &&
+  !isCancelled(invitation) &&
+  bareAddressOf(invitation.organizer?.email) !== bareAddressOf(accountEmailFromAccountId(accountId))
+
+/** In milliseconds since 1970. A day without a time begins at this device's midnight. Null without a start. */
+export const readSpan = ({
+  startTime,
+  endTime,
+  isAllDay,
+}: Times): Readonly<{ start: number; end: number }> | null => {
+  const read = (text: string) => {
+    const time = Date.parse(text)
+    if (!isAllDay || Number.isNaN(time)) return time
+    const day = Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO('UTC').toPlainDate()
+    return day.toZonedDateTime(Temporal.Now.timeZoneId()).epochMilliseconds
+  }
+  const [start, end] = [read(startTime), read(endTime)]
+  if (Number.isNaN(start)) return null
+  const leastEnd = isAllDay ? start + 23 * HOUR_MS : start
+  return { start, end: Math.max(end || leastEnd, leastEnd) }
+}
+
+export const meetingPhase = (times: Times, now: number): 'upcoming' | 'live' | 'ended' => {
+  const span = readSpan(times)
+  if (!span || now < span.start) return 'upcoming'
+  return now < span.end ? 'live' : 'ended'
+}
+
+/** How soon the meeting is; empty when that goes without saying. */
+export const describeTiming = (
+  invitation: CalendarInvitation,
+  now: number,
+  locale: string,
+  t: (key: string) => string,
+): string => {
+  if (isCancelled(invitation) || isCounter(invitation)) return ''
+  const phase = meetingPhase(invitation, now)
+  if (phase === 'ended') return t('mail.invite.ended')
+  const start = readSpan(invitation)?.start
+  if (start === undefined) return ''
+  const days = dayOf(now).until(dayOf(start)).days
+  // One that lasts several days is not "yesterday".
+  if (phase === 'live' && (!invitation.isAllDay || days < 0)) return t('mail.invite.inProgress')
+  if (days >= FARTHEST_DAYS) return ''
+  const untilStart = start - now
+  if (invitation.isAllDay || (days >= 1 && untilStart >= CLOCK_LABEL_SPAN_MS))
+    return formatRelative(locale, days, 'day')
+  const minutes = Math.max(1, Math.round(untilStart / MINUTE_MS))
+  return minutes >= 60
+    ? formatRelative(locale, Math.floor(minutes / 60), 'hour')
+    : formatRelative(locale, minutes, 'minute')
+}
+
+/** Who has answered, as a message with a name. Null for an invitation that is nobody's answer. */
+export const responderLine = ({
+  method,
+  organizer,
+  responder,
+}: CalendarInvitation): Readonly<{ key: string; name: string }> | null => {
+  if (method === 'DECLINECOUNTER')
+    return organizer && { key: 'mail.invite.organizerDeclinedProposal', name: attendeeName(organizer) }
+  const key = responder && RESPONDER_KEYS[method]?.[responder.status]
+  return key ? { key, name: attendeeName(responder) } : null
+}
+
+const PROPOSED = 'mail.invite.responderProposed'
+const RESPONDER_KEYS: Readonly<Partial<Record<string, Partial<Record<AttendeeStatus, string>>>>> = {
+  COUNTER: {
+    ACCEPTED: PROPOSED,
+    'NEEDS-ACTION': PROPOSED,
+    DELEGATED: PROPOSED,
+    TENTATIVE: 'mail.invite.responderProposedTentative',
+    DECLINED: 'mail.invite.responderProposedDeclined',
+  },
+  REPLY: {
+    ACCEPTED: 'mail.invite.responderAccepted',
+    TENTATIVE: 'mail.invite.responderTentative',
+    DECLINED: 'mail.invite.responderDeclined',
+  },
+}
+
+export const attendeeName = ({ name, email }: CalendarAttendee): string => name?.trim() || email
+
+/** The organizer first, and nobody twice. */
+export const listPeople = ({ organizer, attendees }: CalendarInvitation): readonly CalendarAttendee[] => {
+  const organizerAddress = bareAddressOf(organizer?.email)
+  const people = new Map<string, CalendarAttendee>()
+  if (organizer) people.set(organizerAddress, { ...organizer, isOrganizer: true })
+  for (const attendee of attendees) {
+    const address = bareAddressOf(attendee.email) || attendee.email
+    if (!people.has(address)) people.set(address, attendee)
+  }
+  return [...people.values()]
+}
+
+const dayOf = (time: number): Temporal.PlainDate =>
+  Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO(Temporal.Now.timeZoneId()).toPlainDate()
+
+const formatRelative = (locale: string, value: number, unit: 'day' | 'hour' | 'minute'): string => {
+  try {
+    return new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(value, unit)
+  } catch {
+    return ''
+  }
+}
