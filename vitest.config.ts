@@ -23,6 +23,8 @@ export default defineConfig({
       },
       {
         plugins: uiPlugins(),
+        // Loaded on first use. Found only then, they would make the server reload the page in the middle of a test.
+        optimizeDeps: { include: ['docx-preview', 'fflate', 'highlight.js/lib/common', 'markdown-it'] },
         test: {
           ...shared,
           name: 'page',
