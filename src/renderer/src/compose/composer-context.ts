@@ -142,6 +142,8 @@ const createComposerState = () => ({
   isBodyEdited: false,
   attachments: [] as readonly ComposeAttachmentRef[],
   userTouchedAttachments: false,
+  /** What did not get into the message, one a line. */
+  attachmentError: null as string | null,
 
   fromAccountId: null as string | null,
   /** Id of the chosen identity. */

@@ -11,18 +11,24 @@ import type { ComposerContext } from './composer-context.ts'
 import { useSignatures } from './signature-store.ts'
 
 type Needed =
+  | 'attachInlineImageObserver'
   | 'bodyHasContent'
   | 'canSend'
+  | 'detachInlineImageObserver'
   | 'fillEditor'
+  | 'inheritInlineImagesFromOrigin'
   | 'initAccount'
   | 'isUploading'
   | 'primeFromMode'
+  | 'rehydrateStorageBackedInlineImages'
+  | 'resolveInlineCidsInDraft'
+  | 'revokePictureUrls'
   | 'signNewMessage'
   | 'signUntouchedBody'
   | 'syncBody'
 
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
-  const { inputs, emit, state, editor, recipientRows, log, actions } = composer
+  const { inputs, emit, state, editor, recipientRows, effectiveQuoteKind, log, actions } = composer
   const { track } = useTracking()
 
   watch(actions.canSend, canSend => emit('canSendChange', canSend), { immediate: true })
@@ -37,6 +43,13 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
     const startsWithPeople = inputs.mode === 'new' || inputs.mode === 'forward' || inputs.focusRecipients
     if (startsWithPeople) recipientRows.to.value?.focusInput()
     else editor.value?.focus()
+  }
+
+  const showCitedPictures = (): void => {
+    const { mode, originMail } = inputs
+    if (!effectiveQuoteKind.value && mode === 'draft') actions.resolveInlineCidsInDraft()
+    if (effectiveQuoteKind.value && originMail) actions.inheritInlineImagesFromOrigin(originMail)
+    actions.rehydrateStorageBackedInlineImages()
   }
 
   const placeLateSignature = async (): Promise<void> => {
@@ -67,6 +80,8 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       actions.fillEditor()
       // From here on the editing commands write styles, which mail programs keep, and no `font` elements.
       document.execCommand('styleWithCSS', false, 'true')
+      actions.attachInlineImageObserver()
+      showCitedPictures()
       focusFirstField()
       await nextTick()
       if (state.composerUnmounted) return
@@ -80,6 +95,8 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
 
     unmount(): void {
       state.composerUnmounted = true
+      actions.detachInlineImageObserver()
+      actions.revokePictureUrls()
     },
   }
 }

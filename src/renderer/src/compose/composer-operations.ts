@@ -3,7 +3,10 @@
 
 import type { ComputedRef } from 'vue'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { UploadOptions } from './attachments/file-upload.ts'
 import type { FromIdentityOption } from './from-identities.ts'
+import type { StoredPicture } from './pictures/image-binding.ts'
 
 export type ComposerOperations = Readonly<{
   initAccount(): void
@@ -27,6 +30,34 @@ export type ComposerOperations = Readonly<{
   isUploading: ComputedRef<boolean>
   plainAttachments(): readonly ComposeAttachmentRef[]
   attachmentsForPayload(): readonly ComposeAttachmentRef[] | undefined
+  /** Null when the user has removed it meanwhile. Answers the entry as it was. */
+  changeAttachment(
+    clientId: string | undefined,
+    change: Partial<ComposeAttachmentRef>,
+  ): ComposeAttachmentRef | null
+  reportAttachmentErrors(...messages: readonly string[]): void
+  /** Takes files of this device into the message. `errors` are shown with those that it finds itself. */
+  processFiles(files: readonly File[], errors?: readonly string[]): Promise<void>
+  uploadOne(entry: ComposeAttachmentRef, file: File, options?: UploadOptions): Promise<void>
+  insertInlineImagePlaceholder(file: File): Promise<ComposeAttachmentRef | null>
+  /** Valid until the composer closes. Null when it has closed already. */
+  createPictureUrl(bytes: Blob): string | null
+  /** The picture stays in the text as a broken one, and leaves the list. */
+  neutralizeAdoptedImg(entry: ComposeAttachmentRef, reason: 'upload_failed' | 'fetch_failed'): void
+  attachInlineImageObserver(): void
+  detachInlineImageObserver(): void
+  revokePictureUrls(): void
+  resolveInlineCidsInDraft(): void
+  /** Answers how many pictures of the quoted message the body shows. */
+  inheritInlineImagesFromOrigin(origin: EmailRow): number
+  rehydrateStorageBackedInlineImages(): void
+  /** Shows a picture that the backend keeps. `image` cites it already. */
+  reloadStoredPicture(image: HTMLImageElement, picture: StoredPicture): Promise<void>
+  /** The selected picture, or its frame, may have changed. */
+  followSelectedImage(): void
+  selectClickedImage(target: EventTarget | null): boolean
+  /** True when the key has removed the selected picture. */
+  offerKeyToImage(event: KeyboardEvent): boolean
   trackInlineWireAnomalies(): void
   postsToGroupConversation: ComputedRef<boolean>
   buildComposePayload(scheduledTime?: string): ComposeEmailData

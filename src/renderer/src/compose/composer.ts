@@ -3,6 +3,8 @@
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { createAttachmentList } from './attachments/attachment-list.ts'
+import { createFileIntake } from './attachments/file-intake.ts'
+import { createFileUpload } from './attachments/file-upload.ts'
 import { type ComposerEmit, type ComposerInputs, createComposerContext } from './composer-context.ts'
 import { createLifecycle } from './composer-lifecycle.ts'
 import { createBodyClicks } from './editor/body-clicks.ts'
@@ -20,6 +22,11 @@ import { createDraftSnapshot } from './message/draft-snapshot.ts'
 import { createFromIdentity } from './message/from-identity.ts'
 import { createInitialFill } from './message/initial-fill.ts'
 import { createWireBody } from './message/wire-body.ts'
+import { createImageBinding } from './pictures/image-binding.ts'
+import { createImagePlaceholder } from './pictures/image-placeholder.ts'
+import { createImageSelection } from './pictures/image-selection.ts'
+import { createImageWatcher } from './pictures/image-watcher.ts'
+import { createPictureUrls } from './pictures/picture-urls.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
 import { createRecipientNaming } from './recipients/recipient-naming.ts'
 
@@ -30,6 +37,13 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createFromIdentity,
     createInitialFill,
     createAttachmentList,
+    createFileIntake,
+    createFileUpload,
+    createPictureUrls,
+    createImagePlaceholder,
+    createImageWatcher,
+    createImageBinding,
+    createImageSelection,
     createRecipientMoves,
     createRecipientNaming,
     createBodyInput,

@@ -22,6 +22,22 @@ export const createAttachmentList = ({ state, actions }: ComposerContext<'plainA
   attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
     state.attachments.length > 0 || state.userTouchedAttachments ? actions.plainAttachments() : undefined,
 
+  /** Null when the user has removed it meanwhile. Answers the entry as it was. */
+  changeAttachment(
+    clientId: string | undefined,
+    change: Partial<ComposeAttachmentRef>,
+  ): ComposeAttachmentRef | null {
+    const former = state.attachments.find(entry => entry.clientId === clientId)
+    if (!former) return null
+    state.attachments = state.attachments.map(entry => (entry === former ? { ...entry, ...change } : entry))
+    return former
+  },
+
+  /** Each on a line of its own below those that show already. */
+  reportAttachmentErrors(...messages: readonly string[]): void {
+    state.attachmentError = [state.attachmentError, ...messages].filter(Boolean).join('\n') || null
+  },
+
   removeAttachment(clientId: string | undefined): void {
     state.userTouchedAttachments = true
     state.attachments = state.attachments.filter(entry => entry.clientId !== clientId)

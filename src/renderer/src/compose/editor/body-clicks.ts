@@ -5,8 +5,10 @@ import { rangeOverAnchor } from './links.ts'
 
 const FOLLOWED_LINK = /^(?:https?:\/\/|mailto:)/i
 
-/** A click on a link edits it; with Ctrl or Command it opens it. */
-export const createBodyClicks = (composer: ComposerContext<'onBodyInput' | 'openLinkPopover'>) => {
+/** A click selects a picture and edits a link; with Ctrl or Command it opens the link. */
+export const createBodyClicks = (
+  composer: ComposerContext<'onBodyInput' | 'openLinkPopover' | 'selectClickedImage'>,
+) => {
   const { editor, emit, actions } = composer
 
   const followLink = (address: string): void => {
@@ -31,6 +33,7 @@ export const createBodyClicks = (composer: ComposerContext<'onBodyInput' | 'open
         followLink(address)
         return
       }
+      if (actions.selectClickedImage(target)) return
       if (toggleQuotedContent(target)) actions.onBodyInput()
       if (ownLink && !isModified) actions.openLinkPopover(rangeOverAnchor(ownLink))
     },

@@ -9,7 +9,12 @@ import { captureRangeIn } from './links.ts'
 import { SeparatorHistory } from './separator-history.ts'
 import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType } from './separators.ts'
 
-type Needed = 'ensureSelectionAnchoredInEditor' | 'offerKeyToMentions' | 'offerKeyToTables' | 'onBodyInput'
+type Needed =
+  | 'ensureSelectionAnchoredInEditor'
+  | 'offerKeyToImage'
+  | 'offerKeyToMentions'
+  | 'offerKeyToTables'
+  | 'onBodyInput'
 type HistoryStep = 'undo' | 'redo'
 
 const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'undo', historyRedo: 'redo' }
@@ -46,6 +51,11 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
     onBodyKeydown(event: KeyboardEvent): void {
       if (!editor.value || belongsToInputMethod(event) || aiWrite.isOpen() || state.isSending) return
       if (actions.offerKeyToMentions(event)) {
+        event.stopPropagation()
+        return
+      }
+      if (actions.offerKeyToImage(event)) {
+        event.preventDefault()
         event.stopPropagation()
         return
       }

@@ -24,7 +24,7 @@ import {
 const PROMO_SIGNATURE_HTML =
   '<div data-vdv-sig="1" style="font-size:12px;color:#767676">Sent with Vedovud</div>'
 
-export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fillEditor'>) => {
+export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fillEditor' | 'syncBody'>) => {
   const { inputs, state, selectedAccount, isReply, aiWrite, actions } = composer
   const { track } = useTracking()
   const signatures = useSignatures()
@@ -125,6 +125,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     signUntouchedBody(): void {
       const isTaken = state.isBodyEdited || state.isSending || state.composerUnmounted || aiWrite.isOpen()
       if (isTaken || isSavedDraft()) return
+      // With what the pictures have become since the fill.
+      actions.syncBody()
       const before = state.body
       state.body = stripPromoSignature(stripSignature(before))
       signBody()

@@ -5,6 +5,7 @@ import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { newClientId } from '../client-id.ts'
 import {
   CID_ATTRIBUTE,
   FILE_URL_ATTRIBUTE,
@@ -52,6 +53,26 @@ const IMAGE_TYPES = new Map([
   ['tif', 'image/tiff'],
   ['tiff', 'image/tiff'],
 ])
+
+export const newPendingId = (): string => `pending-${newClientId()}`
+
+type Editor = ParentNode | null
+
+/** More than one when the user has copied the picture meanwhile. */
+export const findPendingImages = (editor: Editor, pendingId: string | null | undefined) =>
+  findMarkedImages(editor, PENDING_ID_ATTRIBUTE, pendingId)
+
+/** `cid` is normalised. */
+export const findCitingImages = (editor: Editor, cid: string) => findMarkedImages(editor, CID_ATTRIBUTE, cid)
+
+const findMarkedImages = (
+  editor: Editor,
+  attribute: string,
+  value: string | null | undefined,
+): readonly HTMLImageElement[] =>
+  editor && value
+    ? [...editor.querySelectorAll<HTMLImageElement>(`img[${attribute}="${CSS.escape(value)}"]`)]
+    : []
 
 export const buildPlaceholderImgHtml = (options: PlaceholderOptions): string => {
   const style = buildSizeStyle(options)

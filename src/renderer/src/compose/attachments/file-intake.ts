@@ -1,0 +1,72 @@
+// Files of this device on their way into the message, whether picked, dropped or pasted.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import { newClientId } from '../client-id.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import {
+  canvasReencodeToJpeg,
+  convertImagesForInline,
+  type JpegConverter,
+} from '../pictures/image-to-jpeg.ts'
+import { UNKNOWN_TYPE } from './attachment-list.ts'
+import { createSizeLimit } from './size-limit.ts'
+
+type Needed = 'insertInlineImagePlaceholder' | 'reportAttachmentErrors' | 'uploadOne'
+
+/** A recipient's mail program may know fewer, but the sender sees what they send. */
+const SHOWN_IMAGE = /^image\/(?:a?png|p?jpe?g|gif|webp|avif|bmp|svg\+xml|(?:x-|vnd\.microsoft\.)icon)$/i
+
+/** Pictures that the browser can show stand in the text, all else below it. */
+export const splitFilesByMime = (
+  files: readonly File[],
+): Readonly<{ images: readonly File[]; others: readonly File[] }> => {
+  const { images = [], others = [] } = Object.groupBy(files, ({ type }) =>
+    SHOWN_IMAGE.test(type) ? 'images' : 'others',
+  )
+  return { images, others }
+}
+
+export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) => ({
+  /** Settles when all uploads have. `errors` are what the caller has to say about the same pick, drop or paste. */
+  async processFiles(given: readonly File[], errors: readonly string[] = []): Promise<void> {
+    const files = await convertImagesForInline(given, {
+      native: convertImageViaBridge,
+      canvas: canvasReencodeToJpeg,
+    })
+    if (files.length > 0) state.userTouchedAttachments = true
+    const { images, others } = splitFilesByMime(files)
+
+    const limit = createSizeLimit(state.attachments)
+    const fits = ({ name, size }: File) => limit.admit({ filename: name, size })
+    const uploads: [entry: ComposeAttachmentRef, file: File][] = []
+    for (const file of others.filter(fits)) uploads.push([entryOfLocalFile(file), file])
+    state.attachments = [...state.attachments, ...uploads.map(([entry]) => entry)]
+    for (const file of images.filter(fits)) {
+      const entry = await actions.insertInlineImagePlaceholder(file)
+      if (entry) uploads.push([entry, file])
+    }
+
+    state.attachmentError = null
+    actions.reportAttachmentErrors(...errors, ...limit.refusals)
+    await Promise.all(uploads.map(([entry, file]) => actions.uploadOne(entry, file)))
+  },
+})
+
+const entryOfLocalFile = ({ name, type, size }: File): ComposeAttachmentRef => ({
+  clientId: newClientId(),
+  filename: name,
+  mimeType: type || UNKNOWN_TYPE,
+  size,
+  status: 'uploading',
+})
+
+const convertImageViaBridge: JpegConverter = async file => {
+  const picture = {
+    filename: file.name,
+    mimeType: file.type,
+    fileBytes: new Uint8Array(await file.arrayBuffer()),
+  }
+  const result = await callMain(main => main.mail?.convertImageToJpeg(picture))
+  return result.success && result.data.jpegBytes ? new Uint8Array(result.data.jpegBytes) : null
+}

@@ -1,0 +1,73 @@
+// Brings the bytes of a file or picture to the backend, which puts them into the message when it is saved or sent.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { mintContentId, stampImgUploaded } from '../inline-image-marks.ts'
+import { findPendingImages } from '../pictures/inline-images.ts'
+
+export type UploadOptions = Readonly<{
+  /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */
+  onInlineFailure?: 'neutralize'
+}>
+
+type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors'
+
+/** While it runs the user may remove the entry. Its result then counts for nothing. */
+export const createFileUpload = ({ state, editor, actions }: ComposerContext<Needed>) => {
+  const finishInline = (clientId: string | undefined, fileUrl: string): void => {
+    const contentId = mintContentId()
+    const entry = actions.changeAttachment(clientId, {
+      pageUrl: fileUrl,
+      storageUrl: fileUrl,
+      contentId,
+      pendingId: null,
+      status: 'uploaded',
+      error: null,
+    })
+    for (const image of findPendingImages(editor.value, entry?.pendingId))
+      stampImgUploaded(image, fileUrl, contentId)
+  }
+
+  const dropInline = (entry: ComposeAttachmentRef): void => {
+    for (const image of findPendingImages(editor.value, entry.pendingId)) image.remove()
+    state.attachments = state.attachments.filter(({ clientId }) => clientId !== entry.clientId)
+    actions.reportAttachmentErrors(i18n.global.t('compose.imageUploadFailed', { filename: entry.filename }))
+  }
+
+  const fail = (clientId: string | undefined, error: unknown, { onInlineFailure }: UploadOptions): void => {
+    const entry = state.attachments.find(one => one.clientId === clientId)
+    if (!entry) return
+    if (!entry.isInline) actions.changeAttachment(clientId, { status: 'failed', error: messageOf(error) })
+    else if (onInlineFailure === 'neutralize') actions.neutralizeAdoptedImg(entry, 'upload_failed')
+    else dropInline(entry)
+  }
+
+  return {
+    /** Never rejects: the entry tells what has become of it. */
+    async uploadOne(entry: ComposeAttachmentRef, file: File, options: UploadOptions = {}): Promise<void> {
+      const { clientId, mimeType, isInline } = entry
+      try {
+        const fileBytes = new Uint8Array(await file.arrayBuffer())
+        const upload = { filename: file.name, mimeType, fileBytes }
+        if (isInline) {
+          const { fileWrapperUrl } = dataOf(await callMain(main => main.mail?.uploadInlineImage(upload)))
+          finishInline(clientId, fileWrapperUrl)
+        } else {
+          const { storageUrl } = dataOf(await callMain(main => main.mail?.uploadAttachment(upload)))
+          actions.changeAttachment(clientId, { storageUrl, status: 'uploaded', error: null })
+        }
+      } catch (error) {
+        fail(clientId, error, options)
+      }
+    },
+  }
+}
+
+const dataOf = <Data>(result: IpcResult<Data>): Data => {
+  if (result.success && result.data) return result.data
+  throw new Error((!result.success && result.error.message) || 'upload failed')
+}

@@ -1,0 +1,184 @@
+// A click selects a picture of the body. It can then be made smaller or larger, or removed, each as one step of undo.
+
+import { shallowRef } from 'vue'
+import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { nameFontAt } from '../editor/inserted-font.ts'
+import {
+  BROKEN_BOX_CLASS,
+  CID_ATTRIBUTE,
+  PENDING_ID_ATTRIBUTE,
+  SELECTION_STAMP_ATTRIBUTE,
+  UPLOADING_CLASS,
+} from './image-marks.ts'
+import { clampImageResizeWidth, type ImageSizePreset, presetImageWidth } from './image-sizes.ts'
+import { findCitingImages, findPendingImages } from './inline-images.ts'
+
+/** In pixels from the corner of all that the body's scroll container holds. */
+export type ImageFrame = Readonly<{ top: number; left: number; width: number; height: number }>
+
+export type ImageCorner = 'nw' | 'ne' | 'sw' | 'se'
+
+const LEAVING_KEYS = new Set([
+  ...['Enter', 'Tab', 'Home', 'End', 'PageUp', 'PageDown'],
+  ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
+])
+
+export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) => {
+  const { state, editor, bodyArea, actions } = composer
+  const selectedImage = shallowRef<HTMLImageElement | null>(null)
+  const imageFrame = shallowRef<ImageFrame | null>(null)
+
+  const isSelectable = (target: EventTarget | null | undefined): target is HTMLImageElement =>
+    target instanceof HTMLImageElement &&
+    editor.value?.contains(target) === true &&
+    !state.isSending &&
+    !target.classList.contains(UPLOADING_CLASS) &&
+    !target.closest(`.${BROKEN_BOX_CLASS}`) &&
+    !isInsideAiWriteAnchor(target)
+
+  const selectImage = (image: HTMLImageElement | null): void => {
+    selectedImage.value = image
+    imageFrame.value = image && bodyArea.value && frameImage(image, bodyArea.value)
+  }
+
+  /** The editing commands, undo among them, put another element in the place of a picture. */
+  const findSuccessor = (image: HTMLImageElement): HTMLImageElement | null => {
+    const copies = [
+      ...findCitingImages(editor.value, normaliseCid(image.getAttribute(CID_ATTRIBUTE))),
+      ...findPendingImages(editor.value, image.getAttribute(PENDING_ID_ATTRIBUTE)),
+    ]
+    return copies.find(isSelectable) ?? null
+  }
+
+  const followSelectedImage = (): void => {
+    const image = selectedImage.value
+    if (image) selectImage(isSelectable(image) ? image : findSuccessor(image))
+  }
+
+  /** Runs an editing command on the picture alone. False when the browser refuses it. */
+  const editImage = (image: HTMLImageElement, command: string, value?: string): boolean => {
+    const selection = getSelection()
+    const range = document.createRange()
+    range.selectNode(image)
+    selection?.removeAllRanges()
+    selection?.addRange(range)
+    const isDone = document.execCommand(command, false, value)
+    // The user goes on writing there.
+    selection?.collapseToEnd()
+    return isDone
+  }
+
+  /** `restoreWidth` is what undo goes back to, where the picture shows another width already. */
+  const commitWidth = (image: HTMLImageElement, width: number, restoreWidth?: number): void => {
+    const body = editor.value
+    if (!body || (restoreWidth === undefined && readStyleWidth(image) === toWholePixels(width))) return
+    const copy = image.cloneNode() as HTMLImageElement
+    const stamp = `img-sel-${crypto.randomUUID()}`
+    copy.setAttribute(SELECTION_STAMP_ATTRIBUTE, stamp)
+    applyWidth(copy, width)
+    if (restoreWidth !== undefined) applyWidth(image, restoreWidth)
+
+    const isDone = editImage(image, 'insertHTML', nameFontAt(image, body, copy.outerHTML))
+    const inserted = body.querySelector<HTMLImageElement>(`img[${SELECTION_STAMP_ATTRIBUTE}="${stamp}"]`)
+    inserted?.removeAttribute(SELECTION_STAMP_ATTRIBUTE)
+    if (!isDone || !inserted) {
+      applyWidth(image, width)
+      actions.onBodyInput()
+    }
+    selectImage(inserted ?? image)
+    followSelectedImage()
+  }
+
+  const removeSelectedImage = (): boolean => {
+    const image = selectedImage.value
+    if (!image) return false
+    selectImage(null)
+    if (!editImage(image, 'delete') && image.isConnected) {
+      image.remove()
+      actions.onBodyInput()
+    }
+    return true
+  }
+
+  return {
+    selectedImage,
+    /** Null while no picture is selected. */
+    imageFrame,
+    followSelectedImage,
+    removeSelectedImage,
+    deselectImage: (): void => selectImage(null),
+
+    /** True for a picture. A click on anything else ends the selection. */
+    selectClickedImage(target: EventTarget | null): boolean {
+      const image = isSelectable(target) ? target : null
+      selectImage(image)
+      return image !== null
+    },
+
+    /** True when the key has removed the selected picture. */
+    offerKeyToImage({ key }: KeyboardEvent): boolean {
+      if (key === 'Backspace' || key === 'Delete') return removeSelectedImage()
+      if (key.length === 1 || LEAVING_KEYS.has(key)) selectImage(null)
+      return false
+    },
+
+    applyImageSizePreset(preset: ImageSizePreset): void {
+      const image = selectedImage.value
+      if (!image || !editor.value || state.isSending) return
+      const width = presetImageWidth(preset, image.naturalWidth, editor.value.clientWidth)
+      if (width !== null) commitWidth(image, width)
+    },
+
+    startImageResize(press: PointerEvent, corner: ImageCorner): void {
+      const image = selectedImage.value
+      const startWidth = image?.getBoundingClientRect().width ?? 0
+      if (!image || !editor.value || state.isSending || startWidth <= 0) return
+      const { clientWidth } = editor.value
+      const maxWidth = image.naturalWidth || Math.max(clientWidth, startWidth)
+      const restoreWidth = readStyleWidth(image) ?? startWidth
+      const direction = corner === 'ne' || corner === 'se' ? 1 : -1
+      let isResized = false
+      startCapturedPointerDrag(
+        press,
+        ({ clientX }) => {
+          const wanted = startWidth + (clientX - press.clientX) * direction
+          const width = clampImageResizeWidth(wanted, maxWidth, clientWidth)
+          if (!isResized && width === Math.round(startWidth)) return
+          isResized = true
+          applyWidth(image, width)
+          followSelectedImage()
+        },
+        () => {
+          if (isResized && selectedImage.value === image)
+            commitWidth(image, image.getBoundingClientRect().width, restoreWidth)
+        },
+      )
+    },
+  }
+}
+
+/** Null for a picture that is not drawn. */
+const frameImage = (image: HTMLImageElement, area: HTMLElement): ImageFrame | null => {
+  const { top, left, width, height } = image.getBoundingClientRect()
+  const corner = area.getBoundingClientRect()
+  if (width <= 0 || height <= 0) return null
+  return { top: top - corner.top + area.scrollTop, left: left - corner.left + area.scrollLeft, width, height }
+}
+
+/** The height follows. */
+const applyWidth = (image: HTMLImageElement, width: number): void => {
+  image.style.width = `${toWholePixels(width)}px`
+  image.style.height = 'auto'
+  image.removeAttribute('width')
+  image.removeAttribute('height')
+}
+
+const toWholePixels = (width: number): number => Math.max(1, Math.round(width))
+
+const readStyleWidth = ({ style }: HTMLImageElement): number | null => {
+  const width = style.width.endsWith('px') ? Math.round(Number.parseFloat(style.width)) : 0
+  return width > 0 ? width : null
+}

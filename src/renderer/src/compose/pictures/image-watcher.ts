@@ -1,0 +1,206 @@
+// Pictures also reach the body by paste, by undo, with a template or from another composer, and leave it with any
+// deletion. The watcher keeps the list of attachments in step with what the body shows. The user hears of none of it,
+// and it counts as no edit: a change of the list alone makes the host save.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import { normaliseCid, parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import { newClientId } from '../client-id.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import {
+  clearUploadMarks,
+  neutralizeImgToBroken,
+  stampImgUploading,
+  unwrapBrokenBox,
+} from '../inline-image-marks.ts'
+import { wrapImgInBrokenBox } from './broken-box.ts'
+import {
+  BROKEN_BOX_CLASS,
+  CID_ATTRIBUTE,
+  FILE_URL_ATTRIBUTE,
+  PENDING_ID_ATTRIBUTE,
+  UPLOADING_CLASS,
+} from './image-marks.ts'
+import {
+  adoptionPlanForImg,
+  findCitingImages,
+  findPendingImages,
+  mimeTypeFromFilename,
+  newPendingId,
+} from './inline-images.ts'
+
+type Needed =
+  'bodyHasContent' | 'changeAttachment' | 'followSelectedImage' | 'neutralizeAdoptedImg' | 'uploadOne'
+
+const OWN_SOURCE = new RegExp(String.raw`^\s*${ATTACHMENT_SCHEME}://`, 'i')
+
+export const createImageWatcher = ({ state, editor, log, actions }: ComposerContext<Needed>) => {
+  const { track } = useTracking()
+
+  const findInlineEntry = (cid: string): ComposeAttachmentRef | undefined =>
+    state.attachments.find(({ isInline, contentId }) => isInline && normaliseCid(contentId) === cid)
+
+  const pruneInlineRefsForRemovedSubtree = (root: HTMLElement): void => {
+    for (const image of imagesOf(root)) {
+      const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
+      const pendingId = image.getAttribute(PENDING_ID_ATTRIBUTE)
+      // A cut and paste, and every resize, takes a picture out and puts a copy in.
+      const isStillShown = [findCitingImages(editor.value, cid), findPendingImages(editor.value, pendingId)]
+      if (isStillShown.some(copies => copies.length > 0)) continue
+      const entry = state.attachments.find(
+        one =>
+          one.isInline &&
+          ((cid && normaliseCid(one.contentId) === cid) || (pendingId && one.pendingId === pendingId)),
+      )
+      if (!entry) continue
+      state.attachments = state.attachments.filter(one => one !== entry)
+      state.userTouchedAttachments = true
+    }
+  }
+
+  const readAdoptedBytes = async (src: string, { filename, mimeType }: ComposeAttachmentRef) => {
+    if (!OWN_SOURCE.test(src)) {
+      const response = await fetch(src)
+      if (!response.ok) throw new Error(`status:${response.status}`)
+      return response.blob()
+    }
+    const address = parseInlineAttachmentUrl(src.trim())
+    if (!address) throw new Error('No such picture')
+    const { accountId, messageId, attachmentId } = address
+    const result = await callMain(main =>
+      main.mail?.fetchAttachmentBytes({ accountId, messageId, attachmentId, filename }),
+    )
+    if (!result.success) throw new Error(result.error.message)
+    return new Blob([new Uint8Array(result.data.bytes)], { type: mimeType })
+  }
+
+  /** Uploads a picture whose bytes are only on this device. */
+  const adoptImgByFetch = async (image: HTMLImageElement, src: string): Promise<void> => {
+    const pendingId = newPendingId()
+    stampImgUploading(image, pendingId)
+    const filename = image.alt || 'image'
+    const entry: ComposeAttachmentRef = {
+      clientId: newClientId(),
+      filename,
+      mimeType: mimeTypeFromFilename(filename),
+      size: 0,
+      isInline: true,
+      pendingId,
+      status: 'uploading',
+    }
+    state.attachments = [...state.attachments, entry]
+
+    const source = describeSource(src)
+    const findEntry = () => state.attachments.find(({ clientId }) => clientId === entry.clientId)
+    let file: File
+    try {
+      const bytes = await readAdoptedBytes(src, entry)
+      file = new File([bytes], filename, { type: bytes.type || entry.mimeType })
+    } catch (error) {
+      log.warn(`inline adoption byte fetch failed source:${source} reason:${messageOf(error)}`)
+      const current = findEntry()
+      if (current) actions.neutralizeAdoptedImg(current, 'fetch_failed')
+      return
+    }
+    actions.changeAttachment(entry.clientId, { size: file.size, mimeType: file.type })
+    const current = findEntry()
+    if (!current) return
+    await actions.uploadOne(current, file, { onInlineFailure: 'neutralize' })
+    if (findEntry()?.status === 'uploaded') track('compose_inline_adopted', { source })
+  }
+
+  const registerUploadedImg = (image: HTMLImageElement, contentId: string, fileUrl: string | null): void => {
+    clearUploadMarks(image)
+    state.attachments = [
+      ...state.attachments,
+      {
+        clientId: newClientId(),
+        filename: image.alt || 'image',
+        mimeType: mimeTypeFromFilename(image.alt),
+        size: 0,
+        isInline: true,
+        contentId,
+        storageUrl: fileUrl,
+        pageUrl: fileUrl,
+        pendingId: null,
+        status: 'uploaded',
+        error: null,
+      },
+    ]
+    track('compose_inline_adopted', { source: 'fw_url' })
+  }
+
+  const adoptImgIfUnregistered = (image: HTMLImageElement): void => {
+    const { plan, cid, pendingId, fwUrl, src } = adoptionPlanForImg(image)
+    const contentId = normaliseCid(cid)
+    if (contentId && findInlineEntry(contentId)) return
+    if (pendingId && state.attachments.some(entry => entry.pendingId === pendingId)) return
+    if (plan === 'register' && contentId) registerUploadedImg(image, contentId, fwUrl)
+    if (plan === 'fetch') void adoptImgByFetch(image, src)
+  }
+
+  const adoptInsertedSubtree = (root: HTMLElement): void => {
+    for (const image of imagesOf(root)) {
+      if (!editor.value?.contains(image)) continue
+      adoptImgIfUnregistered(image)
+      boxSourcelessImage(image)
+    }
+  }
+
+  const observer = new MutationObserver(changes => {
+    for (const { removedNodes, addedNodes } of changes) {
+      for (const node of removedNodes) if (node instanceof HTMLElement) pruneInlineRefsForRemovedSubtree(node)
+      for (const node of addedNodes) if (node instanceof HTMLElement) adoptInsertedSubtree(node)
+    }
+    state.bodyIsEmpty = !actions.bodyHasContent()
+    actions.followSelectedImage()
+  })
+
+  /** In the capture phase: these events do not bubble. */
+  const onImageSettled = ({ type, target }: Event): void => {
+    if (!(target instanceof HTMLImageElement)) return
+    // It has been fetched from its message. Others wait for an upload, or for bytes that come through the bridge.
+    if (OWN_SOURCE.test(target.src) && !target.hasAttribute(PENDING_ID_ATTRIBUTE))
+      target.classList.remove(UPLOADING_CLASS)
+    if (type === 'load') unwrapBrokenBox(target)
+  }
+
+  return {
+    attachInlineImageObserver(): void {
+      const body = editor.value
+      if (!body) return
+      observer.observe(body, { childList: true, characterData: true, subtree: true })
+      for (const name of ['load', 'error']) body.addEventListener(name, onImageSettled, true)
+      adoptInsertedSubtree(body)
+    },
+
+    detachInlineImageObserver(): void {
+      observer.disconnect()
+      for (const name of ['load', 'error']) editor.value?.removeEventListener(name, onImageSettled, true)
+    },
+
+    neutralizeAdoptedImg(entry: ComposeAttachmentRef, reason: 'upload_failed' | 'fetch_failed'): void {
+      for (const image of findPendingImages(editor.value, entry.pendingId))
+        neutralizeImgToBroken(image, entry.filename)
+      state.attachments = state.attachments.filter(({ clientId }) => clientId !== entry.clientId)
+      track('compose_inline_adopt_failed', { reason })
+    },
+  }
+}
+
+const imagesOf = (root: HTMLElement): readonly HTMLImageElement[] =>
+  root instanceof HTMLImageElement ? [root] : [...root.querySelectorAll('img')]
+
+const describeSource = (src: string): 'protocol_fetch' | 'blob' | 'data' => {
+  if (OWN_SOURCE.test(src)) return 'protocol_fetch'
+  return /^\s*blob:/i.test(src) ? 'blob' : 'data'
+}
+
+const boxSourcelessImage = (image: HTMLImageElement): void => {
+  const marks = [PENDING_ID_ATTRIBUTE, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE]
+  const hasSource = image.getAttribute('src')?.trim() || marks.some(name => image.getAttribute(name))
+  if (!hasSource && !image.closest(`.${BROKEN_BOX_CLASS}`)) wrapImgInBrokenBox(image)
+}
