@@ -7,22 +7,30 @@ const FONT = ['font-family', 'font-size', 'color']
  * writes that into a text of another font, such as a reopened draft. A font that is named and the same it leaves out.
  */
 export const nameFontAt = (place: Node, editor: HTMLElement, html: string): string => {
+  const body = parseInertBody(html)
+  nameFontIn(body, place, editor)
+  return body.innerHTML
+}
+
+/** The same for nodes that are parsed already. A font of their own stays. */
+export const nameFontIn = (inserted: Element, place: Node, editor: HTMLElement): void => {
   const element = place instanceof Element ? place : place.parentElement
   // What follows a link is no part of it.
   const around = element?.closest('a')?.parentElement ?? element
-  if (!around || !editor.contains(around)) return html
+  if (!around || !editor.contains(around)) return
   const [wanted, own] = [getComputedStyle(around), getComputedStyle(editor)]
   const named = FONT.filter(name => wanted.getPropertyValue(name) !== own.getPropertyValue(name))
-  if (named.length === 0) return html
+  if (named.length === 0) return
 
-  const body = parseInertBody(html)
-  for (const node of [...body.childNodes]) {
-    const inserted = node instanceof Text ? wrapText(node) : node
-    if (!(inserted instanceof Element)) continue
-    for (const name of named.filter(name => !hasOwn(name, getLocalName(inserted))))
-      getInlineStyle(inserted).setProperty(name, wanted.getPropertyValue(name))
+  for (const node of [...inserted.childNodes]) {
+    const element = node instanceof Text ? wrapText(node) : node
+    if (!(element instanceof Element)) continue
+    const style = getInlineStyle(element)
+    const missing = named.filter(
+      name => !hasOwn(name, getLocalName(element)) && !style.getPropertyValue(name),
+    )
+    for (const name of missing) style.setProperty(name, wanted.getPropertyValue(name))
   }
-  return body.innerHTML
 }
 
 const wrapText = (text: Text): Element => {
