@@ -1,0 +1,159 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { AttachmentRequest, OpenWithChoice } from '#shared/types/attachment-requests.ts'
+import type { PreviewedAttachment } from '#shared/types/window-start.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AttachmentPreviewApp from './attachment-preview-app.vue'
+
+const file = (filename: string, fields: Partial<PreviewedAttachment> = {}): PreviewedAttachment => ({
+  id: `id of ${filename}`,
+  filename,
+  mimeType: '',
+  size: 10,
+  ...fields,
+})
+
+type Read = (request: AttachmentRequest) => Uint8Array | null | Promise<Uint8Array | null>
+
+/** Answers what the window asked of the main process. */
+const openPreview = (
+  attachments: readonly PreviewedAttachment[],
+  read: Read = ({ filename }) => new TextEncoder().encode(`Text of ${filename}`),
+  apps?: readonly OpenWithChoice[],
+) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const asked = {
+    read: [] as string[],
+    opened: [] as (string | null | undefined)[],
+    saved: [] as AttachmentRequest[],
+    closed: 0,
+  }
+  const done = { success: true, data: true } as const
+  openPageBridge(
+    {
+      log: { forward: () => done },
+      mail: {
+        async fetchAttachmentBytes(request) {
+          asked.read.push(request.filename)
+          const bytes = await read(request)
+          return bytes ? { success: true, data: { bytes } } : { success: false, error: { message: 'gone' } }
+        },
+        async fetchAttachmentBytesFromStorageUrl({ filename }) {
+          return { success: true, data: { bytes: new TextEncoder().encode(`Stored ${filename}`) } }
+        },
+        listOpenWithApps: () => ({
+          success: true,
+          data: { supported: apps !== undefined, apps: apps ?? [] },
+        }),
+        openAttachmentWith({ appPath, choose }) {
+          asked.opened.push(appPath)
+          return { success: false, error: { message: choose ? 'cancelled' : 'no such program' } }
+        },
+        downloadAttachment(request) {
+          asked.saved.push(request)
+          return { success: true, data: { path: '' } }
+        },
+      },
+      window: {
+        close() {
+          asked.closed++
+          return done
+        },
+      },
+    },
+    { attachmentPreviewInit: { accountId: 'gmail-a', messageId: 'm1', attachments, initialIndex: 0 } },
+  )
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL)
+  })
+  showComponent(AttachmentPreviewApp)
+  return asked
+}
+
+const press = (keys: string) => userEvent.keyboard(keys)
+
+test('paging back and forth reads each file once, and never shows the text of another', async () => {
+  const slow = Promise.withResolvers<Uint8Array>()
+  const asked = openPreview([file('a.txt'), file('b.txt'), file('c.txt', { id: '' })], ({ filename }) =>
+    filename === 'a.txt' ? slow.promise : new TextEncoder().encode('Text of b'),
+  )
+  await press('{ArrowLeft}{ArrowRight}')
+  await expect.element(page.getByText('Text of b')).toBeVisible()
+  slow.resolve(new TextEncoder().encode('Text of a'))
+  await press('{ArrowLeft}')
+  await expect.element(page.getByText('Text of a')).toBeVisible()
+  await press('{ArrowRight}')
+  await expect.element(page.getByText('Text of b')).toBeVisible()
+  await press('{ArrowRight}{ArrowRight}')
+  await expect.element(page.getByText('This file is not ready yet.', { exact: false })).toBeVisible()
+  expect(asked.read).toEqual(['a.txt', 'b.txt'])
+})
+
+test('a file that failed is read again when its turn comes, and can be saved all the same', async () => {
+  let isOnline = false
+  const asked = openPreview([file('', { mimeType: 'text/plain', messageId: 'm0' }), file('b.txt')], () =>
+    isOnline ? new TextEncoder().encode('Back') : null,
+  )
+  await expect.element(page.getByText('This file could not be loaded.')).toBeVisible()
+  await press('{Control>}s{/Control}')
+  expect(asked.saved).toMatchObject([{ filename: 'attachment', messageId: 'm0', openAfter: true }])
+  isOnline = true
+  await press('{ArrowRight}{ArrowLeft}')
+  await expect.element(page.getByText('Back')).toBeVisible()
+})
+
+test('no file is read that cannot be shown', async () => {
+  const asked = openPreview([file('a.zip'), file('b.txt', { size: 26 * 2 ** 20 })])
+  await expect.element(page.getByText('No preview for this kind of file')).toBeVisible()
+  await press('{ArrowRight}')
+  await expect.element(page.getByText('This file is too large for a preview')).toBeVisible()
+  expect(asked.read).toEqual([])
+})
+
+test('HTML that calls itself a PDF is shown as one, and a page shows as its source', async () => {
+  const html = '<script>parent.hacked = true</script>'
+  const types: string[] = []
+  const createUrl = URL.createObjectURL
+  vi.spyOn(URL, 'createObjectURL').mockImplementation(blob => {
+    if (blob instanceof Blob) types.push(blob.type)
+    return createUrl(blob)
+  })
+  const storageUrl = 'private://files/1'
+  openPreview([file('a.html'), file('x.pdf', { mimeType: 'text/html', storageUrl })], () =>
+    new TextEncoder().encode(html),
+  )
+  await expect.element(page.getByText(html)).toBeVisible()
+  await press('{ArrowRight}')
+  await expect.poll(() => types).toEqual(['application/pdf'])
+})
+
+test('Escape closes the menu of applications first and the window second', async () => {
+  const apps = [{ path: '/apps/viewer', name: 'Viewer', preferred: true }]
+  const asked = openPreview([file('a.txt')], undefined, apps)
+  await page.getByRole('button', { name: 'Open with' }).click()
+  await press('{Escape}')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  expect(asked.closed).toBe(0)
+
+  const choose = async (name: string) => {
+    await page.getByRole('button', { name: 'Open with' }).click()
+    await page.getByRole('menuitem', { name }).click()
+    await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  }
+  await choose('Choose another application…')
+  expect(document.querySelector('[role="alert"]')).toBeNull()
+  await choose('Viewer')
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect(asked.opened).toEqual([null, '/apps/viewer'])
+
+  await press('{Escape}')
+  expect(asked.closed).toBe(1)
+})
+
+test('a window that was told nothing says so', async () => {
+  showComponent(AttachmentPreviewApp)
+  await expect.element(page.getByText('There is no file to show here.', { exact: false })).toBeVisible()
+})
