@@ -12,6 +12,7 @@ import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { initAppPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { CloudFileSource } from '#shared/types/cloud-files.ts'
 
 type Composer = InstanceType<typeof InlineComposer>
 
@@ -84,6 +85,7 @@ const composerHost: ComposerHost = {
         onSend: () => composer.value?.send(),
         onScheduleSend: (time: string) => composer.value?.scheduleSend(time),
         onDiscard: () => events.push(['discard']),
+        onAttach: (source: 'local' | CloudFileSource) => composer.value?.attachFromSource(source),
       }),
     ])
     app.use(createPinia()).use(i18n).mount(place)

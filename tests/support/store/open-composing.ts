@@ -31,6 +31,7 @@ export const openComposing = async () => {
         originMessageId: null,
         ...written,
       }),
+      applyReconciledAttachments: () => {},
       flushPendingForClose: () => {},
       untilSendEnds: () => departure,
       async send() {

@@ -5,6 +5,7 @@
 import { computed, type ShallowRef, shallowReactive, shallowRef } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -60,6 +61,8 @@ export type ComposerInputs = {
   /** Empty text counts too. */
   prefillSubject?: string | null
   prefillBody?: string | null
+  /** The files of the conversation, for a forward to take along. */
+  threadAttachments?: readonly ThreadAttachmentEntry[]
   /** The draft's row and its id on the server, once the host has saved it. */
   currentEmailId?: string | null
   currentDraftId?: string | null
@@ -144,6 +147,8 @@ const createComposerState = () => ({
   userTouchedAttachments: false,
   /** What did not get into the message, one a line. */
   attachmentError: null as string | null,
+  /** The list follows the server, not the user. */
+  suppressAttachmentsWatch: false,
 
   fromAccountId: null as string | null,
   /** Id of the chosen identity. */

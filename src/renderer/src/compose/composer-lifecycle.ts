@@ -5,21 +5,27 @@ import { parseCanonicalHtml } from '#renderer/core/html/canonical-parse.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { sanitizePastedColors } from './color-scrub.ts'
 import type { ComposerContext } from './composer-context.ts'
+import type { QuoteMode } from './quote-block.ts'
 import { useSignatures } from './signature-store.ts'
 
 type Needed =
   | 'attachInlineImageObserver'
   | 'bodyHasContent'
+  | 'collectCitedCidsFromEditor'
   | 'canSend'
   | 'detachInlineImageObserver'
   | 'fillEditor'
+  | 'inheritForwardedFiles'
   | 'inheritInlineImagesFromOrigin'
   | 'initAccount'
   | 'isUploading'
   | 'primeFromMode'
+  | 'referToOriginalFiles'
   | 'rehydrateStorageBackedInlineImages'
   | 'resolveInlineCidsInDraft'
   | 'revokePictureUrls'
@@ -45,10 +51,27 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
     else editor.value?.focus()
   }
 
+  const inheritFromOrigin = (origin: EmailRow, mode: QuoteMode): void => {
+    // Binding the pictures takes their citations away.
+    const citedCids = actions.collectCitedCidsFromEditor()
+    const converted = actions.referToOriginalFiles(origin)
+    const pictures = actions.inheritInlineImagesFromOrigin(origin)
+    const files = mode === 'forward' ? actions.inheritForwardedFiles(origin, citedCids) : 0
+    if (converted + pictures + files === 0) return
+    track('compose_inherit_attachments', {
+      mode,
+      provider: providerKindFromAccountId(state.fromAccountId),
+      inline_count: String(pictures),
+      regular_count: String(files),
+      converted_count: String(converted),
+      zero_upload: 'true',
+    })
+  }
+
   const showCitedPictures = (): void => {
     const { mode, originMail } = inputs
     if (!effectiveQuoteKind.value && mode === 'draft') actions.resolveInlineCidsInDraft()
-    if (effectiveQuoteKind.value && originMail) actions.inheritInlineImagesFromOrigin(originMail)
+    if (effectiveQuoteKind.value && originMail) inheritFromOrigin(originMail, effectiveQuoteKind.value)
     actions.rehydrateStorageBackedInlineImages()
   }
 

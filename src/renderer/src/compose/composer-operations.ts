@@ -28,6 +28,8 @@ export type ComposerOperations = Readonly<{
   canSend: ComputedRef<boolean>
   wireBody(path: 'send' | 'draft'): string
   isUploading: ComputedRef<boolean>
+  /** The pictures of the body are in the list too, but show as no chips. */
+  visibleAttachments: ComputedRef<readonly ComposeAttachmentRef[]>
   plainAttachments(): readonly ComposeAttachmentRef[]
   attachmentsForPayload(): readonly ComposeAttachmentRef[] | undefined
   /** Null when the user has removed it meanwhile. Answers the entry as it was. */
@@ -58,6 +60,12 @@ export type ComposerOperations = Readonly<{
   selectClickedImage(target: EventTarget | null): boolean
   /** True when the key has removed the selected picture. */
   offerKeyToImage(event: KeyboardEvent): boolean
+  /** The normalised Content-IDs of the pictures that the body shows. */
+  collectCitedCidsFromEditor(): ReadonlySet<string>
+  /** Of a draft that was prepared elsewhere. Answers how many of its copies the server can take from the original. */
+  referToOriginalFiles(origin: EmailRow): number
+  /** For a forward. Answers how many files of its message it has taken along. */
+  inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number
   trackInlineWireAnomalies(): void
   postsToGroupConversation: ComputedRef<boolean>
   buildComposePayload(scheduledTime?: string): ComposeEmailData

@@ -3,8 +3,12 @@
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { createAttachmentList } from './attachments/attachment-list.ts'
+import { createAttachmentPreview } from './attachments/attachment-preview.ts'
+import { createCloudAttachments } from './attachments/cloud-attachments.ts'
 import { createFileIntake } from './attachments/file-intake.ts'
 import { createFileUpload } from './attachments/file-upload.ts'
+import { createForwardedFiles } from './attachments/forwarded-files.ts'
+import { createSavedAttachments } from './attachments/saved-attachments.ts'
 import { type ComposerEmit, type ComposerInputs, createComposerContext } from './composer-context.ts'
 import { createLifecycle } from './composer-lifecycle.ts'
 import { createBodyClicks } from './editor/body-clicks.ts'
@@ -14,6 +18,7 @@ import { createBodyMentions } from './editor/body-mentions.ts'
 import { createBodyTables } from './editor/body-tables.ts'
 import { createCaretPlacement } from './editor/caret-placement.ts'
 import { createEditingKeys } from './editor/editing-keys.ts'
+import { createPasteAndDrop } from './editor/paste-and-drop.ts'
 import { createFormatCommands } from './format/format-commands.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
@@ -39,6 +44,11 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createAttachmentList,
     createFileIntake,
     createFileUpload,
+    createForwardedFiles,
+    createCloudAttachments,
+    createSavedAttachments,
+    createAttachmentPreview,
+    createPasteAndDrop,
     createPictureUrls,
     createImagePlaceholder,
     createImageWatcher,

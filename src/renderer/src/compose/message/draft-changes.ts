@@ -24,8 +24,13 @@ export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: Compos
     state.subject,
     state.fromIdentityKey,
   ]
-  const describeFiles = () => state.attachments.map(({ clientId, status }) => `${clientId} ${status}`).join()
-  watch(() => JSON.stringify([describeHeader(), describeFiles()]), reportChange)
+  watch(() => JSON.stringify(describeHeader()), reportChange)
+  watch(
+    () => state.attachments.map(({ clientId, status }) => `${clientId} ${status}`).join(),
+    () => state.suppressAttachmentsWatch || reportChange(),
+    // The list can change for the server and for the user in one go.
+    { flush: 'sync' },
+  )
 
   return {
     onBodyEdited(): void {

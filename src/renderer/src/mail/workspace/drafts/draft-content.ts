@@ -45,6 +45,20 @@ const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent[
   return one && other ? describe(one) === describe(other) : one === other
 }
 
+/**
+ * After a server has named the files of a save. What the user has added or removed since is no part of that save, so it
+ * stays a difference, which the next one carries.
+ */
+export const withPresentFiles = (
+  baseline: DraftContent,
+  present: DraftContent['attachments'],
+): DraftContent => ({
+  ...baseline,
+  attachments: baseline.attachments?.map(
+    saved => present?.find(({ clientId }) => clientId === saved.clientId) ?? saved,
+  ),
+})
+
 /** For a composer that has saved nothing yet. */
 export const contentIsUnedited = (
   content: DraftContent,

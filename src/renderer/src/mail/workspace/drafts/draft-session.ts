@@ -7,6 +7,8 @@ import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
   ComposerMode,
+  ReconciledAttachment,
+  SavedAttachment,
   SavedDraft,
 } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -125,6 +127,11 @@ export type ComposerApi = Readonly<{
   /** Without the signature. */
   templateSnapshot?(): TemplateSnapshot | null
   snapshot(): ComposeDraftSnapshot
+  /** The answer to a save, with what that save has carried. */
+  applyReconciledAttachments(
+    reconciled: readonly ReconciledAttachment[],
+    savedAttachments?: readonly SavedAttachment[],
+  ): void
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
   send(): Promise<void>

@@ -1,0 +1,124 @@
+// A forward takes the files of its message along, and offers those of the conversation's other messages. Nothing is
+// uploaded: the server copies each file out of the message that holds it.
+
+import { computed, shallowRef } from 'vue'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { newClientId } from '../client-id.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { isQuotableFilePart, quotableFileIdentity } from '../file-identity.ts'
+import { originGroupFields } from '../origin-group.ts'
+import { UNKNOWN_TYPE } from './attachment-list.ts'
+import { convertSeededOriginCopies } from './attachment-reconcile.ts'
+import { createSizeLimit } from './size-limit.ts'
+import { missingThreadFiles as findMissing, partitionThreadFilesForForward } from './thread-files.ts'
+
+type Entries = readonly ThreadAttachmentEntry[]
+
+export const createForwardedFiles = (composer: ComposerContext<'reportAttachmentErrors'>) => {
+  const { inputs, state, log, actions } = composer
+  const { track } = useTracking()
+  const threadFileCandidates = shallowRef<Entries>([])
+  /** The server does not know their ids yet. */
+  const threadFileNotReady = shallowRef<Entries>([])
+  const missingThreadFiles = computed(() => findMissing(threadFileCandidates.value, state.attachments))
+  const describeProvider = () => ({ provider: providerKindFromAccountId(state.fromAccountId) })
+
+  /** As far as the size limit admits them. Answers what the user reads about the others. */
+  const appendReferences = (references: readonly ComposeAttachmentRef[]): readonly string[] => {
+    const limit = createSizeLimit(state.attachments)
+    state.attachments = [...state.attachments, ...references.filter(limit.admit)]
+    return limit.refusals
+  }
+
+  const offerThreadFiles = (origin: EmailRow, citedCids: ReadonlySet<string>): void => {
+    const { addable, unaddable } = partitionThreadFilesForForward(
+      inputs.threadAttachments,
+      origin.id,
+      citedCids,
+    )
+    threadFileCandidates.value = addable
+    threadFileNotReady.value = unaddable
+    const [missing, notReady] = [missingThreadFiles.value.length, unaddable.length]
+    if (missing === 0 && notReady === 0) return
+    track('compose_thread_files_hint_shown', {
+      count: String(missing),
+      not_ready_count: String(notReady),
+      ...describeProvider(),
+    })
+  }
+
+  return {
+    threadFileNotReady,
+    missingThreadFiles,
+
+    /** Of a draft that was prepared elsewhere. Answers how many of its copies the server can take from the original. */
+    referToOriginalFiles(origin: EmailRow): number {
+      const entries = [...state.attachments]
+      const converted = convertSeededOriginCopies(entries, origin)
+      if (converted > 0) state.attachments = entries
+      return converted
+    },
+
+    /** Answers how many it has taken along. The cited ones are the pictures of the body. */
+    inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {
+      const files = inheritableOriginTargets(origin, citedCids, state.attachments)
+      const refusals = appendReferences(files.map(file => referTo(file, origin.id, origin)))
+      actions.reportAttachmentErrors(...refusals)
+      offerThreadFiles(origin, citedCids)
+      return files.length - refusals.length
+    },
+
+    attachMissingThreadFiles(): void {
+      const missing = missingThreadFiles.value
+      if (missing.length === 0) return
+      state.userTouchedAttachments = true
+      const refusals = appendReferences(
+        missing.map(({ attachment, messageId }) => referTo(attachment, messageId, inputs.originMail)),
+      )
+      state.attachmentError = refusals.join('\n') || null
+      const [added, skipped] = [missing.length - refusals.length, refusals.length]
+      log.info(`Thread files attached added:${added} skipped:${skipped}`)
+      track('compose_thread_files_added', {
+        count: String(added),
+        skipped: String(skipped),
+        ...describeProvider(),
+      })
+    },
+  }
+}
+
+/** The same file twice is one. A namesake that the composer holds already is an edited copy. */
+const inheritableOriginTargets = (
+  { id, attachments = [] }: EmailRow,
+  citedCids: ReadonlySet<string>,
+  held: readonly ComposeAttachmentRef[],
+): readonly EmailAttachment[] => {
+  if (!id) return []
+  // A picture of the text may have the name of a file beside it.
+  const heldNames = new Set(held.filter(({ isInline }) => !isInline).map(({ filename }) => filename))
+  const files = (attachments ?? []).filter(part => isQuotableFilePart(part, citedCids))
+  return [...Map.groupBy(files, quotableFileIdentity).values()].flatMap(([file]) =>
+    file && !heldNames.has(file.filename) ? [file] : [],
+  )
+}
+
+/** `origin` names the group when the file belongs to a post. */
+const referTo = (
+  file: EmailAttachment,
+  messageId: string,
+  origin: EmailRow | null | undefined,
+): ComposeAttachmentRef => ({
+  clientId: newClientId(),
+  filename: file.filename,
+  mimeType: file.mimeType || UNKNOWN_TYPE,
+  size: file.size || 0,
+  isInline: false,
+  originMessageId: messageId,
+  originAttachmentId: file.id,
+  ...(origin && originGroupFields(origin, file)),
+  status: 'uploaded',
+})

@@ -1,0 +1,141 @@
+// What comes into the message from outside: text and files that are pasted, and files that are dropped on the composer.
+
+import { shallowRef } from 'vue'
+import { getInlineStyle, listNodes, selectAll } from '#renderer/core/html/dom-access.ts'
+import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
+import { convertLooseNewlinesToBr } from '#renderer/core/html/html-newlines.ts'
+import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { sanitizePastedColors } from '../color-scrub.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
+import { plainToHtml } from '../plain-to-html.ts'
+import { nameFontIn } from './inserted-font.ts'
+import { applyLinkToRange, captureRangeIn, rangeForLinkEdit } from './links.ts'
+
+type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
+
+export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<Needed>) => {
+  const { track } = useTracking()
+
+  /** Events of the elements inside: the drag has left only when each entry was followed by its leave. */
+  let dragDepth = 0
+  const isDragging = shallowRef(false)
+  const followDrag = (event: DragEvent, step: 1 | -1): void => {
+    if (!carriesFiles(event)) return
+    dragDepth = Math.max(0, dragDepth + step)
+    isDragging.value = dragDepth > 0
+  }
+
+  /** By an editing command, so that the paste is one step of undo. */
+  const insertPasted = (body: HTMLElement, content: HTMLElement): void => {
+    const fallback = content.innerHTML
+    const place = captureRangeIn(body)?.startContainer
+    if (place) nameFontIn(content, place, body)
+    keepFirstNewlines(content)
+    if (!document.execCommand('insertHTML', false, content.innerHTML)) insertHtmlAtCaret(body, fallback)
+    actions.onBodyInput()
+  }
+
+  const parseForeignHtml = (html: string): HTMLElement => {
+    const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
+    // Clipboards mark their piece with them, and word processors hide styles in them.
+    for (const comment of listNodes(content, NodeFilter.SHOW_COMMENT))
+      comment.parentNode?.removeChild(comment)
+    const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
+    if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
+    convertLooseNewlinesToBr(content)
+    linkifyContainer(content)
+    return content
+  }
+
+  return {
+    isDragging,
+    onComposerDragEnter: (event: DragEvent): void => followDrag(event, 1),
+    onComposerDragLeave: (event: DragEvent): void => followDrag(event, -1),
+
+    /** Without it the browser would refuse the drop, or open the file. */
+    onComposerDragOver(event: DragEvent): void {
+      if (!event.dataTransfer || !carriesFiles(event)) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+    },
+
+    onComposerDrop(event: DragEvent): void {
+      if (!event.dataTransfer || !carriesFiles(event)) return
+      event.preventDefault()
+      dragDepth = 0
+      isDragging.value = false
+      const { files, hasFolder } = extractDroppedFiles(event.dataTransfer)
+      const errors = hasFolder ? [i18n.global.t('compose.folderNotSupported')] : []
+      if (files.length > 0) void actions.processFiles(files, errors)
+      else if (hasFolder) state.attachmentError = errors.join()
+    },
+
+    onBodyPaste(event: ClipboardEvent): void {
+      const { clipboardData: paste, target } = event
+      const body = editor.value
+      if (!paste || !body || (target instanceof Node && isInsideAiWriteAnchor(target))) return
+      // The browser empties the clipboard's data after the event.
+      const files = [...paste.files]
+      if (files.length > 0 && !textFlavorShouldWin(paste)) {
+        event.preventDefault()
+        void actions.processFiles(files)
+        return
+      }
+      const [text, html] = [paste.getData('text/plain'), paste.getData('text/html')]
+      const selection = captureRangeIn(body)
+      const url = singlePasteUrl(text)
+      if (url && selection && !selection.collapsed) {
+        event.preventDefault()
+        applyLinkToRange(body, rangeForLinkEdit(selection).range, url, null)
+        actions.refreshActiveState()
+        actions.onBodyInput()
+      } else if (html.trim()) {
+        event.preventDefault()
+        insertPasted(body, parseForeignHtml(html))
+      } else if (text) {
+        event.preventDefault()
+        insertPasted(body, parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document))
+      }
+    },
+  }
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false
+
+/** Before the first wait: the browser empties the transfer after the event. */
+const extractDroppedFiles = ({
+  items,
+  files,
+}: DataTransfer): Readonly<{ files: readonly File[]; hasFolder: boolean }> => {
+  if (items.length === 0) return { files: [...files], hasFolder: false }
+  const dropped = [...items].filter(({ kind }) => kind === 'file')
+  const isFolder = (item: DataTransferItem) => item.webkitGetAsEntry()?.isDirectory ?? false
+  return {
+    files: dropped.filter(item => !isFolder(item)).flatMap(item => item.getAsFile() ?? []),
+    hasFolder: dropped.some(isFolder),
+  }
+}
+
+/** The browser drops a newline that follows the start of a `pre`. */
+const keepFirstNewlines = (content: HTMLElement): void => {
+  for (const element of selectAll(content, 'pre, listing')) {
+    const { firstChild } = element
+    if (firstChild instanceof Text && firstChild.data.startsWith('\n') && showsNewlines(element))
+      firstChild.data = `\n${firstChild.data}`
+  }
+}
+
+const KEEPS_NEWLINES = ['', 'preserve', 'preserve-breaks', 'break-spaces']
+
+const showsNewlines = (element: Element): boolean => {
+  const style = getInlineStyle(element)
+  // `white-space` sets it too.
+  return (
+    !style.getPropertyValue('all') && KEEPS_NEWLINES.includes(style.getPropertyValue('white-space-collapse'))
+  )
+}
