@@ -2,6 +2,7 @@
 
 import { attachedPicture } from '../picture-files.ts'
 import { attachedFile } from '../sample-files.ts'
+import { createConsentMail } from './consent-mail.ts'
 import { createNewsletter } from './newsletter.ts'
 import { BEN, GRACE, JONAS, LUCY, NIAMH, OWEN, PRIYA, TOM } from './people.ts'
 import type { Script } from './script.ts'
@@ -236,20 +237,7 @@ export const createStudioMail = (): readonly Script[] => [
       },
     ],
   },
-  {
-    subject: 'Planning consent for the boathouse',
-    letters: [
-      {
-        from: GRACE,
-        hoursAgo: 74.3,
-        text: [
-          'Approved, with one condition: the swallows keep their beam. The letter is attached.',
-          'Grace',
-        ],
-        files: [['Decision notice.pdf', 305]],
-      },
-    ],
-  },
+  createConsentMail(),
   {
     subject: 'Internship in the summer',
     letters: [
