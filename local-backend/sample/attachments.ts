@@ -54,27 +54,31 @@ export const someAttachments = (random: Random): SampleAttachment[] =>
 const calendarTime = (ms: number): string => new Date(ms).toISOString().replace(/[-:]|\.\d+/g, '')
 const calendarText = (text: string): string => text.replace(/[\\;,]/g, '\\$&')
 
+const personOf = ({ name, address }: SampleContact): string =>
+  `${name && `;CN="${name.replaceAll('"', '')}"`}:mailto:${address}`
+
 /** Makes the attachment the calendar file of an invitation. */
 export const asInvitationFile = (
   attachment: SampleAttachment,
-  { uid, summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
+  { uid, method = 'REQUEST', summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
   { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,
 ): SampleAttachment => {
   const text = [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
     'PRODID:-//Vedovud//Sample mail//EN',
-    'METHOD:REQUEST',
+    `METHOD:${method}`,
     'BEGIN:VEVENT',
     `UID:${uid}`,
+    ...(method === 'CANCEL' ? ['STATUS:CANCELLED'] : []),
     ...(isOccurrence ? [`RECURRENCE-ID:${calendarTime(startsAt)}`] : []),
     `DTSTAMP:${calendarTime(date)}`,
     `DTSTART:${calendarTime(startsAt)}`,
     `DTEND:${calendarTime(endsAt)}`,
     `SUMMARY:${calendarText(summary)}`,
     `LOCATION:${calendarText(location)}`,
-    `ORGANIZER:mailto:${from.address}`,
-    ...to.map(({ address }) => `ATTENDEE;RSVP=TRUE:mailto:${address}`),
+    `ORGANIZER${personOf(from)}`,
+    ...to.map(guest => `ATTENDEE;RSVP=TRUE${personOf(guest)}`),
     'END:VEVENT',
     'END:VCALENDAR',
     '',

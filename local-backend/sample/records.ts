@@ -27,6 +27,9 @@ export type SampleInvitation = Readonly<{
   startsAt: number
   endsAt: number
   location: string
+  /** "REQUEST" when absent. With "COUNTER" a guest proposes this time in place of the one that holds. */
+  method?: 'REQUEST' | 'CANCEL' | 'COUNTER'
+  originalStartsAt?: number
   /** One date of a weekly series. */
   isOccurrence?: boolean
   /** What the owner of the mailbox has answered: to all of it, and to this date alone. */

@@ -7,6 +7,7 @@ import type { Language } from '../languages/language.ts'
 import type { SampleMailbox } from '../records.ts'
 import { bulk, conversation, type Scene, type Thread } from '../threads.ts'
 import { createHomeMail } from './home-mail.ts'
+import { MEETING_MAIL } from './meeting-mail.ts'
 import { OFFICE_MAIL } from './office-mail.ts'
 import { type Script, threadOf } from './script.ts'
 import { createStudioMail } from './studio-mail.ts'
@@ -18,7 +19,7 @@ const SCRIPTED_MS = 4 * DAY_MS
 const EVERYDAY_MS = 24 * DAY_MS
 
 const SCRIPTS: Readonly<Record<Provider, () => readonly Script[]>> = {
-  gmail: createStudioMail,
+  gmail: () => [...createStudioMail(), ...MEETING_MAIL],
   outlook: () => OFFICE_MAIL,
   imap: createHomeMail,
 }

@@ -17,7 +17,15 @@ export type ScriptedLetter = Pick<Letter, 'written'> &
     isStarred?: boolean
   }>
 
-type Meeting = Readonly<{ summary: string; location: string; workdaysAhead: number; hour: number }>
+type Meeting = Pick<SampleInvitation, 'method' | 'summary' | 'location' | 'isOccurrence'> &
+  Readonly<{
+    workdaysAhead: number
+    hour: number
+    /** When it is so far, in a message that proposes another time. */
+    originalHour?: number
+    /** Beside the owner. */
+    guests?: readonly SampleContact[]
+  }>
 
 export type Script = Readonly<{
   subject: string
@@ -33,7 +41,8 @@ const FRIDAY = 5
 export const threadOf = (script: Script, scene: Scene): Thread => {
   const { subject, meeting, kind = meeting ? 'invitation' : 'conversation' } = script
   const { owner, now, random } = scene
-  const people = new Set([owner, ...script.letters.flatMap(({ from }) => from ?? [])])
+  const writers = script.letters.flatMap(({ from }) => from ?? [])
+  const people = new Set([owner, ...writers, ...(meeting?.guests ?? [])])
   const letters = script.letters.map(
     ({ from = owner, hoursAgo, text, files = [], ...rest }, turn): Letter => {
       const letter = {
@@ -61,10 +70,10 @@ export const threadOf = (script: Script, scene: Scene): Thread => {
 
 /** By this computer's clock, so that nobody is invited for the middle of the night. */
 const invitationOf = (
-  { summary, location, workdaysAhead, hour }: Meeting,
-  scene: Scene,
+  { workdaysAhead, hour, originalHour, guests, ...meeting }: Meeting,
+  { now, random }: Scene,
 ): SampleInvitation => {
-  let start = Temporal.Instant.fromEpochMilliseconds(scene.now)
+  let start = Temporal.Instant.fromEpochMilliseconds(now)
     .toZonedDateTimeISO(Temporal.Now.timeZoneId())
     .withPlainTime({ hour })
   for (let workdays = 0; workdays < workdaysAhead; ) {
@@ -73,10 +82,12 @@ const invitationOf = (
   }
   const startsAt = start.epochMilliseconds
   return {
-    uid: `${scene.random.hex(24)}@sample.example`,
-    summary,
-    location,
+    ...meeting,
+    uid: `${random.hex(24)}@sample.example`,
     startsAt,
     endsAt: startsAt + HOUR_MS,
+    ...(originalHour !== undefined && {
+      originalStartsAt: start.withPlainTime({ hour: originalHour }).epochMilliseconds,
+    }),
   }
 }

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { asInvitationFile } from '#local-backend/sample/attachments.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { openImap } from './support/mail-servers/open-imap.ts'
+
+const HOUR_MS = 3_600_000
+const MEETING = {
+  uid: 'review@mail.test',
+  summary: 'Design review',
+  startsAt: Date.now() + 50 * HOUR_MS,
+  endsAt: Date.now() + 51 * HOUR_MS,
+  location: 'Pier 4',
+}
+
+const openScreen = async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 3 })
+  const card = () => screen.readingPane().getByTestId('mail-invite-card')
+  const answer = (name: string) => card().getByRole('button', { name, exact: true })
+  const expectAnswer = (name: string) =>
+    expect.poll(() => answer(name).getAttribute('aria-pressed')).toBe('true')
+  return { ...screen, card, answer, expectAnswer }
+}
+
+test('an invitation on an IMAP server is answered once by mail, and keeps its answer', async () => {
+  const screen = await openScreen()
+  const { app, answer, expectAnswer } = screen
+  const { address, smtp, otherClient } = await screen.addDovecotAccount()
+  const { account: organizer, other: organizersClient } = await openImap()
+  smtp.deliverTo(organizer)
+  const people = { from: { name: 'Jo', address: organizer.address }, to: [{ name: '', address }] }
+  const file = { id: 'invite', filename: 'invite.ics', mimeType: 'text/calendar', size: 0 }
+  const { text } = asInvitationFile(file, MEETING, { ...people, date: Date.now() })
+  const headers = [
+    `From: Jo <${organizer.address}>`,
+    `To: ${address}`,
+    'Subject: Please come',
+    `Date: ${new Date().toUTCString()}`,
+    'Message-ID: <invite@mail.test>',
+    'Content-Type: text/calendar; method=REQUEST; charset=utf-8',
+  ]
+  await otherClient.append('INBOX', `${headers.join('\r\n')}\r\n\r\n${text}`)
+  await screen.signIn()
+  await screen.folder('Inbox', address).click()
+  await screen.line('Please come').click()
+  await answer('Accept').click()
+  await expectAnswer('Accept')
+
+  const countReplies = async () => (await organizersClient.status('INBOX', { messages: true })) || {}
+  await expect.poll(countReplies).toMatchObject({ messages: 1 })
+  expect(smtp.mails).toHaveLength(1)
+  expect(smtp.mails[0]?.content).toContain('Subject: Accepted: Design review')
+
+  await app.process().quit()
+  await app.startAgain()
+  await screen.folder('Inbox', address).click()
+  await screen.line('Please come').click()
+  await expectAnswer('Accept')
+})
+
+test('one date and the whole series are answered apart; without a connection the old answer stays', async () => {
+  const screen = await openScreen()
+  const { app, gmail, card, answer, expectAnswer } = screen
+  const message = gmail.deliver({
+    subject: 'Every week',
+    to: [gmail.owner],
+    invitation: { ...MEETING, isOccurrence: true },
+  })
+  await screen.signIn()
+  await screen.line('Every week').click()
+  for (const [name, scope] of [
+    ['Accept', 'The whole series'],
+    ['Decline', 'Only this date'],
+  ] as const) {
+    await answer(name).click()
+    await app.page().getByRole('menuitem', { name: scope }).click()
+    await expectAnswer(name)
+  }
+  const answers = { response: 'ACCEPTED', occurrenceResponse: 'DECLINED' }
+  expect(gmail.find(message.id)?.invitation).toMatchObject(answers)
+
+  app.backend.faults.plan('POST /api/vu-zodar/respond-calendar-invite', { drop: 'before-effect' }, 9)
+  await answer('Maybe').click()
+  await app.page().getByRole('menuitem', { name: 'Only this date' }).click()
+  await card().getByText('No connection.').waitFor()
+  await expectAnswer('Decline')
+  expect(gmail.find(message.id)?.invitation).toMatchObject(answers)
+})
