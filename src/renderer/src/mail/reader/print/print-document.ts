@@ -1,6 +1,6 @@
 // The message as it goes to paper: the document that the reading frame shows, with a header and styles for the sheet.
 
-import { DARK_EMAIL_THEME, parseColor } from '#renderer/core/html/email-colors.ts'
+import { parseColor } from '#renderer/core/html/email-colors.ts'
 import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { FRAME_LAYER } from '../body/frame-document.ts'
 
@@ -29,7 +29,7 @@ export type PrintOptions = Readonly<{
 type Contact = Readonly<{ name: string; address: string }>
 
 const PAGE_MARGIN_MM = 15
-const DEFAULT_DARK_SURFACE = DARK_EMAIL_THEME.surface
+const DEFAULT_DARK_SURFACE = { r: 31, g: 31, b: 31 }
 
 const HEAD_END = /<\/head\s*>/i
 const BODY_START = /<body(?:\s(?:"[^"]*"|[^">])*)?>/i
@@ -82,6 +82,8 @@ const renderContact = (contact: Contact): string => {
  */
 const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string => `
 @page { size: ${pageSize} !important; margin: ${PAGE_MARGIN_MM}mm !important; }
+/* Otherwise the margins have another colour than the text's ground. */
+@page vdv-dark { background: ${toSafeColor(surfaceColor)}; }
 .vdv-print-header-block { margin-bottom: 20px; font-family: Aptos, Calibri, system-ui, sans-serif; }
 .vdv-print-subject { margin: 0 0 10px; font-size: 22px; font-weight: 700; line-height: 1.25; letter-spacing: -0.01em; }
 .vdv-print-sender { margin-bottom: 8px; font-size: 13px; line-height: 1.4; }
@@ -93,7 +95,7 @@ const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string
 .vdv-print-name { font-weight: 600; }
 .vdv-print-divider { margin: 0; border: 0; border-top: 1px solid; }
 /* The ratio that the message gives: a spacer of one pixel would otherwise become a square. */
-img[width][height] { aspect-ratio: attr(width type(<number>)) / attr(height type(<number>)); }
+img[width][height]:not([data-vdv-zoomable]) { aspect-ratio: attr(width type(<number>)) / attr(height type(<number>)); }
 :is(img, video, table) { height: auto; }
 table { table-layout: auto; }
 
@@ -102,7 +104,7 @@ table { table-layout: auto; }
   :is(img, video, table) { max-width: 100% !important; }
   /* A word processor gives its text pages of their own, and the header would stay alone on the first one. */
   body, body * { page: auto !important; }
-  ${buildColorRules(surfaceColor)}
+  ${buildColorRules(toSafeColor(surfaceColor))}
   @media print {
     html, body { height: auto !important; min-height: 0 !important; overflow-y: visible !important; }
     html[data-theme="dark"] { print-color-adjust: exact !important; }
@@ -110,9 +112,7 @@ table { table-layout: auto; }
 }`
 
 /** The rules for the message name no class, so that those for the header win. */
-const buildColorRules = (surfaceColor: string): string => {
-  const { r, g, b } = parseColor(surfaceColor) ?? parseColor(DEFAULT_DARK_SURFACE) ?? { r: 0, g: 0, b: 0 }
-  return `
+const buildColorRules = (surface: string): string => `
   :where(html:not([data-theme="dark"])) {
     &, body, body * { background-color: transparent !important; background-image: none !important; }
     body { color: #1a1a1a !important; }
@@ -125,11 +125,17 @@ const buildColorRules = (surfaceColor: string): string => {
     .vdv-print-divider { border-color: #e5e7eb !important; }
   }
   :where(html[data-theme="dark"]) {
-    &, body { background: rgb(${r} ${g} ${b}) !important; }
+    &, body { background: ${surface} !important; }
+    body { page: vdv-dark !important; }
     .vdv-print-subject { color: #ffffff !important; }
     :is(.vdv-print-sender, .vdv-print-value) { color: #f2f2f2 !important; }
     .vdv-print-meta { color: #d6d6d6 !important; }
     :is(.vdv-print-label, .vdv-print-addr) { color: #a3a3a3 !important; }
     .vdv-print-divider { border-color: rgb(255 255 255 / 16%) !important; }
   }`
+
+/** Written anew, so that nothing else gets into the sheet. */
+const toSafeColor = (color: string): string => {
+  const { r, g, b } = parseColor(color) ?? DEFAULT_DARK_SURFACE
+  return `rgb(${r} ${g} ${b})`
 }
