@@ -109,4 +109,6 @@ test('a forward counts its files, once they are in the list', () => {
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [] })).toBe(false)
   const picture = { ...inherited, isInline: true, originAttachmentId: '1' }
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [picture, inherited] })).toBe(true)
+  const uploaded = { ...picture, originAttachmentId: null, storageUrl: 'https://x.test/a', contentId: 'logo' }
+  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [uploaded, inherited] })).toBe(true)
 })

@@ -38,7 +38,11 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
   const initial = computeInitialPrefill(message)
   const hasInitialFiles = () => {
     if (!attachments) return true
-    const files = attachments.filter(({ isInline, originAttachmentId }) => !(isInline && originAttachmentId))
+    // Those of the quote come by themselves. One that lay in its HTML is uploaded when the composer opens.
+    const quotedCids = quotedCidRefs(body)
+    const isQuotedPicture = ({ isInline, originAttachmentId, contentId }: ComposeAttachmentRef) =>
+      isInline && (originAttachmentId || quotedCids.has(normaliseCid(contentId)))
+    const files = attachments.filter(entry => !isQuotedPicture(entry))
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
     return hasSameEntries(files.map(describeFile), inherited.map(describeFile))
@@ -102,6 +106,13 @@ const bodyCidRefs = (body: string): ReadonlySet<string> => {
   )
   return new Set([...extractReferencedCids(body), ...marked.filter(Boolean)])
 }
+
+const quotedCidRefs = (body: string): ReadonlySet<string> =>
+  extractReferencedCids(
+    selectAll(parseCanonicalInert(body), OWN_CONTAINER_SELECTOR)
+      .map(container => container.innerHTML)
+      .join(''),
+  )
 
 /** Signature, promotional line and quote are not the user's text; what stands below the quote is. */
 const bodyHasUserContent = (body: string): boolean => {

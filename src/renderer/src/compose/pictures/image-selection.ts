@@ -5,7 +5,6 @@ import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { nameFontAt } from '../editor/inserted-font.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -20,6 +19,10 @@ import { findCitingImages, findPendingImages } from './inline-images.ts'
 export type ImageFrame = Readonly<{ top: number; left: number; width: number; height: number }>
 
 export type ImageCorner = 'nw' | 'ne' | 'sw' | 'se'
+
+const SIZE_ATTRIBUTES = ['style', 'width', 'height'] as const
+/** The values of these attributes. */
+type Sizing = readonly (string | null)[]
 
 const LEAVING_KEYS = new Set([
   ...['Enter', 'Tab', 'Home', 'End', 'PageUp', 'PageDown'],
@@ -58,11 +61,11 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
     if (image) selectImage(isSelectable(image) ? image : findSuccessor(image))
   }
 
-  /** Runs an editing command on the picture alone. False when the browser refuses it. */
-  const editImage = (image: HTMLImageElement, command: string, value?: string): boolean => {
+  /** Runs an editing command on the element alone. False when the browser refuses it. */
+  const editElement = (element: Element, command: string, value?: string): boolean => {
     const selection = getSelection()
     const range = document.createRange()
-    range.selectNode(image)
+    range.selectNode(element)
     selection?.removeAllRanges()
     selection?.addRange(range)
     const isDone = document.execCommand(command, false, value)
@@ -71,17 +74,20 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
     return isDone
   }
 
-  /** `restoreWidth` is what undo goes back to, where the picture shows another width already. */
-  const commitWidth = (image: HTMLImageElement, width: number, restoreWidth?: number): void => {
+  /** Undo goes back to `before`, where the picture shows another size already. */
+  const commitWidth = (image: HTMLImageElement, width: number, before?: Sizing): void => {
     const body = editor.value
-    if (!body || (restoreWidth === undefined && readStyleWidth(image) === toWholePixels(width))) return
-    const copy = image.cloneNode() as HTMLImageElement
+    if (!body || (!before && readStyleWidth(image) === toWholePixels(width))) return
+    const sizing = before ?? readSizing(image)
     const stamp = `img-sel-${crypto.randomUUID()}`
-    copy.setAttribute(SELECTION_STAMP_ATTRIBUTE, stamp)
-    applyWidth(copy, width)
-    if (restoreWidth !== undefined) applyWidth(image, restoreWidth)
+    const replaced = findOwnWrapper(image, body)
+    image.setAttribute(SELECTION_STAMP_ATTRIBUTE, stamp)
+    applyWidth(image, width)
+    const html = replaced.outerHTML
+    image.removeAttribute(SELECTION_STAMP_ATTRIBUTE)
+    writeSizing(image, sizing)
 
-    const isDone = editImage(image, 'insertHTML', nameFontAt(image, body, copy.outerHTML))
+    const isDone = editElement(replaced, 'insertHTML', html)
     const inserted = body.querySelector<HTMLImageElement>(`img[${SELECTION_STAMP_ATTRIBUTE}="${stamp}"]`)
     inserted?.removeAttribute(SELECTION_STAMP_ATTRIBUTE)
     if (!isDone || !inserted) {
@@ -96,7 +102,7 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
     const image = selectedImage.value
     if (!image) return false
     selectImage(null)
-    if (!editImage(image, 'delete') && image.isConnected) {
+    if (!editElement(image, 'delete') && image.isConnected) {
       image.remove()
       actions.onBodyInput()
     }
@@ -138,7 +144,7 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
       if (!image || !editor.value || state.isSending || startWidth <= 0) return
       const { clientWidth } = editor.value
       const maxWidth = image.naturalWidth || Math.max(clientWidth, startWidth)
-      const restoreWidth = readStyleWidth(image) ?? startWidth
+      const sizing = readSizing(image)
       const direction = corner === 'ne' || corner === 'se' ? 1 : -1
       let isResized = false
       startCapturedPointerDrag(
@@ -153,7 +159,7 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
         },
         () => {
           if (isResized && selectedImage.value === image)
-            commitWidth(image, image.getBoundingClientRect().width, restoreWidth)
+            commitWidth(image, image.getBoundingClientRect().width, sizing)
         },
       )
     },
@@ -168,12 +174,33 @@ const frameImage = (image: HTMLImageElement, area: HTMLElement): ImageFrame | nu
   return { top: top - corner.top + area.scrollTop, left: left - corner.left + area.scrollLeft, width, height }
 }
 
+/** With the link or the emphasis that holds nothing else: the browser would drop it with the picture. */
+const findOwnWrapper = (image: HTMLImageElement, body: HTMLElement): Element => {
+  let wrapper: Element = image
+  while (wrapper.parentElement && wrapper.parentElement !== body) {
+    const { parentElement: parent } = wrapper
+    if (parent.childNodes.length > 1 || !getComputedStyle(parent).display.startsWith('inline')) break
+    wrapper = parent
+  }
+  return wrapper
+}
+
 /** The height follows. */
 const applyWidth = (image: HTMLImageElement, width: number): void => {
   image.style.width = `${toWholePixels(width)}px`
   image.style.height = 'auto'
   image.removeAttribute('width')
   image.removeAttribute('height')
+}
+
+const readSizing = (image: HTMLImageElement): Sizing => SIZE_ATTRIBUTES.map(name => image.getAttribute(name))
+
+const writeSizing = (image: HTMLImageElement, sizing: Sizing): void => {
+  for (const [index, name] of SIZE_ATTRIBUTES.entries()) {
+    const value = sizing[index]
+    if (typeof value === 'string') image.setAttribute(name, value)
+    else image.removeAttribute(name)
+  }
 }
 
 const toWholePixels = (width: number): number => Math.max(1, Math.round(width))

@@ -144,7 +144,8 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
 
   const adoptInsertedSubtree = (root: HTMLElement): void => {
     for (const image of imagesOf(root)) {
-      if (!editor.value?.contains(image)) continue
+      // One whose upload has just failed would begin again, for ever.
+      if (!editor.value?.contains(image) || image.closest(`.${BROKEN_BOX_CLASS}`)) continue
       adoptImgIfUnregistered(image)
       boxSourcelessImage(image)
     }
@@ -202,5 +203,5 @@ const describeSource = (src: string): 'protocol_fetch' | 'blob' | 'data' => {
 const boxSourcelessImage = (image: HTMLImageElement): void => {
   const marks = [PENDING_ID_ATTRIBUTE, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE]
   const hasSource = image.getAttribute('src')?.trim() || marks.some(name => image.getAttribute(name))
-  if (!hasSource && !image.closest(`.${BROKEN_BOX_CLASS}`)) wrapImgInBrokenBox(image)
+  if (!hasSource) wrapImgInBrokenBox(image)
 }

@@ -1,0 +1,253 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowRef } from 'vue'
+import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
+import type { ComposeDraftSnapshot, FileUpload } from '#shared/types/compose.ts'
+import type { EmailAttachment } from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ComposerInputs } from '../composer-context.ts'
+import InlineComposer from '../inline-composer.vue'
+
+const GMAIL = exampleAccount('gmail', [])
+const STORED = 'https://viriroro.example/api/files/s/'
+
+/** A real picture, so that the browser knows its size. */
+const drawPicture = async (width: number, height: number): Promise<Blob> => {
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('No canvas')
+  context.fillStyle = 'teal'
+  context.fillRect(0, 0, width, height)
+  return canvas.convertToBlob()
+}
+
+const toDataUrl = async (picture: Blob): Promise<string> =>
+  `data:image/png;base64,${new Uint8Array(await picture.arrayBuffer()).toBase64()}`
+
+const body = page.getByRole('textbox', { name: 'Message', exact: true })
+const pictures = () => [...body.element().querySelectorAll('img')]
+const onlyPicture = (): HTMLImageElement => {
+  const [picture, ...others] = pictures()
+  if (!picture || others.length > 0) throw new Error(`${pictures().length} pictures`)
+  return picture
+}
+
+type Upload = Readonly<{ file: FileUpload; answer: (result: IpcResult<{ fileWrapperUrl: string }>) => void }>
+
+const showComposer = async (
+  given: Partial<ComposerInputs>,
+  readStored = async (): Promise<IpcResult<{ bytes: Uint8Array }>> => ({
+    success: false,
+    error: { message: 'Gone' },
+  }),
+) => {
+  const uploads: Upload[] = []
+  openPageBridge({
+    mail: {
+      listSignatures: () => ({ success: false, error: { message: 'None' } }),
+      searchContacts: () => ({ success: true, data: [] }),
+      searchContactsRemote: () => ({ success: true, data: [] }),
+      uploadInlineImage: file => new Promise(answer => uploads.push({ file, answer })),
+      fetchAttachmentBytesFromStorageUrl: readStored,
+    },
+  })
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  const isOpen = shallowRef(true)
+  showComponent(() =>
+    isOpen.value
+      ? h('div', { style: 'display: flex; block-size: 560px; inline-size: 700px' }, [
+          h(InlineComposer, { mode: 'new', accounts: [GMAIL], ...given, ref: composer }),
+        ])
+      : null,
+  )
+  await nextTick()
+  await nextTick()
+  return {
+    uploads,
+    snapshot: (): ComposeDraftSnapshot => {
+      if (!composer.value) throw new Error('The composer is closed')
+      return composer.value.snapshot()
+    },
+    close: async () => {
+      isOpen.value = false
+      await nextTick()
+    },
+    async finishUpload(): Promise<void> {
+      await expect.poll(() => uploads.length).toBe(1)
+      uploads[0]?.answer({ success: true, data: { fileWrapperUrl: `${STORED}0` } })
+    },
+  }
+}
+
+const paste = (fill: (data: DataTransfer) => void): void => {
+  const clipboardData = new DataTransfer()
+  fill(clipboardData)
+  getSelection()?.selectAllChildren(body.element())
+  getSelection()?.collapseToEnd()
+  body
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+}
+const pasteFile = (picture: Blob, name = 'shot.png') =>
+  paste(data => data.items.add(new File([picture], name, { type: 'image/png' })))
+const pasteHtml = (html: string) => paste(data => data.setData('text/html', html))
+
+const inlinePart = (change: Partial<EmailAttachment> = {}): EmailAttachment => ({
+  id: 'part',
+  filename: 'logo.png',
+  mimeType: 'image/png',
+  size: 10,
+  contentId: '<Logo@x>',
+  isInlineFromApi: true,
+  ...change,
+})
+
+test('a pasted screenshot shows at once in the width of the text, and is cited once it is uploaded', async () => {
+  const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(3000, 2000))
+  await expect.poll(() => pictures().length).toBe(1)
+  const { width, height } = onlyPicture().getBoundingClientRect()
+  expect(width).toBeLessThanOrEqual(700)
+  expect(Math.round((width / height) * 100)).toBe(150)
+  expect(snapshot().body).not.toContain('<img')
+  await finishUpload()
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  const { body: sent, attachments = [] } = snapshot()
+  const [entry] = attachments
+  expect(attachments).toMatchObject([{ isInline: true, filename: 'shot.png', storageUrl: `${STORED}0` }])
+  expect(sent).toContain(`src="cid:${entry?.contentId}"`)
+  expect(sent).not.toMatch(/blob:|data-|vdv-inline|is-uploading/)
+  expect(uploads).toHaveLength(1)
+})
+
+test('a picture that cannot be uploaded goes, and one that came with text stays as a broken one', async () => {
+  const { uploads, snapshot } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(30, 20))
+  await expect.poll(() => uploads.length).toBe(1)
+  uploads[0]?.answer({ success: false, error: { message: 'No' } })
+  await expect.poll(() => pictures().length).toBe(0)
+  await expect.element(page.getByText('shot.png could not be uploaded.')).toBeVisible()
+
+  pasteHtml(`<p>Text <img alt="Chart" src="${await toDataUrl(await drawPicture(30, 20))}"></p>`)
+  await expect.poll(() => uploads.length).toBe(2)
+  uploads[1]?.answer({ success: false, error: { message: 'No' } })
+  await expect.poll(() => body.element().querySelector('.vdv-broken-img')?.textContent).toBe('Chart')
+  await expect.poll(() => snapshot().attachments).toEqual([])
+})
+
+test('a picture inside pasted text is uploaded, survives its removal by undo, and is not uploaded again', async () => {
+  const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteHtml(`<p>Text <img alt="a.png" src="${await toDataUrl(await drawPicture(300, 200))}"></p>`)
+  await finishUpload()
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  const cid = snapshot().attachments?.[0]?.contentId
+  expect(snapshot().body).toContain(`src="cid:${cid}"`)
+
+  await userEvent.click(onlyPicture())
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => snapshot().attachments).toEqual([])
+  expect(pictures()).toEqual([])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect
+    .poll(() => snapshot().attachments)
+    .toMatchObject([{ contentId: cid, storageUrl: `${STORED}0` }])
+  expect(snapshot().body).toContain(`src="cid:${cid}"`)
+  expect(uploads).toHaveLength(1)
+})
+
+test('a preset and a drag are one step of undo each, and change nothing else of the mail', async () => {
+  const src = await toDataUrl(await drawPicture(500, 250))
+  const { snapshot, finishUpload } = await showComposer({
+    prefillBody: `<p style="font-family: Georgia; color: rgb(1, 2, 3)">See <a href="https://x.test/"><img alt="a.png" src="${src}" width="500"></a> there</p>`,
+  })
+  await finishUpload()
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  const widthOf = () => onlyPicture().getBoundingClientRect().width
+  const before = snapshot().body
+  await expect.poll(widthOf).toBe(500)
+
+  await userEvent.click(onlyPicture())
+  await page.getByRole('button', { name: 'Small' }).click()
+  expect(widthOf()).toBe(240)
+  const small = snapshot()
+  // The browser keeps the blanks beside what it inserts.
+  const plain = small.body
+    .replace(' style="width: 240px; height: auto;"', ' width="500"')
+    .replaceAll('&nbsp;', ' ')
+  expect(plain).toBe(before)
+  expect(small.attachments).toHaveLength(1)
+
+  const { right, bottom } = onlyPicture().getBoundingClientRect()
+  await mouse('press', right + 1, bottom + 1)
+  await mouse('move', right + 41, bottom + 1)
+  await mouse('move', right + 61, bottom + 1)
+  await mouse('release', right + 61, bottom + 1)
+  expect(widthOf()).toBe(300)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(widthOf()).toBe(240)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(widthOf()).toBe(500)
+  expect(snapshot().attachments).toHaveLength(1)
+})
+
+test("a reply and a reopened draft show their messages' pictures and cite them as before", async () => {
+  const html = '<p>Logo <img src="cid:logo@x"> and again <img src="CID:Logo@x"></p>'
+  const originMail = exampleEmail('mail', 0, {
+    accountId: GMAIL.id,
+    htmlBody: html,
+    attachments: [inlinePart(), inlinePart({ id: 'other' })],
+  })
+  const address = buildInlineAttachmentUrl(GMAIL.id, 'mail', 'part')
+  const reply = await showComposer({ mode: 'reply', originMail })
+  expect(pictures().map(({ src }) => src)).toEqual([address, address])
+  const { body: sent, attachments } = reply.snapshot()
+  expect(sent.match(/src="cid:logo@x"/g)).toHaveLength(2)
+  expect(attachments).toMatchObject([{ originMessageId: 'mail', originAttachmentId: 'part', isInline: true }])
+  await reply.close()
+
+  const draft = await showComposer({ mode: 'draft', originMail })
+  expect(pictures().map(({ src }) => src)).toEqual([address, address])
+  expect(draft.snapshot().body.match(/src="cid:logo@x"/g)).toHaveLength(2)
+})
+
+test('a picture that only the backend keeps comes through the main process, and never after the composer has closed', async () => {
+  const bytes = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
+  const originMail = exampleEmail('draft', 0, {
+    accountId: GMAIL.id,
+    htmlBody: '<p><img src="cid:logo@x"></p>',
+    attachments: [inlinePart({ id: '', storageUrl: `${STORED}9` })],
+  })
+  const first = await showComposer({ mode: 'draft', originMail }, async () => ({
+    success: true,
+    data: { bytes },
+  }))
+  await expect.poll(() => onlyPicture().naturalWidth).toBe(30)
+  expect(first.snapshot().body).toContain('src="cid:logo@x"')
+  const { src } = onlyPicture()
+  await first.close()
+  await expect(fetch(src)).rejects.toThrow()
+
+  const arrival = Promise.withResolvers<IpcResult<{ bytes: Uint8Array }>>()
+  const { createObjectURL } = URL
+  const late = await showComposer({ mode: 'draft', originMail }, () => arrival.promise)
+  await late.close()
+  let created = 0
+  URL.createObjectURL = blob => {
+    created++
+    return createObjectURL(blob)
+  }
+  arrival.resolve({ success: true, data: { bytes } })
+  await new Promise(resolve => setTimeout(resolve))
+  URL.createObjectURL = createObjectURL
+  expect(created).toBe(0)
+
+  await showComposer({ mode: 'draft', originMail })
+  await expect.poll(() => body.element().querySelector('.vdv-broken-img')?.textContent).toBe('logo.png')
+})
+
+beforeEach(() => page.viewport(800, 600))
