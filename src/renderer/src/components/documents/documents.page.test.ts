@@ -65,6 +65,17 @@ test('a grid holds the text that a spreadsheet shows, at the place where it stan
   expect([0, 25, 26, 701, 702].map(columnLabel)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA'])
 })
 
+test('of a sheet without end the first thousand rows are read, and what follows the rows too', async () => {
+  const rows = Array.from(
+    { length: 1500 },
+    (_, row) => `<row><c t="str"><v>${row}${' '.repeat(999)}</v></c></row>`,
+  )
+  const part = sheetOf(rows.join(''), '<mergeCells><mergeCell ref="A1:A2"/></mergeCells>')
+  const { sheets } = await parseXlsx(workbookOf(named('Log'), { 'xl/worksheets/sheet1.xml': part }))
+  expect(sheets).toMatchObject([{ rowCount: 1000, truncatedRows: true, merges: [{ r1: 1 }] }])
+  expect(sheets[0]?.rows.at(-1)?.[0]?.trim()).toBe('999')
+})
+
 test('what is no workbook fails with a reason', async () => {
   await expect(parseXlsx(strToU8('text'))).rejects.toThrow('zip')
   await expect(parseXlsx(pack({ 'a.txt': '' }))).rejects.toThrow(

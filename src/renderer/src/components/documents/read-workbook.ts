@@ -1,6 +1,6 @@
 // Reads from a workbook what a grid of text needs: its sheets, the text of their cells and which of them are merged.
 
-import { strFromU8, unzipSync } from 'fflate'
+import { unzipSync } from 'fflate'
 import { colIndexFromRef, rowIndexFromRef } from './cell-references.ts'
 import { formatSerialDate, isDateFormat } from './serial-dates.ts'
 
@@ -38,6 +38,8 @@ export const DEFAULT_XLSX_LIMITS: XlsxLimits = { maxRows: 1000, maxCols: 100 }
 
 /** A small archive can hold a part that fills the memory. */
 const MAX_PART_BYTES = 256 * 1024 * 1024
+/** In characters. */
+const LONG_PART = 1_000_000
 
 export const parseXlsx = async (
   file: Blob | Uint8Array,
@@ -56,7 +58,7 @@ export const parseXlsx = async (
   }
   const sheets = findAll(workbook, 'sheet').flatMap((sheet, index) => {
     const target = targets.get(relationshipIdOf(sheet)) || `worksheets/sheet${index + 1}.xml`
-    const part = readPart(resolveWorkbookPath(target))
+    const part = readPart(resolveWorkbookPath(target), limits.maxRows)
     if (!part) return []
     const name = sheet.getAttribute('name') ?? `Sheet${index + 1}`
     const hidden = /^(?:hidden|veryHidden)$/.test(sheet.getAttribute('state') ?? '')
@@ -67,19 +69,32 @@ export const parseXlsx = async (
   return { sheets: visible.length > 0 ? visible : sheets }
 }
 
-/** Answers null for a part that is missing or no XML. */
+/** Answers null for a part that is missing or no XML. With `maxRows` a long sheet ends soon after that many rows. */
 const openPackage = (bytes: Uint8Array) => {
   // Throws for what is no archive.
   unzipSync(bytes, { filter: () => false })
-  return (path: string): Document | null => {
+  return (path: string, maxRows = Number.POSITIVE_INFINITY): Document | null => {
     const name = path.replace(/^\//, '')
     const { [name]: content } = unzipSync(bytes, {
       filter: entry => entry.name === name && entry.originalSize <= MAX_PART_BYTES,
     })
     if (!content) return null
-    const parsed = new DOMParser().parseFromString(strFromU8(content), 'application/xml')
+    const text = cutRows(new TextDecoder().decode(content), maxRows)
+    const parsed = new DOMParser().parseFromString(text, 'application/xml')
     return findFirst(parsed, 'parsererror') ? null : parsed
   }
+}
+
+/** Parsing a long sheet takes the window half a minute. One row more tells that there are more. */
+const cutRows = (xml: string, maxRows: number): string => {
+  // In comments and in unparsed text the signs of a row may mean something else.
+  if (xml.length < LONG_PART || !Number.isFinite(maxRows) || /<!/.test(xml)) return xml
+  const rowStarts = xml.matchAll(/<(?:[\w.-]+:)?row[\s/>]/g).drop(maxRows + 1)
+  const cutFrom = rowStarts.next().value?.index
+  const cutTo = /<\/(?:[\w.-]+:)?sheetData\s*>/.exec(xml)?.index
+  return cutFrom !== undefined && cutTo !== undefined && cutFrom < cutTo
+    ? xml.slice(0, cutFrom) + xml.slice(cutTo)
+    : xml
 }
 
 // Files bind the namespaces to whatever prefixes they like.
