@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest'
+import { readFileBytes } from '#local-backend/mail/files.ts'
+import type { Mailbox } from '#local-backend/mail/mailbox.ts'
+import { isDraft } from '#local-backend/mail/sending/drafts.ts'
+import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
+import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const PICTURE = inlinePicture('chart', 'chart.png')
+
+const openScreen = async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { app, readingPane } = screen
+  const page = () => app.page()
+  const button = (name: string | RegExp) => page().getByRole('button', { name, exact: true })
+  return {
+    ...screen,
+    page,
+    button,
+    chips: () => page().locator('.att-chip'),
+    editor: () => page().getByRole('textbox', { name: 'Message', exact: true }),
+    async forward(subject: string): Promise<void> {
+      await screen.line(subject).first().click()
+      await readingPane().getByRole('button', { name: 'Forward' }).first().click()
+      await page().getByRole('combobox', { name: 'To', exact: true }).waitFor()
+    },
+    async send(): Promise<void> {
+      await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+      await button('Send').click()
+    },
+  }
+}
+
+const textFile = (filename: string) => {
+  const text = `The bytes of ${filename}\0\r\n`
+  return { id: filename, filename, mimeType: 'application/octet-stream', size: text.length, text }
+}
+
+const sentFrom = (mailbox: Mailbox) =>
+  mailbox.messages.filter(({ folderIds }) => folderIds.includes(mailbox.folderId('sent')))
+
+test('a forward takes the files and pictures of its message along, without an upload and without a draft', async () => {
+  const screen = await openScreen()
+  const { gmail, outlook, app, forward, send, button, chips, signIn } = screen
+  const imap = await screen.addDovecotAccount()
+  const files = [textFile('one.bin'), textFile('two.bin')]
+  const html = `<p>See</p><img src="cid:${PICTURE.contentId}">`
+  for (const mailbox of [gmail, outlook])
+    mailbox.deliver({
+      subject: `Plans of ${mailbox.provider}`,
+      written: { html, text: 'See' },
+      attachments: [...files, PICTURE],
+    })
+  const contents = [...files.map(({ text }) => Buffer.from(text)), sampleBytesOf(PICTURE)].map(bytes =>
+    Buffer.from(bytes).toString('base64'),
+  )
+  const partOf = (name: string, content = '', ...headers: string[]) =>
+    rawMail(
+      `Content-Disposition: attachment; filename="${name}"`,
+      ...headers,
+      'Content-Transfer-Encoding: base64',
+      '',
+      content,
+    )
+  await imap.otherClient.append(
+    'INBOX',
+    rawMail(
+      ...[`To: ${imap.address}`, 'From: Ada <ada@mail.test>', 'Subject: Plans of imap', 'MIME-Version: 1.0'],
+      multipart(
+        'mixed',
+        rawMail('Content-Type: text/html', '', html),
+        partOf('one.bin', contents[0]),
+        partOf('two.bin', contents[1]),
+        partOf('chart.png', contents[2], 'Content-Type: image/png', `Content-ID: <${PICTURE.contentId}>`),
+      ),
+    ),
+  )
+  await signIn()
+
+  const addresses = { gmail: gmail.owner.address, outlook: outlook.owner.address, imap: imap.address }
+  for (const [provider, address] of Object.entries(addresses)) {
+    await screen.folder('Inbox', address).click()
+    await forward(`Plans of ${provider}`)
+    await expect.poll(() => chips().allTextContents()).toHaveLength(2)
+    await button('Save draft and close').click()
+    await forward(`Plans of ${provider}`)
+    await send()
+  }
+  for (const mailbox of [gmail, outlook]) {
+    const sent = await waitFor('the forward', () => sentFrom(mailbox)[0])
+    const sentContents = await Promise.all(
+      sent.attachments.map(file => readFileBytes(app.backend.store, file)),
+    )
+    expect(sentContents.map(bytes => Buffer.from(bytes ?? []).toString('base64')).sort()).toEqual(
+      contents.toSorted(),
+    )
+    expect(mailbox.messages.filter(message => isDraft(message, mailbox))).toEqual([])
+  }
+  expect(app.backend.requests.all.filter(({ path }) => /blob|upload/.test(path))).toEqual([])
+
+  const received = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
+  const lines = received.content.replace(/\r\n/g, '')
+  for (const content of contents) expect(lines.split(content)).toHaveLength(2)
+  expect((await imap.otherClient.status('Drafts', { messages: true })).messages).toBe(0)
+})
