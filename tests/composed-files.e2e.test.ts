@@ -6,6 +6,7 @@ import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
+import { SAVE_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const PICTURE = inlinePicture('chart', 'chart.png')
@@ -21,6 +22,17 @@ const openScreen = async () => {
     button,
     chips: () => page().locator('.att-chip'),
     editor: () => page().getByRole('textbox', { name: 'Message', exact: true }),
+    newMail: () => button('New mail').click(),
+    /** From this computer. Settles when it is uploaded. */
+    async attach(...names: string[]): Promise<void> {
+      const chooser = page().waitForEvent('filechooser')
+      await button('Attach').click()
+      await page().getByRole('menuitem', { name: 'This computer' }).click()
+      const files = names.map(name => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
+      await (await chooser).setFiles(files)
+      for (const name of names)
+        await page().locator('.att-chip:not(.is-uploading)').filter({ hasText: name }).waitFor()
+    },
     async forward(subject: string): Promise<void> {
       await screen.line(subject).first().click()
       await readingPane().getByRole('button', { name: 'Forward' }).first().click()
@@ -104,4 +116,38 @@ test('a forward takes the files and pictures of its message along, without an up
   const lines = received.content.replace(/\r\n/g, '')
   for (const content of contents) expect(lines.split(content)).toHaveLength(2)
   expect((await imap.otherClient.status('Drafts', { messages: true })).messages).toBe(0)
+})
+
+test('what is attached and removed during a slow save stays so, here and on the server', async () => {
+  const { gmail, app, page, chips, newMail, attach, signIn } = await openScreen()
+  await signIn()
+  const { faults, requests } = app.backend
+  const draftFiles = () =>
+    gmail.messages.find(message => isDraft(message, gmail))?.attachments.map(({ filename }) => filename)
+  const holdSave = async () => {
+    const held = Promise.withResolvers<void>()
+    const saves = requests.to(SAVE_ROUTE).length
+    faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+    await waitFor('the save', () => requests.to(SAVE_ROUTE).length > saves)
+    return held
+  }
+
+  await newMail()
+  await attach('one.txt')
+  const firstSave = await holdSave()
+  await attach('two.txt')
+  firstSave.resolve()
+  await expect.poll(draftFiles, { timeout: 10_000 }).toEqual(['one.txt', 'two.txt'])
+  expect(await chips().count()).toBe(2)
+
+  await attach('three.txt')
+  const laterSave = await holdSave()
+  for (const name of ['one.txt', 'two.txt', 'three.txt'])
+    await page()
+      .getByRole('button', { name: `Remove attachment: ${name}` })
+      .click()
+  laterSave.resolve()
+  await waitFor('the answer', () => draftFiles()?.length === 3)
+  await expect.poll(draftFiles, { timeout: 10_000 }).toEqual([])
+  expect(await chips().count()).toBe(0)
 })
