@@ -15,6 +15,7 @@ export type DetailAction =
   | 'forward-to-dezarud'
   | 'summarize'
   | 'attach-to-agent'
+  | 'open-window'
   | 'print'
   | 'unsubscribe'
 
