@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { AttachmentRequest, OpenWithChoice } from '#shared/types/attachment-requests.ts'
 import type { PreviewedAttachment } from '#shared/types/window-start.ts'
@@ -111,6 +112,23 @@ test('no file is read that cannot be shown', async () => {
   await press('{ArrowRight}')
   await expect.element(page.getByText('This file is too large for a preview')).toBeVisible()
   expect(asked.read).toEqual([])
+})
+
+test('a PDF of the mailbox is saved by its viewer, or by us when it did not come', async () => {
+  openPreview([file('x.pdf', { size: 100 * 2 ** 20 })])
+  const frame = page.getByTestId('attachment-preview-pdf-frame')
+  await expect.element(frame).toHaveAttribute('src', expect.stringMatching(/^https:\/\/preview\..*\/x\.pdf$/))
+  const save = page.getByRole('button', { name: 'Save' })
+  const report = (source: Window | null) =>
+    window.dispatchEvent(
+      new MessageEvent('message', { source, data: { type: 'vedovud-attachment-preview-error' } }),
+    )
+  report(window)
+  await nextTick()
+  await expect.element(save).not.toBeInTheDocument()
+  report(document.querySelector('iframe')?.contentWindow ?? null)
+  await expect.element(page.getByText('This PDF could not be shown.', { exact: false })).toBeVisible()
+  await expect.element(save).toBeVisible()
 })
 
 test('HTML that calls itself a PDF is shown as one, and a page shows as its source', async () => {
