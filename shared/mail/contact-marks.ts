@@ -13,6 +13,8 @@ const COLORS = [
 
 const HASH_BASE = 31
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
+/** No mark follows that could belong to it. */
+const PLAIN_LETTER = /^\p{Script=Latin}(?![^ -~\p{Script=Latin}])/u
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 export const colorOfContact = (key: string): string => {
@@ -24,6 +26,9 @@ export const colorOfContact = (key: string): string => {
 /** Whole as people see it, with its marks. A sign such as an emoji only serves where there is no letter. */
 export const initialOfName = (name: string): string => {
   const text = name.trim()
+  // Each line of a list asks for one, and the segmenter is slow.
+  const [plainLetter] = PLAIN_LETTER.exec(text) ?? []
+  if (plainLetter) return plainLetter.toUpperCase()
   const letterAt = text.search(LETTER_OR_DIGIT)
   const [first] = characters.segment(letterAt > 0 ? text.slice(letterAt) : text)
   return first?.segment.toUpperCase() ?? ''

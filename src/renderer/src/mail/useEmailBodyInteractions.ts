@@ -20,13 +20,15 @@ export type InlineAttachmentMaps = Readonly<{
 
 type OpenedEmail = Pick<EmailRow, 'id' | 'accountId' | 'htmlBody' | 'attachments'> & Partial<EmailRow>
 
+/** The same for every message without parts, so that nothing is built anew when such a message changes. */
+const NO_PARTS: InlineAttachmentMaps = { images: new Map(), downloads: new Map() }
+
 export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined): InlineAttachmentMaps => {
+  if (!email?.accountId || !email.attachments?.length) return NO_PARTS
   const images = new Map<string, string>()
   const downloads = new Map<string, InlineDownload>()
-  if (!email?.accountId) return { images, downloads }
-
   const referencedCids = extractReferencedCids(email.htmlBody)
-  for (const part of email.attachments ?? []) {
+  for (const part of email.attachments) {
     const cid = normaliseCid(part.contentId)
     if (!part.id || !referencedCids.has(cid)) continue
     if (/^image\//i.test(part.mimeType)) {

@@ -43,7 +43,7 @@ export const extractMentionedAddresses = (html: string | null | undefined): stri
 
 export const markOwnMentions = (html: string | null | undefined, ownAddresses: Addresses): string => {
   const own = normalizeAddresses(ownAddresses)
-  if (!html || own.size === 0) return html ?? ''
+  if (!html || own.size === 0 || !/mailto:/i.test(html)) return html ?? ''
   return replaceTags(html, tag => {
     const address = readMentionedAddress(html, tag)
     if (!own.has(address) || findAttribute(tag, OWN_MENTION_ATTRIBUTE)) return undefined

@@ -60,14 +60,17 @@ export const extractAttr = (attributeText: string, name: string): string | null 
   return null
 }
 
-const replaceImages = (html: string, sourcePattern: RegExp, replace: (image: Image) => string): string =>
-  replaceTags(html, tag => {
+const replaceImages = (html: string, sourcePattern: RegExp, replace: (image: Image) => string): string => {
+  // Spares most long mails a pass.
+  if (!/<img/i.test(html)) return html
+  return replaceTags(html, tag => {
     const source = tag.name === 'img' && !tag.isClosing && tag.ending ? findAttribute(tag, 'src') : undefined
     if (!source?.quote || !sourcePattern.test(source.value)) return undefined
     const before = tag.attributeText.slice(0, source.start).trimEnd()
     const after = tag.attributeText.slice(source.end).replace(/^(?=[^\s/])/, ' ')
     return replace({ source: source.value, quote: source.quote, before, after })
   })
+}
 
 const buildChip = ({ attachmentId, filename, size }: InlineDownload, locale: string): string => {
   const name = escapeHtml(filename)
