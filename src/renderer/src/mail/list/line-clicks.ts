@@ -36,7 +36,8 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
     if (event.shiftKey) selection.applyShiftRange(entry)
     else if (hasSelectionKey(event)) selection.applyToggle(entry)
     else if (state.bulkMode) selection.onRowCheckboxToggle(entry, event)
-    else if (entry.showBadge && entry.badgeOpen) closeConversation(entry)
+    // It is still open when a message that was written in its place has been closed: the user wants to read again.
+    else if (entry.showBadge && entry.badgeOpen && props.selectedEmailId) closeConversation(entry)
     else openEntry(entry)
   }
 

@@ -72,6 +72,14 @@ test('closing a conversation does not go back to the message of an earlier click
   expect([members(), events]).toEqual([[], ['select old0']])
 })
 
+test('with nothing open, as after a closed answer, a click on an open conversation opens its newest message', async () => {
+  const { api, events, line, members } = await showConversations()
+  api.openThread('b')
+  await frames()
+  await userEvent.click(line('row:b'))
+  expect([members().length, events]).toEqual([3, ['select b3']])
+})
+
 test('after a night’s sleep the mail of today is yesterday’s', async () => {
   vi.setSystemTime(new Date(2026, 2, 11, 23, 50))
   onTestFinished(() => void vi.useRealTimers())
