@@ -116,5 +116,5 @@ test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is 
     return
   }
   await expect.poll(() => onServer('drafts')).toEqual(['Left early'])
-  expect(workspace.hasPendingSend).toBe(false)
+  expect([workspace.hasPendingSend, main.toastTexts()]).toEqual([false, ['“Left early” was not sent']])
 })

@@ -63,6 +63,13 @@ export const createAfterSend = (context: Context) => {
     else void actions.archiveAnswered(answered)
   }
 
+  /** The composer that would have said so is gone. */
+  const reportNotSent = (subject: string): void => {
+    const { t } = i18n.global
+    const text = t('mail.toast.sendFailed', { subject: subject || t('mail.toast.untitledSubject') })
+    user.showToast({ tone: 'error', text, logKey: 'mail.toast.sendFailed' })
+  }
+
   /** Take it while the composer is there. */
   const prepareReport = () => {
     const { session, pendingArchiveAfterSend: answered } = state
@@ -92,8 +99,11 @@ export const createAfterSend = (context: Context) => {
 
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
+      const subject = composerRef.value?.snapshot().subject ?? ''
       const departure = await composerRef.value?.untilSendEnds()
-      if (departure && isSameUser()) report(departure)
+      if (!isSameUser()) return Boolean(departure)
+      if (departure) report(departure)
+      else reportNotSent(subject)
       return Boolean(departure)
     },
 
