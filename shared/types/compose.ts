@@ -152,7 +152,7 @@ export type DraftRewire = Readonly<{
 /** The last save of a draft, for as long as no server has confirmed it. */
 export type PendingDraftPayload = Pick<
   ComposeEmailData,
-  'to' | 'subject' | 'body' | 'contentType' | 'references' | 'accountEmail' | 'attachments'
+  'to' | 'subject' | 'body' | 'contentType' | 'references' | 'fromAddress' | 'accountEmail' | 'attachments'
 > &
   Readonly<{
     cc: readonly string[]

@@ -21,6 +21,7 @@ export const _composeToPendingPayload = (data: ComposeEmailData): PendingDraftPa
   inReplyTo: data.inReplyTo ?? null,
   references: data.references,
   originalMessageId: data.originalMessageId ?? null,
+  fromAddress: data.fromAddress,
   accountEmail: data.accountEmail,
   attachments: data.attachments,
 })

@@ -65,13 +65,37 @@ test('a draft that takes its time leaves the screen to what is chosen meanwhile'
   expect(onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
 })
 
+test('a draft that is opened again at once is sent from the address that was chosen last', async () => {
+  const { workspace, store, compose, write, gmail } = await openComposing()
+  await compose('new')
+  write('Saved')
+  await workspace.triggerSave()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'), { preserveComposer: true })
+  const listed = await waitFor('the row', () => store.emails.find(({ subject }) => subject === 'Saved'))
+  write('Saved', { fromAddress: 'studio@post.example' })
+  workspace.stashComposer()
+  await workspace.selectEmail(listed)
+  expect(workspace.state.composer?.originMail?.from).toBe('studio@post.example')
+})
+
+test('a draft that cannot be read is reported, and leaves the open message in its place', async () => {
+  const { workspace, draft, compose, main } = await openWithDraft()
+  await compose('new')
+  main.intercept('readEmail', () => ({ success: false, error: { message: 'offline' } }))
+  await workspace.selectEmail(draft)
+  expect([workspace.state.composer?.mode, main.toastTexts()]).toEqual([
+    'new',
+    ['This message could not be loaded.'],
+  ])
+})
+
 test('a draft of somebody else is opened for reading, unless it lies in the own Drafts', async () => {
   const stranger = { name: 'Ada', address: 'ada@post.example' }
   const { workspace, store, draft, main, gmail } = await openWithDraft(stranger)
   store.accounts = store.accounts.map(account => ({
     ...account,
-    sendAs: [{ address: gmail.owner.address, displayName: '', isPrimary: true, source: 'primary' }],
-  })) as typeof store.accounts
+    sendAs: [{ address: gmail.owner.address, displayName: '', source: 'primary', verified: true }],
+  }))
   await workspace.selectEmail(draft)
   expect(workspace.state.composer?.mode).toBe('draft')
 

@@ -3,6 +3,7 @@
 import { accountOwnsDraftFrom } from '#renderer/compose/from-identities.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import { emailDomain } from '#shared/mail/addresses.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -178,6 +179,7 @@ const emailFromPending = (row: EmailRow, { emailId, payload }: PendingDraft): Em
   inReplyTo: payload.inReplyTo ?? row.inReplyTo ?? null,
   references: payload.references ?? row.references ?? null,
   replyToMessageId: payload.replyToMessageId ?? row.replyToMessageId ?? null,
+  from: payload.fromAddress || row.from,
   to: payload.to,
   cc: payload.cc,
   bcc: payload.bcc,
@@ -206,11 +208,14 @@ const storedFileOf = ({ isInline, id, contentId, ...file }: ComposeAttachmentRef
   isInlineFromApi: isInline === true,
 })
 
-const reportFailure = ({ store, log }: WorkspaceContext, emailId: string, error: unknown): void => {
+const reportFailure = ({ store, state, log }: WorkspaceContext, emailId: string, error: unknown): void => {
   if (isEmailGoneError(error)) {
     store.handleEmailGone(emailId, 'removed')
     return
   }
   log.error(`[MailWorkspace] open email failed email_id:${emailId} reason:${messageOf(error)}`)
-  store.detailError = i18n.global.t('mail.detail.loadFailed')
+  const text = i18n.global.t('mail.detail.loadFailed')
+  store.detailError = text
+  // The composer that is still open covers the reading pane.
+  if (state.composer) showToast({ tone: 'error', text, logKey: 'mail.detail.loadFailed' })
 }
