@@ -85,3 +85,25 @@ test('one date and the whole series are answered apart; without a connection the
   await expectAnswer('Decline')
   expect(gmail.find(message.id)?.invitation).toMatchObject(answers)
 })
+
+test('a meeting that came through a list is copied into the calendar once, also from two devices', async () => {
+  const { app, gmail, card, answer, ...screen } = await openScreen()
+  const list = { name: 'Project team', address: 'team@mail.test' }
+  const [first, second] = ['First list', 'Second list'].map(subject =>
+    gmail.deliver({ subject, to: [list], invitation: { ...MEETING, uid: subject } }),
+  )
+  await screen.signIn()
+  const importFrom = async (subject: string) => {
+    await screen.line(subject).click()
+    await answer('Accept').click()
+    await card().getByText('the meeting is not in your calendar').waitFor()
+    if (subject === 'Second list') gmail.updateInvitation(second?.id ?? '', { copyEventId: 'elsewhere' })
+    await card().getByRole('button', { name: 'Add to' }).click()
+  }
+  await importFrom('First list')
+  await card().getByText('Added to').waitFor()
+  expect(gmail.find(first?.id ?? '')?.invitation?.copyEventId).toBeTruthy()
+  await importFrom('Second list')
+  await card().getByText('The meeting is in your calendar already.').waitFor()
+  expect(await app.page().locator('.invite .failure').count()).toBe(0)
+})

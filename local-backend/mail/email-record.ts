@@ -23,8 +23,12 @@ const invitationRecord = ({ invitation, from, to }: SampleMessage, { owner }: Ma
   const timeOf = (ms: number) => new Date(ms).toISOString()
   const isCounter = method === 'COUNTER'
   const [organizer, guests] = isCounter ? [owner, [from]] : [from, to]
-  const statusOf = ({ address }: SampleContact, index: number) =>
-    address === owner.address ? (response ?? 'NEEDS-ACTION') : GUEST_ANSWERS[index % GUEST_ANSWERS.length]
+  const statusOf = ({ address }: SampleContact, index: number) => {
+    if (isCounter) return 'TENTATIVE'
+    return address === owner.address
+      ? (response ?? 'NEEDS-ACTION')
+      : GUEST_ANSWERS[index % GUEST_ANSWERS.length]
+  }
   return {
     uid: invitation.uid,
     method,

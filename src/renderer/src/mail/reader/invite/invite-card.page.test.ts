@@ -140,9 +140,8 @@ test('one date and the series are answered apart, also by keyboard', async () =>
   ])
 
   // The user has answered the series on another device.
-  const { detail } = props
-  const calendarInvitation = { ...detail.calendarInvitation, userResponseStatus: 'TENTATIVE' } as const
-  props.detail = { ...detail, calendarInvitation }
+  const calendarInvitation = invitation({ recurrence: 'weekly', userResponseStatus: 'TENTATIVE' })
+  props.detail = { ...props.detail, calendarInvitation }
   await expect.element(button('Maybe')).toHaveAttribute('aria-pressed', 'true')
 })
 

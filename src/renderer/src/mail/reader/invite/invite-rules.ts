@@ -1,6 +1,5 @@
 // What an invitation's card says, apart from how it looks.
 
-import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { AttendeeStatus, CalendarAttendee, CalendarInvitation } from '#shared/types/email.ts'
 
@@ -30,10 +29,13 @@ export const seriesOnlyAnswer = ({ recurrenceRule }: CalendarInvitation, platfor
   platform === 'imap' && Boolean(recurrenceRule)
 
 /** Others only tell of a meeting, and its organizer answers nobody. */
-export const canAnswer = (invitation: CalendarInvitation, accountId: string): boolean =>
+export const canAnswer = (
+  invitation: CalendarInvitation,
+  isOwnAddress: (address: string) => boolean,
+): boolean =>
   (invitation.method === 'REQUEST' || invitation.method === 'ADD') &&
   !isCancelled(invitation) &&
-  bareAddressOf(invitation.organizer?.email) !== bareAddressOf(accountEmailFromAccountId(accountId))
+  !(invitation.organizer && isOwnAddress(invitation.organizer.email))
 
 /** In milliseconds since 1970. A day without a time begins at this device's midnight. Null without a start. */
 export const readSpan = ({
