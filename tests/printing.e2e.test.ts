@@ -1,50 +1,68 @@
+import { once } from 'node:events'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
-import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { afterUse } from './support/after-use.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
-// What the page's own functions see.
-declare const vedovudBridge: VedovudBridge
-
 const CHART = inlinePicture('chart', 'chart.png')
 const PAGES = Array.from({ length: 39 }, (_, page) => `<p style="break-before: page">Page ${page + 2}</p>`)
-const HTML = `<p>Dear Mara,</p><img src="cid:${CHART.contentId}">${PAGES.join('')}`
+/** As word processors write it: with pages of its own. */
+const STYLES =
+  '<style>@page Section1 { size: 5in 5in } div.Section1 { page: Section1 } @page { size: 4in 4in }</style>'
 
-test('a long mail with pictures becomes a PDF, which can still be saved where there is no printer', async () => {
+const listenForTrackers = async () => {
+  let connections = 0
+  const server = createServer(socket => {
+    connections++
+    socket.destroy()
+  }).listen(0, '127.0.0.1')
+  afterUse(() => void server.close())
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  return { address: `http://127.0.0.1:${port}`, countConnections: () => connections }
+}
+
+test('a long mail is printed as its preview shows it, and saved where there is no printer', async () => {
   const programs = temporaryFolder()
   writeFileSync(join(programs, 'lpstat'), '#!/bin/sh\n', { mode: 0o755 })
   vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
   afterUse(() => vi.unstubAllEnvs())
+  const { address, countConnections } = await listenForTrackers()
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail } = screen
-  gmail.deliver({ subject: 'The report', written: { html: HTML, text: '' }, attachments: [CHART] })
+  const trackers = `<img src="${address}/a.png"><div style="background: url(${address}/b.png)">Dear Mara,</div>`
+  const html = `${STYLES}<div class="Section1">${trackers}<img src="cid:${CHART.contentId}">${PAGES.join('')}</div>`
+  gmail.deliver({ subject: 'The report', written: { html, text: '' }, attachments: [CHART] })
   await screen.signIn()
   await screen.line('The report').click()
   await screen.body().locator('img').waitFor()
-  const html = await screen.body().evaluate(body => body.ownerDocument.documentElement.outerHTML)
 
-  const prepare = () =>
-    app.page().evaluate(request => vedovudBridge.mail.prepareEmailPrint(request), {
-      html,
-      title: 'The report',
-      pageSize: 'A4',
-    })
-  const prepared = await prepare()
-  if (!prepared.success) throw new Error(prepared.error.message)
-  const { artifactId, pdfBase64, pageCount } = prepared.data
-  const pdf = Buffer.from(pdfBase64, 'base64')
-  expect([pageCount, pdf.includes('/Width 360')]).toEqual([40, true])
+  const openPreview = async () => {
+    await screen.readingPane().getByRole('button', { name: 'More', exact: true }).first().click()
+    await app.page().getByRole('menuitem', { name: 'Print' }).click()
+    const preview = app.page().getByRole('dialog', { name: 'Print preview' })
+    await preview.getByText('40 pages').waitFor()
+    return preview
+  }
+  const downloads = join(app.environment.HOME ?? '', 'Downloads')
+  const preview = await openPreview()
+  await preview.locator('canvas[data-page="40"][data-rendered]').waitFor()
+  await preview.getByRole('button', { name: 'Save as PDF' }).click()
+  await app.page().getByText('Saved as PDF').waitFor()
+  const pdf = readFileSync(join(downloads, 'The report.pdf'), 'latin1')
+  expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(40)
+  expect(pdf).toContain('/Width 360')
+  // A4 in points.
+  expect(new Set(pdf.match(/\/MediaBox \[.*?\]/g))).toEqual(new Set(['/MediaBox [0 0 594.95996 841.91998]']))
 
-  const job = { artifactId, jobId: 'job' }
-  const print = () => app.page().evaluate(asked => vedovudBridge.mail.printEmail(asked), job)
-  expect(await print()).toMatchObject({ data: { printed: false, reason: 'no-printers' } })
-  const saved = await app.page().evaluate(asked => vedovudBridge.mail.saveEmailPdf(asked), { artifactId })
-  expect(saved).toMatchObject({ data: { saved: true } })
-  const file = join(app.environment.HOME ?? '', 'Downloads/The report.pdf')
-  expect(readFileSync(file).equals(pdf)).toBe(true)
+  await openPreview()
+  await app.page().keyboard.press('Enter')
+  await expect.poll(() => readdirSync(downloads)).toHaveLength(2)
+  expect(await app.page().getByRole('alert').count()).toBe(0)
+  expect(countConnections()).toBe(0)
   expect(readdirSync(app.environment.TMPDIR ?? '').filter(name => name.includes('print'))).toEqual([])
 })

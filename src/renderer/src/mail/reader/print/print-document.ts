@@ -83,7 +83,7 @@ const renderContact = (contact: Contact): string => {
 const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string => `
 @page { size: ${pageSize} !important; margin: ${PAGE_MARGIN_MM}mm !important; }
 /* Otherwise the margins have another colour than the text's ground. */
-@page vdv-dark { background: ${toSafeColor(surfaceColor)}; }
+@page vdv-dark { background: ${toSafeColor(surfaceColor)} !important; }
 .vdv-print-header-block { margin-bottom: 20px; font-family: Aptos, Calibri, system-ui, sans-serif; }
 .vdv-print-subject { margin: 0 0 10px; font-size: 22px; font-weight: 700; line-height: 1.25; letter-spacing: -0.01em; }
 .vdv-print-sender { margin-bottom: 8px; font-size: 13px; line-height: 1.4; }

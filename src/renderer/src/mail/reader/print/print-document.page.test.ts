@@ -1,0 +1,91 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { DARK_EMAIL_THEME, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { buildFrameDocument } from '../body/frame-document.ts'
+import { buildPrintDocument, type PrintOptions } from './print-document.ts'
+
+const MAIL = `<style>p { color: red !important; background: yellow !important } .vdv-print-subject { color: red !important }</style>
+  <p>Hello <a href="https://example.com/">you</a></p>
+  <img id="spacer" width="300" height="10" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>">`
+
+const EMPTY: PrintOptions = {
+  subject: '',
+  renderedBodyDoc: '<html><head></head><body><p>Hello</p></body></html>',
+  includeHeader: true,
+  headerRows: [],
+  dateText: '',
+  dateLabel: 'Date',
+  surfaceColor: '#1f1f1f',
+  pageSize: 'A4',
+}
+
+const draw = async (html: string) => {
+  const frame = document.createElement('iframe')
+  frame.width = '600'
+  frame.srcdoc = html
+  onTestFinished(() => frame.remove())
+  await new Promise(resolve => document.body.appendChild(frame).addEventListener('load', resolve))
+  const shown = frame.contentDocument as Document
+  return { shown, styleOf: (selector: string) => getComputedStyle(shown.querySelector(selector) as Element) }
+}
+
+const capture = async (theme: 'light' | 'dark'): Promise<string> => {
+  const body = {
+    htmlBody: MAIL,
+    loadRemoteImages: false,
+    inlineImages: new Map(),
+    inlineDownloads: new Map(),
+  }
+  const look = { theme, colors: getEmailThemeColors(theme === 'dark'), font: '14px sans-serif' }
+  const { html } = buildFrameDocument({ ...body, imagePlaceholder: '', locale: 'en-US' }, look)
+  return (await draw(html)).shown.documentElement.outerHTML
+}
+
+test('a light message prints on white and a dark one on its surface, whatever its own styles insist on', async () => {
+  const subject = 'Offer $& <b>$1</b>'
+  const print = async (theme: 'light' | 'dark', surfaceColor: string) =>
+    draw(buildPrintDocument({ ...EMPTY, subject, surfaceColor, renderedBodyDoc: await capture(theme) }))
+
+  const light = await print('light', '#ffffff')
+  expect(light.shown.querySelector('h1')?.textContent).toBe(subject)
+  expect(light.shown.body.firstElementChild?.className).toBe('vdv-print-header-block')
+  expect([light.styleOf('p').color, light.styleOf('p').backgroundColor]).toEqual([
+    'rgb(26, 26, 26)',
+    'rgba(0, 0, 0, 0)',
+  ])
+  expect([light.styleOf('a').color, light.styleOf('h1').color]).toEqual([
+    'rgb(26, 79, 214)',
+    'rgb(13, 15, 20)',
+  ])
+  expect(light.styleOf('#spacer').height).toBe('10px')
+
+  for (const surface of [DARK_EMAIL_THEME.surface, 'red; } * { display: none }']) {
+    const dark = await print('dark', surface)
+    expect([dark.styleOf('body').backgroundColor, dark.styleOf('h1').color]).toEqual([
+      'rgb(31, 31, 31)',
+      'rgb(255, 255, 255)',
+    ])
+  }
+})
+
+test('the header names people once, and is left out when it has nothing to say', () => {
+  const headerOf = (options: Partial<PrintOptions>) => {
+    const html = buildPrintDocument({ ...EMPTY, ...options })
+    const header = new DOMParser().parseFromString(html, 'text/html').querySelector('.vdv-print-header-block')
+    return header && [...header.querySelectorAll('h1, div, td')].map(({ textContent }) => textContent)
+  }
+  const ada = { name: 'Ada & Co', address: 'ada@example.com' }
+  const bare = { name: 'jo@example.com', address: 'jo@example.com' }
+  const headerRows = [
+    { label: 'From', contacts: [ada], isFrom: true },
+    { label: 'To', contacts: [bare, { name: 'The team', address: '' }], isFrom: false },
+    { label: 'Cc', contacts: [], isFrom: false },
+  ]
+  expect(headerOf({ headerRows, dateText: 'Monday' })).toEqual([
+    'Ada & Co <ada@example.com>',
+    ...['To', 'jo@example.com, The team'],
+    ...['Date', 'Monday'],
+  ])
+  expect(headerOf({})).toBeNull()
+  expect(headerOf({ headerRows, includeHeader: false })).toBeNull()
+  expect(headerOf({ subject: 'Loose', renderedBodyDoc: '<p>No page round it</p>' })).toEqual(['Loose'])
+})
