@@ -29,7 +29,13 @@ test('whatever takes the place of a composer, its draft comes back with the last
     message: () => line('First plan').click(),
     close: closeComposer,
     folder: () => open('Sent'),
-    selection: () => page().getByRole('checkbox', { name: 'Select all' }).press('Space'),
+    async selection(): Promise<void> {
+      await page().getByRole('checkbox', { name: 'Select all' }).press('Space')
+      await page().getByText('messages selected').waitFor()
+      // The next message takes the place of the selection.
+      await newMail()
+      await closeComposer()
+    },
     draft: () => line('Old draft').click(),
   }
   for (const [way, leave] of Object.entries(waysOut)) {
@@ -46,7 +52,7 @@ test('whatever takes the place of a composer, its draft comes back with the last
 
     await open('Drafts')
     await line(`Left by ${way}`).click()
-    await expect.poll(() => editor().textContent(), way).toContain('one two')
+    await expect.poll(() => editor().textContent(), { message: way }).toContain('one two')
     expect(await line(`Left by ${way}`).count(), way).toBe(1)
     await closeComposer()
   }

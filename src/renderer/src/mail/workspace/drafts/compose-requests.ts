@@ -15,7 +15,7 @@ export const createComposeRequests = ({ store, shell, mail, actions, log }: Cont
     actions.focusRecipientsOnOpen(emailId)
     try {
       const draft = await mail.readEmail({ emailId, accountId, cacheOnly: true, skipSilentRefresh: true })
-      await actions.selectEmail(draft)
+      await actions.selectEmail(draft, { source: 'deep_link' })
     } catch (error) {
       log.error(`[MailWorkspace] edit draft failed email_id:${emailId} reason:${messageOf(error)}`)
       const logKey = 'mail.detail.loadFailed'

@@ -116,6 +116,8 @@ export const createComposerSlot = (context: Context) => {
     startFunnel(mode, origin)
     const session = actions.startSession(mode, origin)
     store.clearSelection()
+    // Else the pane of several selected messages would cover the composer.
+    list.value?.clearSelection()
     state.composer = {
       id: session.id,
       mode,
