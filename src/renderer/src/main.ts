@@ -22,7 +22,7 @@ import { initAppPreferences } from './core/preferences/preferences.ts'
 import { initTheme } from './core/preferences/theme.ts'
 import { initRendererCrashReporter } from './core/reporting/crash-reports.ts'
 import { installErrorHandlers, installRendererErrorListeners } from './core/reporting/error-capture.ts'
-import { windowKindOf } from './core/window-kind.ts'
+import { type WindowKind, windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
 
 const AttachmentPreview = defineAsyncComponent(() => import('./mail/attachment-preview.vue'))
@@ -60,7 +60,7 @@ const openSideWindow =
     prepare(createWindowApp(SideWindow, { screen })).mount('#app')
   }
 
-const WINDOWS = {
+const WINDOWS: Readonly<Record<WindowKind, () => () => void | Promise<void>>> = {
   main: openMainWindow,
   emailDetail: () => openSideWindow(import('./mail/email-detail-window.vue'), connectFeatures),
   attachmentPreview: () => openSideWindow(import('./mail/attachment-preview-app.vue')),
