@@ -50,7 +50,10 @@ const sign = (mode: 'new' | 'reply' | 'forward', body: string) =>
   )
 
 const nobody = { cc: [], bcc: [], selfAddrs: ['me@x.test'], originMail: origin }
-const inherited: ComposeAttachmentRef = { ...file({}), id: null, originAttachmentId: '3' }
+const inherited: readonly ComposeAttachmentRef[] = [
+  { ...file({ filename: 'logo.png' }), id: null, originAttachmentId: '2' },
+  { ...file({}), id: null, originAttachmentId: '3' },
+]
 
 const UNTOUCHED = {
   new: { ...nobody, mode: 'new', originMail: null, to: [], subject: '', body: sign('new', '') },
@@ -83,7 +86,7 @@ const UNTOUCHED = {
     to: [],
     subject: 'FW: Plan',
     body: sign('forward', buildForwardHtml(origin)),
-    attachments: [inherited],
+    attachments: inherited,
   },
 } as const
 
@@ -107,8 +110,8 @@ test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft',
 test('a forward counts its files, once they are in the list', () => {
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: undefined })).toBe(true)
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [] })).toBe(false)
-  const picture = { ...inherited, isInline: true, originAttachmentId: '1' }
-  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [picture, inherited] })).toBe(true)
+  const picture = { ...file({}), id: null, isInline: true, originAttachmentId: '1' }
+  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [picture, ...inherited] })).toBe(true)
   const uploaded = { ...picture, originAttachmentId: null, storageUrl: 'https://x.test/a', contentId: 'logo' }
-  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [uploaded, inherited] })).toBe(true)
+  expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [uploaded, ...inherited] })).toBe(true)
 })

@@ -81,17 +81,9 @@ const computeInitialPrefill = (message: ComposedMessage): Message => {
   return { to: listOf(to), cc: listOf(cc), bcc: listOf(bcc), subject: subject ?? '' }
 }
 
-/** Each file once. One that the body shows as a picture is none, nor is its copy under another id. */
+/** What the composer of a forward takes along: each file once, also one with the name of a picture in the text. */
 const readInheritedAttachments = (origin: EmailRow, citedCids: ReadonlySet<string>): readonly FileKey[] => {
-  const attachments = listOf(origin.attachments)
-  const shownNames = new Set(
-    attachments
-      .filter(({ contentId }) => citedCids.has(normaliseCid(contentId)))
-      .map(({ filename }) => filename),
-  )
-  const files = attachments.filter(
-    part => isQuotableFilePart(part, citedCids) && !shownNames.has(part.filename),
-  )
+  const files = listOf(origin.attachments).filter(part => isQuotableFilePart(part, citedCids))
   return Map.groupBy(files, quotableFileIdentity)
     .values()
     .flatMap(copies => copies.slice(0, 1))
