@@ -1,6 +1,6 @@
 // The place of the composer: how a message comes there, and how it leaves again without being sent.
 
-import { watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
@@ -155,7 +155,7 @@ export const createComposerSlot = (context: Context) => {
     { flush: 'sync' },
   )
   useKeymapContext('compose.open', () => state.composer !== null)
-  shell.setComposerDismiss(onComposerClose)
+  onScopeDispose(shell.setComposerDismiss(onComposerClose))
 
   return {
     startSession,
