@@ -92,7 +92,8 @@ const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string
 .vdv-print-meta .vdv-print-label { width: 1px; font-weight: 600; white-space: nowrap; }
 .vdv-print-meta .vdv-print-value { padding-inline-start: 12px; }
 :is(.vdv-print-subject, .vdv-print-sender, .vdv-print-value) { overflow-wrap: anywhere; }
-.vdv-print-name { font-weight: 600; }
+.vdv-print-name { font-weight: 600; unicode-bidi: isolate; }
+.vdv-print-addr { direction: ltr; unicode-bidi: isolate; }
 .vdv-print-divider { margin: 0; border: 0; border-top: 1px solid; }
 /* The ratio that the message gives: a spacer of one pixel would otherwise become a square. */
 img[width][height]:not([data-vdv-zoomable]) { aspect-ratio: attr(width type(<number>)) / attr(height type(<number>)); }
