@@ -31,6 +31,8 @@ export const openComposing = async () => {
         originMessageId: null,
         ...written,
       }),
+      insertTemplate: () => null,
+      templateSnapshot: () => ({ subject: '', bodyHtml: '', hasUnsavedImages: false }),
       applyReconciledAttachments: () => {},
       flushPendingForClose: () => {},
       untilSendEnds: () => departure,

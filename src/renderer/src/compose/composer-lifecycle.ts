@@ -1,21 +1,16 @@
 // What happens when a composer appears and when it goes, in order.
 
 import { nextTick, watch } from 'vue'
-import { parseCanonicalHtml } from '#renderer/core/html/canonical-parse.ts'
-import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
-import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { sanitizePastedColors } from './color-scrub.ts'
 import type { ComposerContext } from './composer-context.ts'
 import type { QuoteMode } from './quote-block.ts'
 import { useSignatures } from './signature-store.ts'
 
 type Needed =
   | 'attachInlineImageObserver'
-  | 'bodyHasContent'
   | 'collectCitedCidsFromEditor'
   | 'canSend'
   | 'detachInlineImageObserver'
@@ -31,7 +26,6 @@ type Needed =
   | 'revokePictureUrls'
   | 'signNewMessage'
   | 'signUntouchedBody'
-  | 'syncBody'
 
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, editor, recipientRows, effectiveQuoteKind, log, actions } = composer
@@ -85,17 +79,6 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
   }
 
   return {
-    /** Not by an editing command: the fill is no step of undo. */
-    fillEditor(): void {
-      if (!editor.value) return
-      const content = parseCanonicalHtml(rewritePtToPx(normalizeEditorHtml(state.body)), document)
-      const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
-      if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
-      editor.value.replaceChildren(...content.childNodes)
-      actions.syncBody()
-      state.bodyIsEmpty = !actions.bodyHasContent()
-    },
-
     async mount(): Promise<void> {
       actions.initAccount()
       actions.primeFromMode()

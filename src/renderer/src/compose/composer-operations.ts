@@ -2,7 +2,8 @@
 // no line here.
 
 import type { ComputedRef } from 'vue'
-import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ComposeAttachmentRef, ComposeEmailData, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { UploadOptions } from './attachments/file-upload.ts'
 import type { FromIdentityOption } from './from-identities.ts'
@@ -15,8 +16,18 @@ export type ComposerOperations = Readonly<{
   signNewMessage(): void
   /** For a signature that has loaded late, and for that of another account. */
   signUntouchedBody(): void
+  /** How this message is signed: "draft" for one that was saved. */
+  signatureMode(): ComposerMode
+  /** If the account has one. */
+  addPromoLine(mode: ComposerMode, body: string): string
+  /** `previous` is the account that the message was sent from until now. */
+  signForSender(previous: Account | null): void
   /** Shows `state.body`. Only before the user has edited: it ends the editor's undo history. */
   fillEditor(): void
+  /** Shows a `state.body` that was changed as HTML, and reports it as an edit. */
+  showChangedBody(): void
+  /** Puts parsed HTML in place of the selection, as one step of undo, and reports it. */
+  insertContent(content: HTMLElement): void
 
   /** All addresses of the user, and those that a reply leaves out. */
   identityCtx: ComputedRef<Readonly<{ options: readonly FromIdentityOption[]; selfAddrs: readonly string[] }>>

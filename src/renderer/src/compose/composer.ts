@@ -15,10 +15,12 @@ import { createBodyClicks } from './editor/body-clicks.ts'
 import { createBodyInput } from './editor/body-input.ts'
 import { createBodyLinks } from './editor/body-links.ts'
 import { createBodyMentions } from './editor/body-mentions.ts'
+import { createBodySync } from './editor/body-sync.ts'
 import { createBodyTables } from './editor/body-tables.ts'
 import { createCaretPlacement } from './editor/caret-placement.ts'
 import { createEditingKeys } from './editor/editing-keys.ts'
 import { createPasteAndDrop } from './editor/paste-and-drop.ts'
+import { createTemplateInsert } from './editor/template-insert.ts'
 import { createFormatCommands } from './format/format-commands.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
@@ -34,6 +36,7 @@ import { createImageWatcher } from './pictures/image-watcher.ts'
 import { createPictureUrls } from './pictures/picture-urls.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
 import { createRecipientNaming } from './recipients/recipient-naming.ts'
+import { createSignatureChange } from './signatures/signature-change.ts'
 
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
@@ -57,6 +60,9 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createRecipientMoves,
     createRecipientNaming,
     createBodyInput,
+    createBodySync,
+    createTemplateInsert,
+    createSignatureChange,
     createBodyMentions,
     createBodyLinks,
     createBodyClicks,

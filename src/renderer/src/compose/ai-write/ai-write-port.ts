@@ -7,6 +7,10 @@ export type AiWritePort = Readonly<{
   serializeBody(editor: HTMLElement): string
   /** False when the change needs no further work of the composer. */
   handleHostInput(event: Event): boolean
+  /** Runs the change now, or once the assistant has finished. */
+  whenIdle(change: () => void): void
+  /** Closes it and runs what has waited. False when it holds or writes a text: then it stays. */
+  closeIfEmpty(): boolean
   /** Before a send: accepts what it proposes, and runs the changes that have waited for it. */
   commitPending(): void
   /** Recipients that it still looks up stay away from the message. */
@@ -17,6 +21,8 @@ export const NO_AI_WRITE: AiWritePort = {
   isOpen: () => false,
   serializeBody: editor => editor.innerHTML,
   handleHostInput: () => true,
+  whenIdle: change => change(),
+  closeIfEmpty: () => true,
   commitPending: () => {},
   forgetLookups: () => {},
 }

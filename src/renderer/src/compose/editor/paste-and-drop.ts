@@ -30,8 +30,10 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     isDragging.value = dragDepth > 0
   }
 
-  /** By an editing command, so that the paste is one step of undo. */
-  const insertPasted = (body: HTMLElement, content: HTMLElement): void => {
+  /** By an editing command, so that it is one step of undo. */
+  const insertContent = (content: HTMLElement): void => {
+    const body = editor.value
+    if (!body) return
     const fallback = content.innerHTML
     const place = captureRangeIn(body)?.startContainer
     if (place) nameFontIn(content, place, body)
@@ -53,6 +55,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
   }
 
   return {
+    insertContent,
     isDragging,
     onComposerDragEnter: (event: DragEvent): void => followDrag(event, 1),
     onComposerDragLeave: (event: DragEvent): void => followDrag(event, -1),
@@ -96,10 +99,10 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         actions.onBodyInput()
       } else if (html.trim()) {
         event.preventDefault()
-        insertPasted(body, parseForeignHtml(html))
+        insertContent(parseForeignHtml(html))
       } else if (text) {
         event.preventDefault()
-        insertPasted(body, parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document))
+        insertContent(parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document))
       }
     },
   }

@@ -14,7 +14,7 @@ import {
 } from '../from-identities.ts'
 import { deliveredFromOption, fallbackAccountId, initialAccountId, initialFromAddress } from './from-seed.ts'
 
-type Needed = 'identityCtx' | 'offeredFromOptions' | 'selectedFromOption' | 'signUntouchedBody'
+type Needed = 'identityCtx' | 'offeredFromOptions' | 'selectedFromOption' | 'signForSender'
 
 export const createFromIdentity = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, selectedAccount, actions } = composer
@@ -73,8 +73,9 @@ export const createFromIdentity = (composer: ComposerContext<Needed>) => {
         mode: inputs.mode,
       })
       if (!option.ownerAccountId || option.ownerAccountId === state.fromAccountId) return
+      const previous = selectedAccount.value
       state.fromAccountId = option.ownerAccountId
-      actions.signUntouchedBody()
+      actions.signForSender(previous)
       emit('sender-change', option.ownerAccountId)
     },
 

@@ -45,9 +45,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     return injectSignatureForMode(signatureMode(), body, wrapSignature(signature?.content ?? ''))
   }
 
-  const addPromoLine = (body: string): string => {
+  const addPromoLine = (mode: ComposerMode, body: string): string => {
     if (!selectedAccount.value?.promoSignatureEnabled) return body
-    const mode = signatureMode()
     const signed = injectPromoSignatureForMode(mode, body, PROMO_SIGNATURE_HTML)
     if (signed !== body)
       track('compose_promo_signature_injected', { mode, anchor_kind: classifyQuoteBoundary(body) ?? 'none' })
@@ -55,7 +54,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   }
 
   const signBody = (): void => {
-    if (!isSavedDraft()) state.body = addPromoLine(addSignature(state.body))
+    if (!isSavedDraft()) state.body = addPromoLine(signatureMode(), addSignature(state.body))
   }
 
   const setRecipients = ({ to, cc, bcc }: RecipientSet | EmailRow): void => {
@@ -104,6 +103,9 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   }
 
   return {
+    signatureMode,
+    addPromoLine,
+
     primeFromMode(): void {
       state.sendCheckComposeStartedAt = Date.now()
       aiWrite.forgetLookups()

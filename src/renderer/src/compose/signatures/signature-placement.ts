@@ -61,8 +61,13 @@ export const injectPromoSignatureForMode = (mode: ComposerMode, body: string, pr
 /** For the signature that the user picks, also in a reopened draft. Empty HTML only removes the present one. */
 export const manualReplaceSignature = (mode: ComposerMode, body: string, signatureHtml: string): string => {
   const stripped = stripSignature(body)
-  if (mode !== 'draft') return injectSignatureForMode(mode, stripped, signatureHtml)
-  return injectSignatureForMode(hasQuoteAnchor(stripped) ? 'reply' : 'new', stripped, signatureHtml)
+  return injectSignatureForMode(manualSignatureMode(mode, stripped), stripped, signatureHtml)
+}
+
+/** Where a reopened draft is signed depends on what it is a draft of. */
+export const manualSignatureMode = (mode: ComposerMode, body: string): ComposerMode => {
+  if (mode !== 'draft') return mode
+  return hasQuoteAnchor(body) ? 'reply' : 'new'
 }
 
 /** For comparing two bodies: without any signature, quoted ones too, and written out in one form. */

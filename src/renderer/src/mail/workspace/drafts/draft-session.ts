@@ -123,9 +123,9 @@ export type TemplateSnapshot = Readonly<{ subject: string; bodyHtml: string; has
 /** The mounted composer. */
 export type ComposerApi = Readonly<{
   /** Answers how to take it out again, or null while the assistant writes. */
-  insertTemplate?(template: MailTemplate): (() => void) | null
+  insertTemplate(template: MailTemplate): (() => void) | null
   /** Without the signature. */
-  templateSnapshot?(): TemplateSnapshot | null
+  templateSnapshot(): TemplateSnapshot
   snapshot(): ComposeDraftSnapshot
   /** The answer to a save, with what that save has carried. */
   applyReconciledAttachments(

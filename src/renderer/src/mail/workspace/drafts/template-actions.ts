@@ -26,7 +26,7 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     openTemplatePicker,
 
     onSelectTemplate(template: MailTemplate, { searched }: Readonly<{ searched: boolean }>): void {
-      const undo = composerRef.value?.insertTemplate?.(template)
+      const undo = composerRef.value?.insertTemplate(template)
       if (!undo) {
         const logKey = 'mailTemplates.finishAiWriteFirst'
         user.showToast({ tone: 'info', text: t('mailTemplates.finishAiWriteFirst'), logKey })
@@ -44,14 +44,14 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
 
     /** A picture alone is worth a template too. */
     composerHasTemplateContent(): boolean {
-      const snapshot = composerRef.value?.templateSnapshot?.()
+      const snapshot = composerRef.value?.templateSnapshot()
       if (!snapshot) return false
       const body = parseCanonicalInert(snapshot.bodyHtml)
       return Boolean(snapshot.subject.trim() || body.textContent.trim() || body.querySelector('img'))
     },
 
     openSaveTemplate(): void {
-      if (templates?.templatesEnabled) templateToSave.value = composerRef.value?.templateSnapshot?.() ?? null
+      if (templates?.templatesEnabled) templateToSave.value = composerRef.value?.templateSnapshot() ?? null
     },
 
     onTemplateSaved(name: string): void {

@@ -1,0 +1,66 @@
+// Brings the editor in step with a body that was changed as HTML, and takes in text that arrives piece by piece.
+
+import { parseCanonicalHtml, parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
+import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { plainToHtml } from '../plain-to-html.ts'
+
+type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
+
+export const createBodySync = ({ state, editor, actions }: ComposerContext<Needed>) => {
+  const { track } = useTracking()
+
+  return {
+    /** Not by an editing command: the fill is no step of undo. */
+    fillEditor(): void {
+      if (!editor.value) return
+      const { content, colorsStripped: colors, backgroundsStripped: backgrounds } = parseForEditor(state.body)
+      if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
+      editor.value.replaceChildren(...content.childNodes)
+      actions.syncBody()
+      state.bodyIsEmpty = !actions.bodyHasContent()
+    },
+
+    showChangedBody(): void {
+      if (!editor.value) return
+      replaceChangedNodes(editor.value, parseCanonicalInert(normalizeEditorHtml(state.body)))
+      actions.onBodyInput()
+    },
+
+    /** Adds plain text at the end. */
+    streamBody(chunk: string): void {
+      if (!chunk || !editor.value) return
+      editor.value.append(...parseCanonicalHtml(plainToHtml(chunk), document).childNodes)
+      actions.onBodyInput()
+    },
+  }
+}
+
+/** HTML from elsewhere, as the editor can show it. Nothing of it loads before it is in the page. */
+export const parseForEditor = (html: string): ColorScrubCounts & Readonly<{ content: HTMLElement }> => {
+  const content = parseCanonicalInert(rewritePtToPx(normalizeEditorHtml(html)))
+  return { content, ...sanitizePastedColors(content) }
+}
+
+/** What stays as it was keeps its nodes, and with them the caret, the undo history and the loaded pictures. */
+const replaceChangedNodes = (editor: HTMLElement, content: HTMLElement): void => {
+  const shown = [...editor.childNodes]
+  const wanted = [...content.childNodes]
+  const shorter = Math.min(shown.length, wanted.length)
+  let start = 0
+  while (start < shorter && isSame(shown[start], wanted[start])) start++
+  let end = 0
+  while (end < shorter - start && isSame(shown.at(-1 - end), wanted.at(-1 - end))) end++
+  const following = shown[shown.length - end] ?? null
+  // A form's fields can hide its own methods, so only those of the editor are called.
+  for (const node of shown.slice(start, shown.length - end)) editor.removeChild(node)
+  for (const node of wanted.slice(start, wanted.length - end)) editor.insertBefore(node, following)
+}
+
+const isSame = (one: Node | undefined, other: Node | undefined): boolean =>
+  one instanceof Element && other instanceof Element
+    ? one.outerHTML === other.outerHTML
+    : one?.nodeType === other?.nodeType && one?.nodeValue === other?.nodeValue

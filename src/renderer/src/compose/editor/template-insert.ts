@@ -1,0 +1,66 @@
+// Puts a saved template into the message, and makes one of the message.
+
+import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
+import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import type { MailTemplate } from '#shared/types/mail-template.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { trimTrailingEmptyLines } from '../empty-lines.ts'
+import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
+import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, RELOAD_ATTRIBUTE } from '../pictures/image-marks.ts'
+import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
+import { stripPromoSignature, stripSignature } from '../signatures/signature-placement.ts'
+import { templateBodyForInsert, templateBodyFromComposerHtml } from '../template-html.ts'
+import { parseForEditor } from './body-sync.ts'
+import { serializeEditorRange, templateInsertRange } from './editor-ranges.ts'
+import { restoreSelection } from './links.ts'
+
+type Needed = 'insertContent' | 'lastBodyRange' | 'reloadStoredPicture' | 'showChangedBody' | 'syncBody'
+
+export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
+  const { state, editor, aiWrite, actions } = composer
+
+  const reloadPictures = (body: HTMLElement): void => {
+    for (const image of body.querySelectorAll<HTMLImageElement>(`img[${RELOAD_ATTRIBUTE}]`)) {
+      image.removeAttribute(RELOAD_ATTRIBUTE)
+      const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
+      const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
+      if (!cid || !storageUrl || !isUploadedFileUrl(storageUrl)) continue
+      const filename = image.alt || 'image'
+      const mimeType = mimeTypeFromFilename(filename)
+      void actions.reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
+    }
+  }
+
+  return {
+    /** Answers how to take it out again, or null while the assistant writes. */
+    insertTemplate({ subject, bodyHtml }: Pick<MailTemplate, 'subject' | 'bodyHtml'>): (() => void) | null {
+      const body = editor.value
+      if (!body || (aiWrite.isOpen() && !aiWrite.closeIfEmpty())) return null
+      const range = actions.lastBodyRange()
+      const caret = range && serializeEditorRange(range, body)
+      actions.syncBody()
+      const before = { subject: state.subject, body: state.body }
+
+      if (!state.subject.trim() && subject.trim()) state.subject = subject.trim()
+      restoreSelection(body, templateInsertRange(body, caret))
+      const { content } = parseForEditor(templateBodyForInsert(scrubHtml(bodyHtml)))
+      actions.insertContent(content)
+      reloadPictures(body)
+
+      return () => {
+        if (state.composerUnmounted) return
+        Object.assign(state, before)
+        actions.showChangedBody()
+      }
+    },
+
+    /** Without signature and promotional line. */
+    templateSnapshot() {
+      actions.syncBody()
+      const text = stripSignature(stripPromoSignature(state.body.replaceAll(PLAIN_TEXT_MARK, '')))
+      const { html, hasUnsavedImages } = templateBodyFromComposerHtml(trimTrailingEmptyLines(text))
+      return { subject: state.subject, bodyHtml: html, hasUnsavedImages }
+    },
+  }
+}

@@ -1,0 +1,63 @@
+// Exchanges the signature of a message that is being written.
+
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { parseForEditor } from '../editor/body-sync.ts'
+import { useSignatures } from '../signature-store.ts'
+import {
+  bodyAlreadyHasPromoSignature,
+  findSignature,
+  manualReplaceSignature,
+  manualSignatureMode,
+  stripPromoSignature,
+  wrapSignature,
+} from './signature-placement.ts'
+
+type Needed = 'addPromoLine' | 'showChangedBody' | 'signatureMode' | 'signUntouchedBody' | 'syncBody'
+
+export const createSignatureChange = (composer: ComposerContext<Needed>) => {
+  const { state, editor, aiWrite, selectedAccount, actions } = composer
+  const signatures = useSignatures()
+
+  const defaultContent = (account: Account | null): string =>
+    signatures.getDefaultSignatureForAccount(account?.email)?.content ?? ''
+
+  /** Empty content only removes the present one. */
+  const replaceSignature = (content: string): void => {
+    actions.syncBody()
+    const mode = manualSignatureMode(actions.signatureMode(), state.body)
+    const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
+    state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed
+    actions.showChangedBody()
+  }
+
+  const hasSignatureOf = (account: Account | null): boolean => {
+    const shown = editor.value && findSignature(editor.value)
+    return describe(shown?.outerHTML ?? '') === describe(toSignatureHtml(defaultContent(account)))
+  }
+
+  return {
+    /** One that has been deleted meanwhile changes nothing. */
+    applySignature(signatureId: string): void {
+      const signature = signatures.signatures.find(({ id }) => id === signatureId)
+      if (signature) aiWrite.whenIdle(() => replaceSignature(signature.content))
+    },
+
+    /** After a change of the account. A signature that the user has picked, changed or taken out stays so. */
+    signForSender(previous: Account | null): void {
+      if (!state.isBodyEdited) actions.signUntouchedBody()
+      else if (hasSignatureOf(previous))
+        aiWrite.whenIdle(() => replaceSignature(defaultContent(selectedAccount.value)))
+    },
+  }
+}
+
+const toSignatureHtml = (content: string): string => parseForEditor(wrapSignature(content)).content.innerHTML
+
+/** The composer marks the pictures of a signature as its own, and uploads them. */
+const describe = (signatureHtml: string): string => {
+  const root = parseCanonicalInert(signatureHtml)
+  for (const image of root.querySelectorAll('img')) image.replaceWith(document.createElement('img'))
+  return root.innerHTML
+}

@@ -1,0 +1,184 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowRef } from 'vue'
+import type { Signature } from '#shared/types/signature.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ComposerInputs } from './composer-context.ts'
+import InlineComposer from './inline-composer.vue'
+import { useSignatures } from './signature-store.ts'
+
+const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }
+const OUTLOOK = { ...exampleAccount('outlook', []), promoSignatureEnabled: true }
+
+const LOGO = 'https://viriroro.example/api/files/s/logo'
+const PIXEL = 'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+const signature = (id: string): Signature => ({
+  id,
+  name: id,
+  content: `<p style="color: #000">Ada, ${id}</p>`,
+  source: null,
+  isDefault: id === 'work',
+  appliedAccounts: [],
+  isDefaultFor: [],
+  createdAt: '',
+  updatedAt: '',
+})
+
+const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+const subject = page.getByRole('textbox', { name: 'Subject' })
+const readText = () => editor.element().textContent.replaceAll('\u00a0', ' ')
+const undo = () => userEvent.keyboard('{Control>}z{/Control}')
+
+const openComposer = async (inputs: Partial<ComposerInputs> = {}) => {
+  openPageBridge({
+    mail: {
+      listSignatures: () => ({
+        success: true,
+        data: {
+          signatures: ['work', 'home', 'private'].map(signature),
+          defaultSignatureId: 'work',
+          defaultSignaturePerAccount: { [OUTLOOK.email]: 'home' },
+        },
+      }),
+      searchContacts: () => ({ success: true, data: [] }),
+      searchContactsRemote: () => ({ success: true, data: [] }),
+      fetchAttachmentBytesFromStorageUrl: ({ storageUrl }) =>
+        storageUrl === LOGO
+          ? { success: true, data: { bytes: Uint8Array.fromBase64(PIXEL) } }
+          : { success: false, error: { message: 'Gone' } },
+    },
+  })
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  showComponent(() =>
+    h('div', { style: 'display: flex; block-size: 560px; inline-size: 760px' }, [
+      h(InlineComposer, { mode: 'new', accounts: [GMAIL, OUTLOOK], ...inputs, ref: composer }),
+    ]),
+  )
+  await nextTick()
+  if (inputs.mode !== 'draft') await expect.poll(readText).toContain('Ada, work')
+  if (!composer.value) throw new Error('No composer')
+  return composer.value
+}
+
+const typeAtTop = async (text: string) => {
+  await editor.click({ position: { x: 30, y: 24 } })
+  await userEvent.keyboard(text)
+}
+
+const TEMPLATE = {
+  subject: ' Offer ',
+  bodyHtml:
+    '<style>body, .editor { display: none }</style><p onclick="steal()">Dear <b>client</b></p><p>Our offer</p>',
+}
+
+test('a template goes to the top of a message that nobody has begun, and undo takes all of it out', async () => {
+  const api = await openComposer()
+  const before = api.snapshot()
+  const undoInsert = api.insertTemplate(TEMPLATE)
+  expect(readText()).toBe('Dear clientOur offerAda, workSent with Vedovud')
+  await expect.element(subject).toHaveValue('Offer')
+  expect(api.snapshot().body).toContain('<p>Dear <b>client</b></p><p>Our offer</p>')
+  expect(editor.element().checkVisibility()).toBe(true)
+  undoInsert?.()
+  await nextTick()
+  expect(api.snapshot()).toEqual(before)
+
+  api.insertTemplate(TEMPLATE)
+  await undo()
+  expect(api.snapshot().body).toBe(before.body)
+})
+
+test('a template goes to the caret, keeps the subject, and leaves what is around it alone', async () => {
+  const api = await openComposer({ prefillSubject: 'Mine' })
+  await typeAtTop('Hello world')
+  await userEvent.keyboard('{ArrowLeft>5/}')
+  await subject.click()
+  api.insertTemplate({ subject: 'Offer', bodyHtml: '<b>dear</b> ' })
+  expect(readText()).toBe('Hello dear worldAda, workSent with Vedovud')
+  await userEvent.keyboard('old ')
+  expect(readText()).toContain('Hello dear old world')
+  await expect.element(subject).toHaveValue('Mine')
+})
+
+test('a message becomes a template without its signature', async () => {
+  const api = await openComposer({ prefillSubject: 'Offer', prefillBody: '<p>Dear client</p>' })
+  expect(api.templateSnapshot()).toEqual({
+    subject: 'Offer',
+    bodyHtml: '<p>Dear client</p>',
+    hasUnsavedImages: false,
+  })
+  api.insertTemplate({ subject: '', bodyHtml: `<img src="data:image/gif;base64,${PIXEL}">` })
+  expect(api.templateSnapshot().hasUnsavedImages).toBe(true)
+})
+
+test("a template's pictures are shown again, and travel with the message", async () => {
+  const api = await openComposer()
+  const picture = (name: string) =>
+    `<img src="${LOGO}" alt="${name}.gif" data-cid="${name}" data-fw-url="${LOGO.replace('logo', name)}">`
+  api.insertTemplate({ subject: '', bodyHtml: `<p>${picture('logo')}${picture('gone')}</p>` })
+  const [logo, gone] = editor.element().querySelectorAll('img')
+  await expect.poll(() => logo?.naturalWidth).toBe(1)
+  await expect.poll(() => gone?.parentElement?.textContent).toBe('gone.gif')
+  const { body, attachments } = api.snapshot()
+  expect(body).toContain('<img alt="logo.gif" src="cid:logo">')
+  expect(body).not.toMatch(/blob:|data-(?!vdv-sig)/)
+  expect(attachments).toMatchObject([{ isInline: true, contentId: 'logo', storageUrl: LOGO }, {}])
+  expect(api.templateSnapshot().bodyHtml).toMatch(/data-cid="logo".* src="https:[^"]+logo"/)
+})
+
+test('a picked signature takes the place of the other, and what was typed can still be taken back', async () => {
+  const api = await openComposer()
+  await typeAtTop('Hi')
+  api.applySignature('home')
+  api.applySignature('home')
+  api.applySignature('deleted')
+  expect(readText()).toBe('HiAda, homeSent with Vedovud')
+  await userEvent.keyboard(' Bo')
+  expect(readText()).toBe('Hi BoAda, homeSent with Vedovud')
+  await undo()
+  await undo()
+  expect(readText()).toBe('Ada, homeSent with Vedovud')
+})
+
+test('in a reopened reply the signature stands above the quote and the promotional line', async () => {
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, htmlBody: '<p>Question</p>' })
+  const reply = await openComposer({ mode: 'reply', originMail })
+  const { body } = reply.snapshot()
+  const draft = await openComposer({
+    mode: 'draft',
+    currentDraftId: 'draft',
+    originMail: exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: body }),
+  })
+  await useSignatures().ensureLoaded()
+  draft.applySignature('home')
+  expect(draft.snapshot().body).toMatch(/^(?!.*Ada, work).*Ada, home.*Sent with Vedovud.*Question/s)
+})
+
+const switchAccount = async () => {
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+}
+
+test.for([
+  ['follows the account also when text was written', null, 'HiAda, homeSent with Vedovud'],
+  ['stays when the user has picked it', 'private', 'HiAda, privateSent with Vedovud'],
+] as const)('a signature %s', async ([, picked, text]) => {
+  const api = await openComposer()
+  await typeAtTop('Hi')
+  if (picked) api.applySignature(picked)
+  await switchAccount()
+  expect(api.snapshot().accountId).toBe(OUTLOOK.id)
+  expect(readText()).toBe(text)
+})
+
+test('streamed text keeps its lines and its characters', async () => {
+  const api = await openComposer({ prefillBody: '' })
+  for (const chunk of ['one <b>\n', '', 'two']) api.streamBody(chunk)
+  expect(editor.element().innerHTML).toMatch(/one &lt;b&gt;<br>two$/)
+})
+
+beforeEach(() => page.viewport(800, 600))
