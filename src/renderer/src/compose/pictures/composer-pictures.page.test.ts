@@ -112,7 +112,8 @@ test('a pasted screenshot shows at once in the width of the text, and is cited o
   pasteFile(await drawPicture(3000, 2000))
   await expect.poll(() => pictures().length).toBe(1)
   const { width, height } = onlyPicture().getBoundingClientRect()
-  expect(width).toBeLessThanOrEqual(700)
+  const { paddingLeft } = getComputedStyle(body.element())
+  expect(width).toBe(700 - 2 * Number.parseFloat(paddingLeft))
   expect(Math.round((width / height) * 100)).toBe(150)
   expect(snapshot().body).not.toContain('<img')
   await finishUpload()
@@ -138,6 +139,15 @@ test('a picture that cannot be uploaded goes, and one that came with text stays 
   uploads[1]?.answer({ success: false, error: { message: 'No' } })
   await expect.poll(() => body.element().querySelector('.vdv-broken-img')?.textContent).toBe('Chart')
   await expect.poll(() => snapshot().attachments).toEqual([])
+})
+
+test('a picture that does not decode is sent all the same, and shows its name', async () => {
+  const { snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(new Blob(['no picture']), 'cut.png')
+  await expect.poll(() => body.element().querySelector('.vdv-broken-img')?.textContent).toBe('cut.png')
+  await finishUpload()
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  expect(snapshot().body).toContain(`src="cid:${snapshot().attachments?.[0]?.contentId}"`)
 })
 
 test('a picture inside pasted text is uploaded, survives its removal by undo, and is not uploaded again', async () => {

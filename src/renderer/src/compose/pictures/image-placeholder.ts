@@ -3,7 +3,7 @@
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { readImageDimensions } from './image-sizes.ts'
+import { readImageDimensions, readTextWidth } from './image-sizes.ts'
 import { buildPlaceholderImgHtml, insertHtmlAtCaret, newPendingId } from './inline-images.ts'
 
 export const createImagePlaceholder = ({
@@ -17,7 +17,7 @@ export const createImagePlaceholder = ({
     const src = actions.createPictureUrl(file)
     if (!editor.value || !src) return null
     const pendingId = newPendingId()
-    const maxWidth = editor.value.clientWidth
+    const maxWidth = readTextWidth(editor.value)
     const entry: ComposeAttachmentRef = {
       clientId: newClientId(),
       filename: file.name,

@@ -12,7 +12,12 @@ import {
   SELECTION_STAMP_ATTRIBUTE,
   UPLOADING_CLASS,
 } from './image-marks.ts'
-import { clampImageResizeWidth, type ImageSizePreset, presetImageWidth } from './image-sizes.ts'
+import {
+  clampImageResizeWidth,
+  type ImageSizePreset,
+  presetImageWidth,
+  readTextWidth,
+} from './image-sizes.ts'
 import { findCitingImages, findPendingImages } from './inline-images.ts'
 
 /** In pixels from the corner of all that the body's scroll container holds. */
@@ -134,7 +139,7 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
     applyImageSizePreset(preset: ImageSizePreset): void {
       const image = selectedImage.value
       if (!image || !editor.value || state.isSending) return
-      const width = presetImageWidth(preset, image.naturalWidth, editor.value.clientWidth)
+      const width = presetImageWidth(preset, image.naturalWidth, readTextWidth(editor.value))
       if (width !== null) commitWidth(image, width)
     },
 
@@ -142,8 +147,8 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
       const image = selectedImage.value
       const startWidth = image?.getBoundingClientRect().width ?? 0
       if (!image || !editor.value || state.isSending || startWidth <= 0) return
-      const { clientWidth } = editor.value
-      const maxWidth = image.naturalWidth || Math.max(clientWidth, startWidth)
+      const textWidth = readTextWidth(editor.value)
+      const maxWidth = image.naturalWidth || Math.max(textWidth, startWidth)
       const sizing = readSizing(image)
       const direction = corner === 'ne' || corner === 'se' ? 1 : -1
       let isResized = false
@@ -151,7 +156,7 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
         press,
         ({ clientX }) => {
           const wanted = startWidth + (clientX - press.clientX) * direction
-          const width = clampImageResizeWidth(wanted, maxWidth, clientWidth)
+          const width = clampImageResizeWidth(wanted, maxWidth, textWidth)
           if (!isResized && width === Math.round(startWidth)) return
           isResized = true
           applyWidth(image, width)
@@ -169,9 +174,15 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
 /** Null for a picture that is not drawn. */
 const frameImage = (image: HTMLImageElement, area: HTMLElement): ImageFrame | null => {
   const { top, left, width, height } = image.getBoundingClientRect()
-  const corner = area.getBoundingClientRect()
   if (width <= 0 || height <= 0) return null
-  return { top: top - corner.top + area.scrollTop, left: left - corner.left + area.scrollLeft, width, height }
+  const corner = area.getBoundingClientRect()
+  return {
+    top: top - corner.top - area.clientTop + area.scrollTop,
+    // In a language that runs from right to left the scrollbar stands on the left.
+    left: left - corner.left - area.clientLeft + area.scrollLeft,
+    width,
+    height,
+  }
 }
 
 /** With the link or the emphasis that holds nothing else: the browser would drop it with the picture. */

@@ -6,6 +6,12 @@ export type ImageSizePreset = 'small' | 'best-fit' | 'original'
 export const INLINE_IMG_SMALL_WIDTH = 240
 export const INLINE_IMG_MIN_WIDTH = 40
 
+/** What a line of text has. Not above 0 while the editor is hidden. */
+export const readTextWidth = (editor: HTMLElement): number => {
+  const { paddingLeft, paddingRight } = getComputedStyle(editor)
+  return editor.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+}
+
 /** Never wider than the picture is. Null while that is unknown. */
 export const presetImageWidth = (
   preset: ImageSizePreset,

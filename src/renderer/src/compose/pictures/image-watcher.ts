@@ -21,6 +21,7 @@ import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
   FILE_URL_ATTRIBUTE,
+  INLINE_IMAGE_CLASS,
   PENDING_ID_ATTRIBUTE,
   UPLOADING_CLASS,
 } from './image-marks.ts'
@@ -167,6 +168,9 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     if (OWN_SOURCE.test(target.src) && !target.hasAttribute(PENDING_ID_ATTRIBUTE))
       target.classList.remove(UPLOADING_CLASS)
     if (type === 'load') unwrapBrokenBox(target)
+    // A stranger's pictures fail by the dozen, and a Content-ID only says that the bytes are still to come.
+    else if (target.classList.contains(INLINE_IMAGE_CLASS) && !target.src.startsWith('cid:'))
+      wrapImgInBrokenBox(target)
   }
 
   return {

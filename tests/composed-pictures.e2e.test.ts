@@ -1,0 +1,202 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { simpleParser } from 'mailparser'
+import { expect, test } from 'vitest'
+import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
+import { createSampleDrives } from '#local-backend/sample/cloud-drives.ts'
+import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const CHART = inlinePicture('chart', 'chart.png')
+const CHART_BASE64 = Buffer.from(sampleBytesOf(CHART)).toString('base64')
+const UPLOAD_ROUTE = 'GET /api/files/get_upload_url'
+
+const openScreen = async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const page = () => screen.app.page()
+  const editor = () => page().getByRole('textbox', { name: 'Message', exact: true })
+  return {
+    ...screen,
+    page,
+    editor,
+    button: (name: string) => page().getByRole('button', { name, exact: true }),
+    /** How wide each picture of the text is in itself. 0 for one that does not show. */
+    pictureWidths: () =>
+      editor()
+        .locator('img')
+        .evaluateAll(pictures => pictures.map(picture => Reflect.get(picture, 'naturalWidth') as number)),
+    /** As another program does: with the formats that it offers. */
+    async copy(format: string, base64: string): Promise<void> {
+      await page().bringToFront()
+      await page().evaluate(
+        `navigator.clipboard.write([new ClipboardItem({ '${format}': new Blob([Uint8Array.fromBase64('${base64}')], { type: '${format}' }) })])`,
+      )
+    },
+  }
+}
+
+test('pasted pictures and files from disk and drives arrive as they were, and nothing leaves before its upload', async () => {
+  const screen = await openScreen()
+  const { app, page, editor, button, copy, pictureWidths } = screen
+  const imap = await screen.addDovecotAccount()
+  await screen.signIn()
+  await screen.folder('Inbox', imap.address).click()
+  await button('New mail').click()
+  await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+  await editor().focus()
+  await page().keyboard.type('See ')
+
+  const held = Promise.withResolvers<void>()
+  app.backend.faults.plan(UPLOAD_ROUTE, { heldUntil: held.promise })
+  await copy('image/png', CHART_BASE64)
+  await page().keyboard.press('Control+v')
+  await waitFor('the picture', async () => (await pictureWidths())[0] === 360)
+  expect(await button('Send').isDisabled()).toBe(true)
+  await page().keyboard.press('Control+Enter')
+  held.resolve()
+  await waitFor('the upload', () => button('Send').isEnabled())
+  expect(imap.smtp.mails).toEqual([])
+
+  const fragment = `<p>and <b>this</b> <img alt="chart.png" src="data:image/png;base64,${CHART_BASE64}"></p>`
+  await copy('text/html', Buffer.from(fragment).toString('base64'))
+  await page().keyboard.press('Control+v')
+  await waitFor('the upload', async () => (await editor().locator('img[data-fw-url]').count()) === 2)
+  const uploads = app.backend.requests.to(UPLOAD_ROUTE).length
+  const pasted = editor().locator('img').last()
+  await pasted.click()
+  await button('Small').click()
+  expect((await pasted.boundingBox())?.width).toBe(240)
+  await page().keyboard.press('Control+z')
+  expect((await pasted.boundingBox())?.width).toBe(360)
+  await pasted.click()
+  await page().keyboard.press('Delete')
+  expect(await pictureWidths()).toHaveLength(1)
+  await page().keyboard.press('Control+z')
+  expect(await pictureWidths()).toHaveLength(2)
+
+  const onDisk = Buffer.from(Array.from({ length: 70_000 }, (_, index) => (index * 7) % 256))
+  const path = join(temporaryFolder(), 'From disk.bin')
+  writeFileSync(path, onDisk)
+  const attachFrom = async (source: string) => {
+    await button('Attach').click()
+    await page().getByRole('menuitem', { name: source }).click()
+  }
+  const chooser = page().waitForEvent('filechooser')
+  await attachFrom('This computer')
+  await (await chooser).setFiles(path)
+  const picks = {
+    Orvisto: ['Letter of engagement.docx'],
+    'Google Drive': ['Contractors.xlsx'],
+    SharePoint: ['Ellison & Partner', 'Documents', 'Fee scale 2026.pdf'],
+  }
+  for (const [source, steps] of Object.entries(picks)) {
+    await attachFrom(source)
+    const dialog = page().getByRole('dialog', { name: source })
+    for (const step of steps) await dialog.getByRole('option', { name: step }).click()
+    await dialog.getByRole('button', { name: 'Attach' }).click()
+  }
+  await waitFor('the uploads', async () => (await page().locator('.att-chip').count()) === 4)
+  await waitFor('the uploads', () => button('Send').isEnabled())
+  await button('Send').click()
+
+  const mail = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
+  const { html, attachments } = await simpleParser(Buffer.from(mail.content, 'latin1'), {
+    skipImageLinks: true,
+  })
+  const cited = [...String(html).matchAll(/src="cid:([^"]+)"/g)].map(([, cid]) => `<${cid}>`)
+  const inline = attachments.filter(({ contentDisposition }) => contentDisposition === 'inline')
+  expect(inline.map(({ cid }) => `<${cid}>`).sort()).toEqual(cited.sort())
+  expect(inline.map(({ content }) => content.toString('base64'))).toContain(CHART_BASE64)
+  expect(cited).toHaveLength(2)
+  expect(html).not.toMatch(/blob:|vedovud-attachment|data-(?!vdv-sig)|vdv-inline|is-uploading|\/api\/files\//)
+  expect(app.backend.requests.to(UPLOAD_ROUTE)).toHaveLength(uploads)
+
+  const drives = createSampleDrives(0)
+  const driveFile = (name: string) => {
+    const items = [...drives.orvisto, ...drives.google, ...drives.sharePoint]
+    const file = items.find(item => item.name === name)?.file
+    if (!file) throw new Error(name)
+    return Buffer.from(sampleBytesOf(file))
+  }
+  const sentFiles = attachments.filter(file => !inline.includes(file))
+  expect(sentFiles.map(({ filename }) => filename).sort()).toEqual(
+    ['From disk.bin', ...Object.values(picks).map(steps => steps.at(-1))].sort(),
+  )
+  for (const { filename = '', content } of sentFiles)
+    expect(content.equals(filename === 'From disk.bin' ? onDisk : driveFile(filename)), filename).toBe(true)
+})
+
+test('a reply shows the pictures of its message, and its draft still shows them after a restart', async () => {
+  const screen = await openScreen()
+  const { app, gmail, outlook, page, editor, button, copy, pictureWidths } = screen
+  const imap = await screen.addDovecotAccount()
+  const html = `<p>See</p><img src="cid:${CHART.contentId}">`
+  for (const mailbox of [gmail, outlook])
+    mailbox.deliver({
+      subject: `Sales of ${mailbox.provider}`,
+      written: { html, text: 'See' },
+      attachments: [CHART],
+    })
+  const picture = [
+    'Content-Type: image/png; name="chart.png"',
+    `Content-ID: <${CHART.contentId}>`,
+    'Content-Transfer-Encoding: base64',
+  ]
+  await imap.otherClient.append(
+    'INBOX',
+    rawMail(
+      ...[`To: ${imap.address}`, 'From: Ada <ada@mail.test>', 'Subject: Sales of imap', 'MIME-Version: 1.0'],
+      multipart(
+        'related',
+        rawMail('Content-Type: text/html', '', html),
+        rawMail(...picture, '', CHART_BASE64),
+      ),
+    ),
+  )
+  gmail.deliver({
+    subject: 'Letter',
+    written: { html: `<p>See <img src="data:image/png;base64,${CHART_BASE64}"></p>`, text: 'See' },
+  })
+  await screen.signIn()
+
+  await screen.line('Letter').first().click()
+  await screen.readingPane().getByRole('button', { name: 'Forward' }).first().click()
+  await waitFor('the upload', async () => (await editor().locator('img[data-fw-url]').count()) === 1)
+  await button('Save draft and close').click()
+
+  const boxes = Object.entries({
+    gmail: gmail.owner.address,
+    outlook: outlook.owner.address,
+    imap: imap.address,
+  })
+  for (const [provider, address] of boxes) {
+    await screen.folder('Inbox', address).click()
+    await screen.line(`Sales of ${provider}`).first().click()
+    await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).first().click()
+    await waitFor('the picture', async () => (await pictureWidths())[0] === 360)
+    await editor().focus()
+    await page().keyboard.type('Mine: ')
+    await copy('image/png', CHART_BASE64)
+    await page().keyboard.press('Control+v')
+    await waitFor('the upload', async () => (await editor().locator('img[data-fw-url]').count()) === 1)
+    await button('Save draft and close').click()
+  }
+  for (const isRestarted of [false, true]) {
+    if (isRestarted) {
+      await app.process().quit()
+      await app.startAgain()
+      await screen.lines().first().waitFor()
+    }
+    for (const [provider, address] of boxes) {
+      await screen.folder('Drafts', address).click()
+      await screen.line(`Sales of ${provider}`).first().click()
+      await waitFor('the pictures', async () => (await pictureWidths()).join() === '360,360')
+      await button('Save draft and close').click()
+    }
+  }
+  // Nobody has changed it. The upload of its picture is no change.
+  expect(gmail.messages.filter(({ subject }) => subject === 'FW: Letter')).toEqual([])
+})
