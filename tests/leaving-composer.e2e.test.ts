@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest'
 import { isDraft } from '#local-backend/mail/sending/drafts.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { SAVE_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
+
+declare const vedovudBridge: VedovudBridge
 
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
@@ -64,6 +67,21 @@ test('whatever takes the place of a composer, its draft comes back with the last
       .sort()
   const expected = Object.keys(waysOut).map(way => `Left by ${way}: true`)
   await expect.poll(readDrafts).toEqual(expected.sort())
+})
+
+test('a sign-out right after the last letter keeps the draft', async () => {
+  const { signIn, page, editor, folder, gmail, line, newMail } = await openScreen()
+  await signIn()
+  await newMail()
+  await page().getByRole('textbox', { name: 'Subject' }).fill('Last words')
+  await editor().focus()
+  await page().keyboard.type('to the end')
+  await page().evaluate(() => vedovudBridge.auth.logout())
+
+  await signIn()
+  await folder('Drafts', gmail.owner.address).click()
+  await line('Last words').click()
+  await expect.poll(() => editor().textContent()).toContain('to the end')
 })
 
 test('an answer, a forward or a message to somebody that nobody has written makes no draft', async () => {

@@ -39,6 +39,15 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     environment,
     windows: () => windows,
     sessionRestored: () => restored.promise,
+    appWindows: {
+      flushDrafts: async () => ({
+        windows: 0,
+        acked: 0,
+        rendererTimedOut: false,
+        mainPending: 0,
+        mainTimedOut: false,
+      }),
+    },
     userInfo: {
       getUserCenterInfo: async () => user,
       refresh: async () => user,

@@ -117,9 +117,9 @@ export class AppWindows {
     await syncWindowBackground(this.all(), { config, displays })
   }
 
-  /** Before the quit, and before the main window closes. Never rejects. */
-  async flushDrafts(): Promise<FlushResult> {
-    return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, 'before_quit')
+  /** Before the quit, before the main window closes, and before a sign-out. Never rejects. */
+  async flushDrafts(reason: 'before_quit' | 'sign_out' = 'before_quit'): Promise<FlushResult> {
+    return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, reason)
   }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {
