@@ -1,18 +1,6 @@
 import { expect, test } from 'vitest'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
-import {
-  CJK_GROUP_LOCALE,
-  CJK_GROUP_ORDER,
-  cjkOption,
-  fontPreview,
-  LATIN_FONT_FAMILIES,
-  wrapBodyFontFamily,
-} from './fonts.ts'
-
-const OPTIONS = [
-  ...LATIN_FONT_FAMILIES,
-  ...CJK_GROUP_ORDER.flatMap(group => [cjkOption(group, 'sans'), cjkOption(group, 'serif')]),
-]
+import { CJK_GROUP_LOCALE, CJK_GROUP_ORDER, FONT_FAMILIES, fontPreview, wrapBodyFontFamily } from './fonts.ts'
 
 test.for([
   ['Inter', ['Inter Variable'], { kind: 'native' }],
@@ -22,14 +10,14 @@ test.for([
   ['ja-sans', ['Noto Sans JP'], { kind: 'native' }],
   ['ja-serif', ['Times New Roman', 'Times', 'Noto Sans JP'], { kind: 'substitute', face: null }],
 ] as const)('%s on a machine with %s', ([value, installed, preview]) => {
-  const option = OPTIONS.find(candidate => candidate.value === value)
+  const option = FONT_FAMILIES.find(candidate => candidate.value === value)
   expect(option && fontPreview(option, family => installed.some(name => name === family))).toEqual(preview)
 })
 
 test('every stack can stand in a style attribute, and every group has the locale of its script', () => {
-  expect(OPTIONS.filter(({ stack }) => stack.includes('"') || !CSS.supports('font-family', stack))).toEqual(
-    [],
-  )
+  expect(
+    FONT_FAMILIES.filter(({ stack }) => stack.includes('"') || !CSS.supports('font-family', stack)),
+  ).toEqual([])
   expect(CJK_GROUP_ORDER.map(group => localeToCjkPref(CJK_GROUP_LOCALE[group]))).toEqual(CJK_GROUP_ORDER)
 })
 
@@ -40,7 +28,10 @@ test.for([
   const listLoaded = () =>
     [...document.fonts].filter(face => face.family.includes(`${family}`) && face.status === 'loaded')
   expect(listLoaded()).toEqual([])
-  await document.fonts.load(`italic bold 14px ${OPTIONS.find(option => option.value === value)?.stack}`, 'Hi')
+  await document.fonts.load(
+    `italic bold 14px ${FONT_FAMILIES.find(option => option.value === value)?.stack}`,
+    'Hi',
+  )
   expect(listLoaded().map(({ style }) => style)).toEqual(['italic'])
 })
 

@@ -30,13 +30,21 @@ export type FontPreview =
   | Readonly<{ kind: 'twin'; face: string }>
   | Readonly<{ kind: 'substitute'; face: string | null }>
 
-export type CjkFontKind = 'sans' | 'serif'
+type CjkFontKind = 'sans' | 'serif'
 
 export const DEFAULT_FONT_STACK = "Aptos, Calibri, -apple-system, BlinkMacSystemFont, 'Segoe UI', sans-serif"
 
+export const stackFamilies = (stack: string): string[] =>
+  stack
+    .split(',')
+    .map(entry => entry.trim().replace(/^['"]|['"]$/g, ''))
+    .filter(Boolean)
+
 const latinOption = (name: string, stack: string): FontOption => ({ value: name, label: name, stack })
 
-export const LATIN_FONT_FAMILIES: readonly FontOption[] = [
+type FontOptions = readonly [FontOption, ...FontOption[]]
+
+const LATIN_FONT_FAMILIES: FontOptions = [
   { ...latinOption('Aptos', DEFAULT_FONT_STACK), isDefault: true },
   {
     ...latinOption('Calibri', "Calibri, Carlito, -apple-system, BlinkMacSystemFont, 'Segoe UI', sans-serif"),
@@ -94,7 +102,7 @@ const SYSTEM_FAMILIES: ReadonlySet<string> = new Set([
   'fantasy',
 ])
 
-export const cjkOption = (group: CjkPreference, kind: CjkFontKind): FontOption => {
+const cjkOption = (group: CjkPreference, kind: CjkFontKind): FontOption => {
   const { latin, stacks, generic } = CJK_KINDS[kind]
   const cjkStack = stacks[group].replaceAll('"', "'")
   return {
@@ -105,6 +113,12 @@ export const cjkOption = (group: CjkPreference, kind: CjkFontKind): FontOption =
     group,
   }
 }
+
+/** What the composer offers. The first one is the default. */
+export const FONT_FAMILIES: FontOptions = [
+  ...LATIN_FONT_FAMILIES,
+  ...CJK_GROUP_ORDER.flatMap(group => [cjkOption(group, 'sans'), cjkOption(group, 'serif')]),
+]
 
 /** In which face this machine draws an option. */
 export const fontPreview = (option: FontOption, isPresent: (family: string) => boolean): FontPreview => {
@@ -122,12 +136,6 @@ export const wrapBodyFontFamily = (body: string): string => {
     ? body
     : `<div style="font-family:${DEFAULT_FONT_STACK}">${body}</div>`
 }
-
-export const stackFamilies = (stack: string): string[] =>
-  stack
-    .split(',')
-    .map(entry => entry.trim().replace(/^['"]|['"]$/g, ''))
-    .filter(Boolean)
 
 const isWrapped = (body: string): boolean => {
   if (!/^<div[\s>]/i.test(body)) return false

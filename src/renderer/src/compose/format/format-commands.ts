@@ -3,6 +3,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowReactive } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
+import { FONT_FAMILIES, type FontOption } from '../editor/fonts.ts'
 import { captureRangeIn, restoreSelection } from '../editor/links.ts'
 import { runKeepingListCaret } from '../editor/list-caret.ts'
 import { clearSelectedText, endHighlightAtCaret, startPlainText } from './clear-formatting.ts'
@@ -27,6 +28,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     isItalic: false,
     isUnderline: false,
     isStrike: false,
+    fontFamily: FONT_FAMILIES[0].value,
     fontSize: NORMAL_SIZE,
   })
   const formatBarDisabled = computed(() => state.isSending || aiWrite.isOpen())
@@ -76,7 +78,9 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
       const halfway = clearSelectedText(body, range)
       if (halfway !== null) halfwayBodies = [...halfwayBodies, halfway].slice(-MAX_HALFWAY_BODIES)
     })
-    if (!formatBarDisabled.value) format.fontSize = NORMAL_SIZE
+    if (formatBarDisabled.value) return
+    format.fontFamily = FONT_FAMILIES[0].value
+    format.fontSize = NORMAL_SIZE
   }
 
   useEventListener(document, 'selectionchange', () => {
@@ -106,6 +110,11 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     refreshActiveState,
     lastBodyRange,
 
+    setFontFamily({ value, stack }: FontOption): void {
+      if (formatBarDisabled.value) return
+      format.fontFamily = value
+      exec('fontName', stack)
+    },
     setFontSize(size: string): void {
       if (formatBarDisabled.value) return
       format.fontSize = size

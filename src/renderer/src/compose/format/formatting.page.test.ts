@@ -185,7 +185,7 @@ test("the user's own keys format the text while the composer has the focus", asy
   await pressItalicElsewhere()
 
   select('<div>a [b] c</div>')
-  await userEvent.keyboard('{Tab}{ArrowRight}{ArrowRight}{Enter}')
+  await userEvent.keyboard('{Tab}{ArrowRight>3/}{Enter}')
   expect(body.innerHTML).toBe(formatted('font-style: italic;'))
   await expect.element(editor).toHaveFocus()
 })
