@@ -5,9 +5,20 @@ import type { ComputedRef } from 'vue'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposeEmailData, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { UploadOptions } from './attachments/file-upload.ts'
 import type { FromIdentityOption } from './from-identities.ts'
-import type { StoredPicture } from './pictures/image-binding.ts'
+
+export type UploadOptions = Readonly<{
+  /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */
+  onInlineFailure?: 'neutralize'
+}>
+
+export type StoredPicture = Readonly<{
+  /** Normalised. */
+  cid: string
+  storageUrl: string
+  filename: string
+  mimeType?: string | null | undefined
+}>
 
 export type ComposerOperations = Readonly<{
   initAccount(): void

@@ -6,13 +6,9 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { UploadOptions } from '../composer-operations.ts'
 import { mintContentId, stampImgUploaded } from '../inline-image-marks.ts'
 import { findPendingImages } from '../pictures/inline-images.ts'
-
-export type UploadOptions = Readonly<{
-  /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */
-  onInlineFailure?: 'neutralize'
-}>
 
 type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors'
 

@@ -10,19 +10,12 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { StoredPicture } from '../composer-operations.ts'
 import { unwrapBrokenBox } from '../inline-image-marks.ts'
 import { originGroupFields, originGroupUrlParams } from '../origin-group.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, INLINE_IMAGE_CLASS, UPLOADING_CLASS } from './image-marks.ts'
 import { collectCidImagesInDom, findCitingImages } from './inline-images.ts'
-
-export type StoredPicture = Readonly<{
-  /** Normalised. */
-  cid: string
-  storageUrl: string
-  filename: string
-  mimeType?: string | null | undefined
-}>
 
 export const createImageBinding = (composer: ComposerContext<'createPictureUrl' | 'reloadStoredPicture'>) => {
   const { inputs, state, editor, log, actions } = composer
