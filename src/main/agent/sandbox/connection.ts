@@ -131,8 +131,9 @@ export class SandboxConnection {
   }
 
   /**
-   * For what the sandbox must hear: it waits for an answer, and works on until it is stopped. A connection can be dead
-   * long before that shows, so the frame goes out again after each drop until it is confirmed.
+   * For what the sandbox must hear: the user waits for what was asked, the sandbox waits for an answer, and works on
+   * until it is stopped. A connection can be dead long before that shows, so the frame goes out again after each drop
+   * until it is confirmed.
    */
   sendUntilConfirmed(subject: string, frame: string): void {
     if (this.#isClosed) return
@@ -279,6 +280,7 @@ export class SandboxConnection {
     // Only this attempt is over: its socket must not report that the session is closed.
     this.#attempt += 1
     this.#retryTimer.cancel()
+    this.#retry = undefined
     this.#dropSocket('attach_timeout')
     this.settle(new QevError('timeout', 'attach_timeout'))
   }

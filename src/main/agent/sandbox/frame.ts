@@ -12,7 +12,7 @@ export type QevFrame = Readonly<
   | QevErrorFrame
   | QevAck
   | QevInjectAck
-  | { type: 'qev.ask.ended'; askId?: string; reason?: string }
+  | QevAskEnded
   | { type: 'message'; messageType: AgentMessageEventType; payload: AgentPayload; replay: boolean }
   | { type: 'project'; eventType: AgentProjectEventType; payload: AgentPayload; replay: boolean }
   | { type: 'subagent-activity'; payload: AgentPayload; replay: boolean; cursor?: string; askId?: string }
@@ -20,6 +20,8 @@ export type QevFrame = Readonly<
   | { type: 'oc.event'; payload: AgentPayload }
   | { type: 'unknown'; rawType: string }
 >
+
+export type QevAskEnded = Readonly<{ type: 'qev.ask.ended'; askId?: string; reason?: string }>
 
 export type QevErrorFrame = Readonly<{
   type: 'sys.error'

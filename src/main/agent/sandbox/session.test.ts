@@ -197,6 +197,33 @@ test('what the user answers or stops on a dead connection reaches the agent afte
   expect(sentOf('qev.answer_question')).toHaveLength(1)
 })
 
+test('a prompt on a dead connection reaches the agent after it, and one that had arrived is not repeated', async () => {
+  const { open, relay, agent, sentOf } = await openProject()
+  const conversation = open({ longestSilenceMs: 300 })
+  const { session } = conversation
+  await conversation.attach()
+  const thaw = relay.freeze()
+  const askId = session.ask({ prompt: 'hello' })
+  await conversation.reached('recovering')
+  relay.cut()
+  thaw()
+  expect(await conversation.ended()).toMatchObject({ askId, reason: 'completed' })
+  expect(sentOf('qev.ask')).toHaveLength(1)
+
+  agent.conduct.isSilent = true
+  const secondId = session.ask({ prompt: 'hello' })
+  await waitFor('the ask', () => sentOf('qev.ask').length === 2)
+  relay.cut()
+  agent.conduct.isSilent = false
+  await waitFor('the end', () =>
+    conversation.frames.some(frame => frame.type === 'qev.ask.ended' && frame.askId === secondId),
+  )
+  await conversation.reached('ready', 6)
+  session.inject({ injectId: 'i', prompt: 'Also' })
+  await waitFor('what came after it', () => sentOf('qev.inject').length === 1)
+  expect(sentOf('qev.ask')).toHaveLength(2)
+})
+
 test('an answer whose receipt was lost goes out again, and its refusal concerns nobody', async () => {
   const { open, relay, agent, sentOf } = await openProject()
   const { session, ...conversation } = open()

@@ -13,7 +13,7 @@ import type {
   AttachIntent,
 } from '../agent-session.ts'
 import { type ConnectionTimings, type Place, SandboxConnection } from './connection.ts'
-import type { QevAck, QevErrorFrame, QevFrame, QevInjectAck } from './frame.ts'
+import type { QevAck, QevAskEnded, QevErrorFrame, QevFrame, QevInjectAck } from './frame.ts'
 import { countDroppedFrame, countFrame } from './frame-counters.ts'
 import { QevError } from './qev-error.ts'
 import { decodeFrame } from './read-frame.ts'
@@ -66,13 +66,13 @@ export class QevSession implements AgentSession {
     await connection.attach(intent)
   }
 
-  /** For a session that is ready: without a connection the ask is lost. */
   ask({ sessionState, ...prompt }: AgentAsk): string {
     const askId = randomUUID()
     const { clientMessageId } = prompt
     this.#activeAskId = askId
     this.#report('asking')
-    this.#connection.send(encodeAsk({ askId, parts: buildParts(prompt), clientMessageId, sessionState }))
+    const frame = encodeAsk({ askId, parts: buildParts(prompt), clientMessageId, sessionState })
+    this.#connection.sendUntilConfirmed(askSubject(askId), frame)
     logSession('info', 'ask_sent', { ask_id: askId, ...countAttachments(prompt) })
     return askId
   }
@@ -98,9 +98,12 @@ export class QevSession implements AgentSession {
   }
 
   abort(): void {
-    if (!this.#activeAskId) return
-    this.#connection.sendUntilConfirmed(this.#activeAskId, encodeAbort(this.#activeAskId))
-    logSession('info', 'abort', { ask_id: this.#activeAskId })
+    const askId = this.#activeAskId
+    if (!askId) return
+    // One that has not arrived yet shall not begin after the stop.
+    this.#connection.confirm(askSubject(askId))
+    this.#connection.sendUntilConfirmed(stopSubject(askId), encodeAbort(askId))
+    logSession('info', 'abort', { ask_id: askId })
   }
 
   deckWatch(deck: string): boolean {
@@ -173,8 +176,11 @@ export class QevSession implements AgentSession {
       case 'qev.ask.ended':
         this.#onAskEnded(frame)
         return
-      case 'sys.drain':
       case 'message':
+        // What comes again after a drop can also show that the ask had arrived.
+        connection.confirm(askSubject(frame.payload.ask_id))
+        break
+      case 'sys.drain':
       case 'project':
       case 'subagent-activity':
       case 'oc.event':
@@ -184,8 +190,10 @@ export class QevSession implements AgentSession {
     this.#tell(frame)
   }
 
-  #onAskEnded(frame: QevFrame): void {
-    if (this.#activeAskId) this.#connection.confirm(this.#activeAskId)
+  #onAskEnded(frame: QevAskEnded): void {
+    const askId = frame.askId ?? this.#activeAskId
+    this.#connection.confirm(askSubject(askId))
+    this.#connection.confirm(stopSubject(askId))
     this.#activeAskId = undefined
     if (this.#finishLeaving()) return
     this.#report('ready')
@@ -232,6 +240,7 @@ export class QevSession implements AgentSession {
   }
 
   #onAskAck(frame: QevAck): void {
+    this.#connection.confirm(askSubject(this.#activeAskId))
     if (frame.accepted) {
       this.#activeAskId = frame.askId ?? this.#activeAskId
       this.#tell(frame)
@@ -267,6 +276,9 @@ export class QevSession implements AgentSession {
     else if (state === 'error' || state === 'closed') this.#finishLeaving()
   }
 }
+
+const askSubject = (askId: unknown): string => `ask ${askId}`
+const stopSubject = (askId: unknown): string => `stop ${askId}`
 
 const countAttachments = ({ images = [], files = [] }: AgentPrompt) => ({
   images: images.length,
