@@ -140,7 +140,9 @@ export class LiveTurns {
   }
 
   cancelAll(): void {
-    for (const turn of this.#turns.values()) {
+    const turns = [...this.#turns.values()]
+    this.#turns.clear()
+    for (const turn of turns) {
       this.#forget(turn)
       turn.session.close('cancel_all')
       log.info(`[NativeAgent] cancelAll reqId:${turn.reqId}`)

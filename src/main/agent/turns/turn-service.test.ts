@@ -315,11 +315,12 @@ test('a sign-out ends everything at once', async () => {
   const held = Promise.withResolvers<void>()
   backend.faults.plan(CREATE, { heldUntil: held.promise })
   agent.start({ reqId: 'starting', prompt: 'Go' })
-  const session = await open('running')
+  for (const reqId of ['one', 'two']) await open(reqId)
   heard()
   agent.cancelAll()
   held.resolve()
-  expect([heard(), session.told.at(-1), sessions.length]).toEqual([['onGenerating '], 'close cancel_all', 1])
+  expect(heard()).toEqual(['onGenerating '])
+  expect(sessions.map(({ told }) => told.at(-1))).toEqual(['close cancel_all', 'close cancel_all'])
 })
 
 test('a refusal in the envelope is a failure, and a task that has ended already is none', async () => {
