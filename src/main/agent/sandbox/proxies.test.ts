@@ -4,7 +4,7 @@ import { createServer as createHttpServer, type IncomingMessage } from 'node:htt
 import { createServer as createHttpsServer } from 'node:https'
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { createServer as createTlsServer, getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { sessions } from '#local-backend/sessions.ts'
@@ -18,6 +18,8 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { QevSession } from './session.ts'
 
 let relay: Relay
+/** Where each way ends, whatever name was asked for. */
+let targetPort: number
 let attach: (httpDomain: string) => Promise<void>
 /** The names that the proxies had to find. */
 let asked: string[]
@@ -26,6 +28,7 @@ let outcomes: unknown[]
 beforeEach(async () => {
   const backend = await startBackend({ messagesPerMailbox: 0 })
   relay = await openRelay(backend)
+  targetPort = relay.port
   const { projects } = backend.store.of(scriptedAgent)
   const { id: projectId } = projects.create({ type: 'vedovud_agent', name: 'Test', sessionState: {} })
   const sessionId = backend.store.of(sessions).open()
@@ -52,9 +55,8 @@ const listen = async (server: Server): Promise<number> => {
   return (server.address() as AddressInfo).port
 }
 
-/** Whatever name was asked for, the way leads to the backend. */
-const lead = (client: Duplex, greeting: string | Buffer): void => {
-  const target = connect(relay.port, '127.0.0.1', () => {
+const lead = (client: Duplex, greeting: string | Buffer, port = targetPort): void => {
+  const target = connect(port, '127.0.0.1', () => {
     client.write(greeting)
     client.pipe(target).pipe(client)
   })
@@ -82,12 +84,13 @@ const answerSocks = async (client: Socket): Promise<void> => {
   lead(client, Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]))
 }
 
-test('a conversation takes the way through each kind of proxy, which finds the name itself', async () => {
+test('a safe connection leads through each kind of proxy, which finds the name itself', async () => {
   const { authority, certificate, key } = createCertificates(temporaryFolder())
   const trusted = getCACertificates('default')
   setDefaultCACertificates([...trusted, readFileSync(authority, 'utf8')])
   afterUse(() => setDefaultCACertificates(trusted))
   const tls = { cert: readFileSync(certificate), key: readFileSync(key) }
+  targetPort = await listen(createTlsServer(tls, client => lead(client, '', relay.port)))
   const socksPort = await listen(createServer(client => void answerSocks(client)))
   const answers = [
     `PROXY 127.0.0.1:${await listen(createHttpServer().on('connect', answerConnect))}`,
@@ -97,9 +100,9 @@ test('a conversation takes the way through each kind of proxy, which finds the n
   ]
   for (const answer of answers) {
     setProxyResolver(async () => answer)
-    await attach('http://backend.example:4870')
+    await attach('https://localhost:4870')
   }
-  expect(asked).toEqual(Array(4).fill('backend.example:4870'))
+  expect(asked).toEqual(Array(4).fill('localhost:4870'))
   expect(outcomes).toEqual(Array(4).fill('proxy'))
 })
 
