@@ -75,14 +75,14 @@ const fitIntoScreen = async (browser: ProtocolSession, { targetId }: Page): Prom
 }
 
 /** The next preview that opens. It is a page of the browser, which says there that its button was pressed. */
-const catchPreview = async (browser: ProtocolSession): Promise<Preview | undefined> => {
+const catchPreview = async (browser: ProtocolSession): Promise<Preview> => {
   const { promise: appeared, resolve } = Promise.withResolvers<string>()
   const stop = browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
     if (url === PRINT_PREVIEW_ADDRESS) resolve(targetId)
   })
   const targetId = await Promise.race([appeared, delay(PREVIEW_LIMIT_MS, undefined, { ref: false })])
   stop()
-  if (!targetId) return undefined
+  if (!targetId) throw new Error('The browser has opened no print preview')
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
   const preview = browser.attached(sessionId)
   const isConfirmed = preview

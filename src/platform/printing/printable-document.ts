@@ -23,6 +23,7 @@ const SETTLE_MS = 500
 export const createPrintableLoader =
   (schemes: readonly string[]): LoadPrintable =>
   async (page, document) => {
+    await leaveFirstPage(page)
     await Promise.all([
       page.send('Page.enable'),
       page.send('Emulation.setScriptExecutionDisabled', { value: true }),
@@ -33,6 +34,14 @@ export const createPrintableLoader =
     await page.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html })
     await ready
   }
+
+/** A window that has just opened may still be loading its first page, which would take the document's place. */
+const leaveFirstPage = async (page: ProtocolSession): Promise<void> => {
+  await page.send('Page.navigate', { url: 'about:blank' })
+  const expression =
+    "document.readyState === 'complete' || new Promise(loaded => addEventListener('load', loaded))"
+  await page.send('Runtime.evaluate', { expression, awaitPromise: true })
+}
 
 /** Begins before the load. Never rejects: what has arrived in time is printed. */
 const waitForContentReady = async (page: ProtocolSession): Promise<void> => {
