@@ -20,7 +20,10 @@ const PAGE = `<!doctype html><title>Page</title><a href="${ADDRESS}other">link</
     const { key, defaultPrevented } = event
     setTimeout(() => keys.push([key, defaultPrevented, event.defaultPrevented].join(' ')))
   })
-  function sortMail() { for (;;); }
+  function sortMail() {
+    console.log('begun')
+    for (;;);
+  }
 </script>`
 
 let browser: Browser
@@ -178,7 +181,9 @@ test('a page that hangs tells where, lets the close button through, and can be l
   const other = await openWindow()
   expect(await window.readCallStack()).toBeUndefined()
   window.holdClose(true)
+  const begun = new Promise(resolve => page.session.on('Runtime.consoleAPICalled', resolve))
   await run('setTimeout(sortMail)')
+  await begun
   expect(await window.readCallStack()).toMatch(/^ +at sortMail \(https:.*:\d+:\d+\)$/)
 
   await hear('unresponsive')
