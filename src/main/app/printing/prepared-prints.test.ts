@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { PreparedPrints } from './prepared-prints.ts'
 
@@ -28,10 +28,13 @@ test('a print has its pages counted, and a name that a file can have', async () 
 
 test('the newest five are kept, and none longer than its window and its user are there', async () => {
   const { prints, window, prepare } = openPrints()
+  const listening = vi.spyOn(window, 'on')
   const ids: string[] = []
   for (const _ of Array(6)) ids.push((await prepare()).artifactId)
   const kept = () => ids.map(id => prints.find(id) !== undefined)
   expect(kept()).toEqual([false, true, true, true, true, true])
+  // A preview prepares a print at each change, and a window is open for days.
+  expect(listening).toHaveBeenCalledTimes(1)
 
   const other = await prepare('', 'A4', createTestWindow().window)
   await window.close()

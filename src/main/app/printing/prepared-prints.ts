@@ -15,6 +15,7 @@ export type PreparedPrint = Readonly<{
 }>
 
 type Owner = Pick<PlatformWindow, 'isClosed' | 'on'>
+type Kept = PreparedPrint & Readonly<{ owner: Owner }>
 type RenderPdf = (document: PrintableDocument) => Promise<Uint8Array>
 
 /** A window that forgets to drop its prints fills no memory. */
@@ -26,7 +27,8 @@ const log = getLogger('main')
 
 export class PreparedPrints {
   readonly #renderPdf: RenderPdf
-  #prints: ReadonlyMap<string, PreparedPrint> = new Map()
+  readonly #owners = new WeakSet<Owner>()
+  #prints: ReadonlyMap<string, Kept> = new Map()
   /** Each sign-out begins a new one. */
   #era = {}
 
@@ -46,9 +48,9 @@ export class PreparedPrints {
     if (owner.isClosed() || era !== this.#era) throw new Error('The print is no longer wanted')
 
     const artifactId = randomUUID()
-    const prints = [...this.#prints, [artifactId, { document, pdf, fileName: nameFile(title) }] as const]
-    this.#prints = new Map(prints.slice(-MOST_KEPT))
-    owner.on('closed', () => this.dispose(artifactId))
+    const print = { document, pdf, fileName: nameFile(title), owner }
+    this.#prints = new Map([...this.#prints, [artifactId, print] as const].slice(-MOST_KEPT))
+    this.#watch(owner)
     return { artifactId, pdfBase64: Buffer.from(pdf).toString('base64'), pageCount: countPages(pdf) }
   }
 
@@ -58,13 +60,24 @@ export class PreparedPrints {
 
   /** One that is unknown is no error. */
   dispose(artifactId: string): void {
-    this.#prints = new Map([...this.#prints].filter(([id]) => id !== artifactId))
+    this.#keep(([id]) => id !== artifactId)
   }
 
   /** Also drops what is still being prepared. */
   disposeAll(): void {
     this.#era = {}
     this.#prints = new Map()
+  }
+
+  /** Once for all of its prints: each change of the preview prepares another one. */
+  #watch(owner: Owner): void {
+    if (this.#owners.has(owner)) return
+    this.#owners.add(owner)
+    owner.on('closed', () => this.#keep(([, print]) => print.owner !== owner))
+  }
+
+  #keep(isWanted: (entry: readonly [id: string, print: Kept]) => boolean): void {
+    this.#prints = new Map([...this.#prints].filter(isWanted))
   }
 }
 
