@@ -1,5 +1,3 @@
-import { fileExtension } from '#main/foundation/safe-file-name.ts'
-
 /** Programs, installers, scripts and shortcuts, by system. */
 const STARTABLE: ReadonlySet<string> = new Set(
   [
@@ -12,5 +10,8 @@ const STARTABLE: ReadonlySet<string> = new Set(
   ].flatMap(list => list.split(' ')),
 )
 
-/** Whether opening the file runs what is in it. The system decides by the same ending. */
-export const isStartable = (fileName: string): boolean => STARTABLE.has(fileExtension(fileName))
+/** Whether opening the file runs what is in it. The system decides by the same ending, also of a mere ".bat". */
+export const isStartable = (fileName: string): boolean => {
+  const [, ending = ''] = /\.([^.]+)$/.exec(fileName.replace(/[.\s]+$/, '')) ?? []
+  return STARTABLE.has(ending.toLowerCase())
+}

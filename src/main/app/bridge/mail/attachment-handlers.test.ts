@@ -108,14 +108,14 @@ test.each([
 
 test('saving starts no program, whatever its name pretends', async () => {
   const { handlers, window, fileNamed, downloads, opened, user } = await openFiles()
-  for (const filename of ['run.sh', 'a.pdf.exe', 'x.desktop', 'Setup.MSI . ', 'link.lnk'])
+  for (const filename of ['run.sh', 'a.pdf.exe', 'x.desktop', 'Setup.MSI . ', 'link.lnk', '.bat'])
     expect(await handlers.downloadAttachment(window, fileNamed(filename))).toMatchObject({ success: true })
   user.savesTo = path => path.replace('.txt', '.bat')
   await handlers.downloadAttachment(window, fileNamed('harmless.txt'))
   user.savesTo = path => path
   await handlers.downloadAttachment(window, { ...fileNamed('a.pdf'), openAfter: false })
   expect(opened).toEqual([])
-  expect(readdirSync(downloads)).toHaveLength(7)
+  expect(readdirSync(downloads)).toHaveLength(8)
   // Who asks to open a program wants it opened.
   await handlers.openAttachmentExternally(window, fileNamed('run.sh'))
   expect(opened).toEqual([expect.stringMatching(/run\.sh$/)])
