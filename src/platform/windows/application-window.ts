@@ -108,7 +108,7 @@ export const openApplicationWindow = async (
     maximize: () => attempt(bounds.setState('maximized')),
     restore: () => attempt(bounds.setState('normal')),
     toggleFullScreen: () => attempt(bounds.toggleFullScreen()),
-    isMaximized: () => bounds.state() === 'maximized',
+    isMaximized: bounds.isMaximized,
     isMinimized: () => bounds.state() === 'minimized',
     getBounds: bounds.current,
     getNormalBounds: bounds.normal,

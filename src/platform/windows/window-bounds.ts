@@ -6,12 +6,16 @@ type State = Protocol.Browser.WindowState
 
 export type WindowBounds = Readonly<{
   state(): State
+  /** Also while it is minimised, when it will be maximised again afterwards. */
+  isMaximized(): boolean
   current(): Rectangle
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
   normal(): Rectangle
   place(bounds: Partial<Rectangle>): Promise<void>
   setState(state: State): Promise<void>
   toggleFullScreen(): Promise<void>
+  /** Shows a minimised window as it was before. */
+  bringBack(): Promise<void>
   /** Reads what the user or the system has made of the window. */
   refresh(): Promise<void>
 }>
@@ -31,19 +35,19 @@ export const openWindowBounds = async (
   let state = bounds.windowState ?? 'normal'
   let current = rectangleOf(bounds)
   let normal = current
+  let isMaximized = state === 'maximized'
 
   const set = (wanted: Protocol.Browser.Bounds) =>
     browser.send('Browser.setWindowBounds', { windowId, bounds: wanted })
 
   const refresh = async (): Promise<void> => {
     const { bounds } = await browser.send('Browser.getWindowBounds', { windowId })
-    const [stateBefore, before] = [state, current]
+    const [stateBefore, before, wasMaximized] = [state, current, isMaximized]
     state = bounds.windowState ?? 'normal'
     current = rectangleOf(bounds)
     if (state === 'normal') normal = current
-    if ((state === 'maximized') !== (stateBefore === 'maximized')) {
-      reports.maximizeChanged(state === 'maximized')
-    }
+    if (state !== 'minimized') isMaximized = state === 'maximized'
+    if (isMaximized !== wasMaximized) reports.maximizeChanged(isMaximized)
     if ((state === 'minimized') !== (stateBefore === 'minimized')) {
       reports.minimizeChanged(state === 'minimized')
     }
@@ -52,6 +56,7 @@ export const openWindowBounds = async (
 
   return {
     state: () => state,
+    isMaximized: () => isMaximized,
     current: () => current,
     normal: () => normal,
     async place({ x, y, width, height }) {
@@ -68,6 +73,13 @@ export const openWindowBounds = async (
       // The browser goes from one special state to another only by way of the normal one.
       if (state !== 'normal') await set({ windowState: 'normal' })
       if (!isFull) await set({ windowState: 'fullscreen' })
+      await refresh()
+    },
+    async bringBack() {
+      // The browser goes from minimised to maximised only by way of the normal state, which its watch may notice.
+      const wasMaximized = isMaximized
+      await set({ windowState: 'normal' })
+      if (wasMaximized) await set({ windowState: 'maximized' })
       await refresh()
     },
     refresh,

@@ -46,7 +46,7 @@ export const createWindowVisibility = (parts: VisibilityParts): WindowVisibility
       await firstShow
       // The window manager brings a minimised window back as it was, also maximised.
       if (native) await native.show()
-      else if (bounds.state() === 'minimized') await bounds.setState('normal')
+      else if (bounds.state() === 'minimized') await bounds.bringBack()
       await focus()
     },
     async hide() {
