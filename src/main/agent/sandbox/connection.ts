@@ -148,11 +148,18 @@ export class SandboxConnection {
     return timesSent > 1
   }
 
-  /** Somebody may wait for the stop: unless it is confirmed soon, a new connection has to carry it. */
-  limitStop(): void {
-    this.#stopTimeout.arm(this.#timings.longestStopMs, () => {
-      if (this.isReady) this.#socket?.terminate()
-    })
+  isUnconfirmed(subject: string): boolean {
+    return this.#unconfirmed.has(subject)
+  }
+
+  /** Somebody may wait for the stop: `onLimit` acts when it takes too long. */
+  limitStop(onLimit: () => void): void {
+    this.#stopTimeout.arm(this.#timings.longestStopMs, onLimit)
+  }
+
+  /** For a connection that may be dead. One that is not there yet is on its way already. */
+  renew(): void {
+    if (this.isReady) this.#socket?.terminate()
   }
 
   close(reason: string): void {

@@ -224,6 +224,21 @@ test('a prompt on a dead connection reaches the agent after it, and one that had
   expect(sentOf('qev.ask')).toHaveLength(2)
 })
 
+test('a prompt that crosses the end of the turn before does not end with it', async () => {
+  const { open, relay, agent } = await openProject()
+  const { session, ...conversation } = open()
+  await conversation.attach()
+  const isOver = Promise.withResolvers<void>()
+  agent.scenes.push({ name: 'held', play: () => isOver.promise })
+  session.ask({ prompt: 'held' })
+  await waitFor('the receipt', () => conversation.frames.some(({ type }) => type === 'qev.ack'))
+  relay.delayMs = 50
+  isOver.resolve()
+  const askId = session.ask({ prompt: 'hello' })
+  await conversation.ended()
+  expect(conversation.frames.filter(({ type }) => type === 'qev.ask.ended')).toMatchObject([{ askId }])
+})
+
 test('an answer whose receipt was lost goes out again, and its refusal concerns nobody', async () => {
   const { open, relay, agent, sentOf } = await openProject()
   const { session, ...conversation } = open()

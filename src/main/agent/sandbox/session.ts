@@ -119,7 +119,7 @@ export class QevSession implements AgentSession {
       return
     }
     this.abort()
-    this.#connection.limitStop()
+    this.#connection.limitStop(() => this.#connection.renew())
     this.#leaving = { ...Promise.withResolvers<void>(), reason }
     await this.#leaving.promise
   }
@@ -191,9 +191,12 @@ export class QevSession implements AgentSession {
   }
 
   #onAskEnded(frame: QevAskEnded): void {
+    const connection = this.#connection
     const askId = frame.askId ?? this.#activeAskId
-    this.#connection.confirm(askSubject(askId))
-    this.#connection.confirm(stopSubject(askId))
+    connection.confirm(askSubject(askId))
+    connection.confirm(stopSubject(askId))
+    // The end of the turn before can cross the next prompt, which is not over then.
+    if (connection.isUnconfirmed(askSubject(this.#activeAskId))) return
     this.#activeAskId = undefined
     if (this.#finishLeaving()) return
     this.#report('ready')
@@ -203,7 +206,8 @@ export class QevSession implements AgentSession {
   /** What waited goes out before the owner hears of it and goes on with something new. */
   #onReady(frame: QevFrame): void {
     this.#connection.becomeReady()
-    if (this.#finishLeaving()) return
+    // The agent refuses the next prompt until it has stopped.
+    if (this.#leaving) this.#connection.limitStop(() => this.#finishLeaving())
     this.#report('ready')
     this.#connection.settle()
     this.#tell(frame)
