@@ -11,6 +11,8 @@ export type AgentTurn = {
   isAttaching: boolean
   /** Goes out as soon as the agent is ready. */
   firstAsk: AgentAsk | undefined
+  /** The first prompt comes from an earlier view, and this one has not heard of it yet. */
+  hasUnknownAsk: boolean
   askEnded: boolean
   /** Ends a turn that no window shows any more, unless somebody opens its conversation again. */
   readonly orphanTimer: SingleTimer

@@ -84,6 +84,7 @@ export class LiveTurns {
       isDezarud: dezarudTarget !== undefined,
       isAttaching: true,
       firstAsk,
+      hasUnknownAsk: false,
       askEnded: false,
       orphanTimer: new SingleTimer(this.#clock),
       pendingGeneratingTimer: new SingleTimer(this.#clock),
@@ -132,6 +133,11 @@ export class LiveTurns {
   }
 
   cancel(turn: AgentTurn): void {
+    // A view that sees nothing at work does not stop it, but closes.
+    if (turn.hasUnknownAsk) {
+      this.detach(turn)
+      return
+    }
     const { projectId, session } = turn
     this.#forget(turn)
     const stopped = session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
@@ -168,7 +174,10 @@ export class LiveTurns {
   #reap(turn: AgentTurn, successor: AgentTurn): void {
     log.info(`[NativeAgent] reap prior project turn reqId:${turn.reqId} project_id:${turn.projectId}`)
     // The user may be back before the agent was ready for the prompt.
-    successor.firstAsk ??= turn.firstAsk
+    if (turn.firstAsk && !successor.firstAsk) {
+      successor.firstAsk = turn.firstAsk
+      successor.hasUnknownAsk = true
+    }
     const isShown = !this.#detached.has(turn)
     this.tearDown(turn)
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
@@ -192,6 +201,7 @@ export class LiveTurns {
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
       // A team's agent also begins to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
+      turn.hasUnknownAsk = false
       turn.pendingGeneratingTimer.cancel()
       this.updateGenerating()
     }

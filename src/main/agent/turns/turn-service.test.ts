@@ -204,12 +204,13 @@ test('a second view takes the conversation over, and it counts as generating all
   expect(heard()).toEqual(['onGenerating '])
 })
 
-test('a first prompt that still waits for the agent is not lost when the user comes back', async () => {
+test('a first prompt that still waits for the agent is not lost when the user comes back and leaves again', async () => {
   const { agent, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
   await waitFor('the session', () => sessions[0])
   agent.detach('one')
   agent.resume({ reqId: 'two', projectId: 'p' })
+  agent.cancel('two')
   for (const { attached } of sessions) attached.resolve()
   await waitFor('the prompt to be sent', () => sessions[1]?.told.includes('ask Go'))
   expect(sessions.map(({ told }) => told)).toEqual([
