@@ -55,12 +55,10 @@ test('the menu does what it says at that moment, and a click on the icon shows t
   await setDark(true)
   expect(await host.readIcon()).toBe('trayIconDark')
 
-  const redrawn = new Promise(resolve =>
-    host.bus
-      .onSignal({ interface: 'com.canonical.dbusmenu', member: 'LayoutUpdated' }, resolve)
-      .then(tray.updateMenu.bind(tray)),
-  )
-  expect(await redrawn).toBeGreaterThan(1)
+  const redrawn = Promise.withResolvers<unknown>()
+  await host.bus.onSignal({ interface: 'com.canonical.dbusmenu', member: 'LayoutUpdated' }, redrawn.resolve)
+  tray.updateMenu()
+  expect(await redrawn.promise).toBeGreaterThan(1)
   tray.destroy()
   await waitFor('the icon to go', async () => !(await host.hasIcon()))
 })
