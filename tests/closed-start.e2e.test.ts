@@ -7,7 +7,7 @@ import { freePort } from './support/free-port.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-const ENTRY = join(import.meta.dirname, '../src/main/main.ts')
+const ENTRY = join(import.meta.dirname, '../src/main/main.mjs')
 
 test('whoever closes the window while it opens has quit the application', async () => {
   const [port, folder] = [await freePort(), temporaryFolder()]

@@ -10,7 +10,7 @@ import { compare } from './compare.ts'
 import { tellAppMemory } from './memory.ts'
 
 const ROUNDS = 7
-const EMPTY_WINDOW = fileURLToPath(import.meta.resolve('./empty-window.ts'))
+const EMPTY_WINDOW = fileURLToPath(import.meta.resolve('./empty-window.mjs'))
 
 /** These two run in the page, and answer the time of day in milliseconds. */
 const FIRST_PAINT = `new Promise(resolve => {

@@ -21,7 +21,7 @@ export type Launch = Readonly<{
   isVerbose?: boolean
 }>
 
-const ENTRY = join(import.meta.dirname, '../../src/main/main.ts')
+const ENTRY = join(import.meta.dirname, '../../src/main/main.mjs')
 const KEPT_OUTPUT_LENGTH = 2000
 const START_LIMIT_MS = 60_000
 

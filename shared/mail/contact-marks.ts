@@ -15,7 +15,7 @@ const HASH_BASE = 31
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
 /** No mark follows that could belong to it. */
 const PLAIN_LETTER = /^\p{Script=Latin}(?![^ -~\p{Script=Latin}])/u
-const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+let characters: Intl.Segmenter | undefined
 
 export const colorOfContact = (key: string): string => {
   let hash = 0
@@ -26,10 +26,11 @@ export const colorOfContact = (key: string): string => {
 /** Whole as people see it, with its marks. A sign such as an emoji only serves where there is no letter. */
 export const initialOfName = (name: string): string => {
   const text = name.trim()
-  // Each line of a list asks for one, and the segmenter is slow.
+  // Each line of a list asks for one, and a segmenter is slow to make and to use.
   const [plainLetter] = PLAIN_LETTER.exec(text) ?? []
   if (plainLetter) return plainLetter.toUpperCase()
   const letterAt = text.search(LETTER_OR_DIGIT)
+  characters ??= new Intl.Segmenter(undefined, { granularity: 'grapheme' })
   const [first] = characters.segment(letterAt > 0 ? text.slice(letterAt) : text)
   return first?.segment.toUpperCase() ?? ''
 }

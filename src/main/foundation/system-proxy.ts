@@ -2,8 +2,6 @@
 // why one failed.
 
 import type { Agent } from 'node:http'
-import { HttpsProxyAgent } from 'https-proxy-agent'
-import { SocksProxyAgent } from 'socks-proxy-agent'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { askForProxy } from './http/connections.ts'
@@ -31,7 +29,7 @@ export const resolveSystemProxyAgent = async (
 ): Promise<ProxyLookup> => {
   try {
     const answer = await withMojoDeadline(askForProxy(targetUrl), deadlineMs, 'resolveProxy')
-    const agent = proxyAgentFromPac(answer)
+    const agent = await proxyAgentFromPac(answer)
     log.info(
       `${tag} proxy resolved via_proxy:${agent ? 'yes' : 'no'} pac:${answer.trim().replace(/\s+/g, '_')}`,
     )
@@ -44,19 +42,16 @@ export const resolveSystemProxyAgent = async (
 }
 
 /** The proxy finds the target's address itself: behind one, this machine often cannot. */
-export const proxyAgentFromPac = (answer: string): Agent | undefined => {
+const proxyAgentFromPac = async (answer: string): Promise<Agent | undefined> => {
   const proxy = parsePacResult(answer)
   if (!proxy) return undefined
   const authority = authorityOf(proxy)
-  switch (proxy.kind) {
-    case 'http':
-    case 'https':
-      return new HttpsProxyAgent(`${proxy.kind}://${authority}`)
-    case 'socks5':
-      return new SocksProxyAgent(`socks5h://${authority}`)
-    case 'socks4':
-      return new SocksProxyAgent(`socks4a://${authority}`)
+  if (proxy.kind === 'http' || proxy.kind === 'https') {
+    const { HttpsProxyAgent } = await import('https-proxy-agent')
+    return new HttpsProxyAgent(`${proxy.kind}://${authority}`)
   }
+  const { SocksProxyAgent } = await import('socks-proxy-agent')
+  return new SocksProxyAgent(`${proxy.kind === 'socks5' ? 'socks5h' : 'socks4a'}://${authority}`)
 }
 
 const TLS_CODES: ReadonlySet<string> = new Set([

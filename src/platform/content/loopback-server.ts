@@ -2,9 +2,12 @@
 // both up. They travel through this server on the loopback address instead, which answers secret paths only.
 
 import { randomBytes } from 'node:crypto'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Log } from '#shared/types/log.ts'
+
+// An import would fill in all that the module offers, and so load Node's HTTP client too: a tenth of the start.
+const { createServer } = process.getBuiltinModule('node:http')
 
 /** Addresses of widget documents hold up to two million characters and arrive in a header. */
 const MAX_HEADER_BYTES = 4 * 1024 * 1024

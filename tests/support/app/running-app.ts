@@ -23,7 +23,7 @@ export type RunningApp = Readonly<{
   kill(): Promise<void>
 }>
 
-const ENTRY = join(import.meta.dirname, '../../../src/main/main.ts')
+const ENTRY = join(import.meta.dirname, '../../../src/main/main.mjs')
 const START_LIMIT_MS = 60_000
 const QUIT_LIMIT_MS = 30_000
 const RELOAD_LIMIT_MS = 500

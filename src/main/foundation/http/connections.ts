@@ -1,4 +1,4 @@
-import { Agent, type Dispatcher, ProxyAgent } from 'undici'
+import type { Dispatcher } from 'undici'
 import type { ProxyResolver } from '#platform/network/proxy.ts'
 import { getLogger } from '../logger.ts'
 import { authorityOf, listProxies } from '../proxy-answer.ts'
@@ -7,7 +7,7 @@ import { authorityOf, listProxies } from '../proxy-answer.ts'
 // One request a connection, so that a lost one costs no other request and its error names the cause.
 const OPTIONS = { headersTimeout: 0, bodyTimeout: 0, connectTimeout: 0, allowH2: false }
 
-const direct = new Agent(OPTIONS)
+let direct: Dispatcher | undefined
 const throughProxies = new Map<string, Dispatcher>()
 let resolveProxy: ProxyResolver | undefined
 
@@ -20,18 +20,19 @@ export const setProxyResolver = (resolver: ProxyResolver): void => {
 export const askForProxy: ProxyResolver = async address => (await resolveProxy?.(address)) ?? 'DIRECT'
 
 export const connectionsFor = async (address: string): Promise<Dispatcher> => {
+  const { Agent, ProxyAgent } = await import('undici')
   try {
     // The library has no SOCKS4.
     const proxy = listProxies(await askForProxy(address)).find(({ kind }) => kind !== 'socks4')
-    if (proxy) return proxyConnections(`${proxy.kind}://${authorityOf(proxy)}`)
+    if (proxy) {
+      const uri = `${proxy.kind}://${authorityOf(proxy)}`
+      const connections = throughProxies.get(uri) ?? new ProxyAgent({ ...OPTIONS, uri })
+      throughProxies.set(uri, connections)
+      return connections
+    }
   } catch (error) {
     getLogger('main').warn('[HTTP] proxy unknown, connecting directly', error)
   }
+  direct ??= new Agent(OPTIONS)
   return direct
-}
-
-const proxyConnections = (uri: string): Dispatcher => {
-  const known = throughProxies.get(uri) ?? new ProxyAgent({ ...OPTIONS, uri })
-  throughProxies.set(uri, known)
-  return known
 }

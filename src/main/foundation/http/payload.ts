@@ -1,5 +1,4 @@
 import { Blob } from 'node:buffer'
-import { FormData as SentFormData } from 'undici'
 import type { RequestSettings } from './transport.ts'
 
 /** Bytes, strings, blobs and forms go out as they are; any other object goes out as JSON. */
@@ -10,7 +9,7 @@ export type EncodedPayload = Readonly<{ body: RequestSettings['body']; contentTy
 export const encodePayload = (payload: Payload, contentType?: string): EncodedPayload => {
   if (payload === null || payload === undefined) return { body: null }
   // The type of a form names the border between its fields, which only the sender knows.
-  if (payload instanceof FormData) return { body: toSentForm(payload) }
+  if (payload instanceof FormData) return { body: payload }
   // A body that is a text would get a type from the library, and a signed address may allow none.
   if (typeof payload === 'string') return { body: new TextEncoder().encode(payload), contentType }
   if (isSentUnchanged(payload)) return { body: payload, contentType }
@@ -19,13 +18,3 @@ export const encodePayload = (payload: Payload, contentType?: string): EncodedPa
 
 const isSentUnchanged = (payload: object): payload is Blob | ArrayBuffer | Uint8Array =>
   payload instanceof Blob || payload instanceof ArrayBuffer || ArrayBuffer.isView(payload)
-
-/** The library knows only forms of its own kind. */
-const toSentForm = (form: FormData): SentFormData => {
-  const sent = new SentFormData()
-  for (const [name, value] of form) {
-    if (typeof value === 'string') sent.append(name, value)
-    else sent.append(name, value, value.name)
-  }
-  return sent
-}

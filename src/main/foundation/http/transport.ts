@@ -1,10 +1,10 @@
-import { fetch, type RequestInit, type Response } from 'undici'
+import type { RequestInit, Response, FormData as SentFormData } from 'undici'
 import { connectionsFor } from './connections.ts'
 
 export type RequestSettings = Readonly<{
   method?: string
   headers: Readonly<Record<string, string>>
-  body?: RequestInit['body']
+  body?: RequestInit['body'] | FormData
   signal?: AbortSignal | undefined
   redirect?: 'follow' | 'manual' | 'error'
 }>
@@ -12,10 +12,23 @@ export type RequestSettings = Readonly<{
 export type SendRequest = (url: string, settings: RequestSettings) => Promise<Response>
 
 /** The only cookies that travel are those in the settings. */
-export const sendRequest: SendRequest = async (url, settings) =>
-  fetch(url, {
+export const sendRequest: SendRequest = async (url, { body = null, signal = null, ...settings }) => {
+  // The library comes with the first request. It is large, and the first window needs none.
+  const { fetch, FormData: SentForm } = await import('undici')
+  return fetch(url, {
     ...settings,
-    signal: settings.signal ?? null,
+    body: body instanceof FormData ? copyForm(body, new SentForm()) : body,
+    signal,
     credentials: 'omit',
     dispatcher: await connectionsFor(url),
   })
+}
+
+/** The library knows only forms of its own kind. */
+const copyForm = (form: FormData, sent: SentFormData): SentFormData => {
+  for (const [name, value] of form) {
+    if (typeof value === 'string') sent.append(name, value)
+    else sent.append(name, value, value.name)
+  }
+  return sent
+}

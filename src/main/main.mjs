@@ -1,0 +1,9 @@
+// Plain JavaScript: for a first file in TypeScript Node loads its compiler anew at each start, a tenth of a second.
+
+import { enableCompileCache } from 'node:module'
+import { join } from 'node:path'
+
+// Only what is imported after this call is kept compiled for the next start.
+enableCompileCache(join(import.meta.dirname, '../../build/compile-cache'))
+const { boot } = await import('./app/boot.ts')
+await boot()
