@@ -33,7 +33,7 @@ export const fetchImage = async (
   if (!url) throw failure('invalid or non-http(s) URL')
   const headers = { accept: [...PICTURE_TYPES].join(', '), 'cache-control': 'no-cache' }
   const response = await sendRequest(url.href, { headers, signal: AbortSignal.timeout(timeoutMs) })
-  const mimeType = mimeTypeOf(response)
+  const mimeType = readMimeType(response.headers.get('content-type'))
   if (!response.ok || !PICTURE_TYPES.has(mimeType)) {
     void response.body?.cancel().catch(() => undefined)
     throw failure(response.ok ? 'response is not an image' : `HTTP ${response.status}`)
@@ -74,8 +74,9 @@ const joinBytes = (chunks: readonly Uint8Array[], size: number): Uint8Array => {
   return bytes
 }
 
-const mimeTypeOf = ({ headers }: Response): string => {
-  const type = (headers.get('content-type') ?? '').split(';', 1).join('').trim().toLowerCase()
+/** Of a `Content-Type`, which may go on with parameters. */
+export const readMimeType = (header: string | null): string => {
+  const type = (header ?? '').split(';', 1).join('').trim().toLowerCase()
   return type === 'image/jpg' ? 'image/jpeg' : type
 }
 

@@ -9,7 +9,7 @@ import type { MenuRequest, PlatformWindow } from '#platform/window-types.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { decodePercent, parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import { type AttachmentSources, readThroughCache } from '../files/attachment-bytes.ts'
-import { readBodyWithCap } from '../files/image-fetch.ts'
+import { readBodyWithCap, readMimeType } from '../files/image-fetch.ts'
 import { writeWholeFile } from '../files/write-whole-file.ts'
 
 export type ImageSources = AttachmentSources & Readonly<{ fileDialogs: Pick<FileDialogs, 'chooseSavePath'> }>
@@ -32,7 +32,6 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/gif': '.gif',
   'image/heic': '.heic',
   'image/jpeg': '.jpg',
-  'image/jpg': '.jpg',
   'image/png': '.png',
   'image/svg+xml': '.svg',
   'image/tiff': '.tiff',
@@ -127,7 +126,7 @@ const readDataAddress = (address: string): ResolvedImage | null => {
 
 const fetchRemote = async (address: string): Promise<ResolvedImage | null> => {
   const answer = await sendRequest(address, { headers: {}, signal: AbortSignal.timeout(REMOTE_LIMIT_MS) })
-  const mimeType = mimeTypeOf(answer.headers.get('content-type') ?? '')
+  const mimeType = readMimeType(answer.headers.get('content-type'))
   // A page, such as one that asks for a login, is no picture.
   if (!answer.ok || mimeType.startsWith('text/')) {
     void answer.body?.cancel().catch(() => undefined)
@@ -148,13 +147,11 @@ export const parseDataUrl = (address: string): Readonly<{ bytes: Uint8Array; mim
   const comma = address.indexOf(',')
   if (comma === -1) return null
   const [metadata, payload] = [address.slice('data:'.length, comma), address.slice(comma + 1)]
-  const mimeType = mimeTypeOf(metadata) || 'application/octet-stream'
+  const mimeType = readMimeType(metadata) || 'application/octet-stream'
   if (/;base64/i.test(metadata)) return { bytes: Buffer.from(payload, 'base64'), mimeType }
   const text = decodePercent(payload)
   return text === null ? null : { bytes: Buffer.from(text), mimeType }
 }
-
-const mimeTypeOf = (header: string): string => header.split(';', 1).join('').trim().toLowerCase()
 
 export const sniffImageExt = (bytes: Uint8Array): string => {
   const start = Buffer.from(bytes.subarray(0, 12)).toString('latin1')
