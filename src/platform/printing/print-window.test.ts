@@ -57,9 +57,9 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     mkdirSync(join(home, 'Downloads'))
   })
 
-  const print = async () => {
+  const print = async (unwanted = new AbortController().signal) => {
     const shown = Promise.withResolvers<void>()
-    const outcome = runtime.print(DOCUMENT, shown.resolve)
+    const outcome = runtime.print(DOCUMENT, shown.resolve, unwanted)
     await shown.promise
     return { outcome, id: await findWindow('^Invoice$') }
   }
@@ -79,6 +79,16 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     void outcome.then(ended)
     await pressUntil('Escape', () => ended.mock.calls.length > 0)
     expect(await outcome).toBe('canceled')
+  })
+
+  test('a preview closes when its mail is no longer wanted', async () => {
+    const unwanted = new AbortController()
+    const { outcome } = await print(unwanted.signal)
+    unwanted.abort()
+    expect(await outcome).toBe('canceled')
+    const isShown = () =>
+      screen.run('xdotool', 'search', '--onlyvisible', '--name', '^Invoice$').catch(() => '')
+    await expect.poll(isShown).toBe('')
   })
 
   test('who confirms has printed, here into a file', async () => {

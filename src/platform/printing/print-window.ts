@@ -10,7 +10,12 @@ import type { LoadPrintable, PrintableDocument } from './printable-document.ts'
 /** "printed": the user has confirmed. What becomes of the job only the printer knows. */
 export type PrintOutcome = 'printed' | 'canceled'
 
-export type PrintDocument = (document: PrintableDocument, previewShown: () => void) => Promise<PrintOutcome>
+export type PrintDocument = (
+  document: PrintableDocument,
+  previewShown: () => void,
+  /** Closes the window, also under its open preview. */
+  unwanted: AbortSignal,
+) => Promise<PrintOutcome>
 
 type PrintNeeds = Readonly<{
   browser: ProtocolSession
@@ -35,14 +40,18 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
     return { closed, preview: await Promise.race([preview, closed]) }
   }
 
-  return async (document, previewShown) => {
+  return async (document, previewShown, unwanted) => {
     const { opened, native } = await nativeWindows.catchWindow(pages.open, '#ffffff')
     const { session: page, targetId } = opened
     let isClosed = false
     void page.ended.then(() => {
       isClosed = true
     })
+    const close = () => browser.send('Target.closeTarget', { targetId }).catch(ignore)
+    unwanted.addEventListener('abort', close)
     try {
+      // It may have been so before the window was there.
+      if (unwanted.aborted) return 'canceled'
       await page.send('Runtime.runIfWaitingForDebugger')
       await Promise.all([fitIntoScreen(browser, opened), load(page, document)])
       await native?.show()
@@ -61,7 +70,8 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
       if (isClosed) return 'canceled'
       throw error
     } finally {
-      await browser.send('Target.closeTarget', { targetId }).catch(ignore)
+      unwanted.removeEventListener('abort', close)
+      await close()
     }
   }
 }

@@ -42,7 +42,9 @@ test('the newest five are kept, and none longer than its window and its user are
   await expect(prepare()).rejects.toThrow('no longer wanted')
 
   const late = prepare('', 'A4', createTestWindow().window)
+  const unwanted = prints.find(other.artifactId)?.unwanted
   prints.disposeAll()
+  expect(unwanted?.aborted).toBe(true)
   await expect(late).rejects.toThrow('no longer wanted')
   expect(prints.find(other.artifactId)).toBeUndefined()
 })

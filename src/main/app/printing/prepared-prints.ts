@@ -12,6 +12,8 @@ export type PreparedPrint = Readonly<{
   pdf: Uint8Array
   /** For the file that it is saved in. */
   fileName: string
+  /** Its user signs out. */
+  unwanted: AbortSignal
 }>
 
 type Owner = Pick<PlatformWindow, 'isClosed' | 'on'>
@@ -30,7 +32,7 @@ export class PreparedPrints {
   readonly #owners = new WeakSet<Owner>()
   #prints: ReadonlyMap<string, Kept> = new Map()
   /** Each sign-out begins a new one. */
-  #era = {}
+  #era = new AbortController()
 
   constructor(renderPdf: RenderPdf) {
     this.#renderPdf = renderPdf
@@ -48,7 +50,7 @@ export class PreparedPrints {
     if (owner.isClosed() || era !== this.#era) throw new Error('The print is no longer wanted')
 
     const artifactId = randomUUID()
-    const print = { document, pdf, fileName: nameFile(title), owner }
+    const print = { document, pdf, fileName: nameFile(title), owner, unwanted: era.signal }
     this.#prints = new Map([...this.#prints, [artifactId, print] as const].slice(-MOST_KEPT))
     this.#watch(owner)
     return { artifactId, pdfBase64: Buffer.from(pdf).toString('base64'), pageCount: countPages(pdf) }
@@ -63,9 +65,10 @@ export class PreparedPrints {
     this.#keep(([id]) => id !== artifactId)
   }
 
-  /** Also drops what is still being prepared. */
+  /** Also drops what is still being prepared, and ends what is being printed. */
   disposeAll(): void {
-    this.#era = {}
+    this.#era.abort()
+    this.#era = new AbortController()
     this.#prints = new Map()
   }
 

@@ -52,7 +52,7 @@ export const printPreparedEmail = async (
     const outcome =
       platform === 'darwin'
         ? await printAsFile(programs, prepared, dialogShown)
-        : await print(prepared.document, dialogShown)
+        : await print(prepared.document, dialogShown, prepared.unwanted)
     return { printed: outcome === 'printed', canceled: outcome === 'canceled' }
   } catch (error) {
     log.error('[Print] prepared PDF print failed', error)

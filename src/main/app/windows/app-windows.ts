@@ -85,8 +85,7 @@ export class AppWindows {
   }
   readonly renderPdf = async (document: PrintableDocument): Promise<Uint8Array> =>
     (await this.#opening.promise).renderPdf(document, fetchRemotePicture)
-  readonly print: PrintDocument = async (document, previewShown) =>
-    (await this.#opening.promise).print(document, previewShown)
+  readonly print: PrintDocument = async (...order) => (await this.#opening.promise).print(...order)
 
   /** Settles when the main window is there. It is opened only once. */
   openMain(): Promise<void> {
