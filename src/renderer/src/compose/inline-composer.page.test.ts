@@ -188,18 +188,26 @@ test('who clicks below a new message writes above the signature', async () => {
 })
 
 const typed = page.getByRole('combobox', { name: 'To', exact: true })
-const pressSend = () => userEvent.keyboard('{Control>}{Enter}{Enter}{/Control}')
 
-test('pressed twice, Control and Enter send one message, also to an address that is no chip yet', async () => {
-  const { sends, events } = await showComposer({ prefillBody: '<p>Hello</p>' })
-  await pressSend()
-  expect(sends).toEqual([])
-  await typed.fill('Cy <cy@mail.test>')
-  await pressSend()
-  await expect.poll(() => events).toContain('sent')
-  await pressSend()
-  expect(sends).toMatchObject([[{ to: ['Cy <cy@mail.test>'], accountId: GMAIL.id, deliveryMode: 'mailbox' }]])
-})
+test.each([
+  ['once', '{Enter}'],
+  ['twice', '{Enter}{Enter}'],
+])(
+  'pressed %s, Control and Enter send one message, also to an address that is no chip yet',
+  async (_, keys) => {
+    const pressSend = () => userEvent.keyboard(`{Control>}${keys}{/Control}`)
+    const { sends, events } = await showComposer({ prefillBody: '<p>Hello</p>' })
+    await pressSend()
+    expect(sends).toEqual([])
+    await typed.fill('Cy <cy@mail.test>')
+    await pressSend()
+    await expect.poll(() => events).toContain('sent')
+    await pressSend()
+    expect(sends).toMatchObject([
+      [{ to: ['Cy <cy@mail.test>'], accountId: GMAIL.id, deliveryMode: 'mailbox' }],
+    ])
+  },
+)
 
 test('a refused message stays as it was, and says why', async () => {
   const refusal = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
@@ -267,7 +275,6 @@ test('the sender is picked by keyboard, and a new message takes the signature of
   await expect.poll(() => editor.element().textContent).toContain('Sent with')
   const trigger = page.getByRole('button', { name: /^From:/ })
   await trigger.click()
-  await page.screenshot({ path: '../../../../build/shots42a/from.png' })
   await userEvent.keyboard('{ArrowUp}{Enter}')
   await expect.element(trigger).toHaveTextContent('A. Lovelace <ada@alias.test>')
   expect(api().snapshot()).toMatchObject({ accountId: OUTLOOK.id, fromAddress: 'ada@alias.test' })
