@@ -28,6 +28,7 @@ type Needed =
   | 'resumeAutosave'
   | 'send'
   | 'stopAutosave'
+  | 'syncBody'
 
 export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, mail, log, aiWrite, sendCheck, selectedAccount, actions } = composer
@@ -53,6 +54,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       resolve(null)
       state.error = describeFailure(error)
       actions.resumeAutosave()
+      // A send button has lost it while it was disabled.
+      if (document.activeElement === document.body) composer.editor.value?.focus()
       return error
     } finally {
       state.isSending = false
@@ -78,6 +81,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const describeUse = () => {
+    actions.syncBody()
     const provider = providerKindFromAccountId(state.fromAccountId)
     const dims = {
       recipient_count: bucketCount(RECIPIENT_FIELDS.flatMap(field => state[field]).length),
