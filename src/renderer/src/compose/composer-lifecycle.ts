@@ -30,6 +30,7 @@ type Needed =
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, editor, recipientRows, effectiveQuoteKind, log, actions } = composer
   const { track } = useTracking()
+  const signatures = useSignatures()
 
   watch(actions.canSend, canSend => emit('canSendChange', canSend), { immediate: true })
   watch(
@@ -71,7 +72,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
 
   const placeLateSignature = async (): Promise<void> => {
     try {
-      await useSignatures().ensureLoaded()
+      await signatures.ensureLoaded()
       actions.signUntouchedBody()
     } catch (error) {
       log.warn(`Signatures not loaded, the message goes without one reason:${messageOf(error)}`)
@@ -80,6 +81,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
 
   return {
     async mount(): Promise<void> {
+      const isSigned = signatures.loaded
       actions.initAccount()
       actions.primeFromMode()
       actions.signNewMessage()
@@ -96,7 +98,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
         emit('baseline-ready')
         emit('inline-inheritance-done')
       }
-      await placeLateSignature()
+      if (!isSigned) await placeLateSignature()
     },
 
     unmount(): void {
