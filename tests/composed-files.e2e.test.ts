@@ -1,4 +1,7 @@
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import { readFileBytes } from '#local-backend/mail/files.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { isDraft } from '#local-backend/mail/sending/drafts.ts'
@@ -7,6 +10,7 @@ import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
 import { SAVE_ROUTE } from './support/queue/open-composer.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const PICTURE = inlinePicture('chart', 'chart.png')
@@ -23,15 +27,14 @@ const openScreen = async () => {
     chips: () => page().locator('.att-chip'),
     editor: () => page().getByRole('textbox', { name: 'Message', exact: true }),
     newMail: () => button('New mail').click(),
-    /** From this computer. Settles when it is uploaded. */
-    async attach(...names: string[]): Promise<void> {
+    /** Settles when it is uploaded, or has failed. */
+    async attach(name: string): Promise<void> {
       const chooser = page().waitForEvent('filechooser')
-      await button('Attach').click()
-      await page().getByRole('menuitem', { name: 'This computer' }).click()
-      const files = names.map(name => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
-      await (await chooser).setFiles(files)
-      for (const name of names)
-        await page().locator('.att-chip:not(.is-uploading)').filter({ hasText: name }).waitFor()
+      // Without the mouse.
+      await button('Attach').press('Enter')
+      await page().getByRole('menuitem', { name: 'This computer' }).press('Enter')
+      await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })
+      await page().locator('.att-chip:not(.is-uploading)').filter({ hasText: name }).waitFor()
     },
     async forward(subject: string): Promise<void> {
       await screen.line(subject).first().click()
@@ -115,7 +118,7 @@ test('a forward takes the files and pictures of its message along, without an up
   const received = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
   const lines = received.content.replace(/\r\n/g, '')
   for (const content of contents) expect(lines.split(content)).toHaveLength(2)
-  expect((await imap.otherClient.status('Drafts', { messages: true })).messages).toBe(0)
+  expect(await imap.otherClient.status('Drafts', { messages: true })).toMatchObject({ messages: 0 })
 })
 
 test('what is attached and removed during a slow save stays so, here and on the server', async () => {
@@ -150,4 +153,65 @@ test('what is attached and removed during a slow save stays so, here and on the 
   await waitFor('the answer', () => draftFiles()?.length === 3)
   await expect.poll(draftFiles, { timeout: 10_000 }).toEqual([])
   expect(await chips().count()).toBe(0)
+})
+
+test('a file that cannot be taken says why, and all others go in', async () => {
+  const { app, page, chips, newMail, attach, button, signIn } = await openScreen()
+  await signIn()
+  const { faults } = app.backend
+  const alert = () => page().locator('.composer').getByRole('alert').textContent()
+  await newMail()
+  await page().getByRole('textbox', { name: 'Subject' }).fill('Files')
+
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'Plans'))
+  const paths = ['a.txt', 'b.txt'].map(name => join(folder, name))
+  for (const path of paths) writeFileSync(path, 'text')
+  const editorBox = await page().getByRole('textbox', { name: 'Message', exact: true }).boundingBox()
+  const place = { x: (editorBox?.x ?? 0) + 40, y: (editorBox?.y ?? 0) + 40 }
+  const devtools = await page().context().newCDPSession(page())
+  const drop = async (...files: readonly string[]): Promise<void> => {
+    const data = { items: [], files: [...files], dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await devtools.send('Input.dispatchDragEvent', { type, ...place, data })
+  }
+  await drop(...paths, join(folder, 'Plans'))
+  await expect.poll(() => chips().count()).toBe(2)
+  expect(await alert()).toContain('Folders cannot be attached')
+
+  faults.plan('PUT /blob/{id}', { drop: 'before-effect' }, 10)
+  const removeFault = faults.plan('POST /api/files/upload_fallback', { drop: 'before-effect' }, 10)
+  await attach('cut.txt')
+  await expect.poll(() => page().locator('.att-chip.is-failed').textContent()).toContain('Upload failed')
+  removeFault()
+
+  const sizes = { 'half.bin': 12 * 2 ** 20, 'other half.bin': 12 * 2 ** 20, 'small.bin': 1 }
+  const large = Object.entries(sizes).map(([name, size]) => {
+    const path = join(folder, name)
+    writeFileSync(path, '')
+    truncateSync(path, size)
+    return path
+  })
+  await drop(...large)
+  await expect.poll(alert).toMatch(/^\s*other half.bin .*20/)
+  await expect.poll(() => chips().count()).toBe(5)
+
+  faults.plan('POST /api/get_gdrive_uploaded_url', { answer: refusal(403, 'no_access', 'No access') })
+  await button('Attach').click()
+  await page().getByRole('menuitem', { name: 'Google Drive' }).click()
+  const picker = page().getByRole('dialog')
+  for (const name of ['Contractors.xlsx', 'Meeting notes']) await picker.getByRole('option', { name }).click()
+  await picker.getByRole('button', { name: 'Attach' }).click()
+  await expect.poll(alert).toMatch(/^\s*(?:Contractors.xlsx|Meeting notes): This file could not be attached/)
+  await expect.poll(() => page().locator('.att-chip.is-previewable').count()).toBe(5)
+
+  await page().locator('.att-chip-file').first().press('Enter')
+  const preview = await waitFor('the preview', () => app.process().windows()[1])
+  await expect.poll(() => preview.title()).toBe('a.txt')
+
+  // Onto the list of mail, where nothing takes a file.
+  place.x = 400
+  await drop(...paths)
+  await expect.poll(() => chips().count()).toBe(7)
+  expect(app.process().windows()).toHaveLength(2)
 })

@@ -22,6 +22,7 @@ import { initAppPreferences } from './core/preferences/preferences.ts'
 import { initTheme } from './core/preferences/theme.ts'
 import { initRendererCrashReporter } from './core/reporting/crash-reports.ts'
 import { installErrorHandlers, installRendererErrorListeners } from './core/reporting/error-capture.ts'
+import { refuseStrayFileDrops } from './core/stray-file-drops.ts'
 import { type WindowKind, windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
 
@@ -74,6 +75,7 @@ installRendererErrorListeners()
 installRendererPerf()
 startRendererSpanFlush()
 reportNetworkStatus()
+refuseStrayFileDrops()
 void initTheme()
 void initAppPreferences()
 // The first thing that the user sees is in the right language.

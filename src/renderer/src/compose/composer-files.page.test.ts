@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowRef } from 'vue'
+import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
+import type { EmailAttachment } from '#shared/types/email.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ComposerInputs } from './composer-context.ts'
+import InlineComposer from './inline-composer.vue'
+
+const GMAIL = exampleAccount('gmail', [])
+const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+
+const showComposer = async (inputs: Partial<ComposerInputs> = {}) => {
+  openPageBridge({ mail: { searchContacts: () => ({ success: true, data: [] }) } })
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  showComponent(() =>
+    h('div', { style: 'display: flex; block-size: 560px; inline-size: 700px' }, [
+      h(InlineComposer, { mode: 'new', accounts: [GMAIL], ...inputs, ref: composer }),
+    ]),
+  )
+  await nextTick()
+  await nextTick()
+  return { snapshot: () => composer.value?.snapshot() }
+}
+
+const paste = (data: Readonly<Record<string, string>>): boolean => {
+  const clipboardData = new DataTransfer()
+  for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  return !editor.element().dispatchEvent(event)
+}
+
+const selectPlan = (): void => {
+  const text = editor.element().querySelector('b')
+  if (text) getSelection()?.selectAllChildren(text)
+}
+
+test.each<[what: string, data: Record<string, string>, expected: string | RegExp]>([
+  ['an address', { 'text/plain': 'https://a.test/' }, '<a href="https://a.test/"'],
+  ['text', { 'text/plain': 'one <b>' }, '<b>plan</b>one &lt;b&gt;</p>'],
+  [
+    'a piece of a page',
+    {
+      'text/html': '<!--StartFragment--><i style="color: #000; background: white">one</i><!--EndFragment-->',
+      'text/plain': 'one',
+    },
+    '<b>plan</b><i>one</i></p>',
+  ],
+  ['text in another font', { 'text/html': '<i style="font-family: Arial">one</i>' }, /Arial;?">one<\/i>/],
+  ['code', { 'text/html': '<pre>\n\nfirst</pre>' }, /<pre[^>]*>\n+first/],
+])('%s is pasted behind a text of its own font, in one step of undo', async (_what, data, expected) => {
+  await showComposer({
+    prefillBody: '<p style="font-family: Georgia; font-size: 20px"><b>plan</b></p>',
+  })
+  await editor.click()
+  const before = editor.element().innerHTML
+  selectPlan()
+  getSelection()?.collapseToEnd()
+  expect(paste(data)).toBe(true)
+  expect(editor.element().innerHTML).toMatch(expected)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(editor.element().innerHTML).toBe(before)
+})
+
+test('an address that is pasted over a text becomes its link', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<p><b>plan</b></p>' })
+  await editor.click()
+  selectPlan()
+  paste({ 'text/plain': 'https://a.test/', 'text/html': '<a href="https://a.test/">A</a>' })
+  expect(snapshot()?.body).toContain('<b><a href="https://a.test/">plan</a></b>')
+})
+
+test('a forward takes its own files along and offers those of the conversation once', async () => {
+  const file = (id: string, filename: string): EmailAttachment => ({
+    ...{ id, filename, size: 5, mimeType: 'text/plain', contentId: null, isInlineFromApi: false },
+  })
+  const entry = (attachment: EmailAttachment, messageId: string): ThreadAttachmentEntry => ({
+    ...{ attachment, messageId, accountId: GMAIL.id, from: null, date: null },
+  })
+  const picture = { ...file('p', 'plan.txt'), contentId: 'shown' }
+  const originMail = exampleEmail('origin', 0, {
+    accountId: GMAIL.id,
+    htmlBody: '<img src="cid:shown">',
+    // The picture has the name of a file.
+    attachments: [picture, file('a', 'plan.txt'), file('copy', 'plan.txt')],
+  })
+  const { snapshot } = await showComposer({
+    mode: 'forward',
+    originMail,
+    threadAttachments: [
+      entry(file('a', 'plan.txt'), 'origin'),
+      entry(file('b', 'notes.txt'), 'other'),
+      entry(file('c', 'notes.txt'), 'third'),
+      entry(file('', 'later.txt'), 'third'),
+    ],
+  })
+  const files = () =>
+    snapshot()
+      ?.attachments?.filter(({ isInline }) => !isInline)
+      .map(({ originMessageId, originAttachmentId }) => [originMessageId, originAttachmentId])
+  expect(files()).toEqual([['origin', 'a']])
+  await expect.element(page.getByText('1 more file is not ready yet')).toBeVisible()
+  const offer = page.getByRole('button', { name: 'Attach 1 more file of this conversation' })
+  await offer.click()
+  await expect.element(offer).not.toBeInTheDocument()
+  expect(files()).toEqual([
+    ['origin', 'a'],
+    ['other', 'b'],
+  ])
+})
