@@ -15,10 +15,10 @@ const ERROR_PAGE = {
   text: expect.stringContaining('vedovud-attachment-preview-error'),
 }
 
-const openScheme = async () => {
+const openScheme = async (text = '%PDF-') => {
   const { api, backend, mail } = await openMailApi({ messagesPerMailbox: 0 })
   const outlook = mail.of('outlook')
-  const part = { id: 'part', filename: 'a.pdf', mimeType: 'application/pdf', size: 5, text: 'bytes' }
+  const part = { id: 'part', filename: 'a.pdf', mimeType: 'application/pdf', size: text.length, text }
   const ids = [outlook.accountId, outlook.deliver({ attachments: [part] }).id, part.id] as const
   const cache = new AttachmentDiskCache({ baseDir: temporaryFolder() })
   cache.openForUser('ada')
@@ -48,11 +48,11 @@ test('a part is downloaded once; then both forms come from the disk, until its a
       'Content-Disposition': `inline; filename="Plan.pdf"; filename*=UTF-8''Plan.pdf`,
       'Content-Length': '5',
     },
-    text: 'bytes',
+    text: '%PDF-',
   })
   await waitFor('the entry', () => cache.entryPathIfExists(...ids))
   expect(await request(preview)).toEqual(downloaded)
-  expect(await request(inline)).toEqual({ status: 200, headers: { 'Content-Length': '5' }, text: 'bytes' })
+  expect(await request(inline)).toEqual({ status: 200, headers: { 'Content-Length': '5' }, text: '%PDF-' })
   accounts.clear()
   expect([await request(inline), await request(preview)]).toEqual([NOT_FOUND, ERROR_PAGE])
   expect(requests.to(ROUTE)).toHaveLength(1)
@@ -68,6 +68,14 @@ test('a damaged address and a failing server give a bare 404, or the error page 
     expect(await request(damaged)).toEqual(NOT_FOUND)
   faults.plan(ROUTE, { answer: { status: 500, headers: {}, body: 'broken' } }, Infinity)
   expect([await request(inline), await request(preview)]).toEqual([NOT_FOUND, ERROR_PAGE])
+})
+
+test('a file that only claims to be a PDF gives the error page, downloaded or from the disk', async () => {
+  const { request, preview, inline, cache, ids } = await openScheme('<script>top.bridge</script>')
+  expect(await request(preview)).toEqual(ERROR_PAGE)
+  await waitFor('the entry', () => cache.entryPathIfExists(...ids))
+  expect(await request(preview)).toEqual(ERROR_PAGE)
+  expect(await request(inline)).toMatchObject({ status: 200 })
 })
 
 test('the picture of a group post is asked for in the mailbox of the group', async () => {

@@ -23,10 +23,12 @@ type SchemeNeeds = Readonly<{
 }>
 
 type Part = Parameters<EmailApiService['downloadAttachment']>[0] & Readonly<{ accountId: string }>
-type Content = Readonly<{ body: NonNullable<ContentAnswer['body']>; size: number }>
+type Content = Readonly<{ body: NonNullable<ContentAnswer['body']>; size: number; isPdf: boolean }>
 
 const TAG = '[AttachmentScheme]'
 const LONGEST_FILE_NAME = 255
+/** The browser's viewer looks for the mark of a PDF in so many bytes. */
+const PDF_START_BYTES = 1024
 const NOT_FOUND: ContentAnswer = { status: 404, headers: {}, body: null }
 
 const PREVIEW_ERROR_PAGE = `<!doctype html>
@@ -90,6 +92,12 @@ const answerPreview = async (
     (await streamCached(needs, part, 'preview stream open failed')) ??
     (await download(needs, part, 'preview_fetch_failed'))
   if (!content) return previewErrorResponse()
+  if (!content.isPdf) {
+    // The viewer would show a failure of its own, without a way to save the file.
+    log.warn(`${TAG} preview refused reason:no_pdf att_id:${address.attachmentId.slice(0, 24)}`)
+    if (content.body instanceof ReadableStream) await content.body.cancel()
+    return previewErrorResponse()
+  }
   return toAnswer(content, {
     'Content-Type': 'application/pdf',
     'Content-Disposition': buildPreviewContentDisposition(address.filename),
@@ -136,7 +144,10 @@ const openAsStream = async (path: string): Promise<Content> => {
   const file = await open(path)
   try {
     const { size } = await file.stat()
-    return { body: file.readableWebStream({ autoClose: true }) as ReadableStream<Uint8Array>, size }
+    // With a place of its own, this read does not move the stream's.
+    const { buffer: start } = await file.read(Buffer.alloc(PDF_START_BYTES), { position: 0 })
+    const body = file.readableWebStream({ autoClose: true }) as ReadableStream<Uint8Array>
+    return { body, size, isPdf: startsPdf(start) }
   } catch (error) {
     await file.close()
     throw error
@@ -150,7 +161,7 @@ const download = async (needs: SchemeNeeds, part: Part, failureReason: string): 
     // After a sign-out during the download the cache may be bound to the next user.
     if (needs.getAccountPlatform(accountId))
       void needs.attachmentCache.put(accountId, messageId, attachmentId, bytes)
-    return { body: bytes, size: bytes.byteLength }
+    return { body: bytes, size: bytes.byteLength, isPdf: startsPdf(bytes) }
   } catch (error) {
     log.warn(
       `${TAG} 404 reason:${failureReason} account_id:${accountId} att_id:${attachmentId.slice(0, 24)}`,
@@ -159,3 +170,6 @@ const download = async (needs: SchemeNeeds, part: Part, failureReason: string): 
     return null
   }
 }
+
+const startsPdf = (bytes: Uint8Array): boolean =>
+  Buffer.from(bytes.subarray(0, PDF_START_BYTES)).includes('%PDF-')
