@@ -117,3 +117,14 @@ test('a failed load can be repeated, and only the newest one counts', async () =
   await last
   expect([reader.error.value, reader.gone.value]).toEqual([null, 'email_gone'])
 })
+
+test('a post of a group is read from its group, also when it is read again', async () => {
+  const { mail, reader, openings, reads } = open(['group-g1'], 'group-g1')
+  reads.push(() => emailIn(['group-g1'], { conversationId: 'c1' }))
+  await reader.load()
+  expect([reader.detail.value?.groupId, openings, mail.markRead.mock.calls]).toEqual(['g1', [], []])
+  await reader.refreshFromCache(OWN)
+  const ofGroup = expect.objectContaining({ groupId: 'g1', conversationId: 'c1' })
+  expect(mail.readEmail.mock.calls.slice(1)).toEqual([[ofGroup], [ofGroup]])
+  expect(reader.detail.value?.groupId).toBe('g1')
+})

@@ -4,16 +4,19 @@ import { ref, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { isGmailMarkLabel, isGroupEmail } from '#shared/mail/folder-ids.ts'
+import { isGmailMarkLabel, isGroupEmail, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
+import { deriveGroupReadParams, type GroupReadParams } from '../group-read.ts'
 import { isEmailGoneError } from '../mail-error.ts'
 import type { MailFacade } from '../mail-facade.ts'
 
 export type GoneReason = 'left_folder' | 'email_gone' | 'removed'
 
 type Target = Readonly<{ accountId: string | null; emailId: string }>
+
+type Opened = Pick<EmailOpenResponse, 'email' | 'threadMessages'>
 
 type Needs = Pick<MailFacade, 'openEmail' | 'readEmail' | 'listThreadMessages' | 'markRead'> &
   Readonly<{
@@ -34,6 +37,8 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   /** Without one, leaving any folder counts. */
   let originFolderId = init.folderId
   let threadId = init.threadId
+  /** Of a message of a group mailbox, from its first load on. */
+  let group: GroupReadParams | null = null
   // What arrives while the origin is still being found out waits until then.
   let isOriginSettled = false
   let heldFolderIds: string[] = []
@@ -57,9 +62,26 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   }
 
   const show = (email: EmailRow): void => {
-    detail.value = email
+    detail.value = group ? { ...email, groupId: group.groupId } : email
     threadId ??= email.threadId || null
   }
+
+  /** The user's own mailbox does not have it, and the group wants its conversation named. */
+  const readFromGroup = async (folderId: string): Promise<Opened> => {
+    const cached = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+    group = deriveGroupReadParams({ folderId, conversationId: cached?.conversationId ?? null })
+    return { email: await mail.readEmail({ emailId, accountId, folderId, ...group }), threadMessages: null }
+  }
+
+  const openWhole = () =>
+    init.folderId && isGroupFolderId(init.folderId)
+      ? readFromGroup(init.folderId)
+      : mail.openEmail({
+          emailId,
+          accountId,
+          folderId: originFolderId ?? undefined,
+          conversationView: appPreferences.conversationViewEnabled,
+        })
 
   const load = async (): Promise<void> => {
     const isLatest = startLoad()
@@ -67,12 +89,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     error.value = null
     isOriginSettled = false
     try {
-      const opened = await mail.openEmail({
-        emailId,
-        accountId,
-        folderId: originFolderId ?? undefined,
-        conversationView: appPreferences.conversationViewEnabled,
-      })
+      const opened = await openWhole()
       if (!isLatest()) return
       show(opened.email)
       await settleOrigin(opened, isLatest)
@@ -89,7 +106,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     }
   }
 
-  const settleOrigin = async (opened: EmailOpenResponse, isLatest: () => boolean): Promise<void> => {
+  const settleOrigin = async (opened: Opened, isLatest: () => boolean): Promise<void> => {
     if (originFolderId) {
       const members = await mail.listOriginFolderMembers(originFolderId)
       if (!isLatest()) return
@@ -136,7 +153,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     if (!isOwn(target) || gone.value) return
     const isCurrent = followLoad()
     try {
-      const email = await mail.readEmail({ emailId, accountId, skipSilentRefresh: true })
+      const email = await mail.readEmail({ emailId, accountId, ...group, skipSilentRefresh: true })
       if (!isCurrent()) return
       show(email)
       error.value = null
