@@ -20,9 +20,8 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
         ensureSelectionAnchoredInEditor()
         return
       }
-      let first = signature
-      while (first.previousElementSibling && isEmptyLine(first.previousElementSibling))
-        first = first.previousElementSibling
+      let first: Node = signature
+      while (first.previousSibling && isEmptyLine(first.previousSibling)) first = first.previousSibling
       const caret = document.createRange()
       caret.setStartBefore(first)
       getSelection()?.removeAllRanges()
@@ -31,5 +30,8 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
   }
 }
 
-const isEmptyLine = (element: Element): boolean =>
-  element.matches('div, p') && /^(?:\s|<br[^>]*>)*$/.test(element.innerHTML)
+/** Blanks between two blocks count too, but no text that lies in no block. */
+const isEmptyLine = (node: Node): boolean =>
+  node instanceof Element
+    ? node.matches('div, p') && /^(?:\s|<br[^>]*>)*$/.test(node.innerHTML)
+    : !node.textContent?.trim()

@@ -89,6 +89,7 @@ test('a link that nobody wanted is one step of undo', async () => {
 test.for([
   ['<p>a</p><p><br></p><div> </div><div id="vedovud-signature">S</div>', 1],
   ['<p>a</p><div class="email-signature">S</div>', 1],
+  ['<p><br></p>a<div id="vedovud-signature">S</div>', 2],
   // Somebody else's signature.
   ['<p>a</p><blockquote type="cite"><div id="vedovud-signature">S</div></blockquote>', 2],
   ['<p>a</p>', 1],
