@@ -176,7 +176,7 @@ test('a file that cannot be taken says why, and all others go in', async () => {
       await devtools.send('Input.dispatchDragEvent', { type, ...place, data })
   }
   await drop(...paths, join(folder, 'Plans'))
-  await expect.poll(() => chips().count()).toBe(2)
+  await expect.poll(() => page().locator('.att-chip.is-previewable').count()).toBe(2)
   expect(await alert()).toContain('Folders cannot be attached')
 
   faults.plan('PUT /blob/{id}', { drop: 'before-effect' }, 10)
