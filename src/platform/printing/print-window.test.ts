@@ -53,7 +53,8 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
       startValues: () => ({}),
     })
     const id = await findWindow('Mail')
-    await waitFor('its icon', async () => (await readIcon(id)).includes('123456'))
+    // The browser's own picture of the same icon comes first, in 16 pixels. Further windows take only ours.
+    await waitFor('its icon', async () => /=0x(?!10 ).*123456/.test(await readIcon(id)))
     mkdirSync(join(home, 'Downloads'))
   })
 
