@@ -141,7 +141,8 @@ test('the sandbox creates a project for it, and an unused one is deleted there',
   const lease = await service.claim()
   lease?.commit()
   service.arm()
-  await waitFor('the next project', async () => (await readLog()).includes('minted generation:2'))
+  // Lines of the tests above can still arrive in this log, but none of their sandboxes gets ready.
+  await waitFor('the next sandbox', async () => (await readLog()).includes('ready generation:2'))
   expect(projects.all()).toHaveLength(2)
   service.abort()
   await waitFor('its deletion', () => projects.all().length === 1)
