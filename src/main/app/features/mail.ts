@@ -1,6 +1,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { drainDraftWrites } from '#main/mail/mailbox/drafts/draft-chains.ts'
 import { MailService } from '#main/mail/mailbox/mail-service.ts'
+import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
@@ -80,6 +81,8 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     attachmentCache,
     emailApi,
     getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
+    findGroupPost: (messageId: string, attachmentId: string) =>
+      findGroupPost(mailService.context, messageId, attachmentId),
   }
 
   const installBodyMenu = (window: PlatformWindow): void =>

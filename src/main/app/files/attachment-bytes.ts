@@ -12,6 +12,9 @@ export type AttachmentSources = Readonly<{
   getAccountPlatform: (accountId: string) => string | null
 }>
 
+/** Null for a file that is not part of a group post. */
+export type FindGroupPost = (messageId: string, attachmentId: string) => Promise<GroupAttachmentParams | null>
+
 /** What the bytes are for, in the log. */
 export type ReadPurpose = 'download' | 'open_external' | 'preview' | 'body_menu'
 
@@ -19,7 +22,7 @@ const log = getLogger('main')
 
 /** `failureTag` names the operation when the account is not registered. */
 export const readAttachment = async (
-  sources: AttachmentSources,
+  sources: AttachmentSources & Readonly<{ findGroupPost: FindGroupPost }>,
   file: AttachmentRequest,
   purpose: ReadPurpose,
   failureTag: string,
@@ -29,7 +32,8 @@ export const readAttachment = async (
   const platform = sources.getAccountPlatform(file.accountId)
   if (!platform)
     throw new Error(`${failureTag}: account not found or platform unsupported (${file.accountId})`)
-  return readThroughCache(sources, { ...file, platform }, purpose)
+  const group = await sources.findGroupPost(file.messageId, file.attachmentId)
+  return readThroughCache(sources, { ...file, ...group, platform }, purpose)
 }
 
 export const readThroughCache = async (

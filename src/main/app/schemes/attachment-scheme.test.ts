@@ -27,6 +27,7 @@ const openScheme = async (text = '%PDF-') => {
     attachmentCache: cache,
     emailApi: api,
     getAccountPlatform: accountId => accounts.get(accountId) ?? null,
+    findGroupPost: async () => null,
   })
   const request = async (url: string) => {
     const asked = { url, method: 'GET', headers: {}, signal: new AbortController().signal }

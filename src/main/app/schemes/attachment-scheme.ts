@@ -14,12 +14,14 @@ import {
   parsePreviewAttachmentUrl,
   UNNAMED_ATTACHMENT,
 } from '#shared/mail/attachment-url.ts'
+import type { FindGroupPost } from '../files/attachment-bytes.ts'
 
 type SchemeNeeds = Readonly<{
   attachmentCache: Pick<AttachmentDiskCache, 'entryPathIfExists' | 'put'>
   emailApi: Pick<EmailApiService, 'downloadAttachment'>
   /** Null for an account that is not registered. */
   getAccountPlatform: (accountId: string) => string | null
+  findGroupPost: FindGroupPost
 }>
 
 type Part = Parameters<EmailApiService['downloadAttachment']>[0] & Readonly<{ accountId: string }>
@@ -87,7 +89,8 @@ const answerPreview = async (
     log.warn(`${TAG} 404 reason:unknown_account_preview account_id:${address.accountId}`)
     return previewErrorResponse()
   }
-  const part = { ...address, platform }
+  const group = await needs.findGroupPost(address.messageId, address.attachmentId)
+  const part = { ...address, ...group, platform }
   const content =
     (await streamCached(needs, part, 'preview stream open failed')) ??
     (await download(needs, part, 'preview_fetch_failed'))

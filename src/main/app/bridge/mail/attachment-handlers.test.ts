@@ -171,6 +171,17 @@ test('what fails says so, opens nothing and leaves no half file', async () => {
   expect(opened).toEqual([])
 })
 
+test('a file of a group post is fetched from the group', async () => {
+  const { handlers, window, fileNamed, backend, cache } = await openFiles()
+  const { messageId: postId, ...file } = fileNamed('a.txt')
+  const attachments = [{ id: file.attachmentId, filename: 'a.txt', postId }]
+  await cache({ id: 'row', threadId: 'c1' }, { conversationId: 'c1', attachments }, ['group-g1'])
+  const answer = await handlers.fetchAttachmentBytes(window, { ...file, messageId: 'row' })
+  expect(answer).toEqual({ success: true, data: { bytes: Buffer.from(TEXT) } })
+  const query = Object.fromEntries(new URLSearchParams(backend.requests.to(DOWNLOAD)[0]?.query))
+  expect(query).toMatchObject({ group_id: 'g1', conversation_id: 'c1', post_id: postId })
+})
+
 test('a file of a message is downloaded once, one that belongs to none is read by its address', async () => {
   const { handlers, window, fileNamed, api, accountId, backend, attachmentCache, opened } = await openFiles()
   const file = { filename: 'a.txt', mimeType: 'text/plain', fileBytes: Buffer.from('stored') }

@@ -1,7 +1,7 @@
 // Files of messages, for windows, the user's disk and other programs.
 
 import { existsSync } from 'node:fs'
-import { type AttachmentSources, readAttachment } from '#main/app/files/attachment-bytes.ts'
+import { readAttachment } from '#main/app/files/attachment-bytes.ts'
 import type { ImageConverter } from '#main/app/files/image-conversion.ts'
 import { fetchImage } from '#main/app/files/image-fetch.ts'
 import { type LaunchNeeds, launchFile } from '#main/app/files/launch-file.ts'
@@ -11,6 +11,7 @@ import { saveAttachment } from '#main/app/files/save-attachment.ts'
 import type { StagedFiles } from '#main/app/files/staged-files.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
+import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import type { FileDialogs } from '#platform/system/file-dialogs.ts'
 import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
@@ -35,10 +36,12 @@ const log = getLogger('main')
 export const attachmentHandlers = (services: AttachmentServices) => {
   const { emailApi, mailService, attachmentCache, imageConverter, stagedFiles, fileDialogs } = services
   const { launching } = services
-  const sources: AttachmentSources = {
+  const sources = {
     emailApi,
     attachmentCache,
-    getAccountPlatform: accountId => mailService.getAccountPlatform(accountId),
+    getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
+    findGroupPost: (messageId: string, attachmentId: string) =>
+      findGroupPost(mailService.context, messageId, attachmentId),
   }
   const stage = async (file: AttachmentRequest): Promise<string> =>
     stagedFiles.write(file, await readAttachment(sources, file, 'open_external', 'openAttachment'))

@@ -1,0 +1,17 @@
+import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
+import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** Where a file of a group post lies: the user's own mailbox does not have it. Null for every other file. */
+export const findGroupPost = async (
+  { storage }: MailboxContext,
+  messageId: string,
+  attachmentId: string,
+): Promise<GroupAttachmentParams | null> => {
+  const email = await storage?.getEmail(messageId)
+  const postId = email?.attachments?.find(({ id }) => id === attachmentId)?.postId
+  if (!storage || !email?.conversationId || !postId) return null
+  const folderId = (await storage.getFoldersForEmail(messageId)).find(isGroupFolderId)
+  if (!folderId) return null
+  return { groupId: folderId.slice(GROUP_FOLDER_PREFIX.length), conversationId: email.conversationId, postId }
+}
