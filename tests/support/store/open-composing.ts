@@ -2,11 +2,17 @@
 
 import type { Departure } from '#renderer/compose/composer-context.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
-import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { composeData } from '../compose-data.ts'
 import { waitFor } from '../wait-for.ts'
 import { openWorkspace } from './open-workspace.ts'
+
+/** What stands in a composer, and what is on its way there. */
+type Writing = {
+  content: Partial<ComposeDraftSnapshot>
+  uploads: PromiseWithResolvers<readonly ComposeAttachmentRef[]> | null
+}
 
 /** Messages are told apart by their subjects. The Gmail account sends. */
 export const openComposing = async () => {
@@ -14,10 +20,14 @@ export const openComposing = async () => {
   const { workspace, gmail, store, settle, sync } = opened
   await settle()
   const { state } = workspace
-  let written: Partial<ComposeDraftSnapshot> = {}
+  /** Of the composer that was mounted last. The others keep theirs. */
+  let written: Writing = { content: {}, uploads: null }
   let departure = Promise.resolve<Departure | null>(null)
 
-  const hasMounted = (isMounted: () => boolean): void => {
+  const mount = (): void => {
+    const { session } = state
+    const own: Writing = { content: {}, uploads: null }
+    written = own
     workspace.composerRef = {
       snapshot: () => ({
         mode: state.composer?.mode ?? 'new',
@@ -29,18 +39,22 @@ export const openComposing = async () => {
         subject: '',
         body: '',
         originMessageId: null,
-        ...written,
+        ...own.content,
       }),
       insertTemplate: () => null,
       templateSnapshot: () => ({ subject: '', bodyHtml: '', hasUnsavedImages: false }),
       applyReconciledAttachments: () => {},
+      untilUploadsEnd: () => own.uploads?.promise ?? null,
+      takeUploadedFiles(files) {
+        own.content = { ...own.content, attachments: [...(own.content.attachments ?? []), ...files] }
+      },
       flushPendingForClose: () => {},
       untilSendEnds: () => departure,
       async send() {
         state.composerSending = true
         const { accountId } = gmail
         const [emailId, draftId] = [state.composerEmailId, state.composerDraftId]
-        const message = composeData({ accountId, ...written, emailId, draftId })
+        const message = composeData({ accountId, ...own.content, emailId, draftId })
         departure = useMail()
           .send(message)
           .then(
@@ -48,7 +62,7 @@ export const openComposing = async () => {
             () => null,
           )
         const left = await departure
-        if (!isMounted()) return
+        if (!session || state.session !== session) return
         if (left?.kind === 'sent') workspace.onComposerSent(left.message)
         state.composerSending = false
       },
@@ -66,14 +80,23 @@ export const openComposing = async () => {
     },
 
     async compose(...request: Parameters<typeof workspace.openComposer>): Promise<void> {
-      written = {}
       await workspace.openComposer(...request)
-      const { session } = state
-      hasMounted(() => session !== null && state.session === session)
+      mount()
     },
     write(subject: string, more: Partial<ComposeDraftSnapshot> = {}): void {
-      written = { ...written, ...more, subject }
+      written.content = { ...written.content, ...more, subject }
     },
+    /** Answers how to end it. */
+    upload(file: ComposeAttachmentRef): () => void {
+      const own = written
+      own.uploads = Promise.withResolvers()
+      return () => {
+        own.content = { ...own.content, attachments: [...(own.content.attachments ?? []), file] }
+        own.uploads?.resolve([file])
+      }
+    },
+    /** Another composer for the session that the screen shows, such as that of a reopened draft. */
+    mount,
     send: (): Promise<void> | undefined => workspace.composerRef?.send(),
 
     untilQueueRests: () =>

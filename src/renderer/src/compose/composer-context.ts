@@ -145,6 +145,8 @@ const createComposerState = () => ({
   isBodyEdited: false,
   attachments: [] as readonly ComposeAttachmentRef[],
   userTouchedAttachments: false,
+  /** Picked, dropped or pasted, but not in the list yet: they are still being converted or measured. */
+  filesOnTheirWay: 0,
   /** What did not get into the message, one a line. */
   attachmentError: null as string | null,
   /** The list follows the server, not the user. */

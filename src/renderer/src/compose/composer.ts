@@ -8,6 +8,7 @@ import { createCloudAttachments } from './attachments/cloud-attachments.ts'
 import { createFileIntake } from './attachments/file-intake.ts'
 import { createFileUpload } from './attachments/file-upload.ts'
 import { createForwardedFiles } from './attachments/forwarded-files.ts'
+import { createLateUploads } from './attachments/late-uploads.ts'
 import { createSavedAttachments } from './attachments/saved-attachments.ts'
 import { type ComposerEmit, type ComposerInputs, createComposerContext } from './composer-context.ts'
 import { createLifecycle } from './composer-lifecycle.ts'
@@ -47,6 +48,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createAttachmentList,
     createFileIntake,
     createFileUpload,
+    createLateUploads,
     createForwardedFiles,
     createCloudAttachments,
     createSavedAttachments,

@@ -1,6 +1,7 @@
 // The files of a message that is being written, and the list of them that goes to the server.
 
 import { computed } from 'vue'
+import { showToast } from '#renderer/core/toasts.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
@@ -11,7 +12,9 @@ export const UNKNOWN_TYPE = 'application/octet-stream'
 export const createAttachmentList = ({ state, actions }: ComposerContext<'plainAttachments'>) => ({
   /** The pictures of the body are in the list too, but show as no chips. */
   visibleAttachments: computed(() => state.attachments.filter(({ isInline }) => !isInline)),
-  isUploading: computed(() => state.attachments.some(({ status }) => status === 'uploading')),
+  isUploading: computed(
+    () => state.filesOnTheirWay > 0 || state.attachments.some(({ status }) => status === 'uploading'),
+  ),
 
   plainAttachments: (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy),
 
@@ -33,8 +36,10 @@ export const createAttachmentList = ({ state, actions }: ComposerContext<'plainA
     return former
   },
 
-  /** Each on a line of its own below those that show already. */
+  /** Each on a line of its own below those that show already. Nobody sees the lines of a composer that has left. */
   reportAttachmentErrors(...messages: readonly string[]): void {
+    if (state.composerUnmounted)
+      for (const text of messages) showToast({ tone: 'error', text, logKey: 'compose.imageUploadFailed' })
     state.attachmentError = [state.attachmentError, ...messages].filter(Boolean).join('\n') || null
   },
 

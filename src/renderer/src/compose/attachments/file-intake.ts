@@ -27,9 +27,14 @@ export const splitFilesByMime = (
   return { images, others }
 }
 
-export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) => ({
-  /** Settles when all uploads have. `errors` are what the caller has to say about the same pick, drop or paste. */
-  async processFiles(given: readonly File[], errors: readonly string[] = []): Promise<void> {
+type Upload = readonly [entry: ComposeAttachmentRef, file: File]
+
+export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) => {
+  /** Lists what fits, and shows the pictures in the text. */
+  const admitFiles = async (
+    given: readonly File[],
+    errors: readonly string[],
+  ): Promise<readonly Upload[]> => {
     const files = await convertImagesForInline(given, {
       native: convertImageViaBridge,
       canvas: canvasReencodeToJpeg,
@@ -39,8 +44,7 @@ export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) =>
 
     const limit = createSizeLimit(state.attachments)
     const fits = ({ name, size }: File) => limit.admit({ filename: name, size })
-    const uploads: [entry: ComposeAttachmentRef, file: File][] = []
-    for (const file of others.filter(fits)) uploads.push([entryOfLocalFile(file), file])
+    const uploads: Upload[] = others.filter(fits).map(file => [entryOfLocalFile(file), file])
     state.attachments = [...state.attachments, ...uploads.map(([entry]) => entry)]
     for (const file of images.filter(fits)) {
       const entry = await actions.insertInlineImagePlaceholder(file)
@@ -49,9 +53,20 @@ export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) =>
 
     state.attachmentError = null
     actions.reportAttachmentErrors(...errors, ...limit.refusals)
-    await Promise.all(uploads.map(([entry, file]) => actions.uploadOne(entry, file)))
-  },
-})
+    return uploads
+  }
+
+  return {
+    /** Settles when all uploads have. `errors` are what the caller has to say about the same pick, drop or paste. */
+    async processFiles(given: readonly File[], errors: readonly string[] = []): Promise<void> {
+      state.filesOnTheirWay += given.length
+      const uploads = await admitFiles(given, errors).finally(() => {
+        state.filesOnTheirWay -= given.length
+      })
+      await Promise.all(uploads.map(([entry, file]) => actions.uploadOne(entry, file)))
+    },
+  }
+}
 
 const entryOfLocalFile = ({ name, type, size }: File): ComposeAttachmentRef => ({
   clientId: newClientId(),

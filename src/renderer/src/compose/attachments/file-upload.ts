@@ -28,17 +28,22 @@ export const createFileUpload = ({ state, editor, actions }: ComposerContext<Nee
       stampImgUploaded(image, fileUrl, contentId)
   }
 
+  const reportFailure = ({ filename }: ComposeAttachmentRef): void =>
+    actions.reportAttachmentErrors(i18n.global.t('compose.imageUploadFailed', { filename }))
+
   const dropInline = (entry: ComposeAttachmentRef): void => {
     for (const image of findPendingImages(editor.value, entry.pendingId)) image.remove()
     state.attachments = state.attachments.filter(({ clientId }) => clientId !== entry.clientId)
-    actions.reportAttachmentErrors(i18n.global.t('compose.imageUploadFailed', { filename: entry.filename }))
+    reportFailure(entry)
   }
 
   const fail = (clientId: string | undefined, error: unknown, { onInlineFailure }: UploadOptions): void => {
     const entry = state.attachments.find(one => one.clientId === clientId)
     if (!entry) return
-    if (!entry.isInline) actions.changeAttachment(clientId, { status: 'failed', error: messageOf(error) })
-    else if (onInlineFailure === 'neutralize') actions.neutralizeAdoptedImg(entry, 'upload_failed')
+    if (!entry.isInline) {
+      actions.changeAttachment(clientId, { status: 'failed', error: messageOf(error) })
+      if (state.composerUnmounted) reportFailure(entry)
+    } else if (onInlineFailure === 'neutralize') actions.neutralizeAdoptedImg(entry, 'upload_failed')
     else dropInline(entry)
   }
 

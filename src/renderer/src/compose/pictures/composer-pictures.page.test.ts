@@ -69,6 +69,7 @@ const showComposer = async (
   await nextTick()
   return {
     uploads,
+    getComposer: () => composer.value,
     snapshot: (): ComposeDraftSnapshot => {
       if (!composer.value) throw new Error('The composer is closed')
       return composer.value.snapshot()
@@ -124,6 +125,25 @@ test('a pasted screenshot shows at once in the width of the text, and is cited o
   expect(sent).toContain(`src="cid:${entry?.contentId}"`)
   expect(sent).not.toMatch(/blob:|data-|vdv-inline|is-uploading/)
   expect(uploads).toHaveLength(1)
+})
+
+test('a composer that leaves during an upload still puts the picture into its text', async () => {
+  const { getComposer, close, finishUpload } = await showComposer({
+    prefillTo: ['ada@post.example'],
+    prefillBody: '<p>See</p>',
+  })
+  pasteFile(await drawPicture(30, 20))
+  // It leaves before the picture has been measured.
+  const composer = getComposer()
+  composer?.flushPendingForClose()
+  const arrival = composer?.untilUploadsEnd()
+  await close()
+  await finishUpload()
+  const [entry] = (await arrival) ?? []
+  expect(entry).toMatchObject({ filename: 'shot.png', storageUrl: `${STORED}0`, status: 'uploaded' })
+  const draft = composer?.snapshot()
+  expect(draft).toMatchObject({ to: ['ada@post.example'], attachments: [{ contentId: entry?.contentId }] })
+  expect(draft?.body).toMatch(new RegExp(`See.*src="cid:${entry?.contentId}"`))
 })
 
 test('a picture that cannot be uploaded goes, and one that came with text stays as a broken one', async () => {

@@ -11,11 +11,11 @@ export const createImagePlaceholder = ({
   editor,
   actions,
 }: ComposerContext<'createPictureUrl' | 'onBodyInput'>) => ({
-  /** Null when the composer has closed. */
+  /** Null without an editor. In a composer that has left, nobody needs to see the picture. */
   async insertInlineImagePlaceholder(file: File): Promise<ComposeAttachmentRef | null> {
     const size = await readImageDimensions(file)
-    const src = actions.createPictureUrl(file)
-    if (!editor.value || !src) return null
+    if (!editor.value) return null
+    const src = actions.createPictureUrl(file) ?? undefined
     const pendingId = newPendingId()
     const maxWidth = readTextWidth(editor.value)
     const entry: ComposeAttachmentRef = {

@@ -19,6 +19,7 @@ import { createDiscardDraft } from './drafts/discard-draft.ts'
 import { createDraftPushes } from './drafts/draft-pushes.ts'
 import { createDraftSaving } from './drafts/draft-saving.ts'
 import { createDraftStatus } from './drafts/draft-status.ts'
+import { createLateFiles } from './drafts/late-files.ts'
 import { createReopenDraft } from './drafts/reopen-draft.ts'
 import { createScheduledCancel } from './drafts/scheduled-cancel.ts'
 import { createSendCheckDraft } from './drafts/send-check-draft.ts'
@@ -42,6 +43,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createWriterPanelParking,
     createDraftStatus,
     createDraftSaving,
+    createLateFiles,
     createUndoSend,
     createAfterSend,
     createScheduledCancel,

@@ -16,6 +16,7 @@ type Context = WorkspaceContext<
   | 'discardServerDraft'
   | 'emptyComposer'
   | 'endComposeFunnel'
+  | 'forgetLateFiles'
   | 'forgetParkedAiWrite'
   | 'trackPendingSend'
 >
@@ -74,6 +75,7 @@ export const createAfterSend = (context: Context) => {
   const prepareReport = () => {
     const { session, pendingArchiveAfterSend: answered } = state
     return ({ kind, message }: Departure): void => {
+      if (session) actions.forgetLateFiles(session)
       if (session && sentUnnamed.has(session)) void actions.discardServerDraft({ ...session })
       if (kind === 'sent') reportSent(message, answered)
       else reportScheduled(message)

@@ -3,8 +3,13 @@
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listOf } from '#shared/outside-values.ts'
-import type { ComposeAttachmentRef, ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
-import type { ComposerSlotState, DraftContent, DraftSession } from './draft-session.ts'
+import type {
+  ComposeAttachmentRef,
+  ComposeDraftSnapshot,
+  ComposeEmailData,
+  DraftRewire,
+} from '#shared/types/compose.ts'
+import type { ComposerApi, ComposerSlotState, DraftContent, DraftSession } from './draft-session.ts'
 
 export const contentOfSnapshot = ({
   to,
@@ -49,15 +54,27 @@ const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent[
  * After a server has named the files of a save. What the user has added or removed since is no part of that save, so it
  * stays a difference, which the next one carries.
  */
-export const withPresentFiles = (
-  baseline: DraftContent,
-  present: DraftContent['attachments'],
-): DraftContent => ({
+const withPresentFiles = (baseline: DraftContent, present: DraftContent['attachments']): DraftContent => ({
   ...baseline,
   attachments: baseline.attachments?.map(
     saved => present?.find(({ clientId }) => clientId === saved.clientId) ?? saved,
   ),
 })
+
+/** A server has taken a save, and names the draft and its files anew. */
+export const followNewIds = (
+  { session, composer }: Readonly<{ session: DraftSession; composer: ComposerApi | null }>,
+  { oldId, newId, draftId, attachments, savedAttachments }: DraftRewire,
+): void => {
+  if (session.emailId === oldId) {
+    session.emailId = newId
+    session.draftId = draftId || session.draftId
+  }
+  if (!attachments || session.emailId !== newId || !composer) return
+  composer.applyReconciledAttachments(attachments, savedAttachments)
+  const { attachments: files } = contentOfSnapshot(composer.snapshot())
+  session.baseline = withPresentFiles(session.baseline, files)
+}
 
 /** For a composer that has saved nothing yet. */
 export const contentIsUnedited = (

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -100,4 +102,68 @@ test('an untouched message makes no draft, whoever asks', async () => {
   write('', { to: ['ada@post.example'] })
   workspace.stashComposer()
   expect(main.callsOf('upsertDraft')).toEqual([])
+})
+
+const uploadPlan = async (): Promise<ComposeAttachmentRef> => {
+  const file = { filename: 'plan.txt', mimeType: 'text/plain' }
+  const fileBytes = new TextEncoder().encode('plan')
+  const result = await callMain(main => main.mail?.uploadAttachment({ ...file, fileBytes }))
+  if (!result.success) throw new Error(result.error.message)
+  return { ...file, ...result.data, clientId: 'plan', size: 4, status: 'uploaded' }
+}
+
+test('a file that still uploads when the composer leaves comes into the draft, also when it is open again', async () => {
+  const { main, workspace, store, compose, write, upload, mount, untilQueueRests, onServer } =
+    await openComposing()
+  const plan = await uploadPlan()
+  const lastSave = () => main.callsOf('upsertDraft').at(-1)
+  await compose('new')
+  write('one')
+  const finishFirst = upload(plan)
+  workspace.onComposerClose()
+  await expect.poll(() => onServer('drafts')).toEqual(['one'])
+  expect(lastSave()).toMatchObject({ subject: 'one' })
+  finishFirst()
+  await expect.poll(lastSave).toMatchObject({ subject: 'one', attachments: [plan] })
+  await untilQueueRests()
+  expect(onServer('drafts')).toEqual(['one'])
+
+  await compose('new')
+  write('two')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const finishSecond = upload(plan)
+  const id = workspace.state.composerEmailId
+  workspace.onComposerClose()
+  store.activeFolderKey = 'drafts'
+  const row = await waitFor('the row', () => store.emails.find(email => email.id === id))
+  await workspace.selectEmail(row)
+  await waitFor('the draft', () => workspace.state.composer)
+  mount()
+  workspace.onBaselineReady()
+  write('newer')
+  finishSecond()
+  await expect.poll(lastSave).toMatchObject({ subject: 'newer', attachments: [plan] })
+  await untilQueueRests()
+  expect(onServer('drafts').toSorted()).toEqual(['newer', 'one'])
+})
+
+test('a file that comes too late does not bring a deleted draft back', async () => {
+  const { main, workspace, store, compose, write, upload, untilQueueRests, onServer } = await openComposing()
+  await compose('new')
+  write('one')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const finish = upload(await uploadPlan())
+  const id = workspace.state.composerEmailId
+  workspace.onComposerClose()
+  store.activeFolderKey = 'drafts'
+  const row = await waitFor('the row', () => store.emails.find(email => email.id === id))
+  store.markSelectedById(row.id, row.threadId)
+  await store.removeSelected()
+  finish()
+  await waitFor('the check', () => main.callsOf('isEmailInOwnDrafts').length > 0)
+  await untilQueueRests()
+  expect(onServer('drafts')).toEqual([])
+  expect(main.callsOf('upsertDraft')).toHaveLength(1)
 })

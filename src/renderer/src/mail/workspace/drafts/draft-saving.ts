@@ -16,9 +16,11 @@ import {
   contentOfSnapshot,
   identifyDraft,
 } from './draft-content.ts'
-import type { DraftContent, DraftSession } from './draft-session.ts'
+import type { DraftContent, DraftSession, OpenDraft } from './draft-session.ts'
 
-type Context = WorkspaceContext<'findPresentIds' | 'followSend' | 'moveParkedAiWriteToDraft' | 'triggerSave'>
+type Context = WorkspaceContext<
+  'findPresentIds' | 'followSend' | 'moveParkedAiWriteToDraft' | 'saveLateFiles' | 'triggerSave'
+>
 
 type UnsavedDraft = Readonly<{ session: DraftSession; content: DraftContent; payload: ComposeEmailData }>
 
@@ -32,12 +34,18 @@ export const createDraftSaving = (context: Context) => {
   const isSaveRunning = ({ firstSavePromise, updateInFlight }: DraftSession): boolean =>
     firstSavePromise !== null || updateInFlight
 
-  /** Null when there is nothing to save. */
-  const readUnsavedDraft = (): UnsavedDraft | null => {
+  const findOpenDraft = (): OpenDraft | null => {
     const { session, composer: slot } = state
-    if (!session || !slot || !composerRef.value || session.discarding) return null
+    const composer = composerRef.value
+    return session && slot && composer && { session, slot, composer }
+  }
+
+  /** Null when there is nothing to save. */
+  const readUnsavedDraft = (open: OpenDraft | null): UnsavedDraft | null => {
+    if (!open || open.session.discarding) return null
+    const { session, slot, composer } = open
     if (session.emailId && isDeleting(session.emailId)) return null
-    const snapshot = composerRef.value.snapshot()
+    const snapshot = composer.snapshot()
     const account = findAccount(snapshot.accountId)
     const isSaved = session.emailId !== null || session.firstSavePromise !== null
     // A draft never moves to another mailbox: the new account gets a session of its own.
@@ -112,17 +120,31 @@ export const createDraftSaving = (context: Context) => {
   }
 
   /** Reads the composer before the first wait. False when the text is lost. */
-  const saveLastWords = async (): Promise<boolean> => {
-    composerRef.value?.flushPendingForClose()
-    const draft = readUnsavedDraft()
+  const saveLastWords = async (open: OpenDraft | null): Promise<boolean> => {
+    open?.composer.flushPendingForClose()
+    const draft = readUnsavedDraft(open)
     const hasLeft = state.composerSending && (await actions.followSend())
     return hasLeft || draft === null || saveBesideOthers(draft)
+  }
+
+  /** Of composers that leave now, or have left with files on their way. */
+  const lastSaves = new Set<Promise<boolean>>()
+
+  const startLastSaves = (): readonly Promise<boolean>[] => {
+    const open = findOpenDraft()
+    const saves = [saveLastWords(open), ...(open ? [actions.saveLateFiles(open)] : [])]
+    for (const save of saves) {
+      lastSaves.add(save)
+      void save.finally(() => lastSaves.delete(save))
+    }
+    return saves
   }
 
   const saveBeforeQuit = async (): Promise<void> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
-    await Promise.race([saveLastWords(), timeout.promise])
+    startLastSaves()
+    await Promise.race([Promise.all(lastSaves), timeout.promise])
     clearTimeout(timer)
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
@@ -131,8 +153,15 @@ export const createDraftSaving = (context: Context) => {
   watch(() => state.composerSending, runFoldedSave)
 
   return {
+    findOpenDraft,
+
+    async saveUnsavedDraft(open: OpenDraft): Promise<boolean> {
+      const draft = readUnsavedDraft(open)
+      return draft === null || saveBesideOthers(draft)
+    },
+
     async triggerSave(): Promise<boolean> {
-      const draft = state.composerSending ? null : readUnsavedDraft()
+      const draft = state.composerSending ? null : readUnsavedDraft(findOpenDraft())
       if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
         state.session.pendingDirty = true
         return false
@@ -142,11 +171,12 @@ export const createDraftSaving = (context: Context) => {
 
     saveBeforeLeaving(): void {
       const isSameUser = user.fence()
-      void saveLastWords().then(isSaved => {
+      const report = (isSaved: boolean): void => {
         if (isSaved || !isSameUser()) return
         const logKey = 'mail.toast.draftNotSaved'
         user.showToast({ tone: 'error', text: i18n.global.t('mail.toast.draftNotSaved'), logKey })
-      })
+      }
+      for (const save of startLastSaves()) void save.then(report)
     },
 
     /** The editor rewrites old markup while it is filled, so only what it holds now tells an edit from none. */

@@ -107,6 +107,9 @@ export const createComposerState = () => ({
 /** With its folder, whose list would not follow otherwise. */
 export type AnsweredMail = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
 
+/** The composer still answers after it has left the screen. */
+export type OpenDraft = Readonly<{ session: DraftSession; slot: ComposerSlotState; composer: ComposerApi }>
+
 /** A message that the main process still holds back. */
 export type PendingSendEntry = Readonly<{
   opId: string
@@ -132,6 +135,10 @@ export type ComposerApi = Readonly<{
     reconciled: readonly ReconciledAttachment[],
     savedAttachments?: readonly SavedAttachment[],
   ): void
+  /** Answers the files that have come in since. Null when there is nothing to wait for. */
+  untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
+  /** From an earlier composer of the same draft. */
+  takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
   send(): Promise<void>
@@ -188,6 +195,14 @@ export type DraftSavingOperations = Readonly<{
    */
   saveBeforeLeaving(): void
   onBaselineReady(): void
+  /** Null until the composer is mounted. */
+  findOpenDraft(): OpenDraft | null
+  /** Waits for no running save. False when the text is lost. */
+  saveUnsavedDraft(draft: OpenDraft): Promise<boolean>
+  /** For a composer that is about to leave. Settles when its last file has come in and is saved. */
+  saveLateFiles(left: OpenDraft): Promise<boolean>
+  /** The draft was sent or deleted. */
+  forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void
   /** The server can give a draft its own ids before the save that has made it has answered. */
   findPresentIds(draft: SavedDraft): SavedDraft
   /** The status of a reopened draft whose last save may still wait in the queue. */

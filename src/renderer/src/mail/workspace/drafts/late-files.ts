@@ -1,0 +1,54 @@
+// A composer can leave while files still upload. Its draft is saved without them at once, and again when they are there.
+
+import { until } from '@vueuse/core'
+import { onScopeDispose } from 'vue'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { listenToDeletions } from '../../draft-saves.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import { followNewIds } from './draft-content.ts'
+import type { DraftSession, OpenDraft } from './draft-session.ts'
+
+type Context = WorkspaceContext<'findOpenDraft' | 'forgetLateFiles' | 'saveUnsavedDraft'>
+
+export const createLateFiles = ({ state, mail, actions }: Context) => {
+  const user = useUserScope()
+  /** `latest` is another composer once the draft was opened again, and has left again. */
+  const waiting = new Set<{ latest: OpenDraft }>()
+
+  mail.onDraftIdRewired(event => {
+    for (const { latest } of waiting) followNewIds(latest, event)
+  })
+  onScopeDispose(listenToDeletions(emailId => actions.forgetLateFiles({ emailId })))
+
+  /** Another device may have sent or deleted it. */
+  const isStillDraft = async ({ emailId, senderAccountId: accountId }: DraftSession): Promise<boolean> =>
+    !emailId || !accountId || mail.isEmailInOwnDrafts({ emailId, accountId }).catch(() => true)
+
+  return {
+    forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void {
+      for (const entry of waiting) if (isSameDraft(entry.latest.session, draft)) waiting.delete(entry)
+    },
+
+    async saveLateFiles(left: OpenDraft): Promise<boolean> {
+      for (const entry of waiting) if (isSameDraft(entry.latest.session, left.session)) entry.latest = left
+      const uploads = left.composer.untilUploadsEnd()
+      if (!uploads) return true
+      const isSameUser = user.fence()
+      const entry = { latest: left }
+      waiting.add(entry)
+      const files = await uploads
+      await left.session.firstSavePromise?.catch(() => null)
+      // Opened again, the draft can be on its way to its recipients.
+      await until(() => state.composerSending).toBe(false)
+      const isWanted = files.length > 0 && (await isStillDraft(entry.latest.session))
+      if (!waiting.delete(entry) || !isWanted || !isSameUser()) return true
+      const shown = actions.findOpenDraft()
+      const present = shown && isSameDraft(shown.session, entry.latest.session) ? shown : entry.latest
+      if (present.session !== left.session) present.composer.takeUploadedFiles(files)
+      return actions.saveUnsavedDraft(present)
+    },
+  }
+}
+
+const isSameDraft = (one: Pick<DraftSession, 'emailId'>, other: Pick<DraftSession, 'emailId'>): boolean =>
+  one === other || (one.emailId !== null && one.emailId === other.emailId)
