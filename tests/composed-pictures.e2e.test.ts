@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { simpleParser } from 'mailparser'
 import { expect, test } from 'vitest'
+import { isDraft } from '#local-backend/mail/sending/drafts.ts'
 import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { createSampleDrives } from '#local-backend/sample/cloud-drives.ts'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
@@ -199,4 +200,42 @@ test('a reply shows the pictures of its message, and its draft still shows them 
   }
   // Nobody has changed it. The upload of its picture is no change.
   expect(gmail.messages.filter(({ subject }) => subject === 'FW: Letter')).toEqual([])
+})
+
+test('a picture that still uploads when its composer leaves comes into the draft, also at a quit', async () => {
+  const { app, gmail, page, editor, button, copy, pictureWidths, line, folder, signIn } = await openScreen()
+  gmail.deliver({ subject: 'Another' })
+  await signIn()
+  const drafts = () =>
+    gmail.messages
+      .filter(message => isDraft(message, gmail))
+      .map(({ attachments, written }) => [attachments.length, written?.html?.includes('src="cid:vdv-')])
+  const waysOut = {
+    message: () => line('Another').click(),
+    quit: () => app.process().quit(),
+  }
+  for (const [way, leave] of Object.entries(waysOut)) {
+    await folder('Inbox', gmail.owner.address).click()
+    await button('New mail').click()
+    await page().getByRole('textbox', { name: 'Subject' }).fill(`Left by ${way}`)
+    await editor().focus()
+    const held = Promise.withResolvers<void>()
+    app.backend.faults.plan(UPLOAD_ROUTE, { heldUntil: held.promise })
+    await copy('image/png', CHART_BASE64)
+    await page().keyboard.press('Control+v')
+    await waitFor('the picture', async () => (await pictureWidths())[0] === 360)
+    const hasLeft = leave()
+    setTimeout(held.resolve, 500)
+    await hasLeft
+    if (way === 'quit') await app.startAgain()
+    await folder('Drafts', gmail.owner.address).click()
+    await expect.poll(drafts, { message: way, timeout: 15_000 }).toContainEqual([1, true])
+    await line(`Left by ${way}`).click()
+    await waitFor('the picture', async () => (await pictureWidths()).join() === '360')
+    await button('Save draft and close').click()
+  }
+  await expect.poll(drafts).toEqual([
+    [1, true],
+    [1, true],
+  ])
 })

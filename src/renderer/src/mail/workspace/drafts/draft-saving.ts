@@ -143,7 +143,7 @@ export const createDraftSaving = (context: Context) => {
   const saveBeforeQuit = async (): Promise<void> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
-    startLastSaves()
+    void startLastSaves()
     await Promise.race([Promise.all(lastSaves), timeout.promise])
     clearTimeout(timer)
   }
