@@ -81,6 +81,20 @@ test('the files of a message on a mail server show in a window, one after the ot
     expect(readFileSync(path).equals(bytes), name).toBe(true)
   }
 
-  await preview.keyboard.press('Escape')
-  await expect.poll(() => app.process().windows().length).toBe(1)
+  // Also from inside the browser's viewer, which has the keys once it is clicked.
+  await preview.keyboard.press('ArrowRight')
+  const viewer = preview.getByTestId('attachment-preview-pdf-frame')
+  await expect
+    .poll(async () => {
+      await viewer.click()
+      return preview.evaluate('document.activeElement.tagName')
+    })
+    .toBe('IFRAME')
+  await expect
+    .poll(async () => {
+      // The viewer may still be starting.
+      await preview.keyboard.press('Escape').catch(() => undefined)
+      return app.process().windows().length
+    })
+    .toBe(1)
 })

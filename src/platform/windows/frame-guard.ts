@@ -1,6 +1,7 @@
 // What a browser does with keys and the wheel, and a window of the application does not.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { UI_ORIGIN } from '../content/answer-page-request.ts'
 
 /** The world of the platform's own scripts beside a page: the page sees nothing of it. */
 export const PLATFORM_WORLD = 'platform'
@@ -8,13 +9,17 @@ export const PLATFORM_WORLD = 'platform'
 export type GuardOptions = Readonly<{ allowsDeveloperTools: boolean }>
 
 // Runs in the page. Only types that both sides know may stand in it.
-const guard = ({ allowsDeveloperTools }: GuardOptions) => {
+const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiOrigin: string }>) => {
   type Key = Event &
     Readonly<
       { key: string; keyCode: number } & Record<'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey', boolean>
     >
   type Target = Readonly<{ isContentEditable?: boolean }>
-  type Frame = EventTarget & Readonly<{ navigator: Readonly<{ platform: string }> }>
+  type Frame = EventTarget &
+    Readonly<{
+      navigator: Readonly<{ platform: string }>
+      top: Readonly<{ postMessage(message: unknown, origin: string): void }>
+    }>
   const frame = globalThis as unknown as Frame
   const isMac = frame.navigator.platform.startsWith('Mac')
   const commands = isMac ? /^[dfgjklnoprstwy0-9+=_-]$/i : /^([defghjklnoprstw0-9+=_-]|F4|Delete)$/i
@@ -52,6 +57,13 @@ const guard = ({ allowsDeveloperTools }: GuardOptions) => {
   const refuseZoom = (event: Event) => {
     if ((event as Key).ctrlKey) event.preventDefault()
   }
+  // The browser's PDF viewer keeps its keys from the page round it, also the one that closes the window.
+  const tellPage = (event: Event) => {
+    const { key, ctrlKey, metaKey } = event as Key
+    if (key === 'Escape' || ctrlKey || metaKey)
+      frame.top.postMessage({ type: 'vedovud-embedded-key', key, ctrlKey, metaKey }, uiOrigin)
+  }
+  if (!Object.is(frame, frame.top)) frame.addEventListener('keydown', tellPage, { capture: true })
   frame.addEventListener('keydown', askLast, { capture: true })
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
@@ -68,7 +80,7 @@ export const guardFrames = async (frame: ProtocolSession, options: GuardOptions)
   await Promise.all([
     frame.send('Page.enable'),
     frame.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${guard})(${JSON.stringify(options)})`,
+      source: `(${guard})(${JSON.stringify({ ...options, uiOrigin: UI_ORIGIN })})`,
       worldName: PLATFORM_WORLD,
       runImmediately: true,
     }),
