@@ -48,7 +48,8 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
       isClosed = true
     })
     const close = () => browser.send('Target.closeTarget', { targetId }).catch(ignore)
-    unwanted.addEventListener('abort', close)
+    const closeUnwanted = () => void close()
+    unwanted.addEventListener('abort', closeUnwanted)
     try {
       // It may have been so before the window was there.
       if (unwanted.aborted) return 'canceled'
@@ -70,7 +71,7 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
       if (isClosed) return 'canceled'
       throw error
     } finally {
-      unwanted.removeEventListener('abort', close)
+      unwanted.removeEventListener('abort', closeUnwanted)
       await close()
     }
   }
