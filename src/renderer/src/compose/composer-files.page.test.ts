@@ -110,4 +110,12 @@ test('a forward takes its own files along and offers those of the conversation o
     ['origin', 'a'],
     ['other', 'b'],
   ])
+
+  const chips = page.getByRole('button', { name: /\.txt 5 B$/ })
+  chips.first().element().focus()
+  await userEvent.keyboard('{Delete}')
+  expect(files()).toEqual([['other', 'b']])
+  await userEvent.keyboard('{Delete}')
+  expect(files()).toEqual([])
+  await expect.element(editor).toHaveFocus()
 })
