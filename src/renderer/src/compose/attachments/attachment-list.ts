@@ -38,8 +38,7 @@ export const createAttachmentList = ({ state, actions }: ComposerContext<'plainA
 
   /** Each on a line of its own below those that show already. Nobody sees the lines of a composer that has left. */
   reportAttachmentErrors(...messages: readonly string[]): void {
-    if (state.composerUnmounted)
-      for (const text of messages) showToast({ tone: 'error', text, logKey: 'compose.imageUploadFailed' })
+    if (state.composerUnmounted) for (const text of messages) showToast({ tone: 'error', text })
     state.attachmentError = [state.attachmentError, ...messages].filter(Boolean).join('\n') || null
   },
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import type { ComposeDraftSnapshot, FileUpload } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -127,7 +128,7 @@ test('a pasted screenshot shows at once in the width of the text, and is cited o
   expect(uploads).toHaveLength(1)
 })
 
-test('a composer that leaves during an upload still puts the picture into its text', async () => {
+test('a composer that leaves during an upload still puts the picture into its text, or tells that it is missing', async () => {
   const { getComposer, close, finishUpload } = await showComposer({
     prefillTo: ['ada@post.example'],
     prefillBody: '<p>See</p>',
@@ -144,6 +145,14 @@ test('a composer that leaves during an upload still puts the picture into its te
   const draft = composer?.snapshot()
   expect(draft).toMatchObject({ to: ['ada@post.example'], attachments: [{ contentId: entry?.contentId }] })
   expect(draft?.body).toMatch(new RegExp(`See.*src="cid:${entry?.contentId}"`))
+
+  const second = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(30, 20), 'lost.png')
+  await expect.poll(() => second.uploads.length).toBe(1)
+  await second.close()
+  second.uploads[0]?.answer({ success: false, error: { message: 'No' } })
+  const notices = () => useAppToast().toasts.value.map(({ text }) => text)
+  await expect.poll(notices).toEqual(['lost.png could not be uploaded.'])
 })
 
 test('a picture that cannot be uploaded goes, and one that came with text stays as a broken one', async () => {
