@@ -38,3 +38,21 @@ export const takeMailPictures = async (page: Page) => {
   await page.emulateMedia({ colorScheme: null })
   return { inbox, newsletter, openMail, dark }
 }
+
+/** A reply that is being written, in dark. Needs the conversation that `takeMailPictures` has left open. */
+export const takeWritingPicture = async (page: Page): Promise<string> => {
+  await page.getByRole('button', { name: 'Reply', exact: true }).first().click()
+  const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+  await editor.click({ position: { x: 10, y: 10 } })
+  await page.keyboard.type('Hello Priya,')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(
+    'Thursday works for the three of us. I will bring the larch samples and a sketch of the ',
+  )
+  await page.keyboard.press('ControlOrMeta+b')
+  await page.keyboard.type('fixing detail')
+  await page.keyboard.press('ControlOrMeta+b')
+  await page.keyboard.type('.')
+  return takePicture(page, 'writing-dark', 'dark')
+}

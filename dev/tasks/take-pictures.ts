@@ -7,7 +7,7 @@ import { parseArgs } from 'node:util'
 import type { Page } from 'playwright'
 import { freePort } from '#tests/support/free-port.ts'
 import { headlessVariables, launchApplication, withMainWindow } from '../sample/application.ts'
-import { takeMailPictures, takePicture } from '../sample/pictures.ts'
+import { takeMailPictures, takePicture, takeWritingPicture } from '../sample/pictures.ts'
 import { startSampleServers } from '../sample/servers.ts'
 import { findSignInButton, prepareSignIn } from '../sample/sign-in.ts'
 
@@ -28,10 +28,10 @@ const takeRoutePictures = async (page: Page, route: string): Promise<string[]> =
 }
 
 const takeInboxPictures = async (page: Page): Promise<string[]> => {
-  const pictures = await takeMailPictures(page)
+  const pictures = { ...(await takeMailPictures(page)), writing: await takeWritingPicture(page) }
   if (values.readme) {
     mkdirSync(README_PICTURES, { recursive: true })
-    for (const path of [pictures.newsletter, pictures.dark])
+    for (const path of [pictures.newsletter, pictures.writing])
       copyFileSync(path, join(README_PICTURES, basename(path)))
   }
   return Object.values(pictures)
