@@ -66,6 +66,21 @@ const UNTOUCHED = {
     subject: '',
     body: sign('new', ''),
   },
+  'signed with a picture': {
+    ...nobody,
+    mode: 'new',
+    originMail: null,
+    to: [],
+    subject: '',
+    body: injectSignatureForMode('new', '', wrapSignature('Mara <img src="cid:photo">')),
+    attachments: [
+      {
+        ...file({ filename: 'photo.png', contentId: 'photo' }),
+        isInline: true,
+        storageUrl: 'https://x.test/p',
+      },
+    ],
+  },
   reply: {
     ...nobody,
     mode: 'reply',

@@ -38,11 +38,11 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
   const initial = computeInitialPrefill(message)
   const hasInitialFiles = () => {
     if (!attachments) return true
-    // Those of the quote come by themselves. One that lay in its HTML is uploaded when the composer opens.
-    const quotedCids = quotedCidRefs(body)
-    const isQuotedPicture = ({ isInline, originAttachmentId, contentId }: ComposeAttachmentRef) =>
-      isInline && (originAttachmentId || quotedCids.has(normaliseCid(contentId)))
-    const files = attachments.filter(entry => !isQuotedPicture(entry))
+    // Those of quote and signature come by themselves. One that lay in their HTML is uploaded when the composer opens.
+    const givenCids = quotedCidRefs(body).union(signatureCidRefs(body))
+    const isGivenPicture = ({ isInline, originAttachmentId, contentId }: ComposeAttachmentRef) =>
+      isInline && (originAttachmentId || givenCids.has(normaliseCid(contentId)))
+    const files = attachments.filter(entry => !isGivenPicture(entry))
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
     return hasSameEntries(files.map(describeFile), inherited.map(describeFile))
@@ -105,6 +105,10 @@ const quotedCidRefs = (body: string): ReadonlySet<string> =>
       .map(container => container.innerHTML)
       .join(''),
   )
+
+/** Without those that the text shows as well. */
+const signatureCidRefs = (body: string): ReadonlySet<string> =>
+  extractReferencedCids(body).difference(extractReferencedCids(stripSignature(body)))
 
 /** Signature, promotional line and quote are not the user's text; what stands below the quote is. */
 const bodyHasUserContent = (body: string): boolean => {
