@@ -159,6 +159,7 @@ test('a reply shows the pictures of its message, and its draft still shows them 
   )
   gmail.deliver({
     subject: 'Letter',
+    attachments: [],
     written: { html: `<p>See <img src="data:image/png;base64,${CHART_BASE64}"></p>`, text: 'See' },
   })
   await screen.signIn()

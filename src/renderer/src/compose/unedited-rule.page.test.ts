@@ -122,6 +122,16 @@ test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft',
     expect(composerIsUnedited({ ...message, ...change }), JSON.stringify(change)).toBe(false)
 })
 
+test('a file that is too large for a forward is not missed in it, and one that the user has removed is', () => {
+  const size = 12 * 2 ** 20
+  const attachments = [file({ size }), file({ id: '2', filename: 'film.mp4', size })]
+  const forward = { ...UNTOUCHED.forward, originMail: { ...origin, attachments } }
+  const [plan] = inherited.slice(1)
+  const carried = [{ ...plan, originAttachmentId: '1', size }] as ComposeAttachmentRef[]
+  expect(composerIsUnedited({ ...forward, attachments: carried })).toBe(true)
+  expect(composerIsUnedited({ ...forward, attachments: [] })).toBe(false)
+})
+
 test('a forward counts its files, once they are in the list', () => {
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: undefined })).toBe(true)
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [] })).toBe(false)

@@ -7,7 +7,8 @@ import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url
 import { OWN_CONTAINER_SELECTOR, OWN_SEPARATOR_SELECTOR } from '#shared/mail/quote-markers.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
-import type { EmailRow } from '#shared/types/email.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { createSizeLimit } from './attachments/size-limit.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
 import { buildForwardSubject, buildReplySubject } from './reply-subject.ts'
@@ -45,7 +46,12 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     const files = attachments.filter(entry => !isGivenPicture(entry))
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
-    return hasSameEntries(files.map(describeFile), inherited.map(describeFile))
+    // One that is too large for the message was never taken along.
+    const described = new Set(files.map(describeFile))
+    const expected = inherited.filter(
+      file => described.has(describeFile(file)) || createSizeLimit(attachments).admit(file),
+    )
+    return hasSameEntries(files.map(describeFile), expected.map(describeFile))
   }
   return (
     (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(message[field], initial[field])) &&
@@ -82,12 +88,15 @@ const computeInitialPrefill = (message: ComposedMessage): Message => {
 }
 
 /** What the composer of a forward takes along: each file once, also one with the name of a picture in the text. */
-const readInheritedAttachments = (origin: EmailRow, citedCids: ReadonlySet<string>): readonly FileKey[] => {
+const readInheritedAttachments = (
+  origin: EmailRow,
+  citedCids: ReadonlySet<string>,
+): readonly Pick<EmailAttachment, 'id' | 'filename' | 'size'>[] => {
   const files = listOf(origin.attachments).filter(part => isQuotableFilePart(part, citedCids))
   return Map.groupBy(files, quotableFileIdentity)
     .values()
     .flatMap(copies => copies.slice(0, 1))
-    .map(({ id, filename }) => ({ id, filename }))
+    .map(({ id, filename, size }) => ({ id, filename, size }))
     .toArray()
 }
 
