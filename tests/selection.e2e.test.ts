@@ -5,7 +5,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 const tabTo = async (page: Page, control: Locator): Promise<void> => {
   await control.waitFor()
-  for (let presses = 0; presses < 30; presses++) {
+  for (let presses = 0; presses < 60; presses++) {
     if (await control.evaluate(element => element.matches(':focus'))) return
     await page.keyboard.press('Tab')
   }

@@ -19,7 +19,7 @@ test('the tray hides the window, brings it back, follows the language, and quits
   await host.bus.onSignal({ interface: 'com.canonical.dbusmenu', member: 'LayoutUpdated' }, redrawn.resolve)
   await app.page().evaluate(() => vedovudBridge.locale.change('de-DE', { persist: false }))
   await redrawn.promise
-  await host.pick('Quit')
+  await host.pick('Beenden')
   expect(await app.process().exitCode).toBe(0)
   expect(await host.hasIcon()).toBe(false)
 })
