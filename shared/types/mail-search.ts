@@ -22,3 +22,19 @@ export type MailSearch = Readonly<{
   beforeDate?: string
   filters?: MailSearchFilters
 }>
+
+/** What is judged of a stored message. */
+export type CorpusRow = Readonly<{
+  id: string
+  accountId: string | null
+  threadId: string | null
+  conversationId: string | null
+  subject: string
+  from: string
+  snippet: string
+  date: string
+  unread: boolean
+  isDraft: boolean
+  hasAttachments: boolean
+  senderPhotoUrl: string | null
+}>

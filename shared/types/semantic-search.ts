@@ -1,7 +1,7 @@
 // The assistant's judgement of a search: it reorders what was found, and looks for mail that the words have missed.
 
 import type { EmailRow } from './email.ts'
-import type { MailSearch, MailSearchFilters } from './mail-search.ts'
+import type { CorpusRow, MailSearch, MailSearchFilters } from './mail-search.ts'
 
 export type SearchIntent = 'person' | 'organization' | 'document' | 'event' | 'action' | 'topic' | 'literal'
 export type SearchRelevance = 'exact' | 'related' | 'unrelated'
@@ -45,21 +45,7 @@ export type SweepRequest = Readonly<{
   reqId: string
 }>
 
-export type SweepHit = Judgement &
-  Readonly<{
-    id: string
-    accountId: string
-    threadId: string | null
-    conversationId: string | null
-    subject: string
-    from: string
-    snippet: string
-    date: string
-    unread: boolean
-    isDraft: boolean
-    hasAttachments: boolean
-    senderPhotoUrl: string | null
-  }>
+export type SweepHit = Judgement & CorpusRow & Readonly<{ accountId: string }>
 
 export type SweepReport = Readonly<{
   /** Anything was found. */

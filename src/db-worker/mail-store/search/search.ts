@@ -3,7 +3,7 @@
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { SendAsIdentity } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { MailSearchFilters } from '#shared/types/mail-search.ts'
+import type { CorpusRow, MailSearchFilters } from '#shared/types/mail-search.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { recipientParticipantClause, senderIs } from '../core/address-matching.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
@@ -40,21 +40,6 @@ export type SearchHit = Readonly<{
   email: EmailRow
   /** The best match has the lowest; 0 where no words were asked for. */
   rank: number
-}>
-
-export type CorpusRow = Readonly<{
-  id: string
-  accountId: string | null
-  threadId: string | null
-  conversationId: string | null
-  subject: string
-  from: string
-  snippet: string
-  date: string
-  unread: boolean
-  isDraft: boolean
-  hasAttachments: boolean
-  senderPhotoUrl: string | null
 }>
 
 type StoredCorpusRow = Omit<CorpusRow, CorpusFlag> & Readonly<Record<CorpusFlag, number>>

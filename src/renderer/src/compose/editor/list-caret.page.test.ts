@@ -1,20 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
 import { runKeepingListCaret } from './list-caret.ts'
 
 /** The bar is the caret, before and after. */
 const runAtCaret = (html: string, command: string): string => {
-  const editor = document.body.appendChild(document.createElement('div'))
-  onTestFinished(() => editor.remove())
-  editor.contentEditable = 'true'
-  editor.innerHTML = html
-  const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) {
-    const text = texts.currentNode as Text
-    const caret = text.data.indexOf('|')
-    if (caret < 0) continue
-    text.deleteData(caret, 1)
-    getSelection()?.collapse(text, caret)
-  }
+  const editor = openEditorAtCaret(html)
   runKeepingListCaret(editor, () => document.execCommand(command))
   getSelection()?.getRangeAt(0).insertNode(new Text('|'))
   return editor.innerHTML

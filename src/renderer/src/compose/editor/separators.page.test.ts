@@ -1,27 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
 import { SeparatorHistory } from './separator-history.ts'
 import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType } from './separators.ts'
 
 const RULE = 'border-top: 1px solid red'
-
-/** The bar is the caret. */
-const openEditor = (html: string): HTMLElement => {
-  const editor = document.body.appendChild(document.createElement('div'))
-  onTestFinished(() => editor.remove())
-  editor.contentEditable = 'true'
-  editor.innerHTML = html
-  const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) {
-    const text = texts.currentNode as Text
-    const caret = text.data.indexOf('|')
-    if (caret < 0) continue
-    text.deleteData(caret, 1)
-    editor.focus()
-    getSelection()?.collapse(text, caret)
-  }
-  return editor
-}
 
 const findFromCaret = (editor: Element, inputType: string) => {
   const { anchorNode, anchorOffset = 0 } = getSelection() ?? {}
@@ -60,7 +43,7 @@ test.for([
     '<style>.ruled { border-top: 1px solid !important }</style><p class="ruled" style="border-top-style: none !important;">b</p>',
   ],
 ] as const)('a deletion takes the line and nothing else: %#', ([way, html, expected]) => {
-  const editor = openEditor(html)
+  const editor = openEditorAtCaret(html)
   const before = editor.innerHTML
   const hit = findFromCaret(editor, `deleteWord${way}`)
   if (!hit) throw new Error('No separator')
@@ -92,11 +75,11 @@ test.for([
   `|${RULED}`,
   '<p>a</p><p>|b</p>',
 ])('what shows between caret and line is deleted as usual: %s', html => {
-  expect(findFromCaret(openEditor(html), 'deleteContentBackward')).toBeNull()
+  expect(findFromCaret(openEditorAtCaret(html), 'deleteContentBackward')).toBeNull()
 })
 
 test('a line goes with one Backspace, comes back with undo, and leaves typing to the browser', async () => {
-  const editor = openEditor(`<p>a</p>${RULED}<p>|b</p>`)
+  const editor = openEditorAtCaret(`<p>a</p>${RULED}<p>|b</p>`)
   const history = new SeparatorHistory()
   const placeCaret = ({ node, offset }: { node: Node; offset: number }) =>
     getSelection()?.collapse(node, offset)
@@ -132,7 +115,7 @@ test('a line goes with one Backspace, comes back with undo, and leaves typing to
 })
 
 test('the last twenty removals come back, each with its caret', () => {
-  const editor = openEditor(`${RULED.repeat(21)}<br>`)
+  const editor = openEditorAtCaret(`${RULED.repeat(21)}<br>`)
   const history = new SeparatorHistory()
   for (let offset = 21; offset > 0; offset--) {
     const hit = findSeparatorAtCaret(editor, editor, offset, 'backward')
@@ -149,7 +132,7 @@ test('the last twenty removals come back, each with its caret', () => {
 })
 
 test('an undo that would reach only replaced elements is left to the browser', () => {
-  const editor = openEditor(`<section>${RULED}<p>|b</p></section>`)
+  const editor = openEditorAtCaret(`<section>${RULED}<p>|b</p></section>`)
   const history = new SeparatorHistory()
   const hit = findFromCaret(editor, 'deleteContentBackward')
   if (!hit) throw new Error('No separator')
