@@ -20,6 +20,7 @@ test('mail is found from any screen, as text, and a message that is being writte
   const composer = page.getByRole('textbox', { name: 'Subject' })
   await composer.fill('Half a thought')
   await searchButton.click()
+  await panel.waitFor()
   await page.keyboard.type('timber')
   await expect.poll(() => results.count()).toBe(2)
   await page.keyboard.press('Escape')
