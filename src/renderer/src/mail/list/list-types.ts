@@ -71,6 +71,19 @@ export type SelectedThreadContext = Readonly<{
   representativeId: string
 }>
 
+/** Puts a conversation off until later, or changes until when. */
+export type SnoozeRequest = Readonly<{
+  threadId: string
+  /** ISO text in UTC. */
+  snoozedUntil: string
+  /** A preset of the snooze menu, "typed" or "custom". */
+  presetId: string
+  accountId: string
+  memberIds: readonly string[]
+  /** For the usage event: where the user has chosen it. */
+  surface?: string
+}>
+
 export type CheckState = 'empty' | 'checked' | 'partial'
 
 export type BulkSelectionSummary = Readonly<{
@@ -115,6 +128,9 @@ export type MailListEvents = {
   'jump-to': [index: number]
   /** The list is empty because its sync failed, and the user wants to try again. */
   retry: []
+
+  'snooze-thread': [snooze: SnoozeRequest]
+  'unsnooze-thread': [thread: Readonly<{ threadId: string; accountId: string }>]
 
   'selection-changed': [summary: BulkSelectionSummary]
   'bulk-delete': [ids: readonly string[], source?: ActionSource]
