@@ -3,6 +3,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
+import type { feedbackTable } from '#shared/bridge/feedback.ts'
 import type { semanticSearchTable } from '#shared/bridge/semantic-search.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { updateTable } from '#shared/bridge/update.ts'
@@ -12,6 +13,7 @@ import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 /** Asked for already. They move into the bridge's tables with their handlers. */
 type AwaitedNamespaces = Readonly<{
   emailBrain: NamespaceApi<typeof emailBrainTable>
+  feedback: NamespaceApi<typeof feedbackTable>
   mail: Partial<NamespaceApi<typeof semanticSearchTable>>
   update: NamespaceApi<typeof updateTable>
 }>

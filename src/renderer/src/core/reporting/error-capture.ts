@@ -2,20 +2,12 @@
 // and reported with the place where it happened; the last ones go along when the user sends feedback.
 
 import type { App } from 'vue'
+import type { RecentError, RendererContext } from '#shared/types/feedback.ts'
 import { getLogger } from '../logger.ts'
 import { formatResizeObserverActivity, recentResizeObserverActivity } from '../perf/resize-observers.ts'
 import { usedHeapMb } from '../perf/used-heap.ts'
 import { sendEvent } from '../telemetry/send-event.ts'
 import { describeError, shortMessage, toText } from './error-words.ts'
-
-type RecentError = Readonly<{ message: string; source: string; line?: number; ts: number }>
-
-type RendererContext = Readonly<{
-  route: string
-  recentErrors: readonly RecentError[]
-  memoryMB: number
-  windowSize: Readonly<{ w: number; h: number }>
-}>
 
 const MAX_RECENT_ERRORS = 10
 

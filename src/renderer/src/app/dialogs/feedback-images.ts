@@ -1,0 +1,42 @@
+// Pictures that go with a report become small JPEG files first: a photo of a phone has a hundred times the size.
+
+/** Of the longer side, in pixels. */
+export const MAX_IMAGE_SIZE = 1600
+const JPEG_QUALITY = 0.8
+/** JPEG knows no transparency, and would show black there. */
+const BACKGROUND = '#ffffff'
+
+/** Null for a file that the browser cannot show as a picture. */
+export const decodeImage = async (file: File): Promise<HTMLImageElement | null> => {
+  const address = URL.createObjectURL(file)
+  const image = Object.assign(new Image(), { src: address })
+  try {
+    await image.decode()
+    return image
+  } catch {
+    return null
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
+/** As a data URL. An animated picture gives its first frame. */
+export const encodeAsJpeg = (image: HTMLImageElement): string => {
+  const { width, height } = fitImage(image.naturalWidth, image.naturalHeight)
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('There is no canvas')
+  context.imageSmoothingQuality = 'high'
+  context.fillStyle = BACKGROUND
+  context.fillRect(0, 0, width, height)
+  context.drawImage(image, 0, 0, width, height)
+  return canvas.toDataURL('image/jpeg', JPEG_QUALITY)
+}
+
+const fitImage = (width: number, height: number) => {
+  const scale = Math.min(1, MAX_IMAGE_SIZE / Math.max(width, height))
+  return { width: toPixels(width * scale), height: toPixels(height * scale) }
+}
+
+/** Of a line that is a thousand times as long as it is wide, something must stay. */
+const toPixels = (length: number): number => Math.max(1, Math.round(length))

@@ -1,0 +1,30 @@
+// The user wants to report something. The picture of the window is taken before the form covers it.
+
+import { nextTick, ref, shallowRef } from 'vue'
+import { callMainPlain, readFromMain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+
+const log = getLogger('FeedbackForm')
+
+/** `open` is missing where nobody takes a report. */
+export const useFeedbackForm = () => {
+  const isOpen = ref(false)
+  const screenshot = shallowRef<string | null>(null)
+
+  const open = async () => {
+    // The menu that was clicked is still on the screen.
+    await nextTick()
+    await nextFrame()
+    await nextFrame()
+    const answer = await callMainPlain(main => main.feedback?.captureScreenshot())
+    if (!answer.success) log.warn('[Shell] captureScreenshot failed', answer.error)
+    screenshot.value = answer.success ? answer.data : null
+    isOpen.value = true
+  }
+  const close = () => {
+    isOpen.value = false
+  }
+  return { isOpen, screenshot, open: readFromMain(main => main.feedback) && open, close }
+}
+
+const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
