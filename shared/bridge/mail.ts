@@ -110,6 +110,17 @@ import type {
   SignaturePatch,
   SignaturesPayload,
 } from '#shared/types/signature.ts'
+import type {
+  ResurfacedThread,
+  SnoozeAccount,
+  SnoozeAcknowledgement,
+  SnoozedEmails,
+  SnoozedPage,
+  SnoozedQuery,
+  SnoozeRecord,
+  SnoozeTarget,
+} from '#shared/types/snooze.ts'
+import type { UnsubscribeResult } from '#shared/types/unsubscribe.ts'
 import type { AttachmentPreviewInit, ComposeRequest, EmailDetailInit } from '#shared/types/window-start.ts'
 import { event, operation, plainOperation } from './table.ts'
 
@@ -286,6 +297,24 @@ export const mailTable = {
   undoRemoval: operation<[request: UndoRemovalRequest], UndoRemovalResult>(),
   /** Waits for the server. The new tree comes with `onAccountsUpdated`. */
   createFolder: operation<[folder: NewFolder], Folder>(),
+
+  /**
+   * These need the network. A conversation that is snoozed already gets the new time, an ISO time in UTC. Fails with the
+   * codes "snoozed_until_in_past" and "snoozed_until_too_far", and for a post of a group mailbox as the changes above.
+   */
+  snoozeThread: operation<[snooze: SnoozeTarget & Readonly<{ snoozedUntil: string }>], SnoozeRecord>(),
+  /** Also succeeds when it was not snoozed. */
+  unsnoozeThread: operation<[thread: SnoozeTarget], true>(),
+  /** Answers a count with the first page, which may wait 15 seconds for its turn unless it is forced. */
+  listSnoozed: operation<[query: SnoozedQuery], SnoozedPage>(),
+  listSnoozedEmails: operation<[query: SnoozeAccount], SnoozedEmails>(),
+  /** From the cache. */
+  listResurfaced: operation<[query: Readonly<{ accountId: string }>], readonly ResurfacedThread[]>(),
+  /** Whenever the user opens a conversation: whether it has come back need not be known. */
+  snoozeAcknowledge: operation<[thread: SnoozeTarget], SnoozeAcknowledgement>(),
+
+  /** Needs the network. Fails when the message offers no way. */
+  unsubscribe: operation<[message: MessageRef], UnsubscribeResult>(),
 
   /** Answers once the text is safe on this device. */
   upsertDraft: operation<[draft: ComposeEmailData], SavedDraft>(),

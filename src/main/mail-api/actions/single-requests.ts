@@ -5,6 +5,7 @@ import { FOLDER_KEY_WELL_KNOWN, isTrashWellKnownName } from '#shared/mail/folder
 import { filledText, textOrNull, wordOf } from '#shared/read-fields.ts'
 import type { DirectoryQuery } from '#shared/types/contacts.ts'
 import type { ContactSuggestion } from '#shared/types/email.ts'
+import type { UnsubscribeResult } from '#shared/types/unsubscribe.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 import { parseContactSuggestions } from '../wire/contacts.ts'
@@ -25,12 +26,6 @@ export type PhishingReport = Readonly<{
   /** The new id of an IMAP message that the backend moved. */
   emailId: string | null
   mappings: SingleActionResult
-}>
-
-export type UnsubscribeResult = Readonly<{
-  /** "one_click", "mailto", or "open_in_browser", which leaves it to the user at `url`. */
-  methodUsed: string | null
-  url: string | null
 }>
 
 type DeleteParams = MessageTarget & Readonly<{ folderWellKnownName?: string | undefined }>

@@ -1,18 +1,6 @@
 import { filledText, finiteNumber, recordOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
+import type { SnoozeRecord, SnoozeTimes } from '#shared/types/snooze.ts'
 import { asAbsoluteIso } from '../wire/absolute-time.ts'
-
-type SnoozeTimes = Readonly<{
-  threadId: string
-  /** Times are ISO text in UTC, null where the server says nothing. */
-  snoozedUntil: string | null
-  /** Tells one snooze of a conversation from the next. */
-  snoozedAt: string | null
-  resurfacedAt: string | null
-  version: number | null
-}>
-
-export type SnoozeRecord = SnoozeTimes &
-  Readonly<{ platform: string; accountEmail: string; state: 'snoozed' | 'resurfaced' | 'none' }>
 
 export type SnoozeReconcileRecord = SnoozeTimes &
   Readonly<{

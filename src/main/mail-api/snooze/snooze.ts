@@ -10,6 +10,7 @@ import {
   wireList,
   wireText,
 } from '#shared/read-fields.ts'
+import type { SnoozeAccount, SnoozedPage, SnoozeRecord, SnoozeTarget } from '#shared/types/snooze.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 import { asAbsoluteIso } from '../wire/absolute-time.ts'
@@ -17,37 +18,29 @@ import {
   parseSnoozeReconcileRecord,
   parseSnoozeRecord,
   type SnoozeReconcileRecord,
-  type SnoozeRecord,
 } from './snooze-records.ts'
 import { type SnoozeSnapshot, snoozeSnapshotBody } from './snooze-snapshot.ts'
 
-/** The server never guesses the mailbox. */
-type Account = Readonly<{ accountId: string; platform: string }>
-type Conversation = Account & Readonly<{ threadId: string }>
-
-type SnoozeParams = Conversation &
+type SnoozeParams = SnoozeTarget &
   Readonly<{
     /** ISO text in UTC. */
     snoozedUntil: string
     snapshot?: SnoozeSnapshot | undefined
   }>
 
-type SnoozedListParams = Account & Readonly<{ cursor?: string | undefined; limit?: number | undefined }>
+type SnoozedListParams = SnoozeAccount & Readonly<{ cursor?: string | undefined; limit?: number | undefined }>
 
-type ReconcileParams = Account & Readonly<{ threadIds: readonly string[] }>
+type ReconcileParams = SnoozeAccount & Readonly<{ threadIds: readonly string[] }>
 
 /** Whose records the server has answered with. */
 type AnsweredAccount = Readonly<{ platform: string; accountEmail: string }>
-
-export type SnoozedPage = AnsweredAccount &
-  Readonly<{ records: readonly SnoozeRecord[]; nextCursor: string | null }>
 
 export type ReconciledSnoozes = AnsweredAccount & Readonly<{ threads: readonly SnoozeReconcileRecord[] }>
 
 /** `unsnoozed` is false when there was nothing to undo. */
 export type UnsnoozedThread = Readonly<{ threadId: string; unsnoozed: boolean }>
 
-export type SnoozeAcknowledgement = Readonly<{
+export type AcknowledgedSnooze = Readonly<{
   acknowledged: boolean
   snoozedAt: string | null
   version: number | null
@@ -58,13 +51,14 @@ const PATH = '/api/vu-zodar/threads'
 
 const log = getLogger('main')
 
-const accountBody = ({ accountId, platform }: Account) => ({ account_id: accountId, platform })
-const conversationBody = ({ threadId, ...account }: Conversation) => ({
+/** The server never guesses the mailbox. */
+const accountBody = ({ accountId, platform }: SnoozeAccount) => ({ account_id: accountId, platform })
+const conversationBody = ({ threadId, ...account }: SnoozeTarget) => ({
   thread_id: threadId,
   ...accountBody(account),
 })
 
-const answeredAccount = (answer: WireRecord, asked: Account): AnsweredAccount => ({
+const answeredAccount = (answer: WireRecord, asked: SnoozeAccount): AnsweredAccount => ({
   platform: wireText(answer.platform, asked.platform),
   accountEmail: wireText(answer.account_email),
 })
@@ -85,7 +79,7 @@ export const snooze = ({ transport }: MailApi) => {
       return parseSnoozeRecord(answer.snooze)
     },
 
-    async unsnoozeThread(conversation: Conversation): Promise<UnsnoozedThread> {
+    async unsnoozeThread(conversation: SnoozeTarget): Promise<UnsnoozedThread> {
       const answer = await post('unsnoozeThread', '/unsnooze', conversationBody(conversation))
       log.info(`[MailApi] unsnoozeThread platform:${conversation.platform}`)
       return {
@@ -107,7 +101,7 @@ export const snooze = ({ transport }: MailApi) => {
     },
 
     /** The user has opened a conversation that came back. Can be sent for any conversation. */
-    async acknowledgeSnooze(conversation: Conversation): Promise<SnoozeAcknowledgement> {
+    async acknowledgeSnooze(conversation: SnoozeTarget): Promise<AcknowledgedSnooze> {
       const answer = await post('acknowledgeSnooze', '/snooze/acknowledge', conversationBody(conversation))
       return {
         acknowledged: answer.acknowledged === true,

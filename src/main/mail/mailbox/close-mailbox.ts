@@ -59,6 +59,7 @@ export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> =>
 
 /** Synchronous: no other operation sees half of it. */
 const endSession = (mailbox: MailboxContext): void => {
+  for (const gate of mailbox.snoozedProbeGates.values()) gate.reset()
   Object.assign(mailbox, createSessionState())
   _runMailboxHintStep(mailbox, 'reset', () => _resetMailboxHintState(mailbox))
   mailbox.accountsRefreshGeneration++

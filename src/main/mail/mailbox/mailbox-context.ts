@@ -8,6 +8,7 @@ import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { RemovalConfirmState } from '#shared/types/account-removal.ts'
 import type { Log } from '#shared/types/log.ts'
+import type { SnoozedPage } from '#shared/types/snooze.ts'
 import type {
   CalendarStorageProxy,
   OpQueueStorageProxy,
@@ -121,6 +122,12 @@ export const createSessionState = () => ({
   /** By kind of count and account. */
   countRuns: new Map<string, CountRun>(),
 
+  /** These two by account. */
+  snoozedProbeGates: new Map<string, CoalescedRefresh<SnoozedPage>>(),
+  overdueSnoozesCheckedAt: new Map<string, number>(),
+  /** The accounts whose snoozes are being compared with the server's. */
+  snoozeReconcileInFlight: new Set<string>(),
+
   /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
   draftSteps: new Set<DraftStep>(),
 
@@ -166,6 +173,9 @@ export type MailboxContext = MailboxSurroundings &
     lastStreamCoveredSweepAt: number
     /** The accounts that the current sweep leaves to the stream. */
     tickHeldAccountIds: ReadonlySet<string>
+
+    /** The accounts whose snoozes were compared with the server's since the start of the application. */
+    readonly snoozeStartupReconciled: Set<string>
 
     /** Cancelled sends that are drafts again. The server answers a repeated cancel like the first. */
     readonly retreatedScheduledActionIds: Set<string>
@@ -223,6 +233,7 @@ export const createMailboxContext = (
     lastLongPollHealthy: false,
     lastStreamCoveredSweepAt: 0,
     tickHeldAccountIds: new Set(),
+    snoozeStartupReconciled: new Set(),
     retreatedScheduledActionIds: new Set(),
     dbSizeRefreshInFlight: false,
   }

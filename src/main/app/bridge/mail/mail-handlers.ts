@@ -15,6 +15,7 @@ import { readingHandlers } from './reading-handlers.ts'
 import { searchHandlers } from './search-handlers.ts'
 import { sendHandlers } from './send-handlers.ts'
 import { signatureHandlers } from './signature-handlers.ts'
+import { snoozeHandlers } from './snooze-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
 
 /** Those that need no more than the mailbox. The others join them in `register-handlers.ts`. */
@@ -35,5 +36,6 @@ export const mailHandlers = (services: MailServices) =>
     ...searchHandlers(services),
     ...sendHandlers(services),
     ...signatureHandlers(services),
+    ...snoozeHandlers(services),
     ...unreadHandlers(services),
   }) satisfies Partial<HandlersOf<'mail'>>

@@ -1,0 +1,57 @@
+// Putting conversations off until later, and unsubscribing from newsletters.
+
+import {
+  acknowledgeSnooze,
+  listResurfaced,
+  snoozeThread,
+  unsnoozeThread,
+} from '#main/mail/mailbox/snooze/snooze.ts'
+import { listSnoozedEmails, listSnoozedThreads } from '#main/mail/mailbox/snooze/snoozed-folder.ts'
+import type { SnoozeAccount, SnoozeTarget } from '#shared/types/snooze.ts'
+import type { HandlersOf } from '../registrar.ts'
+import { answerMail, confirmMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+
+export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
+  const mailbox = mailService.context
+  const readAccount = (account: SnoozeAccount): SnoozeAccount => ({
+    accountId: requireAccount(mailService, account?.accountId).accountId,
+    platform: requireText(account.platform),
+  })
+  const readThread = (thread: SnoozeTarget): SnoozeTarget => ({
+    ...readAccount(thread),
+    threadId: requireText(thread.threadId),
+  })
+
+  return {
+    snoozeThread: (_window, snooze) =>
+      answerMail(mailService, 'snoozeThread', () =>
+        snoozeThread(mailbox, { ...readThread(snooze), snoozedUntil: requireText(snooze.snoozedUntil) }),
+      ),
+    unsnoozeThread: (_window, thread) =>
+      confirmMail(mailService, 'unsnoozeThread', () => unsnoozeThread(mailbox, readThread(thread))),
+    listSnoozed: (_window, query) =>
+      answerMail(mailService, 'listSnoozed', () => {
+        const { cursor, limit, force } = query
+        return listSnoozedThreads(mailbox, {
+          ...readAccount(query),
+          ...(cursor && { cursor }),
+          ...(limit && { limit }),
+          force: force === true,
+        })
+      }),
+    listSnoozedEmails: (_window, account) =>
+      answerMail(mailService, 'listSnoozedEmails', () => listSnoozedEmails(mailbox, readAccount(account))),
+    listResurfaced: (_window, query) =>
+      answerMail(mailService, 'listResurfaced', () => listResurfaced(mailbox, requireText(query?.accountId))),
+    snoozeAcknowledge: (_window, thread) =>
+      answerMail(mailService, 'snoozeAcknowledge', () => acknowledgeSnooze(mailbox, readThread(thread))),
+
+    unsubscribe: (_window, message) =>
+      answerMail(mailService, 'unsubscribe', () =>
+        emailApi.unsubscribe({
+          emailId: requireText(message?.emailId),
+          ...requireAccount(mailService, message.accountId),
+        }),
+      ),
+  } satisfies Partial<HandlersOf<'mail'>>
+}

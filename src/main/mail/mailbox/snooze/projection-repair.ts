@@ -1,0 +1,246 @@
+// The change feed cannot correct every snooze that this device remembers: the server may have dropped one while its
+// conversation is still hidden here, and the feeds of IMAP accounts tell of no snooze at all. So the server is asked
+// about each by name. Meanwhile a change page can move a record on, and every write names the record that it goes over.
+
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
+import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
+import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { SnoozeAccount } from '#shared/types/snooze.ts'
+import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { getAccountEmail, getAccountPlatform } from '../accounts/lookups.ts'
+import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _notifySnoozeListChanged } from '../window-events.ts'
+
+type Trigger = 'folder_open' | 'startup' | 'overdue'
+
+type Target = Awaited<ReturnType<SqliteStorageProxy['listSnoozeReconcileTargets']>>[number]
+
+type Repair = SnoozeAccount &
+  Readonly<{ mailbox: MailboxContext; storage: SqliteStorageProxy; isCurrent: MailboxLease }>
+
+/** What a repair has changed: conversations that are in the Inbox again, and badges that are gone. */
+type Changed = { released: number; consumed: number }
+
+type FailureReason = 'unavailable' | 'not_logged_in' | 'network' | 'other' | 'identity_mismatch'
+
+const OVERDUE_CHECK_INTERVAL_MS = 60_000
+
+/** Never fails. Does nothing while another one of the account runs. */
+export const _reconcileSnoozeProjection = async (
+  mailbox: MailboxContext,
+  account: SnoozeAccount,
+  trigger: Trigger,
+): Promise<void> => {
+  const { log, snoozeReconcileInFlight: running } = mailbox
+  const { accountId } = account
+  if (running.has(accountId)) {
+    log.info(`snooze reconcile skipped reason:in_flight account_id:${accountId} trigger:${trigger}`)
+    return
+  }
+  running.add(accountId)
+  try {
+    await _reconcileSnoozeProjectionLocked(mailbox, account, trigger)
+  } finally {
+    running.delete(accountId)
+  }
+}
+
+/** Once in each run of the application, after the account's first sync. */
+export const reconcileSnoozesAtStart = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  if (mailbox.snoozeStartupReconciled.has(accountId)) return
+  mailbox.snoozeStartupReconciled.add(accountId)
+  const platform = getAccountPlatform(mailbox, accountId)
+  if (platform) await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'startup')
+  else mailbox.log.warn(`startup snooze reconcile skipped reason:no_platform account_id:${accountId}`)
+}
+
+/** For IMAP accounts: nothing else tells that a conversation is due. */
+export const reconcileOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { storage, log, now, overdueSnoozesCheckedAt: checkedAt } = mailbox
+  const platform = getAccountPlatform(mailbox, accountId)
+  const hasWaited = now() - (checkedAt.get(accountId) ?? 0) >= OVERDUE_CHECK_INTERVAL_MS
+  if (!storage || !platform || !isImapAccountId(accountId) || !hasWaited) return
+  try {
+    const targets = await storage.listSnoozeReconcileTargets(accountId)
+    const isOverdue = ({ state, snoozedUntil }: Target) =>
+      state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now()
+    if (!targets.some(isOverdue)) return
+  } catch (error) {
+    log.warn(`overdue snooze lookup failed account_id:${accountId} reason:${messageOf(error)}`)
+    return
+  }
+  checkedAt.set(accountId, now())
+  await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'overdue')
+}
+
+const _reconcileSnoozeProjectionLocked = async (
+  mailbox: MailboxContext,
+  account: SnoozeAccount,
+  trigger: Trigger,
+): Promise<void> => {
+  const { storage, log, now } = mailbox
+  const { accountId, platform } = account
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  if (!storage || !(await isSnoozeEnabled())) return
+  const repair: Repair = { ...account, mailbox, storage, isCurrent }
+  const targets = await listTargets(repair)
+  if (targets.length === 0) return
+
+  const startedAt = now()
+  const batches = Math.ceil(targets.length / SNOOZE_RECONCILE_MAX_THREAD_IDS)
+  const asked = { platform, trigger, threads: targets.length, batches }
+  trackEvent('mail_snooze_reconcile_started', asked)
+  const changed: Changed = { released: 0, consumed: 0 }
+  const failures: FailureReason[] = []
+  for (let start = 0; start < targets.length; start += SNOOZE_RECONCILE_MAX_THREAD_IDS) {
+    const batch = targets.slice(start, start + SNOOZE_RECONCILE_MAX_THREAD_IDS)
+    const answer = await askServer(repair, batch)
+    if (typeof answer === 'string') failures.push(answer)
+    else await settleBatch(repair, batch, answer, changed)
+  }
+
+  const { released, consumed } = changed
+  log.info(
+    `snooze reconcile account_id:${accountId} asked:${targets.length} released:${released} consumed:${consumed} failed_batches:${failures.length}`,
+  )
+  const outcome = { ...asked, ...changed, duration_ms: now() - startedAt }
+  const reason = failures.at(-1)
+  if (reason)
+    trackEvent('mail_snooze_reconcile_failed', { ...outcome, failed_batches: failures.length, reason })
+  else trackEvent('mail_snooze_reconcile_succeeded', outcome)
+  if (released + consumed > 0 && isCurrent()) _notifySnoozeListChanged(mailbox, accountId)
+}
+
+const listTargets = async ({
+  mailbox,
+  storage,
+  accountId,
+  isCurrent,
+}: Repair): Promise<readonly Target[]> => {
+  try {
+    assertLease(isCurrent)
+    return await storage.listSnoozeReconcileTargets(accountId)
+  } catch (error) {
+    mailbox.log.warn(`snooze reconcile skipped account_id:${accountId} reason:${messageOf(error)}`)
+    return []
+  }
+}
+
+/** The reason when there is no answer that counts. An answer without a conversation says that it is not snoozed. */
+const askServer = async (
+  { mailbox, accountId, platform }: Repair,
+  batch: readonly Target[],
+): Promise<ReconciledSnoozes | FailureReason> => {
+  const { api, log } = mailbox
+  try {
+    const threadIds = batch.map(({ threadId }) => threadId)
+    const answer = await api.reconcileSnoozeThreads({ accountId, platform, threadIds })
+    const address = getAccountEmail(mailbox, accountId)
+    const isSameAddress = answer.accountEmail && address ? isSameWord(answer.accountEmail, address) : null
+    if (isSameWord(answer.platform, platform) && isSameAddress !== false) return answer
+    log.warn(
+      `snooze reconcile batch discarded reason:identity_mismatch account_id:${accountId} asked_platform:${platform} answered_platform:${answer.platform} email_match:${isSameAddress ?? 'unstated'}`,
+    )
+    return 'identity_mismatch'
+  } catch (error) {
+    log.warn(
+      `snooze reconcile batch failed account_id:${accountId} ids:${batch.length} reason:${messageOf(error)}`,
+    )
+    return _classifySnoozeReconcileFailure(error)
+  }
+}
+
+const isSameWord = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
+
+const _classifySnoozeReconcileFailure = (error: unknown): FailureReason => {
+  if (!(error instanceof MailApiError)) return 'other'
+  if (error.code === 'snooze_reconcile_unavailable') return 'unavailable'
+  if (error.code === 'not_logged_in') return 'not_logged_in'
+  return error.httpStatus === undefined ? 'network' : 'other'
+}
+
+const settleBatch = async (
+  repair: Repair,
+  batch: readonly Target[],
+  { threads }: ReconciledSnoozes,
+  changed: Changed,
+): Promise<void> => {
+  const known = new Map(threads.map(record => [record.threadId, record]))
+  for (const target of batch) {
+    const record = known.get(target.threadId)
+    try {
+      assertLease(repair.isCurrent)
+      if (record) await followServer(repair, target, record, changed)
+      else if (target.state === 'snoozed') await releaseHide(repair, target, changed)
+    } catch (error) {
+      repair.mailbox.log.warn(
+        `snooze reconcile row failed account_id:${repair.accountId} thread_id:${target.threadId} reason:${messageOf(error)}`,
+      )
+    }
+  }
+}
+
+/** Nothing on the server hides it any more, and no list here shows it. */
+const releaseHide = async (
+  repair: Repair,
+  { threadId, ...guard }: Target,
+  changed: Changed,
+): Promise<void> => {
+  const { mailbox, storage, accountId } = repair
+  if ((await storage.clearThreadSnooze(accountId, threadId, guard)) > 0) {
+    await putBack(repair, threadId, null)
+    changed.released++
+  } else {
+    mailbox.log.info(
+      `snooze reconcile release skipped reason:row_moved account_id:${accountId} thread_id:${threadId}`,
+    )
+  }
+}
+
+/** Only a badge that was seen on another device is news. Everything else comes with the change feed. */
+const followServer = async (
+  repair: Repair,
+  { threadId, state }: Target,
+  record: SnoozeReconcileRecord,
+  changed: Changed,
+): Promise<void> => {
+  const { mailbox, storage, accountId } = repair
+  if (!record.resurfaceAcknowledged) return
+  const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
+  if (state === 'snoozed') {
+    const sortMs = Date.parse(snoozedUntil ?? '') || mailbox.now()
+    const update = { accountId, threadId, snoozedUntil, snoozedAt, version, resurfacedAt }
+    const effectiveSortAt = new Date(sortMs).toISOString()
+    if (!(await storage.upsertThreadSnooze({ ...update, state: 'resurfaced', effectiveSortAt }))) {
+      mailbox.log.info(
+        `snooze reconcile catch-up skipped reason:stale_cycle account_id:${accountId} thread_id:${threadId} server_version:${version ?? '-'}`,
+      )
+      return
+    }
+    await putBack(repair, threadId, sortMs)
+    changed.released++
+  }
+  assertLease(repair.isCurrent)
+  changed.consumed += await storage.markThreadSnoozeAcknowledged(accountId, threadId, {
+    snoozedAt,
+    snoozedUntil,
+    version,
+  })
+}
+
+const putBack = async (
+  { mailbox, storage, accountId, isCurrent }: Repair,
+  threadId: string,
+  sortMs: number | null,
+): Promise<void> => {
+  assertLease(isCurrent)
+  await storage.restoreThreadToFolder(threadId, accountId, _resolveInboxFolderId(mailbox, accountId), sortMs)
+}

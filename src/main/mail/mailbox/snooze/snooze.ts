@@ -1,0 +1,155 @@
+// Puts conversations off until later. The backend keeps the snoozes and the mail provider never hears of them, so no
+// call goes through the queue: it reaches the backend at once or fails.
+
+import { buildSnoozeSnapshot, type SnoozeSnapshot } from '#main/mail-api/snooze/snooze-snapshot.ts'
+import { isGroupEmail } from '#shared/mail/folder-ids.ts'
+import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_DISABLED_CODE } from '#shared/mail/refusals.ts'
+import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type {
+  ResurfacedThread,
+  SnoozeAcknowledgement,
+  SnoozeRecord,
+  SnoozeTarget,
+} from '#shared/types/snooze.ts'
+import { assertLease } from '../../sync/write-guards.ts'
+import { getAccountSelfEmails } from '../accounts/lookups.ts'
+import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _notifySnoozeListChanged } from '../window-events.ts'
+
+/** Also gives a snoozed conversation another time. */
+export const snoozeThread = async (
+  mailbox: MailboxContext,
+  request: SnoozeTarget & Readonly<{ snoozedUntil: string }>,
+): Promise<SnoozeRecord> => {
+  const { accountId, threadId } = request
+  if (!(await isSnoozeEnabled())) throw new Error(SNOOZE_DISABLED_CODE)
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  const members = await _readThreadMembers(mailbox, accountId, threadId)
+  if (members.some(isGroupEmail)) {
+    mailbox.log.warn(`Group op refused account_id:${accountId} op_type:snooze thread_id:${threadId}`)
+    throw new Error(GROUP_OP_UNSUPPORTED_CODE)
+  }
+  const snapshot = describeForNotice(mailbox, accountId, members)
+  const record = await mailbox.api.snoozeThread({ ...request, snapshot })
+
+  // Should the lease have ended, the change feed brings what the server has taken.
+  assertLease(isCurrent)
+  const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
+  const isNewest = await mailbox.storage?.upsertThreadSnooze({
+    accountId,
+    threadId,
+    snoozedUntil,
+    snoozedAt,
+    version,
+    resurfacedAt,
+    state: 'snoozed',
+    effectiveSortAt: null,
+  })
+  mailbox.syncManager?.clearUnsnoozeGuard(accountId, threadId)
+  assertLease(isCurrent)
+  const inboxId = _resolveInboxFolderId(mailbox, accountId)
+  // Another device may have brought it back while this answer was on its way.
+  if (isNewest) await mailbox.storage?.removeThreadFromFolder(threadId, accountId, inboxId)
+  _notifySnoozeListChanged(mailbox, accountId)
+  return record
+}
+
+/** Brings it back now, to the place of its own date. */
+export const unsnoozeThread = async (mailbox: MailboxContext, thread: SnoozeTarget): Promise<void> => {
+  const { accountId, threadId } = thread
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  await mailbox.api.unsnoozeThread(thread)
+  mailbox.syncManager?.noteUnsnoozed(accountId, threadId)
+  assertLease(isCurrent)
+  await mailbox.storage?.clearThreadSnooze(accountId, threadId)
+  assertLease(isCurrent)
+  const inboxId = _resolveInboxFolderId(mailbox, accountId)
+  await mailbox.storage?.restoreThreadToFolder(threadId, accountId, inboxId, null)
+  _notifySnoozeListChanged(mailbox, accountId)
+}
+
+/**
+ * The user has opened a conversation, which may have come back. The server is asked first: it may know of a return that
+ * this device has not heard of, and without its answer the badge stays for the next opening.
+ */
+export const acknowledgeSnooze = async (
+  mailbox: MailboxContext,
+  thread: SnoozeTarget,
+): Promise<SnoozeAcknowledgement> => {
+  const { accountId, threadId } = thread
+  if (!(await isSnoozeEnabled())) return { serverAcknowledged: false, localMark: 'none' }
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  const local = await readCycle(mailbox, accountId, threadId)
+  const answer = await mailbox.api.acknowledgeSnooze(thread)
+  const { acknowledged: serverAcknowledged, resurfaceAcknowledged, ...fence } = answer
+  const { storage, log } = mailbox
+  if (!storage || !isCurrent()) return { serverAcknowledged, localMark: 'none' }
+
+  if ((await storage.markThreadSnoozeAcknowledged(accountId, threadId, null, fence)) > 0)
+    return { serverAcknowledged, localMark: 'ordinary' }
+  const isConsumed = serverAcknowledged || resurfaceAcknowledged
+  if (!isConsumed || !local || !(local.snoozedAt || local.snoozedUntil))
+    return { serverAcknowledged, localMark: 'none' }
+
+  const cycle = { snoozedAt: fence.snoozedAt ?? local.snoozedAt, snoozedUntil: local.snoozedUntil }
+  const marked = isCurrent()
+    ? await storage.markThreadSnoozeAcknowledgedAhead(accountId, threadId, cycle, fence)
+    : 0
+  log.info(`snooze ack ahead of resurface account_id:${accountId} marked:${marked}`)
+  return { serverAcknowledged, localMark: marked > 0 ? 'ahead' : 'none' }
+}
+
+/** Those that have come back, opened since or not. */
+export const listResurfaced = async (
+  { storage }: MailboxContext,
+  accountId: string,
+): Promise<readonly ResurfacedThread[]> => (await storage?.listResurfacedThreads(accountId)) ?? []
+
+/** Newest first, without bodies. None when they cannot be read. */
+export const _readThreadMembers = async (
+  { storage, log }: MailboxContext,
+  accountId: string,
+  threadId: string,
+): Promise<readonly EmailRow[]> => {
+  if (!storage || !threadId) return []
+  try {
+    return await storage.getEmailsForThread(accountId, threadId, { includeBodies: false })
+  } catch (error) {
+    log.warn(
+      `thread member read failed account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
+    )
+    return []
+  }
+}
+
+/** For the notice at its return, which speaks of the newest message from somebody else. */
+const describeForNotice = (
+  mailbox: MailboxContext,
+  accountId: string,
+  members: readonly EmailRow[],
+): SnoozeSnapshot | undefined => {
+  const snapshot = buildSnoozeSnapshot(members, {
+    selfEmails: getAccountSelfEmails(mailbox, accountId),
+    inboxFolderId: _resolveInboxFolderId(mailbox, accountId),
+  })
+  const fields = Object.entries(snapshot ?? {}).flatMap(([name, value]) => (value ? name : []))
+  mailbox.log.info(
+    snapshot
+      ? `snooze snapshot armed members:${members.length} fields:${fields}`
+      : `snooze snapshot unavailable members:${members.length}`,
+  )
+  return snapshot
+}
+
+const readCycle = async ({ storage, log }: MailboxContext, accountId: string, threadId: string) => {
+  try {
+    return await storage?.getThreadSnooze(accountId, threadId)
+  } catch (error) {
+    log.warn(`snooze ack cycle read failed account_id:${accountId} reason:${messageOf(error)}`)
+    return null
+  }
+}

@@ -1,0 +1,95 @@
+// What is snoozed, as the server lists it: to count it, and to show it with the cached mail.
+
+import type { EmailRow } from '#shared/types/email.ts'
+import type {
+  SnoozeAccount,
+  SnoozedEmails,
+  SnoozedPage,
+  SnoozedQuery,
+  SnoozeRecord,
+} from '#shared/types/snooze.ts'
+import { CoalescedRefresh } from '../../sync/coalesced-refresh.ts'
+import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import { _buildThreadCounts } from '../lists/thread-counts.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _reconcileSnoozeProjection } from './projection-repair.ts'
+import { _readThreadMembers } from './snooze.ts'
+
+const SNOOZED_PROBE_MIN_INTERVAL_MS = 15_000
+const SNOOZED_LIST_MAX_PAGES = 10
+const SNOOZED_LIST_PAGE_SIZE = 100
+
+/** The first page answers a count, which every window asks for: those requests of an account share their answers. */
+export const listSnoozedThreads = (
+  mailbox: MailboxContext,
+  { force, ...query }: SnoozedQuery,
+): Promise<SnoozedPage> => {
+  const { api, now, snoozedProbeGates } = mailbox
+  if (query.cursor) return api.listSnoozedThreads(query)
+  const gate =
+    snoozedProbeGates.get(query.accountId) ??
+    new CoalescedRefresh(() => api.listSnoozedThreads(query), SNOOZED_PROBE_MIN_INTERVAL_MS, now)
+  snoozedProbeGates.set(query.accountId, gate)
+  return gate.refresh(force ? { force, fresh: true } : {})
+}
+
+export const listSnoozedEmails = async (
+  mailbox: MailboxContext,
+  account: SnoozeAccount,
+): Promise<SnoozedEmails> => {
+  const { accountId } = account
+  const { records, isComplete } = await listAllRecords(mailbox, account)
+  const snoozed = records.filter(({ state }) => state === 'snoozed')
+  // A snooze that changes meanwhile can slip from one page to the next, so what is missing here ends no local one.
+  await _reconcileSnoozeProjection(mailbox, account, 'folder_open')
+
+  const emails: EmailRow[] = []
+  for (const { threadId } of snoozed.toSorted(byReturn)) {
+    const newest = findNewest(await _readThreadMembers(mailbox, accountId, threadId))
+    if (newest) emails.push(newest)
+  }
+  const threads = await _buildThreadCounts(
+    mailbox,
+    accountId,
+    emails,
+    _resolveInboxFolderId(mailbox, accountId),
+  )
+  const counts = `records:${snoozed.length} rows:${emails.length} threads:${Object.keys(threads).length}`
+  mailbox.log.info(`listSnoozedEmails account_id:${accountId} ${counts} complete:${isComplete ? 1 : 0}`)
+  return {
+    emails,
+    snoozedUntilByThread: Object.fromEntries(
+      snoozed.flatMap(({ threadId, snoozedUntil }) => (snoozedUntil ? [[threadId, snoozedUntil]] : [])),
+    ),
+    total: snoozed.length,
+    threads,
+  }
+}
+
+const listAllRecords = async ({ api, log }: MailboxContext, account: SnoozeAccount) => {
+  const records: SnoozeRecord[] = []
+  let cursor: string | undefined
+  for (let page = 0; page < SNOOZED_LIST_MAX_PAGES; page++) {
+    const answer = await api.listSnoozedThreads({ ...account, cursor, limit: SNOOZED_LIST_PAGE_SIZE })
+    records.push(...answer.records)
+    if (!answer.nextCursor) return { records, isComplete: true }
+    cursor = answer.nextCursor
+  }
+  log.warn(
+    `listSnoozedEmails page cap hit account_id:${account.accountId} pages:${SNOOZED_LIST_MAX_PAGES} records:${records.length}`,
+  )
+  return { records, isComplete: false }
+}
+
+const byReturn = (one: SnoozeRecord, other: SnoozeRecord): number => {
+  const [until, otherUntil] = [one.snoozedUntil ?? '', other.snoozedUntil ?? '']
+  if (until === otherUntil) return 0
+  return until < otherUntil ? -1 : 1
+}
+
+/** The members come in the order of the list, where a later date can stand behind an earlier one. */
+const findNewest = (members: readonly EmailRow[]): EmailRow | undefined =>
+  members.reduce<EmailRow | undefined>(
+    (newest, member) => (newest && !(Date.parse(member.date) > Date.parse(newest.date)) ? newest : member),
+    undefined,
+  )
