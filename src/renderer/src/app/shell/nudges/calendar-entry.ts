@@ -1,0 +1,83 @@
+// The ways into the calendar from outside: links and notifications through the main process, intents of other screens.
+
+import { onScopeDispose } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import {
+  type CalendarEntryPort,
+  type EventFocus,
+  useCalendarEntryPort,
+} from '#renderer/core/ports/calendar-entry-port.ts'
+import { type ShellIntent, useShellIntents } from '#renderer/core/ports/shell-intents.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf, textOf } from '#shared/outside-values.ts'
+import type { InboxAction } from '#shared/types/window-start.ts'
+
+type Frame = Readonly<{
+  isActive: () => boolean
+  /** Shows the calendar, and tells it what has led there. */
+  activate: (openSource: string) => void
+}>
+type OpenCalendarEvent = Extract<InboxAction, { kind: 'openCalendarEvent' }>
+
+const log = getLogger('CalendarEntry')
+
+export const useCalendarEntrypoints = ({ isActive, activate }: Frame): void => {
+  const calendar = useCalendarEntryPort()
+  const intents = useShellIntents()
+  const user = useUserScope()
+
+  const takeIntent = ({ kind, payload }: ShellIntent): void => {
+    if (kind !== 'calendar.openEvent') return
+    calendar?.requestEventFocus(parseEventFocus(payload))
+    if (!isActive()) activate(textOf(payload.openSource))
+  }
+
+  const openEvent = async (action: OpenCalendarEvent): Promise<void> => {
+    if (!calendar) return
+    // Of two clicks the later one counts, whichever event is read first.
+    const isWanted = user.fenceLatest('event')
+    const startTimeIso = action.occurredAt || (await readStartTime(calendar, action))
+    if (isWanted()) calendar.requestEventFocus({ eventId: action.eventId, startTimeIso })
+  }
+
+  const takeHostAction = (action: InboxAction): void => {
+    if (action.kind !== 'openBookingSettings' && action.kind !== 'openCalendarEvent') return
+    activate('deep_link')
+    if (action.kind === 'openCalendarEvent') void openEvent(action)
+    else calendar?.requestBookingSettings(action.tab, action.eventTypeId)
+  }
+
+  listenToMain(main => main.inbox?.onAction(takeHostAction))
+  onScopeDispose(intents.register('calendar', takeIntent))
+}
+
+/** Empty when it stays unknown. */
+const readStartTime = async (
+  calendar: CalendarEntryPort,
+  { eventId, calendarProvider: provider }: OpenCalendarEvent,
+): Promise<string> => {
+  // Others have no event that could be read by its id alone.
+  if (provider !== 'google' && provider !== 'outlook' && provider !== 'caldav') return ''
+  try {
+    return await calendar.readStartTime(eventId, provider)
+  } catch (error) {
+    log.warn(
+      `[CalendarEntry] openCalendarEvent start resolve failed event_id:${eventId} reason:${messageOf(error)}`,
+    )
+    return ''
+  }
+}
+
+const parseEventFocus = (payload: ShellIntent['payload']): EventFocus => {
+  const { eventId, startTimeIso, openDetails, ...others } = payload
+  const texts = (['title', 'source', 'accountId', 'calendarId'] as const)
+    .map(field => [field, textOf(others[field])] as const)
+    .filter(([, text]) => text !== '')
+  return {
+    eventId: textOf(eventId),
+    startTimeIso: textOf(startTimeIso),
+    ...Object.fromEntries(texts),
+    ...(openDetails === true && { openDetails }),
+  }
+}

@@ -1,0 +1,13 @@
+const COOLDOWN_MS = 10 * 60 * 1000
+
+type Campaign = Readonly<{ canRefresh: () => boolean; refresh: () => void; now?: () => number }>
+
+/** Asks for the state of the running promotion, and not again for a while. */
+export const createCampaignRefresh = ({ canRefresh, refresh, now = Date.now }: Campaign) => {
+  let refreshedAt = Number.NEGATIVE_INFINITY
+  return (): void => {
+    if (!canRefresh() || now() - refreshedAt < COOLDOWN_MS) return
+    refreshedAt = now()
+    refresh()
+  }
+}
