@@ -22,7 +22,7 @@ export const openWorkspace = async (
   for (const mailbox of [gmail, outlook]) for (const { id } of mailbox.messages) mailbox.remove(id)
   await world.open()
   const main = openStores(world)
-  const shell = { activeMode: ref<ShellMode>('mail'), setComposerDismiss: () => () => {} }
+  const shell = { activeMode: ref<ShellMode>('mail'), setComposerDismiss: () => () => {}, closeSettings() {} }
   const intents = createShellIntentBus()
   const scope = effectScope()
   afterUse(() => scope.stop())

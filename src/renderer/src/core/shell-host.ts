@@ -11,14 +11,17 @@ export type ShellHost = Readonly<{
   activeMode: Ref<ShellMode>
   /** How Escape closes the composer. Answers how to take it back. */
   setComposerDismiss: (dismiss: () => void) => () => void
+  /** For whoever shows something that the settings would hide. A mailbox that is just being removed keeps them open. */
+  closeSettings: () => void
 }>
 
 const SHELL_HOST: InjectionKey<ShellHost> = Symbol('shellHost')
 
-/** One for each time that somebody is signed in: the next user starts in the first mode. */
-export const provideShellHost = (firstMode: ShellMode): ShellHost => {
+/** One for each time that somebody is signed in: nothing is left for the next user. */
+export const provideShellHost = (closeSettings: () => void = () => {}): ShellHost => {
   const host: ShellHost = {
-    activeMode: ref(firstMode),
+    activeMode: ref('mail'),
+    closeSettings,
     setComposerDismiss: dismiss => fillDismissSlot('composer', dismiss),
   }
   provide(SHELL_HOST, host)

@@ -1,6 +1,8 @@
 // Any screen can ask the signed-in frame for a page of the settings or for another workspace. The frame watches these.
 
-import { type DeepReadonly, type Ref, readonly, shallowRef } from 'vue'
+import { type Ref, shallowReadonly, shallowRef } from 'vue'
+import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { ShellMode } from './shell-host.ts'
 
 export type SettingsTab =
@@ -14,13 +16,27 @@ export type SettingsTab =
   | 'shortcuts'
   | 'internal'
 
+/** The mailbox that the user probably has at a provider which is reached over IMAP. */
+export type ImapAwarenessTarget = Readonly<{ profile: ImapProfile; displayName: string; email: string }>
+
+/** The agent has asked for a mailbox, in this call of a tool. */
+export type ImapAgentCardTarget = Readonly<{
+  callId: string
+  prefill: Readonly<{ profile?: ImapProfile; email?: string }>
+}>
+
 type SettingsOptions = Readonly<{
   /** The setting that gets the focus. */
   focus?: 'aiWriteOpen'
   /** Starts adding a mailbox, at this provider where one is known. */
   addMailbox?: Readonly<{ mailProvider: string | undefined }>
+  /** Asks for the password of this IMAP mailbox again. */
+  reconnectAccount?: Account
+  /** Starts connecting exactly this one. */
+  imapTarget?: ImapAwarenessTarget
+  imapAgentCard?: ImapAgentCardTarget
 }>
-type SettingsRequest = SettingsOptions & Readonly<{ tab: SettingsTab }>
+export type SettingsRequest = SettingsOptions & Readonly<{ tab: SettingsTab }>
 
 type WorkspaceRequest = Readonly<{ workspace: ShellMode }>
 
@@ -35,13 +51,13 @@ export const requestWorkspace = (workspace: ShellMode): void => {
   workspaceRequest.value = { workspace }
 }
 
-type Navigation<Request> = Readonly<{ request: DeepReadonly<Ref<Request | undefined>> }>
+type Navigation<Request> = Readonly<{ request: Readonly<Ref<Request | undefined>> }>
 
 export const useSettingsNavigation = (): Navigation<SettingsRequest> => ({
-  request: readonly(settingsRequest),
+  request: shallowReadonly(settingsRequest),
 })
 export const useWorkspaceNavigation = (): Navigation<WorkspaceRequest> => ({
-  request: readonly(workspaceRequest),
+  request: shallowReadonly(workspaceRequest),
 })
 
 /** Screens that know nothing of the frame ask for the list of mailboxes with this event of the window. */

@@ -5,8 +5,11 @@ import {
   accountNeedsAuth,
   accountOwnsFolderId,
   accountRowSubEmail,
+  buildIncrementalOauthScopes,
   inboxUnreadForAccount,
   mailProviderForAccount,
+  matchAccountForReconnect,
+  missingMailScopes,
   supportsFolderCreation,
 } from './account-rules.ts'
 import { mergeSnoozedCounts, selectSnoozedProbeTargets } from './snoozed-counts.ts'
@@ -32,6 +35,26 @@ test.each([
   [{ hasCalendarScope: false, isShared: true }, false, false],
 ])('%j needs attention: %s, a permission: %s', (fields, ...needs) => {
   expect([accountNeedsAttention(account(fields)), accountNeedsAuth(account(fields))]).toEqual(needs)
+})
+
+test.each([
+  ['google', { hasCalendarScope: false, hasContactsScope: false }, 'gmail,calendar,contacts_readonly'],
+  ['outlook', { hasEmailScope: false, hasContactsScope: false }, 'email,contacts'],
+  ['outlook', { hasCalendarScope: false, isShared: true }, 'email'],
+])('%s is asked for mail and for what %j lacks: %s', (platform, fields, scopes) => {
+  expect(buildIncrementalOauthScopes(platform, missingMailScopes(account(fields)))).toBe(scopes)
+})
+
+test.each([
+  [' GMail ', 'ANN@mail.test ', 'gmail'],
+  ['imap', 'ann@mail.test', 'imap'],
+  ['outlook', 'ann@mail.test', undefined],
+  ['google', 'ann@mail.test', undefined],
+  ['gmail', ' ', undefined],
+])('a reconnect link for "%s" and "%s" finds the mailbox %s', (platform, email, found) => {
+  const accounts = ['imap', 'gmail'].map(id => account({ id, platform: id, email: 'Ann@mail.test' }))
+  accounts.push(account({ id: 'nameless', platform: 'gmail', email: '' }))
+  expect(matchAccountForReconnect(accounts, email, platform)?.id).toBe(found)
 })
 
 test.each([

@@ -14,10 +14,31 @@ type WithPlatform = Pick<Account, 'platform'>
 export const accountNeedsAttention = (account: Account): boolean =>
   account.needsReauth || account.suspended || account.isConnected === false
 
-/** A permission is missing. A shared mailbox has none of its own to ask for. */
-export const accountNeedsAuth = (account: Account): boolean =>
-  !account.isShared &&
-  (account.hasEmailScope === false || !account.hasCalendarScope || !account.hasContactsScope)
+type MailScope = 'email' | 'calendar' | 'contacts'
+
+/** The permissions that an account has not given. A shared mailbox has none of its own to ask for. */
+export const missingMailScopes = (
+  account: Pick<Account, 'isShared' | 'hasEmailScope' | 'hasCalendarScope' | 'hasContactsScope'>,
+): readonly MailScope[] => {
+  if (account.isShared) return []
+  return [
+    ...(account.hasEmailScope === false ? (['email'] as const) : []),
+    ...(account.hasCalendarScope ? [] : (['calendar'] as const)),
+    ...(account.hasContactsScope ? [] : (['contacts'] as const)),
+  ]
+}
+
+export const accountNeedsAuth = (account: Account): boolean => missingMailScopes(account).length > 0
+
+/** What the provider is asked for: always mail, and of the rest what is missing. */
+export const buildIncrementalOauthScopes = (platform: string, missing: readonly MailScope[]): string => {
+  const names =
+    platform === 'google'
+      ? { email: 'gmail', calendar: 'calendar', contacts: 'contacts_readonly' }
+      : { email: 'email', calendar: 'calendar', contacts: 'contacts' }
+  const others = (['calendar', 'contacts'] as const).filter(scope => missing.includes(scope))
+  return (['email', ...others] as const).map(scope => names[scope]).join(',')
+}
 
 /** The second line of an account's row; empty where the first is the address already. */
 export const accountRowSubEmail = (label: string, displayEmail: string): string =>
@@ -30,6 +51,27 @@ export const mailProviderForAccount = (
   const kind = canonicalPlatform(account?.platform)
   if (kind === 'gmail') return 'google'
   return kind === 'outlook' ? kind : null
+}
+
+const RECONNECT_PLATFORMS = ['gmail', 'outlook', 'imap'] as const
+
+/** A link names it in any letter case. Null for anything else. */
+export const parseReconnectPlatform = (platform: string): (typeof RECONNECT_PLATFORMS)[number] | null =>
+  RECONNECT_PLATFORMS.find(known => known === platform.trim().toLowerCase()) ?? null
+
+/** The account that a reconnect link means. */
+export const matchAccountForReconnect = (
+  accounts: readonly Account[],
+  email: string,
+  platform: string,
+): Account | null => {
+  const kind = parseReconnectPlatform(platform)
+  if (!kind || email.trim() === '') return null
+  return (
+    accounts.find(
+      account => canonicalPlatform(account.platform) === kind && sameEmail(account.email, email),
+    ) ?? null
+  )
 }
 
 const PROVIDER_NAMES = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP' } as const

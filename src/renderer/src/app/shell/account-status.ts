@@ -6,7 +6,8 @@ export type AccountStatus = Readonly<{
   visible: boolean
   title: string
   message: string
-  primaryLabel: string
+  /** Undefined while nothing can be done from here. */
+  primaryLabel: string | undefined
   primaryIcon: IconName
   primaryBusy: boolean
   showSettingsAction: boolean

@@ -1,10 +1,12 @@
 import type { Component } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 
-/** Each is loaded when it is first needed. */
-export type Screens = Readonly<Partial<Record<ShellMode, () => Promise<Readonly<{ default: Component }>>>>>
+/** Each is loaded when it is first needed. The settings are a dialog over all modes. */
+export type Screens = Readonly<
+  Partial<Record<ShellMode | 'settings', () => Promise<Readonly<{ default: Component }>>>>
+>
 
-/** What the signed-in frame shows in each mode. A mode without a screen shows its name. */
+/** What the signed-in frame shows. A mode without a screen shows its name; settings without a dialog are not offered. */
 export const SCREENS: Screens = {
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
 }

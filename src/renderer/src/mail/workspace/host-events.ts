@@ -17,8 +17,13 @@ type Context = WorkspaceContext<
 >
 
 export const createHostEvents = ({ store, shell, intents, actions }: Context) => {
-  const showEmail = (request: OpenEmailRequest): void => {
+  const showMail = (): void => {
+    shell.closeSettings()
     shell.activeMode.value = 'mail'
+  }
+
+  const showEmail = (request: OpenEmailRequest): void => {
+    showMail()
     void actions.openEmailFromAction(request)
   }
 
@@ -31,7 +36,7 @@ export const createHostEvents = ({ store, shell, intents, actions }: Context) =>
       shell.activeMode.value = 'mail'
       void actions.openComposer('new', { source: 'ai' })
     } else if (action.kind === 'openInbox') {
-      shell.activeMode.value = 'mail'
+      showMail()
       void actions.openInbox(action.accountId)
     }
   }

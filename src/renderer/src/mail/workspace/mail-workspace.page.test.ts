@@ -40,7 +40,7 @@ test('a narrow window shows the folders or the assistant, and brings back only w
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
   showComponent({
     setup() {
-      provideShellHost('mail')
+      provideShellHost()
       provide(AGENT_DOCK_KEY, createDock())
       return () => h(MailWorkspace)
     },

@@ -1,0 +1,34 @@
+// Which connected mailboxes do not work until the user acts. Banner, toast and promotions all follow this one list.
+
+import { type ComputedRef, computed } from 'vue'
+import { accountNeedsAttention } from '#renderer/mail/account-rules.ts'
+import type { Account } from '#shared/types/account.ts'
+
+export type AccountIssue = Readonly<{
+  account: Account
+  reason: 'needs_reauth' | 'suspended' | 'disconnected'
+}>
+
+export type AccountAttention = Readonly<{
+  /** In the order of the mailboxes. */
+  issues: ComputedRef<readonly AccountIssue[]>
+  /** Changes with the issues; empty when there are none. */
+  issuesKey: ComputedRef<string>
+}>
+
+export const useAccountAttention = (accounts: () => readonly Account[]): AccountAttention => {
+  const issues = computed(() =>
+    accounts()
+      .filter(accountNeedsAttention)
+      .map((account): AccountIssue => ({ account, reason: reasonOf(account) })),
+  )
+  const issuesKey = computed(() =>
+    issues.value.map(({ account, reason }) => `${account.id} ${reason}`).join('\n'),
+  )
+  return { issues, issuesKey }
+}
+
+const reasonOf = ({ needsReauth, suspended }: Account): AccountIssue['reason'] => {
+  if (needsReauth) return 'needs_reauth'
+  return suspended ? 'suspended' : 'disconnected'
+}

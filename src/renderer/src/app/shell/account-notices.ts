@@ -1,0 +1,120 @@
+// Tells the user of mailboxes that no longer work, in the banner and, when that changes, in a toast. Both repair them
+// with one click.
+
+import { computed, reactive, watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { requestSettings } from '#renderer/core/shell-requests.ts'
+import { dismissToast, type ToastSpec } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { accountNeedsAttention, mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { AccountAttention } from './account-attention.ts'
+import { provideAccountStatus } from './account-status.ts'
+import { createRecoveredAccountToasts } from './nudges/recovered-accounts.ts'
+import { useReconnect } from './reconnect.ts'
+
+const NAMED_ACCOUNTS = 3
+
+const { t } = i18n.global
+
+/** Without settings only what the browser can repair is offered. */
+export const useAccountNotices = ({ issues, issuesKey }: AccountAttention, hasSettings: boolean) => {
+  const roster = useAccountsStore()
+  const user = useUserScope()
+  const isSameUser = user.fence()
+  const accountToasts = createRecoveredAccountToasts(dismissToast)
+  /** Whoever repairs a mailbox knows that it is broken. */
+  const underRepair = new Set<string>()
+
+  const isHealthy = (accountId: string): boolean => {
+    const account = roster.accounts.find(({ id }) => id === accountId)
+    return account === undefined || !accountNeedsAttention(account)
+  }
+  const sweepToasts = () => accountToasts.sweep(id => (isHealthy(id) ? 'healthy' : 'broken'))
+
+  const showToastAbout = (accounts: readonly Account[], toast: ToastSpec): void => {
+    if (!isSameUser()) return
+    const toastId = user.showToast(toast)
+    for (const { id } of accounts) accountToasts.track(id, toastId)
+    sweepToasts()
+  }
+
+  const reconnect = useReconnect({
+    accounts: () => roster.accounts,
+    accountsLoaded: roster.ensureLoaded,
+    notify: (account, toast) => showToastAbout([account], toast),
+    onLaunch: ({ id }) => underRepair.add(id),
+  })
+
+  /** The only one that is broken. Several are repaired from their list in the settings. */
+  const soleAccount = computed(() => (issues.value.length === 1 ? issues.value[0]?.account : undefined))
+  const opensBrowser = computed(() => mailProviderForAccount(soleAccount.value) !== null)
+  const message = computed(() => t('mail.accountStatus.message', { email: listAddresses(issues.value) }))
+  const action = computed(() => {
+    if (!opensBrowser.value && !hasSettings) return
+    return {
+      label: t(opensBrowser.value ? 'mail.accountStatus.reconnectAction' : 'mail.accountStatus.reviewAction'),
+      onClick: () =>
+        soleAccount.value ? reconnect.reconnectAccount(soleAccount.value) : requestSettings('accounts'),
+    }
+  })
+
+  provideAccountStatus(
+    reactive({
+      visible: computed(() => issues.value.length > 0),
+      title: computed(() => t('mail.accountStatus.title', issues.value.length)),
+      message,
+      primaryLabel: computed(() => action.value?.label),
+      primaryIcon: computed(() => (opensBrowser.value ? 'refresh' : 'settings')),
+      primaryBusy: computed(() => reconnect.busyAccountId.value !== null),
+      showSettingsAction: computed(() => hasSettings && opensBrowser.value),
+      onPrimary: () => void action.value?.onClick(),
+      onSettings: () => requestSettings('accounts'),
+    }),
+  )
+
+  /** What was broken when the mailboxes were first known is left to the banner. */
+  let toldKey: string | undefined
+  watch(
+    [issuesKey, () => roster.accountsInitialized] as const,
+    ([key, isInitialized]) => {
+      const isNews = toldKey !== undefined && key !== '' && key !== toldKey
+      toldKey = isInitialized ? key : undefined
+      if (!isInitialized || !isNews) return
+      const accounts = issues.value.map(({ account }) => account)
+      if (accounts.some(({ id }) => underRepair.has(id))) {
+        for (const { id } of accounts) underRepair.delete(id)
+        return
+      }
+      showToastAbout(accounts, {
+        tone: 'warn',
+        text: message.value,
+        duration: 6000,
+        logKey: 'mail.accountStatus.needsAttention',
+        ...(action.value && { action: action.value }),
+      })
+    },
+    { immediate: true },
+  )
+
+  watch(
+    () => roster.accounts,
+    () => {
+      sweepToasts()
+      for (const id of underRepair) if (isHealthy(id)) underRepair.delete(id)
+    },
+  )
+
+  return reconnect
+}
+
+const listAddresses = (issues: AccountAttention['issues']['value']): string => {
+  // Isolated, so that right-to-left text keeps its order.
+  const addresses = issues.map(({ account }) => `\u2068${accountDisplayEmail(account)}\u2069`)
+  const others = addresses.length - NAMED_ACCOUNTS
+  const named =
+    others > 0 ? [...addresses.slice(0, NAMED_ACCOUNTS), t('mail.accountStatus.more', others)] : addresses
+  return new Intl.ListFormat(i18n.global.locale.value).format(named)
+}

@@ -1,0 +1,88 @@
+// The settings dialog as the signed-in frame holds it. Whoever wants it open calls `requestSettings`.
+
+import { type Component, computed, defineAsyncComponent, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { useCommands } from '#renderer/core/keymap/commands.ts'
+import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import {
+  requestSettings,
+  type SettingsRequest,
+  type SettingsTab,
+  useSettingsNavigation,
+} from '#renderer/core/shell-requests.ts'
+
+/** What the shown dialog tells the frame. */
+type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
+
+/** Without a dialog to load, no request opens anything. */
+export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Component }>>) | undefined) => {
+  const dialog = load && defineAsyncComponent(load)
+  const isOpen = ref(false)
+  const activeTab = ref<SettingsTab>('accounts')
+  const onOpen = shallowRef(toOpeningInputs())
+  let openDialog: OpenDialog | null = null
+
+  const { request } = useSettingsNavigation()
+  watch(request, asked => {
+    if (!asked || !dialog) return
+    activeTab.value = asked.tab
+    onOpen.value = toOpeningInputs(asked)
+    isOpen.value = true
+  })
+
+  /** A mailbox that is just being removed keeps the dialog open. */
+  const close = (): void => {
+    if (openDialog?.isRemovingAccount) return
+    isOpen.value = false
+    onOpen.value = toOpeningInputs()
+  }
+
+  /** On the page where the user last was. */
+  const open = (): void => requestSettings(activeTab.value)
+
+  useKeymapContext('settings.open', isOpen)
+  // The dialog puts its own next step here as soon as it is there.
+  onScopeDispose(fillDismissSlot('settings', close))
+  useCommands(() =>
+    dialog
+      ? [{ id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open }]
+      : [],
+  )
+
+  const inputs = computed(() => ({
+    open: isOpen.value,
+    activeTab: activeTab.value,
+    'onUpdate:activeTab': (tab: SettingsTab) => {
+      activeTab.value = tab
+    },
+    ...onOpen.value,
+    onClose: close,
+  }))
+
+  return {
+    /** Undefined as long as there is none to offer. */
+    dialog,
+    inputs,
+    isOpen,
+    activeTab,
+    open,
+    close,
+    setOpenDialog(shown: unknown): void {
+      openDialog = shown as OpenDialog | null
+    },
+  }
+}
+
+/** Each request sets all of them, so that none is left of the one before. */
+const toOpeningInputs = (asked?: SettingsRequest) => ({
+  reconnectAccount: asked?.reconnectAccount ?? null,
+  openImapSmtpOnOpen: asked?.addMailbox !== undefined && !isBrowserProvider(asked.addMailbox.mailProvider),
+  focusOnOpen: asked?.focus ? { target: asked.focus } : null,
+  openImapSmtpProfileOnOpen: asked?.imapTarget ?? null,
+  imapAgentCardOnOpen: asked?.imapAgentCard ?? null,
+})
+
+/** Its mailboxes are added through the browser and need no form. */
+const isBrowserProvider = (mailProvider: string | undefined): boolean =>
+  ['google', 'gmail', 'outlook', 'microsoft'].includes(mailProvider ?? '')
