@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import type { Account } from '#shared/types/account.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+import { useImapAwarenessNudge } from './imap-awareness.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+
+const openNudges = async () => {
+  const world = await openQuietMailbox(0)
+  const main = openStores(world)
+  localStorage.setItem('vedovud.dev.signInAddress', 'Mara@iCloud.com')
+  const roster = useAccountsStore()
+  await roster.load()
+  afterUse(roster.attach())
+  let starts = 0
+  vi.useFakeTimers({ toFake: ['Date'] })
+  afterUse(() => vi.useRealTimers())
+  return {
+    main,
+    roster,
+    entry: () => world.config.getImapAwarenessEntry(USER, 'icloud'),
+
+    /** As the application does when it starts some days later. */
+    async startAfter(days: number) {
+      world.clock.advance(days * DAY_MS)
+      vi.setSystemTime(world.mailbox.now())
+      const scope = effectScope()
+      afterUse(() => scope.stop())
+      const nudge = scope.run(() =>
+        useImapAwarenessNudge({
+          accounts: () => roster.accounts,
+          isLoaded: () => roster.accountsInitialized,
+          isServerConfirmed: () => roster.accountsServerConfirmed,
+        }),
+      ) as ReturnType<typeof useImapAwarenessNudge>
+      await expect.poll(() => main.callsOf('getImapAwarenessEntry')).toHaveLength(++starts * 2 - 1)
+      // Answered after the same questions of the nudge.
+      await Promise.all([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
+      return nudge
+    },
+  }
+}
+
+test('a mailbox is offered three times, a week apart', async () => {
+  const { startAfter, entry } = await openNudges()
+  const offers: boolean[] = []
+  for (const days of [0, 6, 1, 7, 30]) {
+    const nudge = await startAfter(days)
+    offers.push(nudge.toastTarget !== null)
+    expect(nudge.cardTarget).toMatchObject({ profile: 'icloud', email: 'Mara@iCloud.com' })
+    if (!nudge.toastTarget) continue
+    const shownCount = (entry()?.shownCount ?? 0) + 1
+    nudge.onToastShown()
+    nudge.onToastShown()
+    await expect.poll(() => entry()?.shownCount).toBe(shownCount)
+    nudge.onToastDismiss()
+    expect(nudge.toastTarget).toBeNull()
+    await expect.poll(() => entry()?.verdict).toBe('dismissed')
+  }
+  expect([offers, entry()?.shownCount]).toEqual([[true, false, true, true, false], 3])
+})
+
+test('the offer leads to the form of that mailbox, and ends for good when the mailbox is connected', async () => {
+  const { main, roster, startAfter, entry } = await openNudges()
+  const nudge = await startAfter(0)
+  const { toastTarget: imapTarget } = nudge
+  nudge.onToastConnect()
+  expect(useSettingsNavigation().request.value).toEqual({ tab: 'accounts', imapTarget })
+
+  const connected = { ...roster.accounts[0], platform: 'imap', displayEmail: 'mara@icloud.com' } as Account
+  const accounts = [...roster.accounts, connected]
+  main.push('onAccountsUpdated', { accounts })
+  expect([nudge.cardTarget, entry()]).toEqual([null, undefined])
+  main.push('onAccountsUpdated', { accounts, source: 'server' })
+  await expect.poll(() => entry()?.verdict).toBe('connected')
+
+  main.push('onAccountsUpdated', { accounts: accounts.slice(0, -1), source: 'server' })
+  const later = await startAfter(30)
+  expect([later.toastTarget, later.cardTarget]).toEqual([null, null])
+})

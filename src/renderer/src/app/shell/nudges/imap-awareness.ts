@@ -1,0 +1,164 @@
+// Somebody who signs in with an address of an IMAP provider probably has a mailbox there, and may not know that it can
+// be connected.
+
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { type ImapAwarenessTarget, requestSettings } from '#renderer/core/shell-requests.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import {
+  type ImapAwarenessEntry,
+  imapAwarenessProfileOf,
+  isImapAwarenessToastDue,
+} from '#shared/mail/imap-awareness.ts'
+import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ImapSmtpPreset } from '#shared/types/imap-setup.ts'
+
+type Roster = Readonly<{
+  accounts: () => readonly Account[]
+  isLoaded: () => boolean
+  /** The list is the server's, not the one that this device has kept. */
+  isServerConfirmed: () => boolean
+  /** Something else wants the user's attention. */
+  isToastSuppressed?: () => boolean
+}>
+
+type SignIn = Readonly<{ email: string; profile: ImapProfile }>
+
+/** For developers: an address in place of the one that has signed in. */
+const ADDRESS_OVERRIDE_KEY = 'vedovud.dev.signInAddress'
+
+const log = getLogger('ImapAwareness')
+
+export const hasImapAwarenessMatchingAccount = (accounts: readonly Account[], signInEmail: string): boolean =>
+  accounts.some(
+    ({ platform, email, displayEmail }) =>
+      platform === 'imap' && (sameEmail(email, signInEmail) || sameEmail(displayEmail, signInEmail)),
+  )
+
+export const useImapAwarenessNudge = ({
+  accounts,
+  isLoaded,
+  isServerConfirmed,
+  isToastSuppressed = () => false,
+}: Roster) => {
+  const user = useUserScope()
+  const isSameUser = user.fence()
+  const signIn = shallowRef<SignIn | null>(null)
+  const preset = shallowRef<ImapSmtpPreset | null>(null)
+  const entry = shallowRef<ImapAwarenessEntry | null>(null)
+  const isToastOpen = ref(false)
+  let hasRecordedConnection = false
+  let hasRecordedShowing = false
+
+  const isConnected = computed(
+    () =>
+      signIn.value !== null && isLoaded() && hasImapAwarenessMatchingAccount(accounts(), signIn.value.email),
+  )
+  const target = computed((): ImapAwarenessTarget | null => {
+    if (!signIn.value || !preset.value || !isLoaded() || isConnected.value) return null
+    return { ...signIn.value, displayName: preset.value.displayName }
+  })
+  const cardTarget = computed(() => (entry.value?.verdict === 'connected' ? null : target.value))
+  const toastTarget = computed(() => (isToastOpen.value && !isToastSuppressed() ? target.value : null))
+
+  const load = async (): Promise<void> => {
+    const email = await readSignInEmail()
+    const profile = imapAwarenessProfileOf(email)
+    if (!profile || !isSameUser()) return
+    signIn.value = { email, profile }
+    try {
+      const [presets, stored] = await Promise.all([
+        useMail().listImapSmtpPresets(),
+        useMail().getImapAwarenessEntry(profile),
+      ])
+      if (!isSameUser()) return
+      entry.value = stored
+      // Where the provider has a sign-in page of its own, there are no servers and passwords to point out.
+      preset.value =
+        presets.find(each => each.profile === profile && each.credentialKind !== 'oauth2') ?? null
+    } catch (error) {
+      log.warn(`[ImapAwareness] load failed reason:${messageOf(error)}`)
+    }
+  }
+  void load()
+
+  const closeToast = (): void => {
+    isToastOpen.value = false
+  }
+
+  watch(
+    () =>
+      target.value !== null &&
+      accounts().length > 0 &&
+      !isToastSuppressed() &&
+      isImapAwarenessToastDue(entry.value ?? undefined, Date.now()),
+    isDue => {
+      if (isDue) isToastOpen.value = true
+    },
+  )
+
+  watch(
+    () => isConnected.value && isServerConfirmed(),
+    async hasConnected => {
+      const profile = signIn.value?.profile
+      if (!hasConnected || !profile || hasRecordedConnection) return
+      hasRecordedConnection = true
+      closeToast()
+      // Final, also when the mailbox is removed while the window is open.
+      entry.value = { shownCount: 0, lastShownAt: null, ...entry.value, verdict: 'connected' }
+      const answer = await callMain(main => main.mail?.recordImapAwarenessVerdict(profile, 'connected'))
+      if (!answer.success) log.warn(`[ImapAwareness] record connected failed profile:${profile}`)
+    },
+  )
+
+  /** Spends one of the few showings. False when this one has been counted already. */
+  const markShown = (): boolean => {
+    const profile = signIn.value?.profile
+    if (!profile || hasRecordedShowing) return false
+    hasRecordedShowing = true
+    void callMain(main => main.mail?.recordImapAwarenessShown(profile)).then(answer => {
+      if (!answer.success) log.warn(`[ImapAwareness] markShown failed profile:${profile}`)
+      else if (isSameUser()) entry.value = answer.data
+    })
+    return true
+  }
+
+  return reactive({
+    cardTarget,
+    toastTarget,
+    markShown,
+    closeToast,
+
+    onToastShown(): void {
+      const profile = signIn.value?.profile
+      if (profile && markShown()) mailTelemetry.imapAwarenessNudgeShown({ profile })
+    },
+    onToastConnect(): void {
+      const imapTarget = toastTarget.value
+      if (!imapTarget) return
+      mailTelemetry.imapAwarenessNudgeCtaClicked({ profile: imapTarget.profile, surface: 'toast' })
+      closeToast()
+      requestSettings('accounts', { imapTarget })
+    },
+    onToastDismiss(): void {
+      const profile = signIn.value?.profile
+      closeToast()
+      if (!profile) return
+      mailTelemetry.imapAwarenessNudgeDismissed({ profile })
+      void callMain(main => main.mail?.recordImapAwarenessVerdict(profile, 'dismissed'))
+    },
+  })
+}
+
+const readSignInEmail = async (): Promise<string> => {
+  const override = localStorage.getItem(ADDRESS_OVERRIDE_KEY)
+  if (override) return override
+  const session = await callMainPlain(main => main.auth?.getSession())
+  return (session.success && session.data?.email) || ''
+}

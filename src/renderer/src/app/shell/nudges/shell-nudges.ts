@@ -1,0 +1,54 @@
+// Joins the small helpers of the signed-in frame: each watches something and now and then speaks up. They end with it.
+
+import { watch } from 'vue'
+import { useCampaignPort } from '#renderer/core/ports/campaign-port.ts'
+import type { ShellHost } from '#renderer/core/shell-host.ts'
+import type { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import type { AccountAttention } from '../account-attention.ts'
+import type { useSettingsDialog } from '../settings-requests.ts'
+import { createCampaignRefresh } from './campaign-refresh.ts'
+import { useForegroundTime } from './foreground-time.ts'
+import { useImapAwarenessNudge } from './imap-awareness.ts'
+import { useEmptyMailboxHint } from './mailbox-hint.ts'
+import { useMailboxRecoveryPromoGate } from './mailbox-recovery.ts'
+
+type Frame = Readonly<{
+  activeMode: ShellHost['activeMode']
+  emailStore: ReturnType<typeof useEmailStore>
+  settings: Pick<ReturnType<typeof useSettingsDialog>, 'dialog' | 'isOpen' | 'activeTab'>
+  issues: AccountAttention['issues']
+}>
+
+export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Frame) => {
+  const accounts = () => emailStore.accounts
+  const hasSettings = settings.dialog !== undefined
+
+  useForegroundTime(activeMode)
+  useEmptyMailboxHint(accounts, hasSettings)
+
+  const campaign = useCampaignPort()
+  const refreshCampaign = createCampaignRefresh({
+    canRefresh: () => emailStore.accountsInitialized && accounts().length > 0 && !isRecovering.value,
+    refresh: () => campaign?.refresh(),
+  })
+  const isRecovering = useMailboxRecoveryPromoGate({
+    isSettingsOpen: () => settings.isOpen.value,
+    settingsTab: () => settings.activeTab.value,
+    hasBrokenMailbox: () => issues.value.length > 0,
+    isOauthBindPending: () => emailStore.oauthBindPending,
+    addAccountPending: () => emailStore.addAccountPending,
+    closePromotion: () => campaign?.closeDialog(),
+    refreshPromotion: refreshCampaign,
+  })
+  watch(() => emailStore.accountsInitialized, refreshCampaign)
+
+  return {
+    imapAwareness: useImapAwarenessNudge({
+      accounts,
+      isLoaded: () => emailStore.accountsInitialized,
+      isServerConfirmed: () => emailStore.accountsServerConfirmed,
+      // It leads to the settings, and one request at a time is enough.
+      isToastSuppressed: () => !hasSettings || settings.isOpen.value || isRecovering.value,
+    }),
+  }
+}
