@@ -33,6 +33,8 @@ test('three refusals prompt once and stop this account alone; its change waits f
   await refuse(2)
   expect(pushed('onOpsReauthNeeded')).toEqual([])
   await refuse(1)
+  const shown = pushed('onAccountsUpdated').at(-1)?.accounts
+  expect(shown?.find(({ id }) => id === accountId)?.needsReauth).toBe(true)
   const requestCount = countRequests()
   expect(requestCount).toBeGreaterThanOrEqual(3)
 

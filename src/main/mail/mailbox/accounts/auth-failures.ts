@@ -14,6 +14,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account, AuthBlockReason } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _dropMailboxHintsForAccount, _runMailboxHintStep } from './hints/mailbox-hints.ts'
+import { listKnownAccounts } from './lookups.ts'
 import { refreshAccountsFromServer } from './refresh.ts'
 import { unregisterAccount } from './registry.ts'
 
@@ -46,6 +47,8 @@ const pauseAccount = (
     `Sync paused — account needs reauth account_id:${accountId} reason:${reason} prompted:${isFirst ? 'first' : 'dedup'}`,
   )
   if (isFirst) tellWindows(mailbox, account, reason, blockReason)
+  // The refresh may be refused, because the last one was a moment ago.
+  mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(mailbox) })
   void refreshAccountsFromServer(mailbox, { reason: 'needs_reauth' })
 }
 

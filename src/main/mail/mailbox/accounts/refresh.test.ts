@@ -54,9 +54,8 @@ test('a failure, a malformed row and empty folder lists cost no account, folder 
     const stop = backend.faults.plan(ACCOUNTS_ROUTE, { answer }, Infinity)
     expect(folderIds(await service.refreshAccountsFromServer(FORCED))).toEqual(before.folders)
     stop()
-    expect(pushed('onAccountsUpdated').slice(pushCount)).toEqual([
-      { accounts: service.listKnownAccounts(), source: 'server' },
-    ])
+    // Not as the server's, which an empty list would then be too.
+    expect(pushed('onAccountsUpdated').slice(pushCount)).toEqual([{ accounts: service.listKnownAccounts() }])
     expect(await stores().storage.getAccounts()).toHaveLength(before.folders.length)
     expect([mailOf(gmail), mailOf(outlook)]).toEqual(before.mail)
   }

@@ -156,8 +156,10 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
       `refreshAccountsFromServer failed reason:${reason} err:${messageOf(error)} streak:${mailbox.accountsRefreshFailureStreak} backoff_ms:${backoffMs}`,
     )
     _scheduleEmptyFolderRefetch(mailbox, _emptyFolderMailAccountIds(mailbox.accounts.values()))
-    // The windows must not wait for a success that is not coming.
-    return announceAccounts(mailbox)
+    const accounts = listKnownAccounts(mailbox)
+    // Not as the server's: a user whose list could not be read would pass for one without mailboxes.
+    mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts })
+    return accounts
   }
 }
 
