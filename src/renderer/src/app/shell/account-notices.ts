@@ -8,6 +8,7 @@ import { dismissToast, type ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { accountNeedsAttention, mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { AccountAttention } from './account-attention.ts'
@@ -22,6 +23,7 @@ const { t } = i18n.global
 /** Without settings only what the browser can repair is offered. */
 export const useAccountNotices = ({ issues, issuesKey }: AccountAttention, hasSettings: boolean) => {
   const roster = useAccountsStore()
+  const emailStore = useEmailStore()
   const user = useUserScope()
   const isSameUser = user.fence()
   const accountToasts = createRecoveredAccountToasts(dismissToast)
@@ -99,12 +101,11 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention, hasSe
     { immediate: true },
   )
 
+  watch(() => roster.accounts, sweepToasts)
+  // Until the user is back from the browser, the mailbox can look well and broken again.
   watch(
-    () => roster.accounts,
-    () => {
-      sweepToasts()
-      for (const id of underRepair) if (isHealthy(id)) underRepair.delete(id)
-    },
+    () => emailStore.addAccountPending,
+    provider => provider === null && underRepair.clear(),
   )
 
   return reconnect
