@@ -8,31 +8,28 @@ import { waitFor } from './support/wait-for.ts'
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 
-test('a hint outlives a reload, and order and removal outlive a killed process', async () => {
+test('each empty mailbox is named once, and order and removal outlive a killed process', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 0 } })
   const mail = app.backend.store.of(mailboxes)
   const [gmail, outlook, imap] = [mail.of('gmail'), mail.of('outlook'), mail.of('imap')]
-  for (const { id } of [...gmail.messages]) gmail.remove(id)
+  for (const mailbox of [gmail, outlook]) for (const { id } of [...mailbox.messages]) mailbox.remove(id)
   const listIds = async () => {
     const listed = await app.page().evaluate(() => vedovudBridge.mail.listAccounts())
     return listed.success ? listed.data.map(({ id }) => id) : undefined
   }
-  const peekHint = async () => {
-    const peeked = await app.page().evaluate(() => vedovudBridge.mail.peekMailboxHint())
-    return peeked.success ? peeked.data : undefined
-  }
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
   await browser.signIn(app, 'Mara Ellison')
 
-  const hint = await waitFor('a hint', peekHint)
-  const readLoadTime = () => app.page().evaluate(() => performance.timeOrigin)
-  const loadedAt = await readLoadTime()
-  await app.page().evaluate(() => void vedovudBridge.window.reload())
-  await waitFor('the page to reload', async () => (await readLoadTime()) > loadedAt)
-  expect(await waitFor('the hint', peekHint)).toEqual(hint)
-  await app.page().evaluate(id => vedovudBridge.mail.ackMailboxHint(id), hint.deliveryId)
-  expect([hint.accountId, await peekHint()]).toEqual([gmail.accountId, null])
+  const hints = app.page().locator('.toast').filter({ hasText: 'No mail has arrived here yet' })
+  for (const { owner } of [gmail, outlook]) {
+    const hint = hints.filter({ hasText: owner.address })
+    await hint.waitFor()
+    await expect.poll(() => hints.count()).toBe(1)
+    await hint.getByRole('button', { name: 'Dismiss' }).click()
+  }
+  await expect.poll(() => hints.count()).toBe(0)
+  expect(await app.page().evaluate(() => vedovudBridge.mail.peekMailboxHint())).toMatchObject({ data: null })
 
   const order = [imap.accountId, gmail.accountId, outlook.accountId]
   await app.page().evaluate(ids => vedovudBridge.mail.reorderAccounts(ids), order)
