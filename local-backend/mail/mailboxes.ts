@@ -21,7 +21,7 @@ export class Mailboxes {
   /** Begins anew with each start of the server, so that cursors of an earlier one are void. */
   #position = Date.now()
   #oldestCursor = this.#position
-  readonly #listeners = new Set<() => void>()
+  readonly #listeners = new Set<(change: MailboxChange) => void>()
 
   constructor(starts: readonly SampleMailbox[]) {
     for (const start of starts) this.add(start)
@@ -100,10 +100,16 @@ export class Mailboxes {
     this.#listeners.delete(look)
   }
 
-  #record(change: MailChange & Readonly<{ mailbox: Mailbox }>): void {
+  /** For as long as the store is open. */
+  onChange(listener: (change: MailboxChange) => void): void {
+    this.#listeners.add(listener)
+  }
+
+  #record(event: MailChange & Readonly<{ mailbox: Mailbox }>): void {
     this.#position += 1
-    this.changes.push({ ...change, position: this.#position })
-    for (const listener of this.#listeners) listener()
+    const change = { ...event, position: this.#position }
+    this.changes.push(change)
+    for (const listener of this.#listeners) listener(change)
   }
 }
 

@@ -2,7 +2,8 @@ import { SNOOZE_MAX_DAYS } from '#shared/mail/limits.ts'
 import { type KeptRecords, keptRecords } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
 import type { MailAccount } from './accounts.ts'
-import { mailboxes } from './mailboxes.ts'
+import type { Mailbox } from './mailbox.ts'
+import { type MailboxChange, mailboxes } from './mailboxes.ts'
 
 type Snooze = Readonly<{
   account: MailAccount
@@ -43,6 +44,13 @@ export const snoozeRecord = (snooze: Snooze) => ({
   version: snooze.version,
 })
 
+/** New mail, or the user, has ended it before its time. Its end was moved to that moment then. */
+const wasEndedEarly = ({ snoozedUntil, resurfacedAt }: Snooze): boolean => snoozedUntil === resurfacedAt
+
+/** No change feed tells a device about an IMAP account. It asks when it expects a conversation back, and finds no record. */
+const isOver = ({ account, snoozedUntil }: Snooze): boolean =>
+  account.provider === 'imap' && snoozedUntil <= Date.now()
+
 const keyOf = ({ accountId }: AccountName, threadId: string): string => `${accountId} ${threadId}`
 
 /** The conversations that wait for a later time. The change feed tells of each that leaves or comes back. */
@@ -55,60 +63,107 @@ class Snoozes {
     this.#store = store
     this.#kept = store.of(keptSnoozes)
     for (const snooze of this.#kept.all()) {
-      if (stateOf(snooze) === 'snoozed' && snooze.snoozedUntil <= Date.now()) this.resurface(snooze)
+      const isDue = stateOf(snooze) === 'snoozed' && snooze.snoozedUntil <= Date.now()
+      if (isDue && !isOver(snooze)) this.resurface(snooze)
       else this.#setTimer(snooze)
     }
+    store.of(mailboxes).onChange(change => this.#wakeAnswered(change))
     store.onClose(() => {
       for (const timer of this.#timers.values()) clearTimeout(timer)
     })
   }
 
   find(account: AccountName, threadId: string): Snooze | undefined {
-    return this.#kept.get(keyOf(account, threadId))
+    const snooze = this.#kept.get(keyOf(account, threadId))
+    return snooze && !isOver(snooze) ? snooze : undefined
   }
 
   /** Those that wait or have not been opened since, the next one first. */
   listOf({ accountId }: AccountName): readonly Snooze[] {
     return this.#kept
       .all()
-      .filter(snooze => snooze.account.accountId === accountId && stateOf(snooze) !== 'none')
+      .filter(
+        snooze => snooze.account.accountId === accountId && stateOf(snooze) !== 'none' && !isOver(snooze),
+      )
       .sort((one, other) => one.snoozedUntil - other.snoozedUntil)
+  }
+
+  /**
+   * What every reader of the feed is told again, wherever its cursor stands: a device may have passed over a snooze, or
+   * have had no cursor yet. Mail that has left the inbox since does not come back to it.
+   */
+  standingEventsOf(mailbox: Mailbox): readonly Readonly<Record<string, unknown>>[] {
+    const inboxId = mailbox.folderId('inbox')
+    return this.listOf(mailbox)
+      .filter(({ threadId }) => mailbox.thread(threadId).some(({ folderIds }) => folderIds.includes(inboxId)))
+      .map(snooze => this.#eventOf(snooze))
   }
 
   start(account: MailAccount, threadId: string, snoozedUntil: number): Snooze | BadTime {
     const now = Date.now()
     if (!(snoozedUntil > now)) return 'snoozed_until_in_past'
     if (snoozedUntil > now + SNOOZE_MAX_DAYS * DAY_MS) return 'snoozed_until_too_far'
-    const version = this.find(account, threadId)?.version ?? 0
-    const snooze = { account, threadId, snoozedAt: now, snoozedUntil, isAcknowledged: false, version }
-    return this.#saveNextVersion('snooze_removed_from_inbox', snooze)
+    const version = this.#kept.get(keyOf(account, threadId))?.version ?? 0
+    return this.#saveNextVersion({
+      account,
+      threadId,
+      snoozedAt: now,
+      snoozedUntil,
+      isAcknowledged: false,
+      version,
+    })
   }
 
   /** Its time has come. */
   resurface(snooze: Snooze): void {
-    this.#saveNextVersion('snooze_resurfaced', { ...snooze, resurfacedAt: Date.now() })
+    const resurfacedAt = Math.max(Date.now(), snooze.snoozedUntil + 1)
+    this.#saveNextVersion({ ...snooze, resurfacedAt })
   }
 
   /** The user wants it back now: nothing is left to be told when it is opened. */
   cancel(snooze: Snooze): void {
-    this.resurface({ ...snooze, isAcknowledged: true })
+    this.#endEarly({ ...snooze, isAcknowledged: true })
   }
 
   acknowledge(snooze: Snooze): Snooze {
-    return this.#saveNextVersion('snooze_resurface_acknowledged', { ...snooze, isAcknowledged: true })
+    return this.#saveNextVersion({ ...snooze, isAcknowledged: true }, 'snooze_resurface_acknowledged')
   }
 
-  #saveNextVersion(eventType: string, changed: Snooze): Snooze {
+  /** An answer to a snoozed conversation brings it back. */
+  #wakeAnswered({ type, mailbox, ...change }: MailboxChange): void {
+    if (type !== 'added' || !('message' in change)) return
+    const { threadId, folderIds } = change.message
+    const snooze = folderIds.includes(mailbox.folderId('inbox')) && this.find(mailbox, threadId)
+    if (snooze && stateOf(snooze) === 'snoozed') this.#endEarly(snooze)
+  }
+
+  #endEarly(snooze: Snooze): void {
+    const now = Date.now()
+    this.#saveNextVersion({ ...snooze, snoozedUntil: now, resurfacedAt: now })
+  }
+
+  #saveNextVersion(changed: Snooze, eventType?: string): Snooze {
     const snooze = { ...changed, version: changed.version + 1 }
     this.#kept.set(keyOf(snooze.account, snooze.threadId), snooze)
     this.#setTimer(snooze)
-    const event = {
-      type: eventType,
-      ...snoozeRecord(snooze),
-      effective_sort_at: timeText(snooze.resurfacedAt),
-    }
+    const event = this.#eventOf(snooze, eventType)
     this.#store.of(mailboxes).find(snooze.account.accountId)?.announceSnooze(event)
     return snooze
+  }
+
+  #eventOf(
+    snooze: Snooze,
+    type = snooze.resurfacedAt === undefined ? 'snooze_removed_from_inbox' : 'snooze_resurfaced',
+  ) {
+    return { type, ...snoozeRecord(snooze), effective_sort_at: timeText(this.#sortTimeOf(snooze)) }
+  }
+
+  /** On top at its return, unless it has ended early. Later answers keep their place above. */
+  #sortTimeOf(snooze: Snooze): number | undefined {
+    const { account, threadId, resurfacedAt } = snooze
+    if (resurfacedAt === undefined) return undefined
+    const newest = this.#store.of(mailboxes).find(account.accountId)?.thread(threadId).at(-1)?.date
+    return wasEndedEarly(snooze) ? (newest ?? resurfacedAt) : Math.max(resurfacedAt, newest ?? 0)
   }
 
   #setTimer(snooze: Snooze): void {
@@ -116,7 +171,8 @@ class Snoozes {
     clearTimeout(this.#timers.get(key))
     this.#timers.delete(key)
     const waitMs = snooze.snoozedUntil - Date.now()
-    if (stateOf(snooze) !== 'snoozed' || waitMs > LONGEST_TIMER_MS) return
+    const isTimed = stateOf(snooze) === 'snoozed' && snooze.account.provider !== 'imap'
+    if (!isTimed || waitMs > LONGEST_TIMER_MS) return
     const wake = () => {
       try {
         this.resurface(snooze)

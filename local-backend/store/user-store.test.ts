@@ -6,7 +6,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { runBackendProcess } from '#tests/support/app/backend-process.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { imapAccounts } from '../mail/imap/imap-accounts.ts'
-import { snoozes, stateOf } from '../mail/snoozes.ts'
+import { snoozes } from '../mail/snoozes.ts'
 import { sessions } from '../sessions.ts'
 import { Users } from '../users.ts'
 import { keptRecords } from './kept.ts'
@@ -50,7 +50,7 @@ test('the own user’s things outlive a restart, without their secrets; the samp
   expect(own.of(sessions).isOpen(sessionId)).toBe(true)
   expect(own.of(imapAccounts).all()).toMatchObject([{ accountId, imap: SERVER, credentialGeneration: 2 }])
   expect(String(await own.uploads.read(upload))).toBe('bytes')
-  expect(own.of(snoozes).listOf(account).map(stateOf)).toEqual(['resurfaced', 'snoozed'])
+  expect(own.of(snoozes).listOf(account)).toMatchObject([{ threadId: 'later' }])
   expect([own.of(notes).all(), sample.of(notes).all()]).toEqual([['z', 'a'], ['Hello Mara Ellison']])
 
   const file = join(folder, 'store.sqlite')

@@ -6,6 +6,7 @@ import { emailRecord } from '../../mail/email-record.ts'
 import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
 import { type MailboxChange, mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
+import { snoozes } from '../../mail/snoozes.ts'
 import { userRoute } from '../../router.ts'
 import type { SampleFolder, SampleMessage } from '../../sample/records.ts'
 
@@ -82,11 +83,13 @@ export default [
     const isLast = page.length === told.length
     const position = isLast ? mail.position : (page.at(-1)?.position ?? mail.position)
     const { folder = mailbox.findFolder('inbox') } = cursor
+    const standing =
+      isLast && folder?.wellKnownName === 'inbox' ? store.of(snoozes).standingEventsOf(mailbox) : []
     // A page token is a cursor too: at Outlook a link, which a client may keep as the folder's.
     const next = folder && cursorText(mailbox, folder, position)
     return json({
       status: 0,
-      changes: page.map(({ record }) => record),
+      changes: [...page.map(({ record }) => record), ...standing],
       history_id: next,
       page_token: isLast ? null : next,
     })
