@@ -4,6 +4,7 @@ import { batchHandlers } from '#main/app/bridge/mail/batch-handlers.ts'
 import { changeHandlers } from '#main/app/bridge/mail/change-handlers.ts'
 import { draftHandlers } from '#main/app/bridge/mail/draft-handlers.ts'
 import { readingHandlers } from '#main/app/bridge/mail/reading-handlers.ts'
+import { snoozeHandlers } from '#main/app/bridge/mail/snooze-handlers.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -28,6 +29,7 @@ const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened:
     ...changeHandlers(services),
     ...draftHandlers(services),
     ...readingHandlers(services),
+    ...snoozeHandlers(services),
   }
   const calls = Object.entries(handlers).map(([name, handler]) => [
     name,

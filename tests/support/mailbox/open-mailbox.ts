@@ -11,6 +11,7 @@ import { MailService, type MailServiceOptions } from '#main/mail/mailbox/mail-se
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import type { SchedulerTimers } from '#main/mail/sync/live/scheduled-task.ts'
+import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { EventName, PayloadOf } from '#shared/bridge/table.ts'
 import { afterUse } from '../after-use.ts'
@@ -32,6 +33,10 @@ const QUICK_STREAM = { minStartIntervalMs: 0, backoffBaseMs: 20, backoffCapMs: 5
 /** Still closed, with the backend's sample accounts: `mail.of('gmail')` and `mail.of('outlook')`. */
 export const createMailbox = async (options: Options = {}) =>
   addMailService(await openMailApi(options), options)
+
+/** Another device of the same user: a mailbox service of its own, still closed. */
+export const addDevice = (first: Awaited<ReturnType<typeof createMailbox>>) =>
+  addMailService({ ...first, api: createEmailApiService(first) }, { longPollOptions: { enabled: false } })
 
 /** The same with one more account, `accountId`: an empty mailbox on Dovecot. */
 export const createImapMailbox = async (options: Options = {}) =>

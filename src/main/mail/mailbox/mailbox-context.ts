@@ -124,7 +124,7 @@ export const createSessionState = () => ({
 
   /** These two by account. */
   snoozedProbeGates: new Map<string, CoalescedRefresh<SnoozedPage>>(),
-  overdueSnoozesCheckedAt: new Map<string, number>(),
+  overdueSnoozesAskedAt: new Map<string, number>(),
   /** The accounts whose snoozes are being compared with the server's. */
   snoozeReconcileInFlight: new Set<string>(),
 

@@ -10,6 +10,7 @@ import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
+import { repairSnoozesAfterSync } from './snooze/projection-repair.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
 import { refreshCountsQuietly } from './unread/count-polls.ts'
 import { _releaseFolderReadIfSettled, listActiveFolderReadOps } from './unread/folder-read.ts'
@@ -28,8 +29,9 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
     _emitAccountEmails(mailbox, accountId, folderId),
   )
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
-  syncManager.on('complete', ({ phase }) => {
+  syncManager.on('complete', ({ phase, accountId }) => {
     log.debug(`sync_complete phase:${phase}`)
+    void repairSnoozesAfterSync(mailbox, accountId)
     void refreshCountsQuietly(mailbox)
   })
   try {

@@ -31,7 +31,7 @@ type Changed = { released: number; consumed: number }
 
 type FailureReason = 'unavailable' | 'not_logged_in' | 'network' | 'other' | 'identity_mismatch'
 
-const OVERDUE_CHECK_INTERVAL_MS = 60_000
+const OVERDUE_REPAIR_INTERVAL_MS = 60_000
 
 /** Never fails. Does nothing while another one of the account runs. */
 export const _reconcileSnoozeProjection = async (
@@ -53,32 +53,35 @@ export const _reconcileSnoozeProjection = async (
   }
 }
 
-/** Once in each run of the application, after the account's first sync. */
-export const reconcileSnoozesAtStart = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
-  if (mailbox.snoozeStartupReconciled.has(accountId)) return
+/** Never fails. */
+export const repairSnoozesAfterSync = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const isAtStart = !mailbox.snoozeStartupReconciled.has(accountId)
   mailbox.snoozeStartupReconciled.add(accountId)
+  const trigger = isAtStart ? 'startup' : 'overdue'
   const platform = getAccountPlatform(mailbox, accountId)
-  if (platform) await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'startup')
-  else mailbox.log.warn(`startup snooze reconcile skipped reason:no_platform account_id:${accountId}`)
+  try {
+    if (!platform)
+      mailbox.log.warn(`${trigger} snooze reconcile skipped reason:no_platform account_id:${accountId}`)
+    else if (isAtStart || (await isRepairOverdue(mailbox, accountId)))
+      await _reconcileSnoozeProjection(mailbox, { accountId, platform }, trigger)
+  } catch (error) {
+    mailbox.log.warn(`${trigger} snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`)
+  }
 }
 
-/** For IMAP accounts: nothing else tells that a conversation is due. */
-export const reconcileOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
-  const { storage, log, now, overdueSnoozesCheckedAt: checkedAt } = mailbox
-  const platform = getAccountPlatform(mailbox, accountId)
-  const hasWaited = now() - (checkedAt.get(accountId) ?? 0) >= OVERDUE_CHECK_INTERVAL_MS
-  if (!storage || !platform || !isImapAccountId(accountId) || !hasWaited) return
-  try {
-    const targets = await storage.listSnoozeReconcileTargets(accountId)
-    const isOverdue = ({ state, snoozedUntil }: Target) =>
-      state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now()
-    if (!targets.some(isOverdue)) return
-  } catch (error) {
-    log.warn(`overdue snooze lookup failed account_id:${accountId} reason:${messageOf(error)}`)
-    return
-  }
-  checkedAt.set(accountId, now())
-  await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'overdue')
+/** Nothing but the server's answer tells that a snoozed conversation of an IMAP account is due. */
+const isRepairOverdue = async (
+  { storage, now, overdueSnoozesAskedAt: askedAt }: MailboxContext,
+  accountId: string,
+): Promise<boolean> => {
+  const hasJustAsked = now() - (askedAt.get(accountId) ?? 0) < OVERDUE_REPAIR_INTERVAL_MS
+  if (!storage || !isImapAccountId(accountId) || hasJustAsked) return false
+  const targets = await storage.listSnoozeReconcileTargets(accountId)
+  const isOverdue = targets.some(
+    ({ state, snoozedUntil }) => state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now(),
+  )
+  if (isOverdue) askedAt.set(accountId, now())
+  return isOverdue
 }
 
 const _reconcileSnoozeProjectionLocked = async (

@@ -1,0 +1,175 @@
+import { expect, test } from 'vitest'
+import { ok, refusal } from '#local-backend/answers.ts'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { dataOf, openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { _reconcileSnoozeProjection } from './projection-repair.ts'
+
+const ROUTE = 'POST /api/vu-zodar/threads/snooze/reconcile'
+const MINUTE_MS = 60_000
+
+const trackRepairs = () => {
+  const outcomes: unknown[] = []
+  setTracker(undefined)
+  setTracker({
+    track(name, properties) {
+      if (name.startsWith('mail_snooze_reconcile_')) outcomes.push({ name: name.slice(22), ...properties })
+    },
+  })
+  afterUse(() => setTracker(undefined))
+  return outcomes
+}
+
+test('a snoozed IMAP conversation returns when it is due, also when nothing ran at that time', async () => {
+  switchSnooze(true)
+  const opened = await openImapMailCalls()
+  const { accountId, backend, call, clock, connectOtherClient, open, service, stores } = opened
+  const client = await connectOtherClient()
+  for (const subject of ['Tea', 'Cake'])
+    await client.append(
+      'INBOX',
+      `From: ben@mail.test\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@t>\r\n\r\n.`,
+    )
+  const asked = () => backend.requests.to(ROUTE).length
+  const sync = (force = false) =>
+    stores().syncManager.updateFolder(accountId, 'INBOX', force ? { force } : { bypassThrottle: true })
+  const list = async () =>
+    (await stores().storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails
+  const subjects = async () => (await list()).map(({ subject }) => subject).toSorted()
+  await sync(true)
+  expect(await subjects()).toEqual(['Cake', 'Tea'])
+  const snooze = async (waitMs: number) => {
+    const threadId = (await list()).find(({ subject }) => subject === 'Tea')?.threadId ?? ''
+    const snoozedUntil = new Date(Date.now() + waitMs).toISOString()
+    await dataOf(call.snoozeThread({ accountId, platform: 'imap', threadId, snoozedUntil }))
+    expect(await subjects()).toEqual(['Cake'])
+    return Date.parse(snoozedUntil)
+  }
+
+  const due = await snooze(1500)
+  await sync()
+  await waitFor('the comparison at the start', () => asked() === 1)
+  await sync()
+  expect([asked(), await subjects()]).toEqual([1, ['Cake']])
+  await waitFor('the time of the return', () => Date.now() > due)
+  clock.advance(MINUTE_MS)
+  await sync()
+  await waitFor('the return', async () => (await subjects()).length === 2)
+  expect(asked()).toBe(2)
+  clock.advance(MINUTE_MS)
+  await sync()
+
+  const dueWhileClosed = await snooze(500)
+  await service.close()
+  await waitFor('the time of the return', () => Date.now() > dueWhileClosed)
+  await open()
+  await sync()
+  await waitFor('the return', async () => (await subjects()).length === 2)
+  expect(asked()).toBe(3)
+  expect(await dataOf(call.listResurfaced({ accountId }))).toEqual([])
+})
+
+test('only an answer about this very mailbox gives back what the server no longer hides', async () => {
+  const outcomes = trackRepairs()
+  switchSnooze(true)
+  const { mail, mailbox, backend, pull, stores } = await openMailCalls()
+  const server = mail.of('gmail')
+  const { accountId } = server
+  const account = { accountId, platform: 'gmail' }
+  const repair = () => _reconcileSnoozeProjection(mailbox, account, 'folder_open')
+  await repair()
+  const [dropped, opened, badge, waiting] = [1, 2, 3, 4].map(() => server.deliver().threadId) as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  await pull(accountId, 'INBOX')
+  const { storage } = stores()
+  const cycle = {
+    snoozedUntil: new Date().toISOString(),
+    snoozedAt: '2026-02-01T08:00:00.000Z',
+    version: 1,
+    resurfacedAt: null,
+  }
+  for (const threadId of [dropped, opened, badge, waiting]) {
+    const state = threadId === badge ? 'resurfaced' : 'snoozed'
+    await storage.upsertThreadSnooze({ ...cycle, accountId, threadId, state, effectiveSortAt: null })
+    if (state === 'snoozed') await storage.removeThreadFromFolder(threadId, accountId, 'INBOX')
+  }
+  const listed = async () => {
+    const { emails } = await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })
+    return emails.map(({ threadId }) => threadId)
+  }
+  const answer = (platform: string, address: string) => {
+    const record = { snooze_state: 'none', snoozed_until: cycle.snoozedUntil, snoozed_at: cycle.snoozedAt }
+    const threads = [
+      { ...record, thread_id: opened, version: 3, resurface_acknowledged: true },
+      { ...record, thread_id: waiting, version: 1, resurface_acknowledged: 'true' },
+    ]
+    return { answer: ok({ platform, account_email: address, threads }) }
+  }
+  const failures = [
+    [{ answer: refusal(500, 'snooze_reconcile_unavailable') }, 'unavailable'],
+    [answer('outlook', server.owner.address), 'identity_mismatch'],
+    [answer('gmail', 'somebody@else.example'), 'identity_mismatch'],
+  ] as const
+  for (const [fault, reason] of failures) {
+    backend.faults.plan(ROUTE, fault)
+    await repair()
+    expect(outcomes.at(-1)).toMatchObject({ name: 'failed', reason, failed_batches: 1, released: 0 })
+    expect(await listed()).toEqual([badge])
+  }
+
+  backend.faults.plan(ROUTE, answer('Gmail', server.owner.address.toUpperCase()))
+  await Promise.all([repair(), repair()])
+  expect(outcomes.slice(-2)).toMatchObject([
+    { name: 'started', threads: 4, batches: 1 },
+    { name: 'succeeded', trigger: 'folder_open', released: 2, consumed: 1 },
+  ])
+  expect(outcomes).toHaveLength(8)
+  expect((await listed()).toSorted()).toEqual([badge, dropped, opened].toSorted())
+  expect(await storage.getThreadSnooze(accountId, dropped)).toBeNull()
+  expect(await storage.getThreadSnooze(accountId, opened)).toMatchObject({
+    state: 'resurfaced',
+    effectiveSortAt: cycle.snoozedUntil,
+    acknowledged: true,
+  })
+  expect(await storage.getThreadSnooze(accountId, badge)).toMatchObject({ acknowledged: false })
+})
+
+test('a conversation that is snoozed again while the server answers stays hidden', async () => {
+  switchSnooze(true)
+  const { mail, mailbox, api, pull, stores } = await openMailCalls()
+  const server = mail.of('gmail')
+  const { accountId } = server
+  const { threadId } = server.deliver()
+  await pull(accountId, 'INBOX')
+  const { storage } = stores()
+  const arm = (version: number) =>
+    storage.upsertThreadSnooze({
+      accountId,
+      threadId,
+      snoozedUntil: `2099-01-0${version}T08:00:00.000Z`,
+      snoozedAt: `2026-01-0${version}T08:00:00.000Z`,
+      version,
+      resurfacedAt: null,
+      state: 'snoozed',
+      effectiveSortAt: null,
+    })
+  await arm(1)
+  await storage.removeThreadFromFolder(threadId, accountId, 'INBOX')
+  const { reconcileSnoozeThreads: askServer } = api
+  Object.assign(api, {
+    async reconcileSnoozeThreads(request: Parameters<typeof askServer>[0]) {
+      const answer = await askServer(request)
+      await arm(2)
+      return answer
+    },
+  })
+  await _reconcileSnoozeProjection(mailbox, { accountId, platform: 'gmail' }, 'folder_open')
+  expect(await storage.getThreadSnooze(accountId, threadId)).toMatchObject({ state: 'snoozed', version: 2 })
+  expect((await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails).toEqual([])
+})

@@ -1,0 +1,203 @@
+import { expect, test } from 'vitest'
+import { snoozes, stateOf } from '#local-backend/mail/snoozes.ts'
+import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
+import { dataOf, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { addDevice } from '#tests/support/mailbox/open-mailbox.ts'
+import { seededRandom } from '#tests/support/seeded-random.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { acknowledgeSnooze, snoozeThread, unsnoozeThread } from './snooze.ts'
+
+const ROUTE = '/api/vu-zodar/threads'
+const HOUR_MS = 3_600_000
+
+const inHours = (hours: number): string => new Date(Date.now() + hours * HOUR_MS).toISOString()
+
+/** A Gmail inbox of two conversations, the newer one on top. */
+const openInbox = async () => {
+  switchSnooze(true)
+  const opened = await openMailCalls()
+  const server = opened.mail.of('gmail')
+  const { accountId } = server
+  const deliver = (hoursAgo: number) => server.deliver({ date: Date.now() - hoursAgo * HOUR_MS })
+  const [older, newer] = [deliver(5), deliver(2)]
+  await opened.pull(accountId, 'INBOX')
+  const list = async ({ storage } = opened.stores()) =>
+    (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 50 })).emails.map(({ id }) => id)
+  const kept = opened.backend.store.of(snoozes)
+  return {
+    ...opened,
+    server,
+    list,
+    kept,
+    older,
+    newer,
+    thread: { accountId, platform: 'gmail', threadId: older.threadId },
+    sync: () => opened.stores().syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true }),
+    bringBack(): void {
+      const snooze = kept.find(server, older.threadId)
+      if (!snooze) throw new Error('It is not snoozed')
+      kept.resurface(snooze)
+    },
+  }
+}
+
+test('a snoozed conversation leaves the inbox, returns on top, and keeps its badge until it is opened', async () => {
+  const { call, thread, older, newer, list, sync, bringBack, pushed, backend } = await openInbox()
+  const { accountId } = thread
+  expect(await list()).toEqual([newer.id, older.id])
+
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  const snoozedUntil = inHours(3)
+  const changed = await dataOf(call.snoozeThread({ ...thread, snoozedUntil }))
+  expect(changed).toMatchObject({ threadId: thread.threadId, snoozedUntil, state: 'snoozed' })
+  expect(backend.requests.to(`POST ${ROUTE}/snooze`)[0]?.json()).toMatchObject({
+    snapshot: { latest_email_id: older.id, folder_id: 'INBOX' },
+  })
+  expect(await list()).toEqual([newer.id])
+  expect(pushed('onEmailsUpdated')).toContainEqual({ accountId, folderId: null })
+  const { emails, ...snoozed } = await dataOf(call.listSnoozedEmails(thread))
+  expect(emails.map(({ id }) => id)).toEqual([older.id])
+  expect(snoozed).toMatchObject({ total: 1, snoozedUntilByThread: { [thread.threadId]: snoozedUntil } })
+  expect(snoozed.threads[thread.threadId]).toMatchObject({ messageCount: 1 })
+
+  bringBack()
+  await sync()
+  expect(await list()).toEqual([older.id, newer.id])
+  const badges = async () =>
+    (await dataOf(call.listResurfaced({ accountId }))).map(({ acknowledged }) => acknowledged)
+  expect(await badges()).toEqual([false])
+  const open = () => dataOf(call.snoozeAcknowledge(thread))
+  expect(await open()).toEqual({ serverAcknowledged: true, localMark: 'ordinary' })
+  expect(await open()).toEqual({ serverAcknowledged: false, localMark: 'none' })
+  expect([await badges(), await list()]).toEqual([[true], [older.id, newer.id]])
+  expect((await dataOf(call.listSnoozedEmails(thread))).total).toBe(0)
+})
+
+test('ended by the user, a snooze leaves the conversation where its date puts it', async () => {
+  const { call, thread, older, newer, list, sync } = await openInbox()
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  await dataOf(call.unsnoozeThread(thread))
+  expect(await list()).toEqual([newer.id, older.id])
+  await sync()
+  expect(await list()).toEqual([newer.id, older.id])
+  expect(await dataOf(call.unsnoozeThread(thread))).toBe(true)
+})
+
+test('what the backend or this device refuses changes nothing', async () => {
+  const { call, thread, newer, older, list, server, stores, backend } = await openInbox()
+  const { accountId } = thread
+  const post = { id: 'post', accountId, threadId: 'post', date: inHours(0), groupId: 'group' }
+  await stores().storage.setEmail(post, ['group-1'])
+  const refused = [
+    [{ snoozedUntil: inHours(-1) }, { code: 'snoozed_until_in_past' }],
+    [{ snoozedUntil: inHours(24 * 366) }, { code: 'snoozed_until_too_far' }],
+    [{ threadId: 'post' }, { message: 'GROUP_OP_UNSUPPORTED' }],
+    [{ accountId: 'gmail-nobody' }, { message: 'account_not_registered' }],
+    [{ platform: '' }, { message: 'invalid_args' }],
+  ] as const
+  for (const [fields, error] of refused) {
+    const request = { ...thread, snoozedUntil: inHours(1), ...fields }
+    expect(await call.snoozeThread(request)).toMatchObject({ success: false, error })
+  }
+  switchSnooze(false)
+  expect(await call.snoozeThread({ ...thread, snoozedUntil: inHours(1) })).toMatchObject({
+    error: { message: 'SNOOZE_DISABLED' },
+  })
+  expect(await dataOf(call.snoozeAcknowledge(thread))).toEqual({
+    serverAcknowledged: false,
+    localMark: 'none',
+  })
+  expect(backend.requests.to(`POST ${ROUTE}/snooze`)).toHaveLength(2)
+  expect(backend.requests.to(`POST ${ROUTE}/snooze/acknowledge`)).toHaveLength(0)
+  expect(server.messages).toHaveLength(2)
+  expect(await list()).toEqual([newer.id, older.id])
+})
+
+test('a conversation that is opened before this device has heard of its return comes back without a badge', async () => {
+  const { call, thread, list, newer, older, sync, bringBack } = await openInbox()
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  bringBack()
+  expect(await dataOf(call.snoozeAcknowledge(thread))).toEqual({
+    serverAcknowledged: true,
+    localMark: 'ahead',
+  })
+  expect(await list()).toEqual([newer.id])
+  await sync()
+  expect(await list()).toEqual([older.id, newer.id])
+  expect(await dataOf(call.listResurfaced(thread))).toMatchObject([{ acknowledged: true }])
+})
+
+test('an answer that comes after another device has ended the snooze hides nothing', async () => {
+  const { api, call, thread, sync, server, kept, list, newer, older } = await openInbox()
+  const { snoozeThread: snoozeOnServer } = api
+  Object.assign(api, {
+    async snoozeThread(request: Parameters<typeof snoozeOnServer>[0]) {
+      const answer = await snoozeOnServer(request)
+      const snooze = kept.find(server, thread.threadId)
+      if (snooze) kept.cancel(snooze)
+      await sync()
+      return answer
+    },
+  })
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  expect(await list()).toEqual([newer.id, older.id])
+})
+
+test('counts share their requests, and one after a change gets an answer of its own', async () => {
+  const { call, thread, backend, service } = await openInbox()
+  const asked = () => backend.requests.to(`GET ${ROUTE}/snoozed`).length
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(`GET ${ROUTE}/snoozed`, { heldUntil: held.promise })
+  const early = [call.listSnoozed(thread), call.listSnoozed(thread)]
+  await waitFor('the first request', () => asked() === 1)
+  const forced = [1, 2].map(() => call.listSnoozed({ ...thread, force: true }))
+  held.resolve()
+  for (const answer of [...early, ...forced]) expect(await answer).toMatchObject({ success: true })
+  expect(asked()).toBe(2)
+
+  const waiting = call.listSnoozed(thread)
+  await service.close()
+  expect(await waiting).toMatchObject({ success: false })
+  expect(asked()).toBe(2)
+})
+
+test('two devices agree on the inbox, in whatever order they snooze, end, open and synchronise', async () => {
+  const first = await openInbox()
+  const second = addDevice(first)
+  await second.open()
+  const { thread, server, kept, older } = first
+  const { accountId } = thread
+  const sync = async ({ stores }: Pick<typeof second, 'stores'>, force = false) => {
+    const options = force ? { force } : { bypassThrottle: true }
+    expect(await stores().syncManager.updateFolder(accountId, 'INBOX', options)).toMatchObject({ ok: true })
+  }
+  await sync(second, true)
+  const devices = [first, second]
+  const random = seededRandom(53)
+  const isSnoozed = () => {
+    const snooze = kept.find(server, older.threadId)
+    return snooze !== undefined && stateOf(snooze) === 'snoozed'
+  }
+  const steps: Readonly<Record<string, (device: typeof second) => unknown>> = {
+    snooze: ({ mailbox }) => snoozeThread(mailbox, { ...thread, snoozedUntil: inHours(1) }),
+    end: ({ mailbox }) => unsnoozeThread(mailbox, thread),
+    open: ({ mailbox }) => acknowledgeSnooze(mailbox, thread),
+    sync: device => sync(device),
+    due: () => isSnoozed() && first.bringBack(),
+  }
+  for (let round = 0; round < 25; round++) {
+    const taken = Array.from({ length: 1 + random.below(6) }, () => {
+      const name = random.pick(Object.keys(steps))
+      return { name, device: random.below(2) }
+    })
+    for (const { name, device } of taken) await steps[name]?.(devices[device] as typeof second)
+    // A hide that was told just after the user has ended the snooze here counts only later.
+    for (const { clock } of devices) clock.advance(UNSNOOZE_GUARD_MS + 1)
+    for (const device of devices) {
+      await sync(device)
+      const isListed = (await first.list(device.stores())).includes(older.id)
+      expect(isListed, JSON.stringify({ round, taken, device: devices.indexOf(device) })).toBe(!isSnoozed())
+    }
+  }
+})
