@@ -115,8 +115,7 @@ class Snoozes {
   }
 
   /** Its time has come. */
-  resurface(snooze: Snooze): void {
-    const resurfacedAt = Math.max(Date.now(), snooze.snoozedUntil + 1)
+  resurface(snooze: Snooze, resurfacedAt = Math.max(Date.now(), snooze.snoozedUntil + 1)): void {
     this.#saveNextVersion({ ...snooze, resurfacedAt })
   }
 

@@ -3,6 +3,7 @@ import { messageGone, OfMessage, withMessage } from '../../mail/asked-mailbox.ts
 import { type ImapAccount, imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import { readHeader } from '../../mail/imap/mail-server.ts'
 import { userRoute } from '../../router.ts'
+import { CATEGORIES } from '../../sample/mailbox.ts'
 import { unsubscribeUrl } from '../../sample/message-body.ts'
 import type { SampleMessage } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -22,16 +23,18 @@ const findLinkOnServer = async (store: UserStore, account: ImapAccount, emailId:
 }
 
 export default [
-  /** The newsletters of the sample take one click. Shops and services want the user on their page. */
+  /** The newsletters of the sample take one click, and notices a mail. Shops and services want the user on their page. */
   userRoute('POST /api/vu-zodar/emails/unsubscribe', (request, store) => {
     const asked = request.readBody(OfMessage)
     const account = store.of(imapAccounts).find(asked.account_id ?? '')
     if (account) return findLinkOnServer(store, account, asked.email_id)
     return withMessage(store, asked, (message, mailbox) => {
       if (!message.isBulk) return noLink()
-      if (!isNewsletter(message)) return ok({ method_used: 'open_in_browser', url: unsubscribeUrl(message) })
+      const isNotice = message.category === CATEGORIES[mailbox.provider].notice
+      if (!isNewsletter(message) && !isNotice)
+        return ok({ method_used: 'open_in_browser', url: unsubscribeUrl(message) })
       mailbox.unsubscribedSenders.add(message.from.address)
-      return ok({ method_used: 'one_click' })
+      return ok({ method_used: isNewsletter(message) ? 'one_click' : 'mailto' })
     })
   }),
 ]

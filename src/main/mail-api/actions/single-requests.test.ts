@@ -45,6 +45,7 @@ test('unsubscribing tells the way that it took, and fails where there is none', 
 
   expect(await unsubscribe('promotion')).toEqual({ methodUsed: 'one_click', url: null })
   expect([...mailbox.unsubscribedSenders]).toEqual([ofCategory('promotion').from.address])
+  expect(await unsubscribe('social')).toEqual({ methodUsed: 'mailto', url: null })
   expect(await unsubscribe('update')).toEqual({
     methodUsed: 'open_in_browser',
     url: expect.stringMatching(/^https:.*unsubscribe/),
