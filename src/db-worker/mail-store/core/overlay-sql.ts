@@ -90,9 +90,12 @@ const NEWEST = 'ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1'
 export const hasOwnReadMark = (messageId: string, accountId: string): string =>
   `EXISTS (${changesOf('1', 'mark-read', messageId, accountId)})`
 
-/** The same as `folderReadMaskExpr` for a message that is read without its folder. */
+/**
+ * The same as `folderReadMaskExpr` for a message that is read without its folder. Mostly no folder is being marked as
+ * read. The first condition finds that out once a statement, and spares the others for each message.
+ */
 export const folderReadMaskForEmail = (messageId: string, accountId: string): string =>
-  `(NOT ${hasOwnReadMark(messageId, accountId)} AND EXISTS (
+  `(EXISTS (${folderReads('1', accountId)}) AND NOT ${hasOwnReadMark(messageId, accountId)} AND EXISTS (
     SELECT 1 FROM email_folders held WHERE held.account_id = ${accountId} AND held.email_id = ${messageId}
       AND ${folderReadMaskExpr('held.account_id', 'held.folder_id', 'held.date_ts')}))`
 
