@@ -6,9 +6,13 @@ import { afterUse } from '../after-use.ts'
 const ENTRY = join(import.meta.dirname, '../../../local-backend/main.ts')
 
 /** The local backend as `npm start` runs it, for tests that kill it. A start that fails rejects with what it has said. */
-export const runBackendProcess = async (dataFolder: string, port = 0) => {
+export const runBackendProcess = async (
+  dataFolder: string,
+  port = 0,
+  environment: NodeJS.ProcessEnv = {},
+) => {
   const child = spawn(process.execPath, [ENTRY], {
-    env: { VEDOVUD_BACKEND_DATA_DIR: dataFolder, VEDOVUD_PLATFORM_PORT: String(port) },
+    env: { ...environment, VEDOVUD_BACKEND_DATA_DIR: dataFolder, VEDOVUD_PLATFORM_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const ended = once(child, 'close')

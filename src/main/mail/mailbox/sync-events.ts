@@ -10,7 +10,7 @@ import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
-import { repairSnoozesAfterSync } from './snooze/projection-repair.ts'
+import { repairOverdueSnoozes, repairSnoozesAtStart } from './snooze/projection-repair.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
 import { refreshCountsQuietly } from './unread/count-polls.ts'
 import { _releaseFolderReadIfSettled, listActiveFolderReadOps } from './unread/folder-read.ts'
@@ -31,7 +31,7 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase, accountId }) => {
     log.debug(`sync_complete phase:${phase}`)
-    void repairSnoozesAfterSync(mailbox, accountId)
+    void repairSnoozesAtStart(mailbox, accountId)
     void refreshCountsQuietly(mailbox)
   })
   try {
@@ -46,6 +46,7 @@ const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folder
   const { accountId, folderId, changeCount } = pass
   sendToRenderers('mail', 'onFolderSyncCompleted', pass)
   void _releaseFolderReadIfSettled(mailbox, accountId, folderId)
+  if (pass.ok) void repairOverdueSnoozes(mailbox, accountId)
   if (changeCount !== 0) {
     _emitAccountEmails(mailbox, accountId, folderId)
     return

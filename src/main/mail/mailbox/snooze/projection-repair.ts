@@ -53,35 +53,37 @@ export const _reconcileSnoozeProjection = async (
   }
 }
 
-/** Never fails. */
-export const repairSnoozesAfterSync = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
-  const isAtStart = !mailbox.snoozeStartupReconciled.has(accountId)
-  mailbox.snoozeStartupReconciled.add(accountId)
-  const trigger = isAtStart ? 'startup' : 'overdue'
+/** Once in each run of the application, after the account's first sync. Never fails. */
+export const repairSnoozesAtStart = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { snoozeStartupReconciled: repaired, log } = mailbox
+  if (repaired.has(accountId)) return
+  repaired.add(accountId)
   const platform = getAccountPlatform(mailbox, accountId)
-  try {
-    if (!platform)
-      mailbox.log.warn(`${trigger} snooze reconcile skipped reason:no_platform account_id:${accountId}`)
-    else if (isAtStart || (await isRepairOverdue(mailbox, accountId)))
-      await _reconcileSnoozeProjection(mailbox, { accountId, platform }, trigger)
-  } catch (error) {
-    mailbox.log.warn(`${trigger} snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`)
+  if (!platform) {
+    log.warn(`startup snooze reconcile skipped reason:no_platform account_id:${accountId}`)
+    return
   }
+  await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'startup').catch(error =>
+    log.warn(`startup snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`),
+  )
 }
 
-/** Nothing but the server's answer tells that a snoozed conversation of an IMAP account is due. */
-const isRepairOverdue = async (
-  { storage, now, overdueSnoozesAskedAt: askedAt }: MailboxContext,
-  accountId: string,
-): Promise<boolean> => {
+/** For IMAP accounts: nothing but the server's answer tells that a snoozed conversation is due. Never fails. */
+export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { storage, now, log, overdueSnoozesAskedAt: askedAt } = mailbox
+  const platform = getAccountPlatform(mailbox, accountId)
   const hasJustAsked = now() - (askedAt.get(accountId) ?? 0) < OVERDUE_REPAIR_INTERVAL_MS
-  if (!storage || !isImapAccountId(accountId) || hasJustAsked) return false
-  const targets = await storage.listSnoozeReconcileTargets(accountId)
-  const isOverdue = targets.some(
-    ({ state, snoozedUntil }) => state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now(),
-  )
-  if (isOverdue) askedAt.set(accountId, now())
-  return isOverdue
+  if (!storage || !platform || !isImapAccountId(accountId) || hasJustAsked) return
+  try {
+    const targets = await storage.listSnoozeReconcileTargets(accountId)
+    const isOverdue = ({ state, snoozedUntil }: Target) =>
+      state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now()
+    if (!targets.some(isOverdue)) return
+    askedAt.set(accountId, now())
+    await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'overdue')
+  } catch (error) {
+    log.warn(`overdue snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`)
+  }
 }
 
 const _reconcileSnoozeProjectionLocked = async (
