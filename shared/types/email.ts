@@ -109,6 +109,14 @@ export type InviteImport =
   | Readonly<{ imported: true; eventId: string; importTarget: CalendarInviteImportTarget | null }>
   | Readonly<{ imported: false; reason: string }>
 
+/** How a message that waits on the server for its time is doing. */
+export type ScheduledMeta = Readonly<{
+  status: string | null
+  hasError: boolean
+  needsReauth: boolean
+  errorReason: string | null
+}>
+
 /**
  * An optional field that is absent says nothing: a write then keeps what is stored. Null clears the stored value,
  * except for the two categories and `hasAttachments`, which only a real value replaces.
@@ -164,6 +172,10 @@ export type EmailRow = Readonly<{
   hasFullBody?: boolean
   htmlBody?: string | null
   textBody?: string | null
+  /** The sender offers a way off its list. */
+  unsubscribe?: true
+  /** Only of a message that waits on the server for its time. */
+  scheduledMeta?: ScheduledMeta
   calendarInvitation?: CalendarInvitation | null
   /** The invitation's iCalendar text. */
   calendarData?: string

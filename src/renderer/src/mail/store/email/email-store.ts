@@ -27,6 +27,9 @@ import { selection } from './reading/selection.ts'
 import { threadAttachments } from './reading/thread-attachments.ts'
 import { threadCache } from './reading/thread-cache.ts'
 import { threadMembers } from './reading/thread-members.ts'
+import { resurfaced } from './resurfaced.ts'
+import { scheduled } from './scheduled.ts'
+import { snoozed } from './snoozed.ts'
 import { spamChanges } from './spam-changes.ts'
 import { stickyRows } from './sticky-rows.ts'
 import { undoChanges } from './undo-changes.ts'
@@ -54,6 +57,9 @@ export const useEmailStore = defineStore('email', () => {
     olderPages,
     listLoad,
     listRefresh,
+    scheduled,
+    resurfaced,
+    snoozed,
     pushEvents,
     changes,
     markChanges,

@@ -7,12 +7,20 @@ import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type { BulkMailItem, ChangeTarget, ListChange } from './change-types.ts'
 import type { ListTarget } from './state.ts'
 
+export type ProbeOptions = Readonly<{
+  /** Without them it asks the accounts that are not known yet. */
+  accountIds?: readonly string[]
+  /** Counts a change that the user has just made. */
+  force?: boolean
+}>
+
 export type SharedActions = Readonly<{
   loadMoreEmails(reason: string): Promise<void>
   resetOlderPages(): void
   /** Appends one page from the cache. */
   loadWindowDown(): Promise<void>
   resetWindowLane(): void
+  clearListState(): void
   reloadListFromCache(): Promise<void>
   settleFirstSync(ok: boolean): Promise<void>
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void
@@ -31,6 +39,13 @@ export type SharedActions = Readonly<{
   invalidateThread(threadId: string): void
   invalidateAllThreads(): void
   clearUnreadStickySession(): void
+
+  loadScheduled(): Promise<void>
+  loadSnoozed(): Promise<void>
+  probeScheduledVisibility(): Promise<void>
+  probeSnoozedVisibility(options?: ProbeOptions): Promise<void>
+  recountReturned(): void
+  refreshResurfaced(): Promise<void>
 
   refreshFolderStats(): Promise<void>
   showLocalInboxUnread(): void

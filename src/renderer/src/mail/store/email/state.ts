@@ -5,6 +5,7 @@ import type { UnifiedCategory } from '#shared/mail/categories.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailAttachment, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
+import type { ResurfacedThread } from '#shared/types/snooze.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 
 export type ListFilter = 'all' | 'unread' | 'with-attachments' | 'without-attachments'
@@ -114,6 +115,26 @@ const createCounts = (): Counts => ({
   failedDraftIds: new Set(),
 })
 
+/** A conversation that has come back from its snooze. Times are ISO text. */
+export type ResurfacedEntry = Omit<ResurfacedThread, 'threadId'>
+
+/** What the backend keeps for later. Each count lacks the accounts that have not answered yet. */
+type Later = {
+  scheduledCountByAccount: ReadonlyMap<string, number>
+  snoozedCountByAccount: ReadonlyMap<string, number>
+  /** By thread id, of the loaded Snoozed list. */
+  snoozedUntilByThread: ReadonlyMap<string, string>
+  /** By account id, then by thread id. */
+  resurfacedByAccount: ReadonlyMap<string, ReadonlyMap<string, ResurfacedEntry>>
+}
+
+const createLater = (): Later => ({
+  scheduledCountByAccount: new Map(),
+  snoozedCountByAccount: new Map(),
+  snoozedUntilByThread: new Map(),
+  resurfacedByAccount: new Map(),
+})
+
 type Reading = {
   selectedEmailId: string | null
   selectedThreadId: string | null
@@ -187,6 +208,7 @@ export const createEmailState = () => ({
   ...createView(),
   ...createList(),
   ...createCounts(),
+  ...createLater(),
   ...createReading(),
   ...createRequests(),
   ...createNewMailbox(),

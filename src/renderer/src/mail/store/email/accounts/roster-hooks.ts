@@ -11,7 +11,9 @@ export const rosterHooks = ({
   user,
   roster,
   actions,
-}: EmailContext<'reconcileActiveSelection' | 'refreshLocalCounts'>) => {
+}: EmailContext<
+  'probeScheduledVisibility' | 'probeSnoozedVisibility' | 'reconcileActiveSelection' | 'refreshLocalCounts'
+>) => {
   const promo = user.state<{ settings: PromoSettings | null }>(() => ({ settings: null }))
 
   /** Until the settings are known, an account that comes without the flag keeps the one that it had. */
@@ -34,6 +36,8 @@ export const rosterHooks = ({
       afterLoad(accounts, { first }) {
         actions.reconcileActiveSelection(accounts, first)
         actions.refreshLocalCounts(accounts.map(({ id }) => id))
+        void actions.probeScheduledVisibility()
+        void actions.probeSnoozedVisibility()
       },
     }),
   )

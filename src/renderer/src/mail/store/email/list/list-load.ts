@@ -12,6 +12,8 @@ type Store = EmailContext<
   | 'clearUnreadStickySession'
   | 'invalidateAllThreads'
   | 'loadMoreEmails'
+  | 'loadScheduled'
+  | 'loadSnoozed'
   | 'refreshFolderStats'
   | 'reloadListFromCache'
   | 'resetOlderPages'
@@ -35,6 +37,8 @@ export const listLoad = (store: Store) => {
 
   /** Clears list and selection before its first wait: whoever selects a tick later relies on that. */
   const loadEmails = async ({ source = 'swr', noNetwork = false }: LoadOptions = {}): Promise<void> => {
+    if (store.isScheduledView.value) return actions.loadScheduled()
+    if (store.isSnoozedView.value) return actions.loadSnoozed()
     const view = readListView(store)
     if (!view && !store.activeAccount.value && state.activeAccountId !== null) {
       state.emails = []

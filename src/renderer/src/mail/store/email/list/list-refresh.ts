@@ -9,7 +9,9 @@ import { describeProviderDegraded, useProviderHealth } from '../../../provider-h
 import type { EmailContext } from '../context.ts'
 import { readListView } from './view-selector.ts'
 
-export const listRefresh = (store: EmailContext<'refreshFolderStats' | 'syncEventMatchesActiveView'>) => {
+export const listRefresh = (
+  store: EmailContext<'loadScheduled' | 'loadSnoozed' | 'refreshFolderStats' | 'syncEventMatchesActiveView'>,
+) => {
   const { state, internal, user, mail, actions } = store
   let failureToastId: string | null = null
 
@@ -35,6 +37,8 @@ export const listRefresh = (store: EmailContext<'refreshFolderStats' | 'syncEven
     ),
 
     async refreshList(): Promise<void> {
+      if (store.isScheduledView.value) return actions.loadScheduled()
+      if (store.isSnoozedView.value) return actions.loadSnoozed()
       const view = readListView(store)
       if (!view) return
       const aggregate = 'folderKey' in view

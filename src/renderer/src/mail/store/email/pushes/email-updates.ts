@@ -5,10 +5,12 @@ import type { EmailsUpdate } from '#shared/types/mail-events.ts'
 import type { EmailContext } from '../context.ts'
 
 type Store = EmailContext<
+  | 'recountReturned'
   | 'refreshCachedThreads'
   | 'refreshFailedDraftIds'
   | 'refreshFolderStats'
   | 'refreshLocalCounts'
+  | 'refreshResurfaced'
   | 'reloadListFromCache'
   | 'scheduleUnreadCountsRefresh'
 >
@@ -74,5 +76,8 @@ const runRefreshes = ({ actions }: Store, refreshes: Refreshes): void => {
   for (const accountId of refreshes.threadAccountIds) void actions.refreshCachedThreads(accountId)
   actions.refreshLocalCounts(refreshes.countAccountIds)
   if (refreshes.needsFolderStats) void actions.refreshFolderStats()
-  if (refreshes.needsListReload) void actions.reloadListFromCache()
+  actions.recountReturned()
+  if (!refreshes.needsListReload) return
+  void actions.reloadListFromCache()
+  void actions.refreshResurfaced()
 }

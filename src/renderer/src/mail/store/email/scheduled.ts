@@ -1,0 +1,168 @@
+// The messages that wait on the server for their time: their list, their number, and taking one back.
+
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
+import type { EmailContext } from './context.ts'
+import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
+
+type Cancellation = Readonly<{ outcome: CancelScheduledOutcome; retreatFailed: boolean }>
+
+type Scheduled = {
+  /** By action id, which is also the id of the row. */
+  listed: ReadonlyMap<string, ScheduledEmail>
+  /** Never shown again: the server can still list them. */
+  cancelledIds: ReadonlySet<string>
+}
+
+const FAILED: Cancellation = { outcome: 'error', retreatFailed: false }
+
+export const scheduled = (store: EmailContext<'clearListState' | 'clearSelection'>) => {
+  const { state, user, mail, log, actions } = store
+  const memory = user.state<Scheduled>(() => ({ listed: new Map(), cancelledIds: new Set() }))
+
+  const listWaiting = async (accountId: string): Promise<readonly ScheduledEmail[]> => {
+    const listed = await mail.listScheduled({ accountId })
+    return listed
+      .filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId))
+      .map(email => ({ ...email, accountId: email.accountId ?? accountId }))
+  }
+
+  const listOfView = async (): Promise<readonly ScheduledEmail[]> => {
+    const accounts = listViewedHostedAccounts(store)
+    const answers = await Promise.allSettled(accounts.map(({ id }) => listWaiting(id)))
+    const emails = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value : []))
+    const failures = answers.flatMap((answer, index) =>
+      answer.status === 'rejected' ? [{ accountId: accounts[index]?.id, reason: answer.reason }] : [],
+    )
+    for (const { accountId, reason } of failures)
+      log.warn(
+        `[EmailStore] scheduled aggregate per-account failed account_id:${accountId ?? '-'} reason:${messageOf(reason)}`,
+      )
+    if (failures.length === 0 || emails.length > 0) return emails
+    throw state.activeAccountId ? failures[0]?.reason : new Error('Failed to load scheduled emails')
+  }
+
+  const setCount = (accountId: string, count: number): void => {
+    state.scheduledCountByAccount = new Map(state.scheduledCountByAccount).set(accountId, count)
+  }
+
+  const forgetCancelled = (scheduledActionId: string, accountId: string): void => {
+    memory.cancelledIds = new Set([...memory.cancelledIds, scheduledActionId])
+    memory.listed = new Map([...memory.listed].filter(([id]) => id !== scheduledActionId))
+    state.emails = state.emails.filter(({ id }) => id !== scheduledActionId)
+    if (state.selectedEmailId === scheduledActionId) actions.clearSelection()
+    setCount(accountId, Math.max(0, (state.scheduledCountByAccount.get(accountId) ?? 0) - 1))
+  }
+
+  return {
+    loadScheduled: (): Promise<void> =>
+      loadHostedList(store, async isCurrent => {
+        const emails = await listOfView()
+        if (!isCurrent()) return
+        const waiting = emails
+          .filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId))
+          .toSorted((one, other) => compareTexts(one.scheduledAt, other.scheduledAt))
+        memory.listed = new Map(waiting.map(email => [email.scheduledActionId, email]))
+        state.emails = waiting.map(toRow)
+        if (state.activeAccountId) setCount(state.activeAccountId, waiting.length)
+        const aggregate = state.activeAccountId === null
+        sendEvent('mail_scheduled_list_viewed', { count: waiting.length, aggregate })
+      }),
+
+    /** An account that fails keeps its number. */
+    async probeScheduledVisibility(): Promise<void> {
+      const isLatest = user.fenceLatest('scheduledCounts')
+      const answers = await Promise.all(
+        listHostedAccounts(store).map(async ({ id }) => {
+          const waiting = await listWaiting(id).catch(() => null)
+          return { id, waiting }
+        }),
+      )
+      if (!isLatest()) return
+      const counts = answers.flatMap(({ id, waiting }): [string, number][] => {
+        const count = waiting
+          ? waiting.filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId)).length
+          : state.scheduledCountByAccount.get(id)
+        return count === undefined ? [] : [[id, count]]
+      })
+      state.scheduledCountByAccount = new Map(counts)
+    },
+
+    clearScheduledVisibility(): void {
+      user.fenceLatest('scheduledCounts')
+      state.scheduledCountByAccount = new Map()
+    },
+
+    /** Never rejects. The row stays while the message may still leave, or its text is not in Drafts. */
+    async cancelScheduledEmail(scheduledActionId: string): Promise<Cancellation> {
+      const email = memory.listed.get(scheduledActionId) ?? null
+      const accountId = email?.accountId ?? state.activeAccountId
+      if (!accountId) {
+        log.error(
+          `[EmailStore] cancelScheduledEmail aborted reason:no_account action_id:${scheduledActionId}`,
+        )
+        return FAILED
+      }
+      const isSameUser = user.fence()
+      try {
+        const answer = await mail.cancelScheduled({ accountId, scheduledActionId, email })
+        const { outcome } = answer
+        const retreatFailed = answer.outcome === 'cancelled' && answer.retreatFailed === true
+        if (isSameUser() && !retreatFailed && ENDS.includes(outcome))
+          forgetCancelled(scheduledActionId, accountId)
+        return { outcome, retreatFailed }
+      } catch (error) {
+        log.error(
+          `[EmailStore] cancelScheduledEmail failed action_id:${scheduledActionId} reason:${messageOf(error)}`,
+        )
+        return FAILED
+      }
+    },
+  }
+}
+
+/** After these the message waits no more. */
+const ENDS: readonly CancelScheduledOutcome[] = ['cancelled', 'gone', 'alreadyCancelled', 'alreadySent']
+
+const compareTexts = (one: string, other: string): number => Number(one > other) - Number(one < other)
+
+const toRow = (email: ScheduledEmail): EmailRow => {
+  const { status, hasError, needsReauth, errorReason } = email
+  const attachments = email.attachments.filter(({ isInline }) => !isInline).map(toAttachment)
+  return {
+    id: email.scheduledActionId,
+    accountId: email.accountId ?? '',
+    accountEmail: email.accountEmail,
+    platform: email.platform,
+    folderId: '',
+    threadId: email.threadId,
+    conversationId: email.conversationId,
+    subject: email.subject,
+    snippet: email.snippet,
+    from: email.accountEmail ?? '',
+    to: email.to,
+    cc: email.cc,
+    bcc: email.bcc,
+    date: email.scheduledAt,
+    unread: false,
+    isStarred: false,
+    isDraft: false,
+    attachments,
+    hasAttachments: attachments.length > 0 || email.hasAttachments,
+    scheduledMeta: { status, hasError, needsReauth, errorReason },
+    [email.contentType === 'html' ? 'htmlBody' : 'textBody']: email.body,
+  }
+}
+
+const toAttachment = (file: ScheduledEmail['attachments'][number]): EmailAttachment => ({
+  id: file.id || file.clientId || file.filename,
+  filename: file.filename,
+  mimeType: file.mimeType,
+  size: file.size,
+  contentId: file.contentId ?? null,
+  isInlineFromApi: false,
+  downloadUrl: null,
+  storageUrl: file.storageUrl ?? null,
+})

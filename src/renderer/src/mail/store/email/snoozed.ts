@@ -1,0 +1,138 @@
+// The conversations that the user has put off until later: their list and their number.
+
+import { watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { SnoozedEmails, SnoozeRecord } from '#shared/types/snooze.ts'
+import { mergeSnoozedCounts, selectSnoozedProbeTargets } from '../../snoozed-counts.ts'
+import type { EmailContext } from './context.ts'
+import { listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
+import type { ProbeOptions } from './shared-actions.ts'
+import type { ListFilter } from './state.ts'
+
+type Store = EmailContext<'clearListState' | 'refreshResurfaced'>
+
+/** What one account has answered. */
+type Count = Readonly<{ total: number; until: readonly string[] }>
+
+type Counting = {
+  accountIds: ReadonlySet<string>
+  /** When the first conversation of an account comes back, in epoch milliseconds. */
+  firstReturnTs: ReadonlyMap<string, number>
+}
+
+export const snoozed = (store: Store) => {
+  const { state, user, roster, actions } = store
+  const counting = user.state<Counting>(() => ({ accountIds: new Set(), firstReturnTs: new Map() }))
+
+  const mergeCounts = (results: readonly (readonly [accountId: string, count: number | null])[]): void => {
+    const presentIds = new Set(roster.accounts.map(({ id }) => id))
+    state.snoozedCountByAccount = mergeSnoozedCounts(state.snoozedCountByAccount, results, presentIds)
+  }
+
+  /** Take it before asking: of several answers for one account, that of the latest request counts. */
+  const fenceCount = (accountId: string) => user.fenceLatest(`snoozedCount ${accountId}`)
+
+  /** Answers how to hand in what an account says. Null keeps the number that is known. */
+  const claimCounts = (accounts: readonly Account[]) => {
+    const fences = new Map(accounts.map(({ id }) => [id, fenceCount(id)]))
+    counting.accountIds = new Set([...counting.accountIds, ...fences.keys()])
+    return (accountId: string, count: Count | null): void => {
+      if (!fences.get(accountId)?.()) return
+      counting.accountIds = new Set([...counting.accountIds].filter(id => id !== accountId))
+      mergeCounts([[accountId, count?.total ?? null]])
+      if (!count) return
+      const firstReturnTs = Math.min(...count.until.map(Date.parse))
+      counting.firstReturnTs = new Map(counting.firstReturnTs).set(accountId, firstReturnTs)
+    }
+  }
+
+  const clearSnoozedVisibility = (): void => {
+    for (const accountId of counting.accountIds) fenceCount(accountId)
+    counting.accountIds = new Set()
+    counting.firstReturnTs = new Map()
+    state.snoozedCountByAccount = new Map()
+  }
+
+  const probeSnoozedVisibility = async ({ accountIds, force }: ProbeOptions = {}): Promise<void> => {
+    void actions.refreshResurfaced()
+    if (!appPreferences.snoozeEffective) return clearSnoozedVisibility()
+    const knownIds = new Set(state.snoozedCountByAccount.keys())
+    const scope = { ...(accountIds && { accountIds }), pending: counting.accountIds }
+    const targets = selectSnoozedProbeTargets(roster.accounts, knownIds, scope)
+    const commit = claimCounts(targets)
+    await Promise.all(
+      targets.map(async ({ id: accountId, platform }) => {
+        const query = { accountId, platform, ...(force && { force }) }
+        const answer = await callMain(main => main.mail?.listSnoozed(query))
+        commit(accountId, answer.success ? countRecords(answer.data.records) : null)
+      }),
+    )
+    mergeCounts([])
+  }
+
+  const showSnoozed = (answers: readonly SnoozedEmails[]): void => {
+    const until = new Map(answers.flatMap(answer => Object.entries(answer.snoozedUntilByThread)))
+    const emails = answers.flatMap(answer => answer.emails)
+    state.snoozedUntilByThread = until
+    state.threadsMetadata = new Map(answers.flatMap(answer => Object.entries(answer.threads)))
+    state.emails = emails
+      .filter(email => passesFilter(email, state.activeFilter))
+      .map(email => ({ ...email, date: until.get(email.threadId ?? '') ?? email.date }))
+      .toSorted((one, other) => Number(one.date > other.date) - Number(one.date < other.date))
+    const aggregate = state.activeAccountId === null
+    sendEvent('mail_snoozed_list_viewed', { count: emails.length, aggregate })
+  }
+
+  // The setting is read anew for each user, a moment after the first roster has come.
+  watch(
+    () => appPreferences.snoozeEffective,
+    () => void probeSnoozedVisibility(),
+  )
+
+  return {
+    probeSnoozedVisibility,
+    clearSnoozedVisibility,
+
+    /** For changed mail: a conversation that has come back is no longer to be counted. */
+    recountReturned(): void {
+      const accountIds = [...counting.firstReturnTs].filter(([, ts]) => ts <= Date.now()).map(([id]) => id)
+      if (accountIds.length > 0) void probeSnoozedVisibility({ accountIds })
+    },
+
+    loadSnoozed(): Promise<void> {
+      const accounts = listViewedHostedAccounts(store)
+      const commit = claimCounts(accounts)
+      return loadHostedList(store, async isCurrent => {
+        const answers = await Promise.all(
+          accounts.map(async ({ id: accountId, platform }) => {
+            const answer = await callMain(main => main.mail?.listSnoozedEmails({ accountId, platform }))
+            const loaded = answer.success ? answer.data : null
+            commit(
+              accountId,
+              loaded && { total: loaded.total, until: Object.values(loaded.snoozedUntilByThread) },
+            )
+            return loaded
+          }),
+        )
+        if (!isCurrent()) return
+        const loaded = answers.filter(answer => answer !== null)
+        if (accounts.length > 0 && loaded.length === 0) throw new Error('Failed to load snoozed emails')
+        showSnoozed(loaded)
+      })
+    },
+  }
+}
+
+const countRecords = (records: readonly SnoozeRecord[]): Count => {
+  const waiting = records.filter(({ state }) => state === 'snoozed')
+  return { total: waiting.length, until: waiting.flatMap(({ snoozedUntil }) => snoozedUntil ?? []) }
+}
+
+const passesFilter = ({ hasAttachments }: EmailRow, filter: ListFilter): boolean => {
+  if (filter === 'with-attachments') return hasAttachments === true
+  return filter !== 'without-attachments' || !hasAttachments
+}
