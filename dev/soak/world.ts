@@ -18,7 +18,9 @@ import { createUserBrowser } from '#tests/support/desktop/user-desktop.ts'
 import { createBackendClient, createImapClient } from '#tests/support/mail-servers/second-client.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { startImapServer } from '../sample/imap-server.ts'
-import { openImapLine } from './imap-line.ts'
+import { startSmtpServer } from '../sample/smtp-server.ts'
+import type { ReceivedMail } from '../sample/smtp-session.ts'
+import { openServerLine } from './server-line.ts'
 
 export type World = Awaited<ReturnType<typeof openWorld>>
 
@@ -36,6 +38,7 @@ export const runScenario = async (sample: SampleOptions, scenario: (world: World
     await world.signIn()
     await scenario(world)
   } catch (error) {
+    console.error(`Failed. The same choices again: SOAK_SEED=${seed}`)
     if (world) await keepEvidence(`soak ${seed}`, world.app)
     throw error
   } finally {
@@ -46,7 +49,7 @@ export const runScenario = async (sample: SampleOptions, scenario: (world: World
 const openWorld = async (sample: SampleOptions, seed: number) => {
   const imapServer = await startImapServer()
   afterUse(() => imapServer[Symbol.asyncDispose]())
-  const { login, authoritiesFile } = imapServer
+  const { login, certificates, authoritiesFile } = imapServer
   const browser = createUserBrowser()
   const environment = { ...browser.environment, NODE_EXTRA_CA_CERTS: authoritiesFile }
   const app = await startApp({ sample, environment })
@@ -57,8 +60,16 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
   mail.disconnect(imapSample.accountId)
   await imapServer.createFolders(imapSample.folders.filter(({ wellKnownName }) => !wellKnownName))
   await imapServer.append(imapSample.messages.toReversed())
-  const imapLine = await openImapLine(login.imap.port)
-  const loginOverLine = { ...login, imap: { ...login.imap, port: imapLine.port } }
+  const receivedMails: ReceivedMail[] = []
+  const smtpServer = await startSmtpServer(login, certificates, async mail => void receivedMails.push(mail))
+  afterUse(smtpServer.close)
+  const imapLine = await openServerLine(login.imap.port)
+  const smtpLine = await openServerLine(smtpServer.port)
+  const loginOverLine = {
+    ...login,
+    imap: { ...login.imap, port: imapLine.port },
+    smtp: { host: smtpServer.host, port: smtpLine.port, tls: 'starttls' },
+  } as const
   store.of(imapLogins).name(loginOverLine)
   const { accountId } = store.of(imapAccounts).put(loginOverLine)
   const auth = { user: login.username, pass: login.password }
@@ -83,7 +94,10 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
   return {
     app,
     clients,
+    /** Beside the other mail programs, for what only the servers themselves can tell. */
+    servers: { gmail: mail.of('gmail'), outlook: mail.of('outlook'), imap, smtp: smtpServer, receivedMails },
     imapLine,
+    smtpLine,
     databaseFile,
     random: seededRandom(seed),
 
@@ -94,7 +108,10 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     },
 
     /** As the window does it. */
-    async callMail<Name extends keyof MailCalls>(name: Name, ...args: Parameters<MailCalls[Name]>) {
+    async callMail<Name extends keyof MailCalls>(
+      name: Name,
+      ...args: Parameters<MailCalls[Name]>
+    ): Promise<Awaited<ReturnType<MailCalls[Name]>>> {
       const page = app.page()
       // A window that has just opened may still be blank.
       if (!loadedPages.has(page)) await page.locator('#app > *').first().waitFor({ state: 'attached' })

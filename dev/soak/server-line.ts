@@ -1,10 +1,12 @@
-// The line between the application and its IMAP server, which a scenario can make bad.
+// The line between the application and a mail server, which a scenario can make bad.
 
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { afterUse } from '#tests/support/after-use.ts'
 
-export const openImapLine = async (serverPort: number) => {
+export type ServerLine = Awaited<ReturnType<typeof openServerLine>>
+
+export const openServerLine = async (serverPort: number) => {
   const sockets = new Set<Socket>()
   let bytesPerConnection = Infinity
   const dropAll = () => {

@@ -1,0 +1,23 @@
+// The ways in which the application dies.
+
+import { readdirSync, readFileSync } from 'node:fs'
+import type { SeededRandom } from '#tests/support/seeded-random.ts'
+import type { World } from '../world.ts'
+
+/** Answers what was killed. */
+export const killSomething = async ({ app }: World, random: SeededRandom): Promise<string> => {
+  const running = app.process()
+  if (random.chance(0.8)) {
+    await running.kill()
+    return 'the application'
+  }
+  // The application ends by itself when it has lost its browser.
+  for (const browserId of listChildren(running.processId)) process.kill(browserId, 'SIGKILL')
+  await running.exitCode
+  return 'the browser'
+}
+
+const listChildren = (processId: number): readonly number[] =>
+  readdirSync(`/proc/${processId}/task`).flatMap(thread =>
+    readFileSync(`/proc/${processId}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
+  )

@@ -1,0 +1,69 @@
+// What goes wrong between the application and its servers while somebody works. Each trouble ends by itself or with `end`.
+
+import { json, refusal } from '#local-backend/answers.ts'
+import type { Endpoint } from '#local-backend/http/endpoints.ts'
+import type { Fault } from '#local-backend/http/faults.ts'
+import type { SeededRandom } from '#tests/support/seeded-random.ts'
+import type { SmtpStage } from '../../sample/smtp-session.ts'
+import type { World } from '../world.ts'
+
+type Trouble = Readonly<{ name: string; end?: () => void }>
+
+const CHANGES: Endpoint = 'POST /api/vu-zodar/{...path}'
+const EVERYTHING: readonly Endpoint[] = ['GET /{...path}', 'POST /{...path}']
+const SMTP_STAGES: readonly SmtpStage[] = ['greeting', 'login', 'recipient', 'data', 'message', 'receipt']
+
+const BACKEND_FAULTS: Readonly<Record<string, Fault>> = {
+  'a 500': { answer: json({}, 500) },
+  'a 503': { answer: refusal(503, 'provider_unavailable', 'Try again later') },
+  'a 429': { answer: refusal(429, 'rate_limited') },
+  'a lost request': { drop: 'before-effect' },
+  'a lost answer': { drop: 'after-effect' },
+}
+
+const TROUBLES: readonly ((world: World, random: SeededRandom) => Trouble)[] = [
+  ({ app }, random) => {
+    const delayMs = 200 + random.below(2500)
+    return {
+      name: `answers ${delayMs} ms late`,
+      end: app.backend.faults.plan(CHANGES, { delayMs }, Infinity),
+    }
+  },
+  ({ app }, random) => {
+    const name = random.pick(Object.keys(BACKEND_FAULTS))
+    return { name, end: app.backend.faults.plan(CHANGES, BACKEND_FAULTS[name] ?? {}, 1 + random.below(2)) }
+  },
+  ({ imapLine }, random) => {
+    const bytes = random.below(20_000)
+    imapLine.cutAfter(bytes)
+    return { name: `IMAP lines cut after ${bytes} bytes`, end: () => imapLine.cutAfter(Infinity) }
+  },
+  ({ servers }, random) => {
+    const stage = random.pick(SMTP_STAGES)
+    const fault = random.pick(['drop', { reply: '451 4.3.0 Try again later' }, { delayMs: 1500 }] as const)
+    servers.smtp.fail(stage, fault, 1)
+    return { name: `SMTP ${typeof fault === 'string' ? fault : Object.values(fault)[0]} at ${stage}` }
+  },
+  ({ app, imapLine, smtpLine }) => {
+    const removers = EVERYTHING.map(route =>
+      app.backend.faults.plan(route, { drop: 'before-effect' }, Infinity),
+    )
+    for (const line of [imapLine, smtpLine]) line.cutAfter(0)
+    const end = () => {
+      for (const remove of removers) remove()
+      for (const line of [imapLine, smtpLine]) line.cutAfter(Infinity)
+    }
+    return { name: 'no network', end }
+  },
+]
+
+/** None, one or two of them. */
+export const startTroubles = (world: World, random: SeededRandom) => {
+  const troubles = Array.from({ length: random.below(3) }, () => random.pick(TROUBLES)(world, random))
+  return {
+    names: troubles.map(({ name }) => name).join(', ') || 'no trouble',
+    end(): void {
+      for (const { end } of troubles) end?.()
+    },
+  }
+}

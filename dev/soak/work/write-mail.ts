@@ -1,0 +1,99 @@
+// A person who writes word by word, and sends, takes back or throws away what they have written.
+
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { ask } from './ask.ts'
+import { createSubject } from './desks.ts'
+import type { Person } from './person.ts'
+import type { WrittenMessage } from './promises.ts'
+import { readList } from './sort-mail.ts'
+
+const MAX_OPEN_DRAFTS = 3
+
+let wordCount = 0
+
+const composeWith = (
+  { desk, subject, emailId }: WrittenMessage,
+  words: readonly string[],
+): ComposeEmailData => ({
+  accountId: desk.accountId,
+  to: ['Ada <ada@outside.example>'],
+  subject,
+  body: `<p>${words.join(' ')}</p>`,
+  contentType: 'html',
+  ...(emailId && { emailId }),
+})
+
+/** Every few saves are on their way together, as the last words before a composer closes are. */
+export const typeMail = async (person: Person): Promise<void> => {
+  const message = await takeUpDraft(person)
+  if (!message) return
+  const { world, random } = person
+  const save = async (words: readonly string[]): Promise<void> => {
+    const saved = await ask(world.callMail('upsertDraft', composeWith(message, words)))
+    if (saved.answer === 'cut off') {
+      // Nobody knows whether there is a draft, and another save would make a second one.
+      if (!message.emailId) message.state = 'draft or discarded'
+      return
+    }
+    message.emailId = saved.data.emailId
+    if (words.length > message.savedWords.length) message.savedWords = words
+  }
+  let words = message.savedWords
+  const type = () => {
+    words = [...words, `word${++wordCount}`]
+    return save(words)
+  }
+  await type()
+  if (message.emailId && random.chance(0.3)) await Promise.all([type(), type()])
+}
+
+export const sendMail = async (person: Person): Promise<void> => {
+  const { world, random, promises, desk } = person
+  const message = random.chance(0.8)
+    ? await takeUpDraft(person)
+    : promises.startWriting(desk, createSubject(`message at ${desk.name}`))
+  if (!message) return
+  const words = [...message.savedWords, `word${++wordCount}`]
+  const sent = await ask(world.callMail('send', composeWith(message, words)))
+  message.state = sent.answer === 'given' ? 'sent' : 'draft or sent'
+  if (sent.answer === 'cut off') return
+  message.savedWords = words
+  if (random.chance(0.7)) return
+
+  const undone = await ask(world.callMail('opsDiscardHeldSend', sent.data.opId))
+  if (undone.answer === 'cut off') message.state = 'draft or sent'
+  else if (undone.data) Object.assign(message, { state: 'draft', emailId: undefined })
+}
+
+export const discardDraft = async (person: Person): Promise<void> => {
+  const message = await takeUpDraft(person)
+  if (!message?.emailId) return
+  const { desk, emailId } = message
+  const { answer } = await ask(person.world.callMail('deleteDraft', { accountId: desk.accountId, emailId }))
+  message.state = answer === 'given' ? 'discarded' : 'draft or discarded'
+}
+
+/** One that is open, or one from the list, or a new one. */
+const takeUpDraft = async ({
+  world,
+  desk,
+  promises,
+  random,
+}: Person): Promise<WrittenMessage | undefined> => {
+  const drafts = promises.draftsAt(desk)
+  const isNew = drafts.length === 0 || (drafts.length < MAX_OPEN_DRAFTS && random.chance(0.3))
+  const message = isNew
+    ? promises.startWriting(desk, createSubject(`message at ${desk.name}`))
+    : random.pick(drafts)
+  if (message.emailId || message.savedWords.length === 0) return message
+  const findRow = async () => {
+    const list = await readList(world, desk, 'drafts')
+    if (list.answer === 'cut off') return 'cut off'
+    return list.data.emails.find(({ subject }) => subject === message.subject)
+  }
+  const row = await waitFor(`the draft "${message.subject}" in its list`, findRow)
+  if (row === 'cut off') return undefined
+  message.emailId = row.id
+  return message
+}
