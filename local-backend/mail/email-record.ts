@@ -105,6 +105,7 @@ export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: 
     references: ancestorsOf(message),
     provider_category: message.category,
     unified_category: unifiedFallbackCategory(provider, message.category),
+    ...(message.isBulk && { unsubscribe: { method: 'auto' } }),
     ...(withBody && {
       html_body: html,
       text_body: text,

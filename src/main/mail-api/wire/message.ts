@@ -102,6 +102,7 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
     references: toStringList(value.references),
     providerCategory: filledText(read('provider_category', 'providerCategory')),
     unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),
+    unsubscribe: isRecord(value.unsubscribe) || value.unsubscribe === true || undefined,
     ...readOptionalStrings(value, OPTIONAL_FIELDS),
   })
 }

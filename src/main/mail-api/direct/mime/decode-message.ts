@@ -123,6 +123,7 @@ const buildEmail = (
     ...(messageId && { messageId }),
     ...(inReplyTo && { inReplyTo }),
     references,
+    ...(fields.canUnsubscribe && { unsubscribe: true }),
     ...(imapProviderQuirks(account).rewritesMessageId && { imapRelayRewritesId: true }),
     ...(body?.calendarData !== undefined && { calendarData: body.calendarData }),
   }

@@ -55,6 +55,7 @@ export type DecodedEmail = Readonly<{
   messageId?: string
   inReplyTo?: string
   references: readonly string[]
+  unsubscribe?: true
   imapRelayRewritesId?: true
   /** The iCalendar text of the first calendar part. */
   calendarData?: string

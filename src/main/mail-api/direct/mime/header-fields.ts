@@ -22,7 +22,11 @@ export type HeaderFields = Readonly<{
   messageId: string | undefined
   inReplyTo: string | undefined
   references: readonly string[]
+  /** The sender offers a way off its list. */
+  canUnsubscribe: boolean
 }>
+
+const UNSUBSCRIBE_LINK = /<\s*(https?|mailto):/i
 
 type Mailbox = Readonly<{ name?: string | undefined; address?: string | undefined }>
 
@@ -46,6 +50,7 @@ export const readHeaderFields = (raw: Buffer, findHints: () => CodecHints): Head
     messageId: inAngleBrackets(decodeWords(first('message-id'))),
     inReplyTo: inAngleBrackets(decodeWords(first('in-reply-to'))),
     references: parseReferences(decodeWords(all('references', ' '))),
+    canUnsubscribe: UNSUBSCRIBE_LINK.test(first('list-unsubscribe')),
   }
 }
 
@@ -65,6 +70,7 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
     messageId: envelope.messageId,
     inReplyTo: envelope.inReplyTo,
     references: parseReferences(fieldValue(raw, references)),
+    canUnsubscribe: false,
   }
 }
 

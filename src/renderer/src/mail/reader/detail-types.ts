@@ -1,7 +1,7 @@
 import type { EmailRow } from '#shared/types/email.ts'
 
-/** `unsubscribe` is present when the sender offers a way off its list. */
-export type OpenEmail = EmailRow & Readonly<{ unsubscribe?: unknown }>
+/** The message that the reading view shows. */
+export type OpenEmail = EmailRow
 
 export type FolderChip = Readonly<{ folderId: string; label: string }>
 
