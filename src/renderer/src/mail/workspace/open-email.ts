@@ -36,6 +36,7 @@ export const createOpenEmail = (context: Context) => {
       featureFunnel.ok('thread_open', describeUse(email, 'mail_list'))
       return actions.openDraftForEditing(email)
     }
+    void store.acknowledgeResurfaced(email)
     await store.openReadingEmail(markOpenedRead(context, email), options.prefetched)
     reportOutcome(context, email)
   }

@@ -23,7 +23,6 @@ import {
   type DraftSavingOperations,
   type SendingOperations,
 } from './drafts/draft-session.ts'
-import { NO_SCHEDULED_MAIL } from './drafts/scheduled-cancel.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
 import type { RemovalUndo } from './queue/removal-undo.ts'
 
@@ -139,7 +138,6 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
     store,
     mail: useMail(),
     queue: useOfflineStatus(),
-    scheduledMail: NO_SCHEDULED_MAIL,
     log: getLogger('MailWorkspace'),
     state: shallowReactive(createState()),
 

@@ -7,7 +7,9 @@ import { createMoveActions } from './actions/move-actions.ts'
 import { createPrintAction } from './actions/print-action.ts'
 import { createRemovalActions } from './actions/removal-actions.ts'
 import { createRemovalRunner } from './actions/removal-runner.ts'
+import { createSnoozeActions } from './actions/snooze-actions.ts'
 import { createSpamActions } from './actions/spam-actions.ts'
+import { createUnsubscribeAction } from './actions/unsubscribe-action.ts'
 import { createAgentContext } from './agent-context.ts'
 import { createBodyPaging } from './body-paging.ts'
 import { createBulkSelection } from './bulk-selection.ts'
@@ -67,6 +69,8 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createSpamActions,
     createMoveActions,
     createMarkActions,
+    createSnoozeActions,
+    createUnsubscribeAction,
     createPrintAction,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.

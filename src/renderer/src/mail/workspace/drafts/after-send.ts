@@ -22,7 +22,7 @@ type Context = WorkspaceContext<
 >
 
 export const createAfterSend = (context: Context) => {
-  const { store, state, mail, scheduledMail, composerRef, findAccount, actions, log } = context
+  const { store, state, mail, composerRef, findAccount, actions, log } = context
   const user = useUserScope()
   const canScheduleSend = ref(false)
   /** Handed over before the first save had answered, so the send names no draft. */
@@ -52,7 +52,7 @@ export const createAfterSend = (context: Context) => {
     const when = formatSendTime(scheduledAt, locale.value)
     const logKey = 'mail.scheduleSend.scheduled'
     user.showToast({ tone: 'success', text: t('mail.scheduleSend.scheduled', { when }), logKey })
-    void scheduledMail.probeScheduledVisibility()
+    void store.probeScheduledVisibility()
   }
 
   const reportSent = (

@@ -1,30 +1,23 @@
 import { expect, test } from 'vitest'
-import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
-import { createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
-import { openStores } from '#tests/support/store/open-stores.ts'
-import { createScheduledCancel, NO_SCHEDULED_MAIL } from './scheduled-cancel.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
 test('a scheduled message is cancelled once at a time, and a text that is lost is not called saved', async () => {
-  const main = openStores(await createMailbox())
-  let answer = Promise.withResolvers<Readonly<{ outcome: CancelScheduledOutcome; retreatFailed: boolean }>>()
-  const asked: string[] = []
-  const { onCancelScheduled } = createScheduledCancel({
-    scheduledMail: {
-      ...NO_SCHEDULED_MAIL,
-      cancelScheduledEmail(id) {
-        asked.push(id)
-        return answer.promise
-      },
-    },
-  })
-  const cancelling = onCancelScheduled('first')
-  await onCancelScheduled('second')
-  answer.resolve({ outcome: 'cancelled', retreatFailed: true })
+  const { main, workspace, gmail, settle, store } = await openWorkspace()
+  await settle()
+  store.activeAccountId = gmail.accountId
+  let answer = Promise.withResolvers<unknown>()
+  main.intercept('cancelScheduled', () => answer.promise)
+  const cancelling = workspace.onCancelScheduled('first')
+  await workspace.onCancelScheduled('second')
+  answer.resolve({ success: true, data: { outcome: 'cancelled', email: null, retreatFailed: true } })
   await cancelling
   answer = Promise.withResolvers()
-  answer.resolve({ outcome: 'gone', retreatFailed: false })
-  await onCancelScheduled('third')
-  expect(asked).toEqual(['first', 'third'])
+  answer.resolve({ success: true, data: { outcome: 'gone' } })
+  await workspace.onCancelScheduled('third')
+  expect(main.callsOf('cancelScheduled')).toMatchObject([
+    { scheduledActionId: 'first' },
+    { scheduledActionId: 'third' },
+  ])
   expect(main.toastTexts()).toEqual([
     'The message will not be sent, but it could not be put back into Drafts.',
   ])

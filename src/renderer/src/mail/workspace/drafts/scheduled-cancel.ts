@@ -5,21 +5,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ToastTone } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
-
-/** The list of scheduled messages. */
-export type ScheduledMail = Readonly<{
-  /** Never rejects. */
-  cancelScheduledEmail(
-    scheduledActionId: string,
-  ): Promise<Readonly<{ outcome: CancelScheduledOutcome; retreatFailed: boolean }>>
-  /** Counts them anew in every account. */
-  probeScheduledVisibility(): Promise<void>
-}>
-
-export const NO_SCHEDULED_MAIL: ScheduledMail = {
-  cancelScheduledEmail: async () => ({ outcome: 'error', retreatFailed: false }),
-  probeScheduledVisibility: async () => {},
-}
+import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Notice = Readonly<{ tone: ToastTone; textKey: string; logKey: string }>
 
@@ -40,7 +26,7 @@ const NOTICES: Partial<Record<CancelScheduledOutcome, Notice>> = {
 }
 const RETREAT_FAILED = notice('error', 'retreatFailed')
 
-export const createScheduledCancel = ({ scheduledMail }: Readonly<{ scheduledMail: ScheduledMail }>) => {
+export const createScheduledCancel = ({ store }: WorkspaceContext) => {
   const user = useUserScope()
   const { track } = useTracking()
   let isCancelling = false
@@ -52,7 +38,7 @@ export const createScheduledCancel = ({ scheduledMail }: Readonly<{ scheduledMai
       const isSameUser = user.fence()
       try {
         track('mail_scheduled_cancel_started')
-        const { outcome, retreatFailed } = await scheduledMail.cancelScheduledEmail(scheduledActionId)
+        const { outcome, retreatFailed } = await store.cancelScheduledEmail(scheduledActionId)
         const shown = outcome === 'cancelled' && retreatFailed ? RETREAT_FAILED : NOTICES[outcome]
         if (shown && isSameUser()) {
           const { tone, textKey, logKey } = shown

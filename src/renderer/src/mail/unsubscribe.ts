@@ -1,0 +1,47 @@
+// Takes the user off a sender's list, in the reading pane and in a message's own window.
+
+import { ref } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import type { ToastTone } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { MessageRef } from '#shared/types/mail-changes.ts'
+
+const TONES = {
+  'mail.toast.unsubscribed': 'success',
+  'mail.toast.unsubscribeBrowser': 'info',
+  'mail.toast.unsubscribeFailed': 'error',
+} as const satisfies Record<string, ToastTone>
+
+const log = getLogger('Unsubscribe')
+
+export const useUnsubscribe = () => {
+  const user = useUserScope()
+  const unsubscribeInFlight = ref(false)
+
+  return {
+    unsubscribeInFlight,
+
+    /** One at a time. The user is told how it has ended. */
+    async unsubscribeFromEmail(message: MessageRef): Promise<void> {
+      if (unsubscribeInFlight.value) return
+      unsubscribeInFlight.value = true
+      const isSameUser = user.fence()
+      const key = await requestUnsubscribe(message)
+      unsubscribeInFlight.value = false
+      if (key === 'mail.toast.unsubscribeFailed') log.error(`unsubscribe failed email_id:${message.emailId}`)
+      if (isSameUser()) user.showToast({ tone: TONES[key], text: i18n.global.t(key), logKey: key })
+    },
+  }
+}
+
+const requestUnsubscribe = async (message: MessageRef): Promise<keyof typeof TONES> => {
+  const answer = await callMain(main => main.mail?.unsubscribe(message))
+  if (!answer.success) return 'mail.toast.unsubscribeFailed'
+  const { methodUsed, url } = answer.data
+  if (methodUsed !== 'open_in_browser') return 'mail.toast.unsubscribed'
+  // The main process refuses an address that is none, or not one of the web.
+  const opening = await callMain(main => main.shell?.openExternal(url ?? ''))
+  return opening.success ? 'mail.toast.unsubscribeBrowser' : 'mail.toast.unsubscribeFailed'
+}
