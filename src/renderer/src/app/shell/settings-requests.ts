@@ -17,7 +17,7 @@ type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
 
 /** Without a dialog to load, no request opens anything. */
 export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Component }>>) | undefined) => {
-  const dialog = load && defineAsyncComponent(load)
+  const dialog = load && defineAsyncComponent(async () => (await load()).default)
   const isOpen = ref(false)
   const activeTab = ref<SettingsTab>('accounts')
   const onOpen = shallowRef(toOpeningInputs())
