@@ -10,7 +10,11 @@ test('a long message pages to its edge before the next one opens, in both direct
   onTestFinished(() => frame.remove())
   let advances = 0
   const { smartScrollOrAdvance } = createBodyPaging({
-    readingPane: shallowRef({ isShowingTranslation: () => false, findBodyFrame: () => frame }),
+    readingPane: shallowRef({
+      isShowingTranslation: () => false,
+      openPrintPreview() {},
+      findBodyFrame: () => frame,
+    }),
     actions: { advanceMessage: () => void advances++ },
   })
 

@@ -120,6 +120,7 @@ const createState = () => ({ ...createComposerState(), bulkSelection: NO_SELECTI
 
 type ReadingPaneApi = Readonly<{
   isShowingTranslation(): boolean
+  openPrintPreview(): void
   findBodyFrame(): HTMLIFrameElement | null
 }>
 

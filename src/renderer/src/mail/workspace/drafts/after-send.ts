@@ -3,10 +3,11 @@
 import { ref, watch } from 'vue'
 import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose/composer-context.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
-import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
 
@@ -136,17 +137,4 @@ export const createAfterSend = (context: Context) => {
       }
     },
   }
-}
-
-/** Empty for a time that cannot be read. */
-const formatSendTime = (iso: string, locale: string): string => {
-  const time = new Date(iso)
-  if (Number.isNaN(time.getTime())) return ''
-  return getDateTimeFormat(locale, {
-    weekday: 'short',
-    month: 'short',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-  }).format(time)
 }
