@@ -109,6 +109,7 @@ test('a removal that is taken back puts the message where it sorted, also when a
 
 test('a conversation comes back with what still belongs there', () => {
   put('gmail', 'a', ['Label'], { platform: 'gmail' })
+  put('discarded', 'a', ['Label', 'TRASH'], { platform: 'gmail' })
   put('filed', 'a', ['Work'], { platform: 'outlook' })
   put('loose', 'a', [], { platform: 'outlook', date: 'some day' })
   put('twin', 'b', ['AAMk1'], { platform: 'outlook' })

@@ -105,13 +105,17 @@ export const threadMoves = (store: StoreContext) => {
       for (const emailId of members()) replaceEmailFolders(store, emailId, accountId, [folderId])
     },
 
-    /** Answers how many members were missing from the folder. Without a time each sorts by its own date. */
+    /**
+     * At the end of a snooze; what was thrown away meanwhile stays there. Answers how many members were missing from the
+     * folder. Without a time each sorts by its own date.
+     */
     restoreThreadToFolder: (
       threadId: string,
       accountId: string,
       folderId: string,
       dateTs: number | null,
-    ): number => _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs),
+    ): number =>
+      _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs, GMAIL_DISCARDED_LABELS),
   }
 }
 
@@ -172,9 +176,11 @@ const followImapMoves = (
   })
 }
 
+const GMAIL_DISCARDED_LABELS = ['TRASH', 'SPAM']
+
 /**
  * The members that the account has, without those that lie in another folder meanwhile; Gmail's labels can stand side by
- * side. One Outlook mailbox may belong to two accounts, and then the other one's place in the same folder counts too.
+ * side, except for those that are `:excluding`. One Outlook mailbox may belong to two accounts, and then the other one's place in the same folder counts too.
  */
 const RETURNING_MEMBERS_SQL = `
   SELECT e.id, e.date, EXISTS (
@@ -184,8 +190,9 @@ const RETURNING_MEMBERS_SQL = `
   WHERE e.thread_id = :thread
     AND (${HELD_BY_ACCOUNT} OR (:isOfOneMailbox AND lower(e.platform) = 'outlook' AND EXISTS (
       SELECT 1 FROM email_folders twin WHERE twin.email_id = e.id AND twin.folder_id = :folder)))
-    AND (lower(e.platform) = 'gmail' OR NOT EXISTS (
-      SELECT 1 FROM email_folders other WHERE other.email_id = e.id AND other.folder_id <> :folder))`
+    AND NOT EXISTS (
+      SELECT 1 FROM email_folders other WHERE other.email_id = e.id AND other.folder_id <> :folder
+        AND (lower(e.platform) IS NOT 'gmail' OR other.folder_id IN (SELECT value FROM json_each(:excluding))))`
 
 /** May run inside the transaction of an undo, and so waits for nothing. */
 export const _restoreThreadToFolderSync = (
@@ -194,6 +201,7 @@ export const _restoreThreadToFolderSync = (
   accountId: string,
   folderId: string,
   dateTs: number | null,
+  excludingLabels: readonly string[] = [],
 ): number => {
   if (!threadId || !accountId || !folderId) return 0
   const isOfOneMailbox = isMailboxScopedFolderId(folderId) ? 1 : 0
@@ -203,6 +211,7 @@ export const _restoreThreadToFolderSync = (
       account: accountId,
       folder: folderId,
       isOfOneMailbox,
+      excluding: JSON.stringify(excludingLabels),
     })
     .map(({ id, date, isThere }) => ({
       emailId: id,

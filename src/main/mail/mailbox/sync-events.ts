@@ -11,6 +11,7 @@ import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
 import { repairOverdueSnoozes, repairSnoozesAtStart } from './snooze/projection-repair.ts'
+import { wakeAnsweredThreads } from './snooze/snooze.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
 import { refreshCountsQuietly } from './unread/count-polls.ts'
 import { _releaseFolderReadIfSettled, listActiveFolderReadOps } from './unread/folder-read.ts'
@@ -84,6 +85,7 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
     getInboxFolderId: () => inboxId,
     getAccountSelfEmails: () => getAccountSelfEmails(mailbox, accountId),
   }).filter(email => !isFolderReadMasked(folderReads, { email, folderId: inboxId }))
+  void wakeAnsweredThreads(mailbox, accountId, arrivals)
   if (arrivals.length > 0)
     sendToRenderers('mail', 'onNewMailArrived', { accountId, enhancedNotificationsEnabled: false })
 }

@@ -9,6 +9,7 @@ import { _reconcileSnoozeProjection } from './projection-repair.ts'
 
 const ROUTE = 'POST /api/vu-zodar/threads/snooze/reconcile'
 const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
 
 const trackRepairs = () => {
   const outcomes: unknown[] = []
@@ -69,6 +70,11 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   await waitFor('the return', async () => (await subjects()).length === 2)
   expect(asked()).toBe(3)
   expect(await dataOf(call.listResurfaced({ accountId }))).toEqual([])
+
+  await snooze(HOUR_MS)
+  await client.append('INBOX', 'From: ben@mail.test\r\nSubject: Re: Tea\r\nReferences: <Tea@t>\r\n\r\n.')
+  await sync()
+  await waitFor('the answered conversation', async () => (await subjects()).length === 3)
 })
 
 test('only an answer about this very mailbox gives back what the server no longer hides', async () => {

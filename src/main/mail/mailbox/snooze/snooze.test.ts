@@ -84,6 +84,24 @@ test('ended by the user, a snooze leaves the conversation where its date puts it
   expect(await dataOf(call.unsnoozeThread(thread))).toBe(true)
 })
 
+test('an answer brings a snoozed conversation back at once, and one that was thrown away stays in the trash', async () => {
+  const { call, thread, older, newer, server, list, sync, bringBack } = await openInbox()
+  const snooze = () => dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  await snooze()
+  const answer = server.deliver({ previous: older })
+  await sync()
+  // Both sort at the time of the return.
+  expect(new Set(await list())).toEqual(new Set([older.id, answer.id, newer.id]))
+  expect((await list()).at(-1)).toBe(newer.id)
+
+  await snooze()
+  for (const { id } of [older, answer]) server.update(id, { folderIds: ['TRASH'] })
+  await sync()
+  bringBack()
+  await sync()
+  expect(await list()).toEqual([newer.id])
+})
+
 test('what the backend or this device refuses changes nothing', async () => {
   const { call, thread, newer, older, list, server, stores, backend } = await openInbox()
   const { accountId } = thread

@@ -2,6 +2,7 @@
 // call goes through the queue: it reaches the backend at once or fails.
 
 import { buildSnoozeSnapshot, type SnoozeSnapshot } from '#main/mail-api/snooze/snooze-snapshot.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupEmail } from '#shared/mail/folder-ids.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_DISABLED_CODE } from '#shared/mail/refusals.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
@@ -14,7 +15,7 @@ import type {
   SnoozeTarget,
 } from '#shared/types/snooze.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { getAccountSelfEmails } from '../accounts/lookups.ts'
+import { getAccountPlatform, getAccountSelfEmails } from '../accounts/lookups.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -70,6 +71,29 @@ export const unsnoozeThread = async (mailbox: MailboxContext, thread: SnoozeTarg
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
   await mailbox.storage?.restoreThreadToFolder(threadId, accountId, inboxId, null)
   _notifySnoozeListChanged(mailbox, accountId)
+}
+
+/**
+ * An answer brings a snoozed conversation back. The backend sees to that where it reads the mail itself; that of an IMAP
+ * account only this device sees. Never fails: at the latest the conversation returns when it is due.
+ */
+export const wakeAnsweredThreads = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  arrivals: readonly Pick<EmailRow, 'threadId'>[],
+): Promise<void> => {
+  const platform = getAccountPlatform(mailbox, accountId)
+  if (!platform || !isImapAccountId(accountId)) return
+  for (const threadId of new Set(arrivals.map(email => email.threadId))) {
+    try {
+      if (threadId && (await mailbox.storage?.isThreadSnoozed(accountId, threadId)))
+        await unsnoozeThread(mailbox, { accountId, platform, threadId })
+    } catch (error) {
+      mailbox.log.warn(
+        `wake of answered thread failed account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
+      )
+    }
+  }
 }
 
 /**
