@@ -21,7 +21,7 @@ test('each empty mailbox is named once, and order and removal outlive a killed p
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
   await browser.signIn(app, 'Mara Ellison')
 
-  const hints = app.page().locator('.toast').filter({ hasText: 'No mail has arrived here yet' })
+  const hints = app.page().locator('.toast').filter({ hasText: 'This mailbox is empty' })
   for (const { owner } of [gmail, outlook]) {
     const hint = hints.filter({ hasText: owner.address })
     await hint.waitFor()
