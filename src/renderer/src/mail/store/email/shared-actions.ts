@@ -44,7 +44,7 @@ export type SharedActions = Readonly<{
   loadSnoozed(): Promise<void>
   probeScheduledVisibility(): Promise<void>
   probeSnoozedVisibility(options?: ProbeOptions): Promise<void>
-  recountReturned(): void
+  recountSnoozed(accountIds: Iterable<string>): void
   refreshResurfaced(): Promise<void>
 
   refreshFolderStats(): Promise<void>

@@ -15,18 +15,9 @@ import type { ListFilter } from './state.ts'
 
 type Store = EmailContext<'clearListState' | 'refreshResurfaced'>
 
-/** What one account has answered. */
-type Count = Readonly<{ total: number; until: readonly string[] }>
-
-type Counting = {
-  accountIds: ReadonlySet<string>
-  /** When the first conversation of an account comes back, in epoch milliseconds. */
-  firstReturnTs: ReadonlyMap<string, number>
-}
-
 export const snoozed = (store: Store) => {
   const { state, user, roster, actions } = store
-  const counting = user.state<Counting>(() => ({ accountIds: new Set(), firstReturnTs: new Map() }))
+  const counting = user.state<{ accountIds: ReadonlySet<string> }>(() => ({ accountIds: new Set() }))
 
   const mergeCounts = (results: readonly (readonly [accountId: string, count: number | null])[]): void => {
     const presentIds = new Set(roster.accounts.map(({ id }) => id))
@@ -40,20 +31,16 @@ export const snoozed = (store: Store) => {
   const claimCounts = (accounts: readonly Account[]) => {
     const fences = new Map(accounts.map(({ id }) => [id, fenceCount(id)]))
     counting.accountIds = new Set([...counting.accountIds, ...fences.keys()])
-    return (accountId: string, count: Count | null): void => {
+    return (accountId: string, count: number | null): void => {
       if (!fences.get(accountId)?.()) return
       counting.accountIds = new Set([...counting.accountIds].filter(id => id !== accountId))
-      mergeCounts([[accountId, count?.total ?? null]])
-      if (!count) return
-      const firstReturnTs = Math.min(...count.until.map(Date.parse))
-      counting.firstReturnTs = new Map(counting.firstReturnTs).set(accountId, firstReturnTs)
+      mergeCounts([[accountId, count]])
     }
   }
 
   const clearSnoozedVisibility = (): void => {
     for (const accountId of counting.accountIds) fenceCount(accountId)
     counting.accountIds = new Set()
-    counting.firstReturnTs = new Map()
     state.snoozedCountByAccount = new Map()
   }
 
@@ -68,7 +55,7 @@ export const snoozed = (store: Store) => {
       targets.map(async ({ id: accountId, platform }) => {
         const query = { accountId, platform, ...(force && { force }) }
         const answer = await callMain(main => main.mail?.listSnoozed(query))
-        commit(accountId, answer.success ? countRecords(answer.data.records) : null)
+        commit(accountId, answer.success ? answer.data.records.filter(isWaiting).length : null)
       }),
     )
     mergeCounts([])
@@ -97,10 +84,12 @@ export const snoozed = (store: Store) => {
     probeSnoozedVisibility,
     clearSnoozedVisibility,
 
-    /** For changed mail: a conversation that has come back is no longer to be counted. */
-    recountReturned(): void {
-      const accountIds = [...counting.firstReturnTs].filter(([, ts]) => ts <= Date.now()).map(([id]) => id)
-      if (accountIds.length > 0) void probeSnoozedVisibility({ accountIds })
+    /** For accounts whose inbox has changed: a conversation that has come back is no longer to be counted. */
+    recountSnoozed(accountIds: Iterable<string>): void {
+      const hasSnoozed = (id: string) => (state.snoozedCountByAccount.get(id) ?? 0) > 0
+      // An answer that is on its way may be that to a forced request, which this one would outdate and not hurry.
+      const outdated = [...accountIds].filter(id => hasSnoozed(id) && !counting.accountIds.has(id))
+      if (outdated.length > 0) void probeSnoozedVisibility({ accountIds: outdated })
     },
 
     loadSnoozed(): Promise<void> {
@@ -111,10 +100,7 @@ export const snoozed = (store: Store) => {
           accounts.map(async ({ id: accountId, platform }) => {
             const answer = await callMain(main => main.mail?.listSnoozedEmails({ accountId, platform }))
             const loaded = answer.success ? answer.data : null
-            commit(
-              accountId,
-              loaded && { total: loaded.total, until: Object.values(loaded.snoozedUntilByThread) },
-            )
+            commit(accountId, loaded?.total ?? null)
             return loaded
           }),
         )
@@ -127,10 +113,7 @@ export const snoozed = (store: Store) => {
   }
 }
 
-const countRecords = (records: readonly SnoozeRecord[]): Count => {
-  const waiting = records.filter(({ state }) => state === 'snoozed')
-  return { total: waiting.length, until: waiting.flatMap(({ snoozedUntil }) => snoozedUntil ?? []) }
-}
+const isWaiting = ({ state }: SnoozeRecord): boolean => state === 'snoozed'
 
 const passesFilter = ({ hasAttachments }: EmailRow, filter: ListFilter): boolean => {
   if (filter === 'with-attachments') return hasAttachments === true

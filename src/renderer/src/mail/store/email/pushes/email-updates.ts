@@ -5,7 +5,7 @@ import type { EmailsUpdate } from '#shared/types/mail-events.ts'
 import type { EmailContext } from '../context.ts'
 
 type Store = EmailContext<
-  | 'recountReturned'
+  | 'recountSnoozed'
   | 'refreshCachedThreads'
   | 'refreshFailedDraftIds'
   | 'refreshFolderStats'
@@ -18,6 +18,7 @@ type Store = EmailContext<
 type Refreshes = {
   threadAccountIds: Set<string>
   countAccountIds: Set<string>
+  inboxAccountIds: Set<string>
   needsFolderStats: boolean
   needsListReload: boolean
 }
@@ -34,6 +35,7 @@ export const createEmailUpdates = (store: Store) => {
     const refreshes = {
       threadAccountIds: new Set<string>(),
       countAccountIds: new Set<string>(),
+      inboxAccountIds: new Set<string>(),
       needsFolderStats: false,
       needsListReload: false,
     }
@@ -58,7 +60,9 @@ const noteUpdate = (store: Store, refreshes: Refreshes, update: EmailsUpdate): v
   const mayTouch = (id: string | null) => !folderIds || id === null || folderIds.includes(id)
 
   const touchesDrafts = mayTouch(resolveFolderId(account, 'drafts'))
-  if (touchesDrafts || mayTouch(resolveFolderId(account, 'inbox'))) refreshes.countAccountIds.add(accountId)
+  const touchesInbox = mayTouch(resolveFolderId(account, 'inbox'))
+  if (touchesInbox) refreshes.inboxAccountIds.add(accountId)
+  if (touchesDrafts || touchesInbox) refreshes.countAccountIds.add(accountId)
 
   const showsAllAccounts = state.activeAccountId === null && state.activeFolderKey !== null
   if (!showsAllAccounts && store.activeAccount.value?.id !== accountId) return
@@ -76,7 +80,7 @@ const runRefreshes = ({ actions }: Store, refreshes: Refreshes): void => {
   for (const accountId of refreshes.threadAccountIds) void actions.refreshCachedThreads(accountId)
   actions.refreshLocalCounts(refreshes.countAccountIds)
   if (refreshes.needsFolderStats) void actions.refreshFolderStats()
-  actions.recountReturned()
+  actions.recountSnoozed(refreshes.inboxAccountIds)
   if (!refreshes.needsListReload) return
   void actions.reloadListFromCache()
   void actions.refreshResurfaced()

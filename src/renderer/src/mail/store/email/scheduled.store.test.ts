@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { SCHEDULED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
+import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { useMail } from '../../mail-facade.ts'
+
+const HOUR_MS = 3_600_000
+
+const openScheduled = async () => {
+  const opened = await openWorkspace()
+  const { gmail, outlook, store, settle } = opened
+  await settle()
+  const schedule = (accountId: string, subject: string, hours: number) =>
+    useMail().scheduleSend(
+      composeData({
+        accountId,
+        to: ['ada@post.example'],
+        subject,
+        scheduledTime: new Date(Date.now() + hours * HOUR_MS).toISOString(),
+      }),
+    )
+  await schedule(gmail.accountId, 'third', 3)
+  await schedule(outlook.accountId, 'second', 2)
+  await schedule(gmail.accountId, 'first', 1)
+  await store.probeScheduledVisibility()
+  store.setAccountScope(null)
+  store.activeFolderKey = null
+  store.activeFolderId = SCHEDULED_FOLDER_ID
+  await settle()
+  return {
+    ...opened,
+    subjects: () => store.emails.map(({ subject }) => subject),
+    countOf: ({ accountId }: typeof gmail) => store.scheduledCountByAccount.get(accountId),
+  }
+}
+
+test('a cancelled message never shows again, although the server still lists it', async () => {
+  const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()
+  expect(subjects()).toEqual(['first', 'second', 'third'])
+  expect([countOf(gmail), countOf(outlook)]).toEqual([2, 1])
+  const listed = await useMail().listScheduled({ accountId: gmail.accountId })
+  const cancelled = store.emails[0]
+  if (!cancelled) throw new Error('Nothing is listed')
+  await store.openReadingEmail(cancelled)
+  expect(await store.cancelScheduledEmail(cancelled.id)).toEqual({
+    outcome: 'cancelled',
+    retreatFailed: false,
+  })
+
+  main.intercept('listScheduled', (answer, query) =>
+    (query as { accountId: string }).accountId === gmail.accountId
+      ? { success: true, data: listed }
+      : answer(),
+  )
+  await store.refreshList()
+  await store.probeScheduledVisibility()
+  expect(subjects()).toEqual(['second', 'third'])
+  expect([countOf(gmail), countOf(outlook)]).toEqual([1, 1])
+})
+
+test.each<[CancelScheduledOutcome, boolean, boolean]>([
+  ['cancelled', false, true],
+  ['cancelled', true, false],
+  ['gone', false, true],
+  ['alreadyCancelled', false, true],
+  ['alreadySent', false, true],
+  ['sendingNow', false, false],
+  ['sendFailed', false, false],
+  ['notCancelableOther', false, false],
+  ['error', false, false],
+])('after "%s" (text lost: %s) the row goes: %s', async (outcome, retreatFailed, goes) => {
+  const { main, store, gmail, subjects, countOf } = await openScheduled()
+  main.intercept('cancelScheduled', () => ({
+    success: true,
+    data: { outcome, ...(retreatFailed && { retreatFailed }) },
+  }))
+  await store.cancelScheduledEmail(store.emails[0]?.id ?? '')
+  expect([!subjects().includes('first'), countOf(gmail)]).toEqual([goes, goes ? 1 : 2])
+})
+
+test('a failing account hides no other, and its number stays', async () => {
+  const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()
+  const failure = { success: false, error: { message: 'HTTP_500' } }
+  let isAllDown = false
+  main.intercept('listScheduled', (answer, query) =>
+    isAllDown || (query as { accountId: string }).accountId === gmail.accountId ? failure : answer(),
+  )
+  await store.refreshList()
+  await store.probeScheduledVisibility()
+  expect([subjects(), store.listError]).toEqual([['second'], null])
+  expect([countOf(gmail), countOf(outlook)]).toEqual([2, 1])
+  isAllDown = true
+  await store.refreshList()
+  expect([subjects(), store.listError]).toEqual([[], 'Failed to load scheduled emails'])
+})

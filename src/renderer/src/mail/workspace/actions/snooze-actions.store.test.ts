@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const MINUTE_MS = 60_000
+
+const openInbox = async () => {
+  switchSnooze(true)
+  applyConfirmed({ snoozeEffective: true })
+  afterUse(() => applyConfirmed({ snoozeEffective: false }))
+  const opened = await openWorkspace()
+  const { gmail, store, workspace, sync, settle } = opened
+  const inboxId = gmail.folderId('inbox')
+  for (const subject of ['Later', 'Now']) gmail.deliver({ subject })
+  await settle()
+  store.setAccountScope(gmail.accountId)
+  await sync(gmail, inboxId)
+  const rowOf = (subject: string) => store.emails.find(row => row.subject === subject) as EmailRow
+  await expect.poll(() => store.emails.length).toBe(2)
+
+  return {
+    ...opened,
+    rowOf,
+    subjects: () => store.emails.map(({ subject }) => subject),
+    count: () => store.snoozedCountByAccount.get(gmail.accountId),
+    async snooze({ threadId, accountId, id }: EmailRow, aheadMs: number): Promise<string> {
+      const snoozedUntil = new Date(Date.now() + aheadMs).toISOString()
+      const request = {
+        threadId: threadId ?? '',
+        accountId,
+        memberIds: [id],
+        presetId: 'typed',
+        snoozedUntil,
+      }
+      await workspace.onSnoozeThread(request)
+      return snoozedUntil
+    },
+    async showSnoozed(): Promise<void> {
+      store.activeFolderKey = null
+      store.activeFolderId = SNOOZED_FOLDER_ID
+      await settle()
+    },
+    clickUndo: () => useAppToast().toasts.value[0]?.action?.onClick(),
+  }
+}
+
+test('a snoozed conversation waits under Snoozed, where its time can be changed and taken back', async () => {
+  const inbox = await openInbox()
+  const { store, workspace, rowOf, subjects, count, snooze, showSnoozed, clickUndo } = inbox
+  const later = rowOf('Later')
+  await workspace.selectEmail(later)
+  const first = await snooze(later, 60 * MINUTE_MS)
+  await expect.poll(subjects).toEqual(['Now'])
+  await expect.poll(() => store.detail?.subject).toBe('Now')
+  await expect.poll(count).toBe(1)
+
+  await showSnoozed()
+  expect(store.emails).toMatchObject([{ subject: 'Later', date: first }])
+  const second = await snooze(rowOf('Later'), 90 * MINUTE_MS)
+  expect(store.emails).toMatchObject([{ date: second }])
+  await clickUndo()
+  await expect.poll(() => store.emails[0]?.date).toBe(first)
+
+  await workspace.onUnsnoozeThread({ threadId: later.threadId ?? '', accountId: later.accountId })
+  expect(subjects()).toEqual([])
+  expect(count()).toBe(0)
+})
+
+test('the undo of a snooze brings the conversation back at once', async () => {
+  const { rowOf, subjects, count, snooze, clickUndo } = await openInbox()
+  await snooze(rowOf('Later'), 60 * MINUTE_MS)
+  await expect.poll(subjects).toEqual(['Now'])
+  await clickUndo()
+  await expect.poll(() => subjects().toSorted()).toEqual(['Later', 'Now'])
+  await expect.poll(count).toBe(0)
+})
+
+test.each([
+  ['has passed', -MINUTE_MS, 'This time has already passed. Choose a later one.'],
+  ['is too far ahead', 400 * 24 * 60 * MINUTE_MS, 'This time is too far ahead. Choose one within a year.'],
+])('a time that %s is refused, and the open message stays', async (_name, aheadMs, text) => {
+  const { main, store, workspace, rowOf, snooze } = await openInbox()
+  await workspace.selectEmail(rowOf('Later'))
+  await snooze(rowOf('Later'), aheadMs)
+  expect(main.toastTexts()).toEqual([text])
+  expect([store.detail?.subject, store.emails.length]).toEqual(['Later', 2])
+})
+
+test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
+  const { world, main, store, gmail, rowOf, subjects, count, snooze } = await openInbox()
+  const later = rowOf('Later')
+  await snooze(later, 2000)
+  await expect.poll(count).toBe(1)
+  await expect.poll(subjects).toEqual(['Now'])
+  const countings = main.callsOf('listSnoozed').length
+  const sync = () =>
+    world
+      .stores()
+      .syncManager.updateFolder(gmail.accountId, gmail.folderId('inbox'), { bypassThrottle: true })
+  await waitFor('the return', async () => {
+    await sync()
+    return subjects().includes('Later')
+  })
+  await expect.poll(() => store.resurfacedEntryOf(later)).toMatchObject({ acknowledged: false })
+  await expect.poll(() => main.callsOf('listSnoozed').length).toBeGreaterThan(countings)
+
+  const held = main.holdNext('snoozeAcknowledge')
+  const opened = [store.acknowledgeResurfaced(later), store.acknowledgeResurfaced(later)]
+  await held.answered
+  held.release()
+  await Promise.all(opened)
+  expect(main.callsOf('snoozeAcknowledge')).toEqual([
+    { accountId: gmail.accountId, threadId: later.threadId, platform: 'gmail' },
+  ])
+  expect(store.resurfacedEntryOf(later)).toMatchObject({ acknowledged: true })
+})
+
+test('the Snoozed view is only called empty when an account has answered', async () => {
+  const { main, store, outlook, showSnoozed, rowOf, snooze } = await openInbox()
+  await snooze(rowOf('Later'), 60 * MINUTE_MS)
+  let failingIds: readonly string[] | null = null
+  const failure = { success: false, error: { message: 'HTTP_500' } }
+  main.intercept('listSnoozedEmails', (answer, query) =>
+    failingIds?.includes((query as { accountId: string }).accountId) === false ? answer() : failure,
+  )
+  store.setAccountScope(null)
+  await showSnoozed()
+  expect([store.emails, store.listError]).toEqual([[], 'Failed to load snoozed emails'])
+  failingIds = [outlook.accountId]
+  await store.refreshList()
+  expect(store.emails).toMatchObject([{ subject: 'Later' }])
+  expect(store.listError).toBeNull()
+})
