@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { h, reactive, shallowRef } from 'vue'
+import {
+  createShellIntentBus,
+  SHELL_INTENT_BUS_KEY,
+  type ShellIntent,
+} from '#renderer/core/ports/shell-intents.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -62,9 +67,18 @@ const showRows = async (to: readonly string[] = [], props: object = {}) => {
       'onUpdate:modelValue': entries => Object.assign(rows, { [field]: entries }),
       ...more,
     })
-  showComponent(() => [draw('to', { ref: toField, ...props }), draw('cc', {})])
+  const intents: ShellIntent[] = []
+  const bus = createShellIntentBus()
+  bus.register('mail', intent => void intents.push(intent))
+  showComponent(
+    () => [draw('to', { ref: toField, ...props }), draw('cc', {})],
+    {},
+    {
+      install: app => void app.provide(SHELL_INTENT_BUS_KEY, bus),
+    },
+  )
   await input.click()
-  return { rows, toField }
+  return { rows, toField, intents }
 }
 
 const paste = (text: string): boolean => {
@@ -214,7 +228,7 @@ test('a locked attendee stays and has no role; the others have a role, a card an
   const onSetRole = vi.fn()
   const roleLabels = { role: 'Role', required: 'Required', optional: 'Optional' }
   const attendees = { field: undefined, keepDisplayNames: false, copyAllInMenu: true, roleLabels, onSetRole }
-  const { rows } = await showRows([A, B], {
+  const { rows, intents } = await showRows([A, B], {
     ...attendees,
     lockedValues: [' B@x.test'],
     roleMap: { [A]: true },
@@ -238,4 +252,8 @@ test('a locked attendee stays and has no role; the others have a role, a card an
   await expect.element(page.getByRole('dialog', { name: C })).toBeVisible()
   rows.to = [B]
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+
+  await chip(B).click()
+  await page.getByRole('button', { name: 'Write' }).click()
+  expect(intents).toEqual([{ kind: 'mail.composeTo', target: 'mail', payload: { address: B } }])
 })
