@@ -13,6 +13,7 @@ import { folderMembership } from './folders/folder-membership.ts'
 import { folderRead } from './folders/folder-read.ts'
 import { syncState } from './folders/sync-state.ts'
 import { folderPages } from './lists/folder-pages.ts'
+import { listWindow } from './lists/list-window.ts'
 import { mergedLists } from './lists/merged-lists.ts'
 import { recentUnread } from './lists/recent-unread.ts'
 import { bodies } from './messages/bodies.ts'
@@ -46,6 +47,7 @@ export const createOperations = joinOperations({
   folderPages,
   folderRead,
   keyRenames,
+  listWindow,
   mergedLists,
   overlayRows,
   pendingDrafts,

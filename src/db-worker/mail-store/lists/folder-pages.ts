@@ -92,7 +92,7 @@ export const folderPages = (store: StoreContext) => ({
   getEmailsForFolder(accountId: string, folderId: string, options: PageOptions = {}): FolderPage {
     const view = withClampedStickyIds(store, options)
     const folder = { accountId, folderId }
-    const floor = floorOf(store, folder, view)
+    const floor = readListFloor(store, folder, view)
     const offset = clamp(options.offset ?? 0, 0, Number.MAX_SAFE_INTEGER)
     const limit = clamp(options.limit ?? DEFAULT_LIMIT, 0, Number.MAX_SAFE_INTEGER)
     const conditions = [...placeConditions(folder, floor), ...listConditions(view)]
@@ -119,7 +119,7 @@ export const folderPages = (store: StoreContext) => ({
   countEmails({ accountId, folderId }: Partial<ListedFolder> = {}): number {
     if (accountId && folderId) {
       const folder = { accountId, folderId }
-      return _countFolderTotal(store, folder, floorOf(store, folder, {}))
+      return _countFolderTotal(store, folder, readListFloor(store, folder, {}))
     }
     return accountId
       ? store.count('SELECT count(*) AS count FROM emails WHERE account_id = ?', accountId)
@@ -182,8 +182,8 @@ export const folderPages = (store: StoreContext) => ({
   },
 })
 
-/** A search goes through everything that is cached. */
-const floorOf = (
+/** How far down the cache of the folder is complete for a view. A search goes through everything that is cached. */
+export const readListFloor = (
   store: StoreContext,
   { accountId, folderId }: ListedFolder,
   { filterUnread, filterFlagged, searchTerm, sinceTs }: PageOptions,

@@ -20,18 +20,6 @@ export const hasMoreOnServer = async (
   view: CursorView,
 ): Promise<boolean> => (await listOpenEnds(storage, folders, view)).length > 0
 
-/** A filtered list of one folder reaches as far as either its own pages or those of all mail. */
-export const readFolderFloor = async (
-  storage: SqliteStorageProxy,
-  folder: AccountFolder,
-  view: CursorView,
-): Promise<number | null> => {
-  const views = new Set<CursorView>(['all', view])
-  const cursors = await Promise.all([...views].map(each => readCursor(storage, folder, each)))
-  const bottoms = cursors.flatMap(cursor => cursor?.syncedOldestDateTs ?? [])
-  return bottoms.length > 0 ? Math.min(...bottoms) : null
-}
-
 /** Below it, one account would be missing between the rows of the others. */
 export const _computeAggregateFloor = async (
   storage: SqliteStorageProxy,

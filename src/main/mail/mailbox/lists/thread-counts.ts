@@ -2,6 +2,7 @@
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ThreadMetadataById } from '#shared/types/mail-lists.ts'
+import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { buildOwnIdentitySet, hasRepliedInThread } from '../../sync/own-identity.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { resolveThreadView } from '../reading/view-folder.ts'
@@ -18,8 +19,19 @@ export const _buildThreadCounts = async (
   const threadIds = [...new Set(emails.flatMap(({ threadId }) => threadId || []))]
   if (!mailbox.storage || threadIds.length === 0) return {}
   const view = resolveThreadView(mailbox, accountId, viewFolderId ? { folderId: viewFolderId } : {})
-  const counts = await mailbox.storage.getThreadCounts(accountId, threadIds, view)
-  const ownIdentities = buildOwnIdentitySet(mailbox.accounts.get(accountId))
+  return toThreadMetadata(
+    mailbox,
+    accountId,
+    await mailbox.storage.getThreadCounts(accountId, threadIds, view),
+  )
+}
+
+export const toThreadMetadata = (
+  { accounts }: Pick<MailboxContext, 'accounts'>,
+  accountId: string,
+  counts: Awaited<ReturnType<SqliteStorageProxy['getThreadCounts']>>,
+): ThreadMetadataById => {
+  const ownIdentities = buildOwnIdentitySet(accounts.get(accountId))
   return Object.fromEntries(
     [...counts].map(([threadId, { replyMembers, ...badges }]) => [
       threadId,

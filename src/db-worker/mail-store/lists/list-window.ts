@@ -1,0 +1,118 @@
+// All that the message list shows of one window, in a single call: each further call would cost the main process a good
+// part of what the rows themselves cost.
+
+import { cursorOf } from '#shared/mail/list-cursor.ts'
+import type { EmailRow, FolderPair, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
+import type { ListWindowRequest } from '#shared/types/mail-lists.ts'
+import type { StoreContext } from '../core/store-context.ts'
+import { type ThreadCounts, type ThreadView, threadReads } from '../threads/thread-reads.ts'
+import { readListFloor } from './folder-pages.ts'
+import { type MergedView, mergedLists, type Range } from './merged-lists.ts'
+
+type WindowView = MergedView &
+  Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'anchor' | 'targetIndex'> &
+  Readonly<{
+    limit: number
+    /** By account. */
+    threadViews: ReadonlyMap<string, ThreadView>
+  }>
+
+/** "synced": as far down as the cache of the list's only folder is complete. Spares the caller the call that asks. */
+export type WindowOptions = Omit<WindowView, 'floorDate'> & Readonly<{ floorDate: number | null | 'synced' }>
+
+export type ListWindow = Range &
+  Pick<ListWindowResult, 'geometry'> &
+  Readonly<{
+    /** False after "up", whose rows always have others below them that the list knows. */
+    hasRowsBelow: boolean
+    /** By account, then by conversation. */
+    threadCounts: ReadonlyMap<string, ReadonlyMap<string, ThreadCounts>>
+  }>
+
+/** Keeps a revealed row off the very top of the window. */
+const JUMP_PREROLL_ROWS = 10
+
+export const listWindow = (store: StoreContext) => {
+  const { getAggregateEmailsRange, countAggregateRange, locateAggregateCursor } = mergedLists(store)
+  const { getThreadCounts } = threadReads(store)
+
+  const readBetween = (
+    pairs: readonly FolderPair[],
+    options: WindowView,
+    upper: WindowCursor | null | undefined,
+    lower?: WindowCursor | null,
+  ): Range =>
+    getAggregateEmailsRange(pairs, {
+      ...options,
+      upper: upper ? { ...upper, inclusive: true } : null,
+      lower: lower ? { ...lower, inclusive: true } : null,
+    })
+
+  const readAbove = (
+    pairs: readonly FolderPair[],
+    options: WindowView,
+    lower: WindowCursor,
+    limit: number,
+  ): Range => getAggregateEmailsRange(pairs, { ...options, limit, upper: null, lower, cut: 'top' })
+
+  /** Null when the options name no place to read from. */
+  const readSpan = (pairs: readonly FolderPair[], options: WindowView): Range | null => {
+    const { op, upper, lower, anchor, targetIndex = 0, limit } = options
+    if (op === 'up') return lower ? readAbove(pairs, options, lower, limit) : null
+    if (op !== 'jump') return readBetween(pairs, options, upper, lower)
+    if (anchor) {
+      const preroll = readAbove(pairs, options, anchor, JUMP_PREROLL_ROWS)
+      const { rows, truncated } = readBetween(pairs, options, anchor)
+      return { rows: [...preroll.rows, ...rows], truncated }
+    }
+    const target = locateAggregateCursor(pairs, targetIndex, options)
+    return target && readBetween(pairs, options, target)
+  }
+
+  const hasRowsBelow = (
+    pairs: readonly FolderPair[],
+    options: WindowView,
+    upper: WindowCursor | null | undefined,
+  ): boolean =>
+    Boolean(upper) &&
+    getAggregateEmailsRange(pairs, { ...options, limit: 1, upper: upper ?? null, lower: null }).rows.length >
+      0
+
+  const countThreads = (accountId: string, rows: readonly EmailRow[], view: ThreadView | undefined) =>
+    getThreadCounts(accountId, [...new Set(rows.flatMap(({ threadId }) => threadId || []))], view)
+
+  return {
+    /** The folders are those of one list, as everywhere. Null when the options name no place to read from. */
+    readListWindow(
+      pairs: readonly FolderPair[],
+      { floorDate, ...request }: WindowOptions,
+    ): ListWindow | null {
+      const [folder] = pairs
+      if (!folder) return null
+      const options = {
+        ...request,
+        floorDate: floorDate === 'synced' ? readListFloor(store, folder, request) : floorDate,
+      }
+      const span = readSpan(pairs, options)
+      if (!span) return null
+      const { rows, truncated } = span
+      const top = cursorOf(rows[0])
+      // Before the total, which then goes on from this count, so that no row is counted twice.
+      const aboveTop = top ? countAggregateRange(pairs, { ...options, above: top }) : 0
+      const byAccount = Map.groupBy(rows, ({ accountId }) => accountId)
+      return {
+        ...span,
+        hasRowsBelow:
+          options.op !== 'up' &&
+          (truncated || hasRowsBelow(pairs, options, cursorOf(rows.at(-1)) ?? options.lower)),
+        geometry: { total: countAggregateRange(pairs, options), aboveTop },
+        threadCounts: new Map(
+          [...byAccount].map(([accountId, ofAccount]) => [
+            accountId,
+            countThreads(accountId, ofAccount, options.threadViews.get(accountId)),
+          ]),
+        ),
+      }
+    },
+  }
+}
