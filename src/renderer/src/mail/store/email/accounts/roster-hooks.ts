@@ -35,9 +35,10 @@ export const rosterHooks = ({
       project: reconcilePromoProjection,
       afterLoad(accounts, { first }) {
         actions.reconcileActiveSelection(accounts, first)
-        actions.refreshLocalCounts(accounts.map(({ id }) => id))
+        const accountIds = accounts.map(({ id }) => id)
+        actions.refreshLocalCounts(accountIds)
         void actions.probeScheduledVisibility()
-        void actions.probeSnoozedVisibility()
+        void actions.probeSnoozedVisibility({ accountIds })
       },
     }),
   )

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { unsubscribeUrl } from '#local-backend/sample/message-body.ts'
+import { putOffMail } from '../dev/sample/put-off-mail.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+test('scheduled and snoozed mail have views of their own, and a scheduled message is taken back into Drafts', async () => {
+  const screen = await createMailScreen({ isLifelike: true, messagesPerMailbox: 30 })
+  const { app, gmail, folder, lines, line, listColumn, readingPane, body } = screen
+  putOffMail(app.backend.store, gmail)
+  await screen.signIn()
+
+  await folder('Snoozed').click()
+  await line('Would you speak at our spring evening?').click()
+  await body().getByText('Twenty minutes').waitFor()
+  expect(await lines().count()).toBe(1)
+
+  await folder('Scheduled').click()
+  await line('Happy birthday!').click()
+  await readingPane().getByRole('button', { name: 'Cancel sending' }).click()
+  await listColumn().getByText('Nothing is scheduled').waitFor()
+  await folder('Scheduled').waitFor({ state: 'detached' })
+  await folder('Drafts').click()
+  await line('Happy birthday!').waitFor()
+})
+
+test('the page on which a shop lets its reader go opens in the browser', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 3 })
+  const { app, browser, gmail, line, readingPane } = screen
+  const offer = gmail.deliver({ subject: 'Everything must go', isBulk: true })
+  await screen.signIn()
+  await line('Everything must go').click()
+  await readingPane().getByRole('button', { name: 'Unsubscribe' }).click()
+  expect(await browser.nextPage()).toBe(unsubscribeUrl(offer))
+  await app.page().getByText('Finish unsubscribing in your browser.').waitFor()
+})
