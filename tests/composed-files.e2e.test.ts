@@ -7,6 +7,7 @@ import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { isDraft } from '#local-backend/mail/sending/drafts.ts'
 import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
+import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
 import { SAVE_ROUTE } from './support/queue/open-composer.ts'
@@ -17,28 +18,16 @@ const PICTURE = inlinePicture('chart', 'chart.png')
 
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
-  const { app, readingPane } = screen
-  const page = () => app.page()
-  const button = (name: string | RegExp) => page().getByRole('button', { name, exact: true })
+  const controls = composeControls(screen)
+  const { page, button } = controls
   return {
     ...screen,
-    page,
-    button,
-    chips: () => page().locator('.att-chip'),
-    editor: () => page().getByRole('textbox', { name: 'Message', exact: true }),
+    ...controls,
     newMail: () => button('New mail').click(),
-    /** Settles when it is uploaded, or has failed. */
-    async attach(name: string): Promise<void> {
-      const chooser = page().waitForEvent('filechooser')
-      // Without the mouse.
-      await button('Attach').press('Enter')
-      await page().getByRole('menuitem', { name: 'This computer' }).press('Enter')
-      await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })
-      await page().locator('.att-chip:not(.is-uploading)').filter({ hasText: name }).waitFor()
-    },
+    attach: (name: string) => controls.attach({ name, buffer: Buffer.from(name) }),
     async forward(subject: string): Promise<void> {
       await screen.line(subject).first().click()
-      await readingPane().getByRole('button', { name: 'Forward' }).first().click()
+      await screen.readingPane().getByRole('button', { name: 'Forward' }).first().click()
       await page().getByRole('combobox', { name: 'To', exact: true }).waitFor()
     },
     async send(): Promise<void> {

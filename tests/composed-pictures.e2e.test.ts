@@ -6,6 +6,7 @@ import { isDraft } from '#local-backend/mail/sending/drafts.ts'
 import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { createSampleDrives } from '#local-backend/sample/cloud-drives.ts'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
+import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
@@ -17,26 +18,7 @@ const UPLOAD_ROUTE = 'GET /api/files/get_upload_url'
 
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
-  const page = () => screen.app.page()
-  const editor = () => page().getByRole('textbox', { name: 'Message', exact: true })
-  return {
-    ...screen,
-    page,
-    editor,
-    button: (name: string) => page().getByRole('button', { name, exact: true }),
-    /** How wide each picture of the text is in itself. 0 for one that does not show. */
-    pictureWidths: () =>
-      editor()
-        .locator('img')
-        .evaluateAll(pictures => pictures.map(picture => Reflect.get(picture, 'naturalWidth') as number)),
-    /** As another program does: with the formats that it offers. */
-    async copy(format: string, base64: string): Promise<void> {
-      await page().bringToFront()
-      await page().evaluate(
-        `navigator.clipboard.write([new ClipboardItem({ '${format}': new Blob([Uint8Array.fromBase64('${base64}')], { type: '${format}' }) })])`,
-      )
-    },
-  }
+  return { ...screen, ...composeControls(screen) }
 }
 
 test('pasted pictures and files from disk and drives arrive as they were, and nothing leaves before its upload', async () => {

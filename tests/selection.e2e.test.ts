@@ -1,6 +1,5 @@
 import type { Locator, Page } from 'playwright'
 import { expect, test } from 'vitest'
-import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
 const tabTo = async (page: Page, control: Locator): Promise<void> => {
@@ -12,15 +11,10 @@ const tabTo = async (page: Page, control: Locator): Promise<void> => {
   throw new Error('Tab does not lead to the control')
 }
 
-/** On a busy machine the way to the undo takes longer than its toast stays. */
-const keepUndoToasts = (page: Page) =>
-  page.evaluate(`{
-    const start = setTimeout
-    globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${REMOVAL_UNDO_TOAST_MS} ? 600000 : ms, ...args)
-  }`)
-
 test('the keyboard alone selects a range, moves it and takes the move back', async () => {
-  const { app, outlook, signIn, folder, line } = await createMailScreen({ messagesPerMailbox: 0 })
+  const { app, outlook, signIn, folder, line, keepUndoToasts } = await createMailScreen({
+    messagesPerMailbox: 0,
+  })
   outlook.addFolder({ id: 'harbour', name: 'Harbour', wellKnownName: null, parentId: null })
   const [now, subjects] = [Date.now(), ['First plan', 'Second plan', 'Third plan']]
   const sent = subjects.map((subject, index) => outlook.deliver({ subject, date: now - index * 1000 }))
@@ -28,7 +22,7 @@ test('the keyboard alone selects a range, moves it and takes the move back', asy
   const readFolders = () => sent.map(({ id }) => outlook.find(id)?.folderIds.join())
   await signIn()
   const page = app.page()
-  await keepUndoToasts(page)
+  await keepUndoToasts()
   const pane = page.getByRole('region', { name: '2 messages selected' })
 
   await folder('Inbox', outlook.owner.address).press('Enter')

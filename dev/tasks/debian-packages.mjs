@@ -17,6 +17,7 @@ const PACKAGES = [
   'libatomic1',
   'libglib2.0-bin',
   'openbox',
+  'python3',
   'x11-utils',
   'x11-xkb-utils',
   'xauth',

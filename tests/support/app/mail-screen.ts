@@ -6,6 +6,7 @@ import { inject } from 'vitest'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
 import { createUserBrowser, openLink } from '../desktop/user-desktop.ts'
@@ -92,6 +93,13 @@ export const createMailScreen = async (sample: SampleOptions = { messagesPerMail
       await browser.signIn(app, 'Mara Ellison')
       await lines().first().waitFor()
     },
+
+    /** On a busy machine the way to the undo takes longer than its toast stays. */
+    keepUndoToasts: () =>
+      app.page().evaluate(`{
+        const start = setTimeout
+        globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${REMOVAL_UNDO_TOAST_MS} ? 600000 : ms, ...args)
+      }`),
 
     /** As the search and the assistant ask for it: through the e-mail store. */
     async requestOpenEmail(request: OpenEmailRequest): Promise<void> {

@@ -1,0 +1,41 @@
+// The composer in the mail screen, as mouse, keyboard and clipboard reach it.
+
+import type { MailScreen } from './mail-screen.ts'
+
+type PickedFile = Readonly<{ name: string; buffer: Buffer }>
+
+export const composeControls = ({ app }: Pick<MailScreen, 'app'>) => {
+  const page = () => app.page()
+  const button = (name: string | RegExp) => page().getByRole('button', { name, exact: true })
+  const editor = () => page().getByRole('textbox', { name: 'Message', exact: true })
+  return {
+    page,
+    button,
+    editor,
+    chips: () => page().locator('.att-chip'),
+
+    /** How wide each picture of the text is in itself. 0 for one that does not show. */
+    pictureWidths: () =>
+      editor()
+        .locator('img')
+        .evaluateAll(pictures => pictures.map(picture => Reflect.get(picture, 'naturalWidth') as number)),
+
+    /** As another program does: with the formats that it offers. */
+    async copy(format: string, base64: string): Promise<void> {
+      await page().bringToFront()
+      await page().evaluate(
+        `navigator.clipboard.write([new ClipboardItem({ '${format}': new Blob([Uint8Array.fromBase64('${base64}')], { type: '${format}' }) })])`,
+      )
+    },
+
+    /** By the keyboard alone. Settles when all are uploaded, or have failed. */
+    async attach(...files: readonly PickedFile[]): Promise<void> {
+      const chooser = page().waitForEvent('filechooser')
+      await button('Attach').press('Enter')
+      await page().getByRole('menuitem', { name: 'This computer' }).press('Enter')
+      await (await chooser).setFiles(files.map(file => ({ ...file, mimeType: 'text/plain' })))
+      for (const { name } of files)
+        await page().locator('.att-chip:not(.is-uploading)').filter({ hasText: name }).waitFor()
+    },
+  }
+}
