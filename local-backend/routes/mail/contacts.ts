@@ -4,6 +4,7 @@ import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { userRoute } from '../../router.ts'
 import { SAMPLE_DIRECTORY } from '../../sample/directory.ts'
+import { portraitOf } from '../../sample/portraits.ts'
 
 const ContactSearch = z.object({
   query: z.string().trim().min(1),
@@ -33,6 +34,7 @@ export default [
     return ok({
       contacts: contacts.slice(0, limit).map(({ name, address, provider }) => ({
         display_name: name,
+        photo_url: portraitOf(address),
         platform: provider,
         emails: [{ value: address, is_primary: true }],
       })),
