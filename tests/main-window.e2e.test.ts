@@ -4,7 +4,8 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { handOverToRunning } from '#platform/process/single-instance.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { startApp, type TestApp } from './support/app/start-app.ts'
+import { crashPage } from './support/app/crash-page.ts'
+import { startApp } from './support/app/start-app.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -23,16 +24,6 @@ declare const screenY: number
 
 const heading = (page: Page) => page.getByRole('heading', { name: 'Vedovud' })
 
-const crashPage = async (app: TestApp) => {
-  const page = app.page()
-  const devtools = await page.context().newCDPSession(page)
-  const crashed = page.waitForEvent('crash')
-  devtools.send('Page.crash').catch(() => undefined)
-  await crashed
-  await app.process().reconnect()
-  await heading(app.page()).waitFor()
-}
-
 test('a page that crashes comes back and learns of it once', async () => {
   const app = await startApp()
   await heading(app.page()).waitFor()
@@ -40,6 +31,7 @@ test('a page that crashes comes back and learns of it once', async () => {
   expect(await readNotice()).toBeNull()
   for (const crashCount of [1, 2]) {
     await crashPage(app)
+    await heading(app.page()).waitFor()
     expect(await readNotice()).toMatchObject({ reason: expect.any(String), crashCount })
     expect(await readNotice()).toBeNull()
   }

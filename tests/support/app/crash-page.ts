@@ -1,0 +1,11 @@
+import type { TestApp } from './start-app.ts'
+
+/** Ends the process of the main window's page. Settles when the page is loaded again. */
+export const crashPage = async (app: TestApp): Promise<void> => {
+  const page = app.page()
+  const devtools = await page.context().newCDPSession(page)
+  const crashed = page.waitForEvent('crash')
+  devtools.send('Page.crash').catch(() => undefined)
+  await crashed
+  await app.process().reconnect()
+}
