@@ -19,11 +19,7 @@ const log = getLogger('Shell')
 /** These stay within reach without a mailbox. */
 const FREE_MODES: readonly ShellMode[] = ['onboarding', 'calendar', 'referral']
 
-export const useOnboarding = (
-  store: EmailStore,
-  activeMode: Ref<ShellMode>,
-  modeAfterwards: () => ShellMode,
-) => {
+export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => {
   /** An empty list means nothing until the backend has confirmed it: a failed load is empty too. */
   const isRosterKnown = computed(
     () => store.accountsInitialized && (store.accounts.length > 0 || store.accountsServerConfirmed),
@@ -32,7 +28,7 @@ export const useOnboarding = (
 
   watch(isDue, due => {
     if (due) activeMode.value = 'onboarding'
-    else if (activeMode.value === 'onboarding') activeMode.value = modeAfterwards()
+    else if (activeMode.value === 'onboarding') activeMode.value = 'mail'
   })
   watch(activeMode, mode => {
     if (isDue.value && !FREE_MODES.includes(mode)) activeMode.value = 'onboarding'

@@ -1,0 +1,115 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { defineComponent, h } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { PublicSession } from '#shared/types/session.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MainShell from './main-shell.vue'
+import type { Screens } from './screens.ts'
+
+const GMAIL = exampleAccount('gmail', [])
+const IMAP = exampleAccount('imap', [])
+const broken = (account: Account): Account => ({ ...account, needsReauth: true })
+
+/** Shows which page the frame has asked for, and whose password. */
+const Settings = defineComponent({
+  props: ['open', 'activeTab', 'reconnectAccount'],
+  emits: ['close'],
+  setup: (props, { emit }) => {
+    const describe = () => `${props.activeTab} ${props.reconnectAccount?.email ?? ''}`.trim()
+    return () => props.open && h('button', { role: 'dialog', onClick: () => emit('close') }, describe())
+  },
+})
+
+const openFrame = (accounts: readonly Account[], addAccount = recordCalls<[string, object?]>().answer) => {
+  const events: (readonly [name: string, reason: unknown])[] = []
+  const { push } = openPageBridge({
+    auth: {
+      getSession: () => ({ dorovId: 'ada', userName: 'Ada', email: 'ada@mail.test' }) as PublicSession,
+    },
+    mail: {
+      listAccounts: () => ({ success: true, data: accounts }),
+      clearAuthFailures: recordCalls<[string]>().answer,
+      addAccount,
+    },
+    tracking: {
+      event(name, properties) {
+        if (name.startsWith('mail_reconnect')) events.push([name, properties?.reason])
+        return { success: true, data: true }
+      },
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const screens: Screens = {
+    mail: async () => ({ default: { render: () => 'Mail' } }),
+    settings: async () => ({ default: Settings }),
+  }
+  showComponent(MainShell, { screens })
+  return {
+    events,
+    push,
+    setAccounts: (...next: Account[]) => push('mail', 'onAccountsUpdated', { accounts: next }),
+  }
+}
+const toastLabels = () => useAppToast().toasts.value.map(({ action }) => action?.label)
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a toast tells only of what has changed, and goes with the banner once all is well', async () => {
+  const { setAccounts } = openFrame([broken(GMAIL), IMAP])
+  await expect.element(button('Sign in again')).toBeVisible()
+  expect(toastLabels()).toEqual([])
+
+  setAccounts(broken(GMAIL), broken(IMAP))
+  await expect.element(page.getByText('2 mailboxes are no longer connected')).toBeVisible()
+  setAccounts(broken(GMAIL), { ...broken(IMAP), unreadCount: 3 })
+  await expect.poll(toastLabels).toEqual(['Review'])
+  setAccounts(GMAIL, IMAP)
+  await expect.poll(toastLabels).toEqual([])
+  await expect.element(page.getByText(/no longer connected/)).not.toBeInTheDocument()
+
+  setAccounts(GMAIL, broken(IMAP))
+  await expect.poll(toastLabels).toEqual(['Review'])
+  await button('Review').click()
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('accounts imap@mail.test')
+})
+
+test('a link signs in to the mailbox that it names; any other leads to the list of them', async () => {
+  const added = recordCalls<[string, object?]>()
+  const { events, push } = openFrame([GMAIL, IMAP], added.answer)
+  const dialog = page.getByRole('dialog')
+  for (const [email, platform, reason] of [
+    [' ', 'gmail', 'missing_email'],
+    ['gmail@mail.test', 'yahoo', 'invalid_platform'],
+    ['gmail@mail.test', 'outlook', 'account_not_found'],
+  ] as const) {
+    push('inbox', 'onAction', { kind: 'reconnectAccount', email, platform })
+    await expect.poll(() => dialog.element().textContent).toBe('accounts')
+    expect(events.splice(0)).toEqual([['mail_reconnect_deep_link_fallback', reason]])
+    await dialog.click()
+  }
+  for (let link = 0; link < 2; link++)
+    push('inbox', 'onAction', { kind: 'reconnectAccount', email: 'GMAIL@mail.test', platform: 'gmail' })
+  await expect
+    .poll(() => events.map(([name]) => name))
+    .toEqual(['mail_reconnect_launch_started', 'mail_reconnect_skipped', 'mail_reconnect_launch_succeeded'])
+  expect(added.calls).toEqual([['google', { reconnectAccountId: GMAIL.id }]])
+})
+
+test('a sign-in that cannot be opened says so until the mailbox works again', async () => {
+  const { setAccounts } = openFrame([broken(GMAIL)], (() => ({
+    success: false,
+    error: { message: 'Down', code: 'reconnect-unsupported' },
+  })) as never)
+  await button('Sign in again').click()
+  await expect
+    .poll(() => useAppToast().toasts.value.map(({ tone, duration }) => [tone, duration]))
+    .toEqual([['error', 0]])
+  await expect.element(button('Sign in again')).toBeEnabled()
+  setAccounts(GMAIL)
+  await expect.poll(toastLabels).toEqual([])
+})

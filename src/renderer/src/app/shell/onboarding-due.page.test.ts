@@ -1,0 +1,66 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { PublicSession } from '#shared/types/session.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MainShell from './main-shell.vue'
+import type { Screens } from './screens.ts'
+
+const entry = (name: string) => page.getByRole('button', { name, exact: true })
+const screen = (text: string) => async () => ({ default: { render: () => text } })
+
+test('only a list that the server has confirmed as empty leads to the first mailbox, and that one back', async () => {
+  const { push } = openPageBridge({
+    auth: {
+      getSession: () => ({ dorovId: 'new', userName: 'Ada', email: 'ada@mail.test' }) as PublicSession,
+    },
+    mail: { listAccounts: () => ({ success: false, error: { message: 'Down' } }) },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const screens: Screens = { mail: screen('The inbox'), onboarding: screen('Connect a mailbox') }
+  showComponent(MainShell, { screens })
+  const offer = page.getByText('Connect a mailbox')
+  await expect.element(page.getByText('The inbox')).toBeVisible()
+  push('mail', 'onAccountsUpdated', { accounts: [] })
+  await entry('Calendar').click()
+  await entry('Mail').click()
+  await expect.element(offer).not.toBeInTheDocument()
+
+  push('mail', 'onAccountsUpdated', { accounts: [], source: 'server' })
+  await expect.element(offer).toBeVisible()
+  await expect.element(entry('Doduz Adevu')).toBeDisabled()
+  await entry('Calendar').click()
+  await expect.element(offer).not.toBeInTheDocument()
+  await entry('Mail').click()
+  await expect.element(offer).toBeVisible()
+
+  push('mail', 'onAccountsUpdated', { accounts: [exampleAccount('gmail', [])], source: 'server' })
+  await expect.element(page.getByText('The inbox')).toBeVisible()
+  await expect.element(offer).not.toBeInTheDocument()
+})
+
+test('the frame opens where this user last was', async () => {
+  let dorovId = 'ada'
+  const { push } = openPageBridge({
+    auth: { getSession: () => ({ dorovId, userName: dorovId, email: 'ada@mail.test' }) as PublicSession },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const screens: Screens = { mail: screen('The inbox') }
+  const visit = ref(0)
+  showComponent({ setup: () => () => h(MainShell, { key: visit.value, screens }) })
+  const signInAs = async (userId: string) => {
+    dorovId = userId
+    push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+    visit.value++
+    await expect.element(entry(userId)).toBeVisible()
+  }
+  await expect.element(entry('ada')).toBeVisible()
+  await entry('Calendar').click()
+  await signInAs('bo')
+  await expect.element(entry('Mail')).toHaveAttribute('aria-current', 'page')
+  await signInAs('ada')
+  await expect.element(entry('Calendar')).toHaveAttribute('aria-current', 'page')
+})
