@@ -184,7 +184,7 @@ test('a folder whose UIDs fit into no line is searched in ranges, and no further
     Array.from({ length: 100_002 }, (_, n) => uidAt(n + 1)),
   )
   expect(subjectsOf(await imap.list({ limit: 1 }))).toBe(`${uidAt(100_002)}`)
-  expect(sent(/^UID SEARCH/)).toEqual([`UID SEARCH ALL UID ${uidAt(50_003)}:*`])
+  expect(sent(/^UID SEARCH/)).toEqual([`UID SEARCH ALL UID ${uidAt(100_002) - 999}:*`])
   const acrossBorder = await imap.since(uidAt(49_999), 1)
   expect(acrossBorder.emails.map(({ subject }) => Number(subject))).toEqual(
     Array.from({ length: 50 }, (_, n) => uidAt(50_000 + n)),
@@ -195,6 +195,15 @@ test('a folder whose UIDs fit into no line is searched in ranges, and no further
   const stores = sent(/^UID STORE/)
   expect(new Set(stores.join().match(/\d{10}/g)).size).toBe(100_002)
   expect(Math.max(...stores.map(line => line.length))).toBeLessThan(8000)
+})
+
+test('a page of a large folder goes on below the newest UIDs when few of those have a message', async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  const uids = Array.from({ length: 1200 }, (_, n) => 100 * (n + 1))
+  scriptInbox(server, uids)
+  const page = await imap.list({ limit: 20, includeBody: false })
+  expect(subjectsOf(page)).toBe(uids.slice(-20).reverse().join(' '))
+  expect(sent(/^UID SEARCH/)).toEqual(['UID SEARCH ALL UID 119001:*', 'UID SEARCH ALL UID 1:119000'])
 })
 
 test.each([

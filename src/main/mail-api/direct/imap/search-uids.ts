@@ -11,6 +11,8 @@ export type UidOrder = 'rising' | 'falling'
 
 const ALL_UIDS: UidRange = { lower: 1, upper: Infinity }
 const MESSAGES_PER_SEARCH = 50_000
+/** More than a page holds. */
+const NEWEST_UIDS = 1000
 
 /** All hits, rising. A search that the server refuses fails with "provider_rejected". */
 export const searchUids = async (
@@ -26,7 +28,7 @@ export async function* searchUidsByRange(
   range = ALL_UIDS,
   order: UidOrder = 'rising',
 ): AsyncGenerator<readonly number[]> {
-  for (const { lower, upper } of await splitRange(client, range, order)) {
+  for await (const { lower, upper } of listRanges(client, criteria, range, order)) {
     const uid = `${lower}:${upper === Infinity ? '*' : upper}`
     const answer = await client.search({ ...criteria, uid }, { uid: true })
     if (!answer) throw refusalOf(client, 'IMAP search failed')
@@ -34,6 +36,30 @@ export async function* searchUidsByRange(
     const hits = answer.filter(hit => hit >= lower && hit <= upper)
     if (hits.length > 0) yield hits.sort(order === 'rising' ? (a, b) => a - b : (a, b) => b - a)
   }
+}
+
+async function* listRanges(
+  client: ImapFlow,
+  criteria: SearchObject,
+  range: UidRange,
+  order: UidOrder,
+): AsyncGenerator<UidRange> {
+  const newest = order === 'falling' && isUnfiltered(criteria) ? findNewestPart(client, range) : undefined
+  if (newest) yield newest
+  yield* await splitRange(client, newest ? { ...range, upper: newest.lower - 1 } : range, order)
+}
+
+const isUnfiltered = ({ all, ...conditions }: SearchObject): boolean =>
+  all === true && Object.keys(conditions).length === 0
+
+/**
+ * Without a condition every message is a hit, and reading the UIDs of a whole folder takes longer than reading the page
+ * for which they were asked.
+ */
+const findNewestPart = (client: ImapFlow, { lower, upper }: UidRange): UidRange | undefined => {
+  const { exists = 0, uidNext = Infinity } = client.mailbox || {}
+  const start = Math.min(upper, uidNext - 1) - NEWEST_UIDS + 1
+  return exists > NEWEST_UIDS && Number.isFinite(start) && start > lower ? { lower: start, upper } : undefined
 }
 
 const splitRange = async (client: ImapFlow, range: UidRange, order: UidOrder): Promise<UidRange[]> => {
