@@ -11,6 +11,8 @@ export type DbWorkerRequest = Readonly<{ id: number }> &
         logsDir: string
         /** 0 for production, and so when it is missing. */
         environmentType?: number
+        /** Without it the thread's debug lines stay there: it writes one for each message that it stores. */
+        logsDebugLines?: boolean
       }>
     | Readonly<{ kind: 'close' }>
     | Readonly<{ kind: 'deleteDb' }>

@@ -33,12 +33,17 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
     }
   }
 
-  const makeRelayLogger = (): Log => {
+  const makeRelayLogger = (logsDebugLines: boolean): Log => {
     const relay =
       (level: keyof Log) =>
       (...args: [line: string, error?: unknown]): void =>
         postEvent({ kind: 'event', event: 'log', level, args })
-    return { debug: relay('debug'), info: relay('info'), warn: relay('warn'), error: relay('error') }
+    return {
+      debug: logsDebugLines ? relay('debug') : () => {},
+      info: relay('info'),
+      warn: relay('warn'),
+      error: relay('error'),
+    }
   }
 
   const emptySlots = (): void => {
@@ -47,12 +52,12 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
   }
 
   const handleInit = async (request: InitRequest): Promise<void> => {
-    const { baseDir, userId, logsDir, environmentType = 0 } = request
+    const { baseDir, userId, logsDir, environmentType = 0, logsDebugLines = false } = request
     const stale = file
     emptySlots()
     writeConsoleToLog(logsDir)
     const isFirst = log === undefined
-    const relay = makeRelayLogger()
+    const relay = makeRelayLogger(logsDebugLines)
     log = relay
     if (isFirst) startWorkerLoopProbe(() => log ?? relay)
     try {

@@ -52,9 +52,13 @@ export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: Lo
   if (platform) log.info(`[Logger] Platform platform:${platform}`)
 }
 
+/** For lines that cost something before they reach the log. */
+export const isLogged = (level: LogLevel): boolean =>
+  LEVELS.indexOf(level) >= LEVELS.indexOf(configuration?.level ?? DEFAULT_LEVEL)
+
 const record = (entry: Entry): void => {
   const { level, channel, text } = entry
-  if (LEVELS.indexOf(level) < LEVELS.indexOf(configuration?.level ?? DEFAULT_LEVEL)) return
+  if (!isLogged(level)) return
   if (configuration) fileOf(channel, configuration.files).write(entry)
   else if (earlyEntries.length < MAXIMUM_EARLY_ENTRIES) earlyEntries.push({ ...entry, at: new Date() })
   // A launcher can send the output of a packaged application to a file, and each line would wait for its disk.

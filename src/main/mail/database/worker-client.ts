@@ -4,7 +4,7 @@
 import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
-import { getLogger } from '#main/foundation/logger.ts'
+import { getLogger, isLogged } from '#main/foundation/logger.ts'
 import { variablesWithCompileCache } from '#platform/process/compile-cache.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
@@ -77,10 +77,11 @@ export class DbWorkerClient {
   async init(userId: string): Promise<void> {
     if (this.#stopping || this.#gaveUp) throw new Error(TERMINATED)
     this.#currentUserId = userId
-    const { baseDir, logsDir, environmentType = 0 } = this.#options
+    const { baseDir, logsDir, environmentType = 0, logger } = this.#options
+    const logsDebugLines = logger !== undefined || isLogged('debug')
     if (!this.#hasThread) await this.#ready.promise
     // Posted before the thread is ready, it waits there, and calls that follow at once find the file open.
-    const opening = this.#send({ kind: 'init', baseDir, userId, logsDir, environmentType })
+    const opening = this.#send({ kind: 'init', baseDir, userId, logsDir, environmentType, logsDebugLines })
     await Promise.all([this.#ready.promise, opening])
   }
 
