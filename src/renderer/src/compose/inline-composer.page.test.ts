@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive, shallowRef } from 'vue'
 import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import type { SignaturesPayload } from '#shared/types/signature.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -210,7 +210,7 @@ test.each([
 )
 
 test('a refused message stays as it was, and says why', async () => {
-  const refusal = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
+  let refusal: IpcError = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
   const { api, schedules, events } = await showComposer(
     { prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] },
     { answerSend: () => ({ success: false, error: refusal }) },
@@ -231,6 +231,10 @@ test('a refused message stays as it was, and says why', async () => {
   expect(first).toBe(second)
   expect(first).toContain(GMAIL.id)
   expect(schedules).toMatchObject([[{ scheduledTime: tomorrow }], [{ scheduledTime: tomorrow }]])
+
+  refusal = { message: 'rate limited', code: 'rate_limited' }
+  await api().scheduleSend(tomorrow)
+  await expect.poll(() => error.element().textContent).toContain('try again in a few minutes')
   expect(api().snapshot()).toEqual(draft)
   expect(events).not.toContain('sent')
 })

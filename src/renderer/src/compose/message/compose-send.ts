@@ -192,6 +192,7 @@ const describeFailure = (error: unknown): string => {
   const { t } = i18n.global
   const unsupportedKey = imapUnsupportedI18nKey(error)
   if (unsupportedKey) return t(unsupportedKey)
+  if (error instanceof MailIpcError && error.code === 'rate_limited') return t('compose.errRateLimited')
   if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') {
     // The server's own words say best what is wrong with the message. Without a network there are none.
     const failure = error instanceof Error ? error : String(error)
