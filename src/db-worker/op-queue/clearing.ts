@@ -18,7 +18,9 @@ const selectEarlierMoves = (isOfSameMail: string) => `
 const SUPERSEDED_MOVES_SQL = `
   DELETE FROM op_queue WHERE rowid IN (
     ${selectEarlierMoves('earlier.email_id IN (SELECT value FROM json_each(:emails))')}
-    UNION ${selectEarlierMoves('earlier.thread_id = later.thread_id')})
+    UNION ${selectEarlierMoves('earlier.thread_id = later.thread_id')}
+    UNION ${selectEarlierMoves(`earlier.source_folder = :target AND earlier.thread_id IN (
+      SELECT thread_id FROM emails WHERE id IN (SELECT value FROM json_each(:emails)))`)})
   RETURNING id`
 
 export const clearing = (store: StoreContext) => {
@@ -49,10 +51,17 @@ export const clearing = (store: StoreContext) => {
     /** Whatever its status. Answers whether it was there. */
     remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,
 
-    /** The confirmed moves of its messages, or of its conversation, that came before this one. Answers their ids. */
-    removeSupersededMoves: (opId: string, emailIds: readonly string[]): readonly string[] =>
+    /**
+     * The confirmed moves of its messages, or of its conversation, that came before this one. Also those that have taken
+     * the conversation of a single message out of the folder to which it returns. Answers their ids.
+     */
+    removeSupersededMoves: (
+      opId: string,
+      emailIds: readonly string[],
+      target: string | null,
+    ): readonly string[] =>
       store
-        .all<{ id: string }>(SUPERSEDED_MOVES_SQL, { id: opId, emails: JSON.stringify(emailIds) })
+        .all<{ id: string }>(SUPERSEDED_MOVES_SQL, { id: opId, emails: JSON.stringify(emailIds), target })
         .map(row => row.id),
 
     removeQueuedByOpType: (emailId: string, accountId: string, opType: OpType): number =>

@@ -59,18 +59,21 @@ test.for(['gmail', 'outlook', 'imap'] as const)(
     const mail = await openProviderMail(provider)
     const { ops, accountId } = mail
     const { inbox, spam } = mail.folders
-    for (const subject of ['message', 'conversation']) await mail.deliver(subject, inbox)
+    const subjects = ['message', 'conversation', 'member']
+    for (const subject of subjects) await mail.deliver(subject, inbox)
     await mail.pull(accountId, inbox)
     const [message, conversation] = [await mail.find('message'), await mail.find('conversation')]
+    await ops.threadMove({ ...(await mail.find('member')), sourceFolder: inbox, targetFolderId: spam })
     await ops.markSpam({ ...message, sourceFolder: inbox })
     await mail.untilSettled()
     await ops.notSpam({ ...message, sourceFolder: spam })
     await ops.threadMove({ ...conversation, sourceFolder: inbox, targetFolderId: spam })
     await mail.untilSettled()
     await ops.threadMove({ ...conversation, sourceFolder: spam, targetFolderId: inbox })
+    await ops.move({ ...(await mail.find('member')), sourceFolder: spam, targetFolderId: inbox })
     await mail.untilSettled()
 
-    for (const subject of ['message', 'conversation']) {
+    for (const subject of subjects) {
       expect((await mail.onServer(subject))?.folders, subject).toEqual([inbox])
       expect(await mail.shownIn(inbox, subject), subject).not.toBeNull()
     }

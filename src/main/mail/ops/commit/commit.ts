@@ -166,10 +166,11 @@ const relocateThread = (commit: Commit, threadId: string, target: string): Promi
 
 /** An earlier move of the same mail would go on hiding it in the folder to which it has returned, and be replayed. */
 const forgetSupersededMoves = async (commit: Commit, emailIds: readonly string[]): Promise<void> => {
-  const { context, op, isReplay, lease } = commit
+  const { context, cache, op, payload, isReplay, lease } = commit
   const { run, committedThreadMembers } = context
   if (isReplay || !run || !lease()) return
-  for (const opId of await run.opQueueStorage.removeSupersededMoves(op.id, emailIds))
+  const target = _resolvePhysicalTargetFolder(cache, op, payload)
+  for (const opId of await run.opQueueStorage.removeSupersededMoves(op.id, emailIds, target))
     committedThreadMembers.delete(opId)
   for (const [opId, members] of committedThreadMembers) {
     const movedAgain = emailIds.filter(emailId => members.delete(emailId))
