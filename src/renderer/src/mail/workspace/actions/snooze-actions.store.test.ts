@@ -94,11 +94,15 @@ test.each([
 
 test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
   const { world, main, store, gmail, rowOf, subjects, count, snooze } = await openInbox()
+  // A count that nobody hurries waits up to 15 seconds for its turn.
+  main.intercept('listSnoozed', (answer, query) => {
+    Object.assign(query as object, { force: true })
+    return answer()
+  })
   const later = rowOf('Later')
   await snooze(later, 2000)
   await expect.poll(count).toBe(1)
   await expect.poll(subjects).toEqual(['Now'])
-  const countings = main.callsOf('listSnoozed').length
   const sync = () =>
     world
       .stores()
@@ -108,7 +112,7 @@ test('a conversation that is back is counted anew, and opening it tells the serv
     return subjects().includes('Later')
   })
   await expect.poll(() => store.resurfacedEntryOf(later)).toMatchObject({ acknowledged: false })
-  await expect.poll(() => main.callsOf('listSnoozed').length).toBeGreaterThan(countings)
+  await expect.poll(count).toBe(0)
 
   const held = main.holdNext('snoozeAcknowledge')
   const opened = [store.acknowledgeResurfaced(later), store.acknowledgeResurfaced(later)]
