@@ -1,7 +1,7 @@
 // Pictures that go with a report become small JPEG files first: a photo of a phone has a hundred times the size.
 
 /** Of the longer side, in pixels. */
-export const MAX_IMAGE_SIZE = 1600
+const MAX_IMAGE_SIZE = 1600
 const JPEG_QUALITY = 0.8
 /** JPEG knows no transparency, and would show black there. */
 const BACKGROUND = '#ffffff'
