@@ -222,3 +222,24 @@ test('a picture that still uploads when its composer leaves comes into the draft
     [1, true],
   ])
 })
+
+test('a quit that cannot wait for a file names its draft at the next start, once', async () => {
+  const { app, page, button, copy, editor, pictureWidths, signIn, lines } = await openScreen()
+  await signIn()
+  await button('New mail').click()
+  await page().getByRole('textbox', { name: 'Subject' }).fill('Sales')
+  await editor().focus()
+  app.backend.faults.plan(UPLOAD_ROUTE, { heldUntil: new Promise(() => undefined) })
+  await copy('image/png', CHART_BASE64)
+  await page().keyboard.press('Control+v')
+  await waitFor('the picture', async () => (await pictureWidths())[0] === 360)
+  await app.process().quit()
+
+  const notice = () => page().getByText('is missing from your draft “Sales”')
+  await app.startAgain()
+  await notice().waitFor()
+  await app.process().quit()
+  await app.startAgain()
+  await lines().first().waitFor()
+  expect(await notice().count()).toBe(0)
+})

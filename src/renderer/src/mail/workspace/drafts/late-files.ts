@@ -1,19 +1,35 @@
 // A composer can leave while files still upload. Its draft is saved without them at once, and again when they are there.
 
 import { until } from '@vueuse/core'
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { listenToDeletions } from '../../draft-saves.ts'
+import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { followNewIds } from './draft-content.ts'
 import type { DraftSession, OpenDraft } from './draft-session.ts'
+import { noteUnfinishedUpload, takeUnfinishedUploads } from './unfinished-uploads.ts'
 
 type Context = WorkspaceContext<'findOpenDraft' | 'forgetLateFiles' | 'saveUnsavedDraft'>
 
 export const createLateFiles = ({ state, mail, actions }: Context) => {
   const user = useUserScope()
+  const roster = useAccountsStore()
   /** `latest` is another composer once the draft was opened again, and has left again. */
-  const waiting = new Set<{ latest: OpenDraft }>()
+  const waiting = new Set<{ latest: OpenDraft; forgetNote: () => void }>()
+
+  const reportLostFiles = (userId: string | null): void => {
+    const { t } = i18n.global
+    for (const subject of userId ? takeUnfinishedUploads(userId) : [])
+      user.showToast({
+        tone: 'warn',
+        duration: 0,
+        text: t('mail.toast.unfinishedUpload', { subject: subject || t('mail.detail.noSubject') }),
+        logKey: 'mail.toast.unfinishedUpload',
+      })
+  }
+  watch(() => roster.userId, reportLostFiles, { immediate: true })
 
   mail.onDraftIdRewired(event => {
     for (const { latest } of waiting) followNewIds(latest, event)
@@ -26,7 +42,11 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
 
   return {
     forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void {
-      for (const entry of waiting) if (isSameDraft(entry.latest.session, draft)) waiting.delete(entry)
+      for (const entry of waiting)
+        if (isSameDraft(entry.latest.session, draft)) {
+          waiting.delete(entry)
+          entry.forgetNote()
+        }
     },
 
     async saveLateFiles(left: OpenDraft): Promise<boolean> {
@@ -34,18 +54,29 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
       const uploads = left.composer.untilUploadsEnd()
       if (!uploads) return true
       const isSameUser = user.fence()
-      const entry = { latest: left }
+      const hasDraft = left.session.emailId !== null || left.session.firstSavePromise !== null
+      const forgetNote =
+        hasDraft && roster.userId
+          ? noteUnfinishedUpload(roster.userId, left.composer.snapshot().subject)
+          : () => undefined
+      const entry = { latest: left, forgetNote }
       waiting.add(entry)
       const files = await uploads
       await left.session.firstSavePromise?.catch(() => null)
       // Opened again, the draft can be on its way to its recipients.
       await until(() => state.composerSending).toBe(false)
       const isWanted = files.length > 0 && (await isStillDraft(entry.latest.session))
-      if (!waiting.delete(entry) || !isWanted || !isSameUser()) return true
+      if (!isSameUser()) return true
+      if (!waiting.delete(entry) || !isWanted) {
+        forgetNote()
+        return true
+      }
       const shown = actions.findOpenDraft()
       const present = shown && isSameDraft(shown.session, entry.latest.session) ? shown : entry.latest
       if (present.session !== left.session) present.composer.takeUploadedFiles(files)
-      return actions.saveUnsavedDraft(present)
+      const isSaved = await actions.saveUnsavedDraft(present)
+      forgetNote()
+      return isSaved
     },
   }
 }
