@@ -1,0 +1,44 @@
+// What an action on a line of the list has to know: the line's account, and the folder of it that the list shows.
+
+import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ListModel } from './list-model.ts'
+import type { ListEntry } from './list-types.ts'
+import { rowIsThreadParent, threadMemberUnion } from './thread-rows.ts'
+
+type ThreadContext = Readonly<{ accountId: string; threadId: string; sourceFolderId: string }>
+
+export const findRowAccount = ({ store }: ListModel, { email, row }: ListEntry): Account | null => {
+  const accountId = email.accountId || row.representative.accountId
+  return store.accounts.find(({ id }) => id === accountId) ?? null
+}
+
+/** Where all accounts show together, each has a folder of its own for the view. */
+export const findSourceFolderId = ({ props }: ListModel, account: Account | null): string | null =>
+  resolveActiveFolderId(account, props.folderKey, props.folderId)
+
+export const threadActionContext = (list: ListModel, entry: ListEntry): ThreadContext | null => {
+  const { threadId } = entry.row.representative
+  const account = findRowAccount(list, entry)
+  const sourceFolderId = findSourceFolderId(list, account)
+  return threadId && account?.folders && sourceFolderId
+    ? { accountId: account.id, threadId, sourceFolderId }
+    : null
+}
+
+/** Null for a line that stands for one message. */
+export const threadRowActionPayload = (
+  list: ListModel,
+  entry: ListEntry,
+): (ThreadContext & Readonly<{ memberIds: readonly string[] }>) | null => {
+  const { row } = entry
+  const conversations = list.conversations.value
+  if (entry.isThreadMember || row.representative.isDraft || !rowIsThreadParent(row, conversations))
+    return null
+  const context = threadActionContext(list, entry)
+  return context && { ...context, memberIds: threadMemberUnion(row, conversations).map(({ id }) => id) }
+}
+
+/** The whole selection, when the line belongs to one of several messages. */
+export const selectionAround = ({ state }: ListModel, { id }: ListEntry): readonly string[] | null =>
+  state.selectedIds.size > 1 && state.selectedIds.has(id) ? [...state.selectedIds] : null
