@@ -27,7 +27,7 @@ const BODY_LIMIT = 2 * MIB
 const PAGE_BUDGET = 20 * MIB
 const LONE_RECHECK_LIMIT = 20
 /** The client parses all that has arrived without a break, unless its reader takes one. */
-const ROWS_PER_TURN = 50
+const ROWS_PER_TURN = 10
 
 export const HEADER_QUERY: FetchQueryObject = {
   flags: true,

@@ -1,5 +1,6 @@
 // Opens one logged-in connection. The password leaves only inside TLS, to a server with a valid certificate.
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isOfflineForced } from '#main/foundation/offline-switch.ts'
@@ -29,6 +30,28 @@ const LOGGED_RESPONSE_LENGTH = 200
 
 const log = getLogger('main')
 
+/** Loaded by the first connection: most users have no IMAP mailbox. */
+let library: Promise<typeof import('imapflow')> | undefined
+const loadLibrary = () => (library ??= importLibraryInSteps())
+
+/** One import of everything would hold the main loop for the sum of these. */
+const importLibraryInSteps = async () => {
+  const parts = [
+    () => import('imapflow/lib/logger.js'),
+    () => import('libmime'),
+    () => import('imapflow/lib/tools.js'),
+    () => import('imapflow/lib/proxy-connection.js'),
+    () => import('imapflow/lib/download.js'),
+    () => import('imapflow/lib/imap-commands.js'),
+    () => import('imapflow'),
+  ]
+  for (const load of parts) {
+    await load()
+    await nextTurn()
+  }
+  return import('imapflow')
+}
+
 export const assertNotOffline = (): void => {
   if (isOfflineForced()) throw new NativeMailError('ENETDOWN', 'Developer offline mode is enabled')
 }
@@ -40,7 +63,7 @@ export const connectImap = async (login: ImapLogin): Promise<ImapFlow> => {
   if (isAccountAuthBlocked(accountId))
     throw new NativeMailError('needs_reauth', 'Mailbox authentication is paused until reconnect')
 
-  const { ImapFlow } = await import('imapflow')
+  const { ImapFlow } = await loadLibrary()
   const client = new ImapFlow(clientOptionsOf(credentials))
   client.on('error', () => client.close())
   const startMs = performance.now()
