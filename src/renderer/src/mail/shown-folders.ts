@@ -18,12 +18,16 @@ export const withShownFolders = (account: Account): Account =>
     ? { ...account, folders: arrangeImapFolders(account.folders) }
     : withNestedGmailLabels(account)
 
+/** Some of Gmail's labels list mail without being a place for it. */
+export const takesMovedMail = (platform: string, folderId: string): boolean =>
+  canonicalPlatform(platform) !== 'gmail' ||
+  !(isGmailMarkLabel(folderId) || LABELS_SET_BY_GMAIL.includes(folderId))
+
 /** What a move picker offers of an account. */
 export const listMoveTargets = (account: Account): readonly Folder[] => {
   const tree = withShownFolders(account).folders
   const folders = [...listOf(tree?.primary), ...listOf(tree?.more)]
-  if (canonicalPlatform(account.platform) !== 'gmail') return folders
-  return folders.filter(({ id }) => !isGmailMarkLabel(id) && !LABELS_SET_BY_GMAIL.includes(id))
+  return folders.filter(({ id }) => takesMovedMail(account.platform, id))
 }
 
 /** The folders that have a role stay at the top level, also where the server keeps them below the inbox. */

@@ -2,10 +2,9 @@
 
 import { shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { Account } from '#shared/types/account.ts'
-import { folderCreateFailReason, folderCreateFailText, validateNewFolderName } from '../folder-name.ts'
+import { folderCreateFailText, trackFolderCreation, validateNewFolderName } from '../folder-name.ts'
 import type { SidebarEntry } from './sidebar-entries.ts'
 import { customFoldersExpanded, rowIds, type SidebarFolds } from './sidebar-folds.ts'
 
@@ -44,16 +43,13 @@ export const useFolderDraft = (folds: SidebarFolds) => {
     const { draftId, accountId, parentFolderId, level: depth, provider } = submitted
     const isSameUser = user.fence()
     const isStillOpen = () => draft.value?.draftId === draftId
-    const startedAt = Date.now()
     change({ pending: true, error: null })
-    mailTelemetry.folderCreateStarted({ depth, provider })
     try {
-      await createFolder({ accountId, folderName, parentFolderId })
-      mailTelemetry.folderCreateSucceeded({ depth, provider, durationMs: Date.now() - startedAt })
+      await trackFolderCreation({ depth, provider }, () =>
+        createFolder({ accountId, folderName, parentFolderId }),
+      )
       if (isStillOpen()) closeDraft()
     } catch (error) {
-      const reason = folderCreateFailReason(error)
-      mailTelemetry.folderCreateFailed({ depth, provider, durationMs: Date.now() - startedAt, reason })
       const text = folderCreateFailText(error)
       if (isStillOpen()) change({ pending: false, error: text })
       else if (isSameUser())

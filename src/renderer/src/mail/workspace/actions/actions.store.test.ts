@@ -248,7 +248,13 @@ test('in the spam folder the spam action takes mail out, without an undo', async
 
 test('dropped mail moves and can be moved back; the same drop twice counts as failed', async () => {
   const { workspace, main, gmail, a, b, foldersOf, undo } = await openFolder()
-  const drop = { drag: { accountId: gmail.accountId, emailIds: [a.id, b.id] }, targetFolderId: 'TRASH' }
+  const drag = {
+    accountId: gmail.accountId,
+    sourceFolderId: 'INBOX',
+    emailIds: [a.id, b.id],
+    thread: null,
+  }
+  const drop = { drag, targetFolderId: 'TRASH' }
   await Promise.all([workspace.onSidebarEmailDrop(drop), workspace.onSidebarEmailDrop(drop)])
   expect(main.toastTexts()).toEqual(['2 messages moved to Trash'])
   await expect

@@ -8,6 +8,7 @@ import { isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
+import { type MailDragPayload, scopeOfDrag } from '../../drag/mail-drag.ts'
 import { labelForFolderId } from '../../folder-view.ts'
 import type { ActionSource, RemovalUndoItem } from '../../store/email/change-types.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -24,12 +25,6 @@ type Context = WorkspaceContext<
 
 type ThreadMove = ThreadChange & TargetFolder
 type BulkMove = TargetFolder & Readonly<{ ids: readonly string[] }>
-
-type MailDrag = Readonly<{
-  accountId: string
-  emailIds: readonly string[]
-  thread?: Readonly<{ threadId: string; sourceFolderId: string }>
-}>
 
 type FinishedMove = TargetFolder &
   Readonly<{ count: number; ownerAccountId: string | undefined; undo: () => Promise<boolean> }>
@@ -141,13 +136,12 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     async onSidebarEmailDrop({
       drag,
       targetFolderId,
-    }: TargetFolder & Readonly<{ drag: MailDrag }>): Promise<void> {
+    }: TargetFolder & Readonly<{ drag: MailDragPayload }>): Promise<void> {
       const { accountId, emailIds: ids, thread } = drag
       const isMoved = thread
         ? await moveListedThread({ ...thread, accountId, targetFolderId, source: 'drag' }, ids)
         : await moveMany({ ids, targetFolderId }, accountId, 'drag')
-      const messageScope = ids.length > 1 ? 'bulk' : 'single'
-      const scope = thread ? 'thread' : messageScope
+      const scope = scopeOfDrag(drag)
       if (isMoved && scope === 'bulk') list.value?.clearSelection()
       sendEvent(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', { count: ids.length, scope })
     },

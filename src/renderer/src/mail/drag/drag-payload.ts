@@ -1,0 +1,41 @@
+// What a line of the message list carries when it is dragged.
+
+import { isGroupEmailInView } from '../group-read.ts'
+import type { ListModel } from '../list/list-model.ts'
+import type { ListEntry } from '../list/list-types.ts'
+import {
+  findRowAccount,
+  findSourceFolderId,
+  selectionAround,
+  threadRowActionPayload,
+} from '../list/row-context.ts'
+import { rowIsThreadParent } from '../list/thread-rows.ts'
+import type { MailDragPayload } from './mail-drag.ts'
+
+/** Null when the line may not be dragged. */
+export const buildRowDragPayload = (list: ListModel, entry: ListEntry): MailDragPayload | null => {
+  const { props, store, listedEmails } = list
+  if (props.isScheduled || props.folderKey === 'drafts' || entry.email.isDraft) return null
+
+  const selection = selectionAround(list, entry)
+  const emails = [entry.email, ...(selection ?? []).map(id => listedEmails.value.get(id))]
+  if (emails.some(email => isGroupEmailInView(email, props.folderId))) return null
+
+  if (!selection && !entry.isThreadMember && rowIsThreadParent(entry.row, list.conversations.value)) {
+    const thread = threadRowActionPayload(list, entry)
+    if (!thread) return null
+    const { accountId, threadId, sourceFolderId, memberIds: emailIds } = thread
+    return { accountId, sourceFolderId, emailIds, thread: { threadId, sourceFolderId } }
+  }
+
+  // Among all accounts, the messages of a selection may have no folder in common.
+  const account = selection ? store.activeAccount : findRowAccount(list, entry)
+  return account
+    ? {
+        accountId: account.id,
+        sourceFolderId: findSourceFolderId(list, account),
+        emailIds: selection ?? [entry.id],
+        thread: null,
+      }
+    : null
+}

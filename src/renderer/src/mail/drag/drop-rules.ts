@@ -1,0 +1,32 @@
+// Which folders take the mail that is dragged.
+
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { takesMovedMail } from '../shown-folders.ts'
+import type { MailDragPayload } from './mail-drag.ts'
+
+/** A row of the sidebar. Without an account it stands for the folders of all. */
+type FolderTarget = Readonly<{ accountId: string | null; folderId: string | null }>
+
+const canDropOnFolder = (
+  { accountId, sourceFolderId, emailIds }: MailDragPayload,
+  target: FolderTarget,
+): boolean => {
+  const { folderId } = target
+  if (emailIds.length === 0 || !folderId || target.accountId !== accountId) return false
+  if (isVirtualFolderId(folderId) || isGroupFolderId(folderId)) return false
+  return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId)
+}
+
+/** The folder into which a drop on the row moves the mail. Null when the row refuses it. */
+export const resolveDropFolderId = (
+  drag: MailDragPayload | null,
+  row: FolderTarget,
+  /** Finds the folder of the drag's account for which a row of all accounts stands. */
+  resolveAggregate: (accountId: string) => string | null,
+): string | null => {
+  if (!drag) return null
+  const { accountId } = drag
+  const target = row.accountId ? row : { accountId, folderId: resolveAggregate(accountId) }
+  return canDropOnFolder(drag, target) ? target.folderId : null
+}

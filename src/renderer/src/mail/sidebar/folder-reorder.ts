@@ -1,0 +1,123 @@
+// Folders change their order by being dragged among their siblings.
+
+import { shallowRef } from 'vue'
+import { setSidebarFolderOrder } from '#renderer/core/preferences/preference-setters.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { applySavedOrder } from '#renderer/core/saved-order.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { isGroupFolderId, isVirtualFolderId, SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
+import { findFolderById } from '#shared/mail/folder-tree.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import { whenDragEnds } from '../drag/drag-end.ts'
+import { splitAccountFolders } from './sidebar-folds.ts'
+import type { FolderRow } from './sidebar-rows.ts'
+
+type Edge = 'before' | 'after'
+
+type Ids = readonly string[]
+
+type Buckets = Readonly<Record<FolderRow['bucket'], Ids>>
+
+type Move = Readonly<{ ids: Ids; from: number; to: number }>
+
+/** Its own type: as plain text, the folder's id would land in a message that is being written. */
+const FOLDER_DRAG_MIME = 'application/x-vedovud-folder'
+
+/** Only what the provider lists has a place of its own. */
+export const isRowDraggable = ({ account, entry: { folderId } }: FolderRow): boolean =>
+  account !== null && !isVirtualFolderId(folderId) && !isGroupFolderId(folderId)
+
+export const useFolderReorder = () => {
+  const { track } = useTracking()
+  const folderDrag = shallowRef<FolderRow | null>(null)
+  const folderDropTarget = shallowRef<Readonly<{ rowId: string; edge: Edge }> | null>(null)
+
+  const endFolderDrag = (): void => {
+    folderDrag.value = null
+    folderDropTarget.value = null
+  }
+
+  return {
+    leaveFolderRows(): void {
+      folderDropTarget.value = null
+    },
+
+    folderRowDropClass(row: FolderRow): string | undefined {
+      if (folderDropTarget.value?.rowId === row.id) return `drop-${folderDropTarget.value.edge}`
+      return folderDrag.value?.id === row.id ? 'is-dragging' : undefined
+    },
+
+    onFolderDragStart(row: FolderRow, { dataTransfer }: DragEvent): void {
+      folderDrag.value = row
+      whenDragEnds(endFolderDrag)
+      if (!dataTransfer) return
+      dataTransfer.effectAllowed = 'move'
+      dataTransfer.setData(FOLDER_DRAG_MIME, row.entry.folderId)
+    },
+
+    onFolderDragOver(row: FolderRow, event: DragEvent): void {
+      folderDropTarget.value = null
+      if (!_isValidDropTarget(folderDrag.value, row) || !(event.currentTarget instanceof HTMLElement)) return
+      event.preventDefault()
+      const { top, height } = event.currentTarget.getBoundingClientRect()
+      folderDropTarget.value = { rowId: row.id, edge: event.clientY < top + height / 2 ? 'before' : 'after' }
+    },
+
+    async onFolderDrop(row: FolderRow, event: DragEvent): Promise<void> {
+      const dragged = folderDrag.value
+      const edge = folderDropTarget.value?.edge ?? 'before'
+      endFolderDrag()
+      if (!dragged || !row.account || !_isValidDropTarget(dragged, row)) return
+      event.preventDefault()
+
+      const { account, bucket } = row
+      const { scope } = row.entry
+      const buckets = scope === SIDEBAR_ROOT_SCOPE ? _rootBucketIds(account) : null
+      const siblings = buckets ? buckets[bucket] : childIds(account, scope)
+      const move = _moveWithin(siblings, dragged.entry.folderId, row.entry.folderId, edge)
+      if (!move) return
+      const order = buckets ? joinBuckets({ ...buckets, [bucket]: move.ids }) : move.ids
+      if (!(await setSidebarFolderOrder(account.id, scope, order))) return
+      track('mail_folder_reorder', {
+        provider: account.platform.toLowerCase() || 'unknown',
+        scope: buckets ? 'root' : 'child',
+        bucket,
+        from_index: move.from,
+        to_index: move.to,
+      })
+    },
+  }
+}
+
+const _isValidDropTarget = (dragged: FolderRow | null, row: FolderRow): boolean =>
+  dragged !== null &&
+  isRowDraggable(row) &&
+  row.account?.id === dragged.account?.id &&
+  row.entry.scope === dragged.entry.scope &&
+  row.bucket === dragged.bucket
+
+const idsOf = (folders: readonly Folder[]): Ids => folders.map(({ id }) => id)
+
+const _rootBucketIds = (account: Account): Buckets => {
+  const { top, more } = splitAccountFolders(account)
+  return { top: idsOf(top), more: idsOf(more) }
+}
+
+/** One saved list serves both. */
+const joinBuckets = ({ top, more }: Buckets): Ids => [...top, ...more]
+
+const childIds = (account: Account, parentId: string): Ids => {
+  const children = idsOf(listOf(findFolderById(account, parentId)?.children))
+  return applySavedOrder(children, appPreferences.sidebarFolderOrder[account.id]?.[parentId], id => id)
+}
+
+/** Null when everything stays where it is. */
+const _moveWithin = (ids: Ids, movedId: string, targetId: string, edge: Edge): Move | null => {
+  const from = ids.indexOf(movedId)
+  const others = ids.filter(id => id !== movedId)
+  const target = others.indexOf(targetId)
+  if (from < 0 || target < 0) return null
+  const to = edge === 'before' ? target : target + 1
+  return to === from ? null : { ids: others.toSpliced(to, 0, movedId), from, to }
+}
