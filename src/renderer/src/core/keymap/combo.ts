@@ -37,6 +37,18 @@ const TRANSLATED_KEY_CAPS: Readonly<Record<string, string>> = {
 /** What these keys type on a US keyboard, without and with Shift. Other scripts have letters there. */
 const SIGNS_BY_CODE: Readonly<Record<string, string>> = {
   Backquote: '`~',
+  Digit1: '1!',
+  Digit2: '2@',
+  Digit3: '3#',
+  Digit4: '4$',
+  Digit5: '5%',
+  Digit6: '6^',
+  Digit7: '7&',
+  Digit8: '8*',
+  Digit9: '9(',
+  Digit0: '0)',
+  Minus: '-_',
+  Equal: '=+',
   Backslash: '\\|',
   BracketLeft: '[{',
   BracketRight: ']}',
@@ -46,8 +58,12 @@ const SIGNS_BY_CODE: Readonly<Record<string, string>> = {
   Semicolon: ';:',
   Slash: '/?',
 }
-/** With the marks that are the vowels of Hindi and Thai. */
-const OTHER_SCRIPT_LETTER = /^(?!\p{Script=Latin})[\p{L}\p{M}]+$/u
+/**
+ * With the marks that are the vowels of Hindi and Thai. Those that belong to no script, such as the accents of Vietnamese
+ * and the µ of a French keyboard, are typed on Latin layouts too.
+ */
+const OTHER_SCRIPT_LETTER = /^(?![\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}])[\p{L}\p{M}]+$/u
+const ASCII_OR_LATIN = /^[\p{ASCII}\p{Script=Latin}]/u
 
 export const parseCombo = (combo: string): ParsedCombo => {
   const words = combo
@@ -66,14 +82,19 @@ export const parseEvent = (event: KeyboardEvent): ParsedCombo => {
   const digit = mod || alt ? /^Digit(\d)$/.exec(code)?.[1] : undefined
   // A browser that fills in a form sends presses without a key.
   const typed = (event.key as string | undefined)?.toLowerCase() ?? ''
-  const latin = OTHER_SCRIPT_LETTER.test(typed) ? readLatinKey(event) : undefined
-  const key = digit ?? latin ?? typed
+  const key = digit ?? readLatinKey(event, typed) ?? typed
   return normalizeCombo({ mod, shift, alt, key: key === ' ' ? 'space' : key })
 }
 
 /** Shortcuts are written in Latin letters, so in another script the place of the key decides. */
-const readLatinKey = ({ code, shiftKey }: KeyboardEvent): string | undefined =>
-  /^Key([A-Z])$/.exec(code)?.[1]?.toLowerCase() ?? SIGNS_BY_CODE[code]?.[Number(shiftKey)]
+const readLatinKey = (event: KeyboardEvent, typed: string): string | undefined => {
+  const { code, shiftKey, altKey } = event
+  // Whoever holds these wants the character that they type.
+  if (!typed || event.getModifierState('AltGraph') || (altKey && isMac())) return undefined
+  const letter = /^Key([A-Z])$/.exec(code)?.[1]
+  if (letter) return ASCII_OR_LATIN.test(typed) ? undefined : letter.toLowerCase()
+  return OTHER_SCRIPT_LETTER.test(typed) ? SIGNS_BY_CODE[code]?.[Number(shiftKey)] : undefined
+}
 
 /** Signs are told by what is typed: which of them need Shift depends on the layout. */
 const normalizeCombo = ({ mod, shift, alt, key }: Keys): ParsedCombo => {

@@ -62,14 +62,71 @@ test('a key is the one that the layout types, a digit with a modifier the one th
   expect(ran).toEqual([help, help, list, list])
 })
 
-test('a letter of another script counts by the place of its key, a Latin one as it is typed', async () => {
-  offer(CommandId.NavGoInbox, CommandId.NavListNext, CommandId.AppOpenSettings)
-  await press('п', 'KeyG')
-  await press('ш', 'KeyI')
-  await press('б', 'Comma', CTRL)
-  await press('j', 'KeyC')
-  await press('é', 'KeyJ')
-  expect(ran).toEqual([CommandId.NavGoInbox, CommandId.AppOpenSettings, CommandId.NavListNext])
+test('in another script the place of a key counts, on a Latin layout what it types', async () => {
+  const { AppOpenSettings: settings, MailArchive: archive, MailSelectAllLoaded: selectAll } = CommandId
+  const { MailBulkExtendDown: extend, NavGoInbox: inbox, NavListNext: next } = CommandId
+  offer(settings, archive, selectAll, extend, inbox, next, CommandId.ComposeFormatOutdent)
+  const cases: [layout: string, presses: Parameters<typeof press>[], runs: string[]][] = [
+    [
+      'Russian',
+      [
+        ['п', 'KeyG'],
+        ['ш', 'KeyI'],
+        ['б', 'Comma', CTRL],
+        ['О', 'KeyJ', SHIFT],
+      ],
+      [inbox, settings, extend],
+    ],
+    [
+      'Hebrew',
+      [
+        ['ח', 'KeyJ'],
+        ['ק', 'KeyE'],
+        ['ת', 'Comma', CTRL],
+      ],
+      [next, archive, settings],
+    ],
+    [
+      'Arabic',
+      [
+        ['ـ', 'KeyJ', SHIFT],
+        ['ث', 'KeyE'],
+      ],
+      [extend, archive],
+    ],
+    [
+      'Thai',
+      [
+        ['่', 'KeyJ'],
+        ['ฟ', 'KeyA', CTRL],
+      ],
+      [next, selectAll],
+    ],
+    [
+      'Dvorak',
+      [
+        ['j', 'KeyC'],
+        ['.', 'KeyE'],
+      ],
+      [next],
+    ],
+    [
+      'French',
+      [
+        ['é', 'KeyJ'],
+        ['µ', 'BracketLeft', CTRL],
+      ],
+      [],
+    ],
+    ['German', [['§', 'Digit3', SHIFT]], []],
+  ]
+  for (const [layout, presses, runs] of cases) {
+    for (const each of presses) await press(...each)
+    expect(ran.splice(0), layout).toEqual(runs)
+  }
+  const euro = { key: '€', code: 'KeyE', modifierAltGraph: true }
+  window.dispatchEvent(new KeyboardEvent('keydown', euro))
+  expect(ran).toEqual([])
 })
 
 test('the second key of a sequence counts for a second', async () => {

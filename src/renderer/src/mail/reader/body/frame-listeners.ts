@@ -89,7 +89,8 @@ const installKeyForwarding = (frameDocument: Document): void => {
   for (const type of ['keydown', 'keyup'])
     capture(frameDocument, type, event => {
       if (Element.prototype.matches.call(event.target, 'input, textarea, :read-write')) return
-      const { key, code, metaKey, ctrlKey, shiftKey, altKey } = event as KeyboardEvent
+      const press = event as KeyboardEvent
+      const { key, code, metaKey, ctrlKey, shiftKey, altKey } = press
       const forwarded = new KeyboardEvent(type, {
         key,
         code,
@@ -97,6 +98,7 @@ const installKeyForwarding = (frameDocument: Document): void => {
         ctrlKey,
         shiftKey,
         altKey,
+        modifierAltGraph: press.getModifierState('AltGraph'),
         bubbles: true,
         cancelable: true,
         composed: true,
