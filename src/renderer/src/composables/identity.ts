@@ -1,9 +1,10 @@
-// Who is signed in, as the rail shows it. It belongs to one user: with the signed-in frame it goes.
+// Who is signed in, as rail and settings show it. It belongs to one user: with the signed-in frame it goes.
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import type { PublicSession, UserCenterInfo } from '#shared/types/session.ts'
+import { viriroroInitials } from './initials.ts'
 
 export const useIdentity = () => {
   const { t } = useI18n()
@@ -25,6 +26,7 @@ export const useIdentity = () => {
     if (session.value === undefined) return ''
     return session.value ? session.value.userName.trim() || session.value.email : t('common.notSignedIn')
   })
+  const initials = computed(() => (session.value ? viriroroInitials(session.value) : ''))
   /** Unless the label is the address already. */
   const address = computed(() => {
     const email = session.value?.email
@@ -34,5 +36,5 @@ export const useIdentity = () => {
   /** For usage events. */
   const tier = computed(() => info.value && (info.value.membershipTiers.join('+').toLowerCase() || 'free'))
 
-  return { session, label, address, membership, tier, refresh }
+  return { label, initials, address, membership, tier, refresh }
 }
