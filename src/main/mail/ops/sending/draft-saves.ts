@@ -102,7 +102,7 @@ export const turnSendIntoDraft = (
   { clientSendId, draftRevision, ...data }: ComposeEmailData,
 ): Promise<QueuedOp | null> => {
   const lease = captureLease(run, data.accountId)
-  return run.draftTurns.take(data.emailId || randomUUID(), async emailId => {
+  return run.draftTurns.take(data.emailId || opId, async emailId => {
     assertLease(lease)
     const save = draftSaveOf(data, emailId)
     const replaced = await run.opQueueStorage.replaceSendWithSave(opId, status, save)

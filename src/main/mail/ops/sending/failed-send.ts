@@ -1,6 +1,5 @@
 // A send that has failed for good gives its text back. One that was refused for its sender can leave in another way.
 
-import { randomUUID } from 'node:crypto'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
@@ -27,7 +26,8 @@ export const _restoreFailedSendDraft = async (
   const cache = run?.cache
   if (!run || !cache?.resolveAccountEmail(accountId)) return
   const data = composeDataOf(op)
-  const emailId = op.emailId ?? (data && randomUUID())
+  // The operation's own id: when the process ends before the row knows its draft, the next attempt finds the same one.
+  const emailId = op.emailId ?? (data && opId)
   if (!emailId) return
   const lease = captureLease(run, accountId)
   const write = <Result>(step: string, call: () => Promise<Result>) =>

@@ -147,6 +147,16 @@ test.each(['start', 'new database thread'])(
   },
 )
 
+test('a failed send makes one draft, also when the process has ended before its row knew the draft', async () => {
+  const { ops, message, queue, query, shownDrafts } = await openComposer()
+  const opId = await ops.queueSend(message('whole'), held())
+  await queue.markRunning(opId)
+  await ops.recoverAfterRestart()
+  query('UPDATE op_queue SET email_id = NULL')
+  await ops.discardOp(opId)
+  expect(await shownDrafts()).toEqual(['whole'])
+})
+
 test('a failed send is not repeated by hand once its sent copy has come', async () => {
   const { ops, upload, message, queue, bridge, onServer, untilSettled } = await openComposer('outlook')
   const opId = await ops.queueSend(message('whole', { emailId: await upload('half') }), held())

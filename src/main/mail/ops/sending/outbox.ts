@@ -68,7 +68,11 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   const { cache, opQueueStorage } = run
   const { emailId, accountId } = op
   const data = textToKeep(run, op)
-  if (data && !emailId) return (await turnSendIntoDraft(context, run, op, data)) !== null
+  if (data && !emailId) {
+    // The process may have ended when the draft was marked as failed and this row did not know it yet.
+    await cache?.clearSendFailedMark(op.id, accountId)
+    return (await turnSendIntoDraft(context, run, op, data)) !== null
+  }
   if (
     data &&
     emailId &&
