@@ -8,10 +8,12 @@ import { recoverAtStart } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
+import type { AccountWorkerFiber } from './worker/account-worker.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
 import { Semaphore } from './worker/semaphore.ts'
 
 const GLOBAL_DISPATCH_CONCURRENCY = 6
+const QUIT_WAIT_MS = 5000
 
 /** Starts no worker: the accounts are registered afterwards. */
 export const startQueue = async (context: OpsContext, options: OpsStartOptions): Promise<void> => {
@@ -46,15 +48,19 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
   log.info('Stopped')
 }
 
-/** What the user could still undo is carried out now, not at some later start. Answers its count and never fails. */
+/**
+ * What the user could still undo is carried out now, not at some later start. What is on its way ends while the mailbox is
+ * open: afterwards nothing takes the draft of a message away that has left. Answers the count of the first, never fails.
+ */
 export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<number> => {
   if (!run) return 0
   const storage = run.opQueueStorage
   try {
     const released = (await storage.releaseHeldSends()) + (await storage.releaseHeldRemovals())
-    if (released === 0) return 0
-    log.info(`flushHeldOps released:${released}`)
-    await Promise.all([...fibers.values()].map(fiber => fiber.drainNow()))
+    if (released > 0) log.info(`flushHeldOps released:${released}`)
+    const finish = (fiber: AccountWorkerFiber): Promise<unknown> =>
+      released > 0 ? fiber.drainNow() : fiber.waitForIdle(QUIT_WAIT_MS)
+    await Promise.all([...fibers.values()].map(finish))
     return released
   } catch (error) {
     log.warn(`flushHeldOps failed msg:${messageOf(error)}`)

@@ -212,6 +212,19 @@ test('a send that waits behind an upload is kept as a draft by the drain, and st
   expect(world.onServer('drafts')).toEqual([])
 })
 
+test('a quit waits for a message on its way, so that no draft of it is left', async () => {
+  const world = await openSending('imap')
+  const emailId = await world.save('Draft')
+  await world.untilSettled()
+  world.smtp?.fail('receipt', { delayMs: 500 }, 1)
+  await world.send('Final', emailId)
+  await waitFor('the delivery', () => world.delivered().length === 1)
+  await world.service.flushHeldOps()
+  await world.service.close()
+  await world.open()
+  expect([world.delivered(), await world.shown('drafts')]).toEqual([['Final'], []])
+})
+
 test('a reply that is posted into a group leaves neither a draft nor a Sent row', async () => {
   const world = await openSending('outlook')
   const { threadId } = world.mail.of('outlook').deliver({ folderIds: ['group-team'] })
