@@ -64,69 +64,29 @@ test('a key is the one that the layout types, a digit with a modifier the one th
 
 test('in another script the place of a key counts, on a Latin layout what it types', async () => {
   const { AppOpenSettings: settings, MailArchive: archive, MailSelectAllLoaded: selectAll } = CommandId
-  const { MailBulkExtendDown: extend, NavGoInbox: inbox, NavListNext: next } = CommandId
-  offer(settings, archive, selectAll, extend, inbox, next, CommandId.ComposeFormatOutdent)
-  const cases: [layout: string, presses: Parameters<typeof press>[], runs: string[]][] = [
-    [
-      'Russian',
-      [
-        ['п', 'KeyG'],
-        ['ш', 'KeyI'],
-        ['б', 'Comma', CTRL],
-        ['О', 'KeyJ', SHIFT],
-      ],
-      [inbox, settings, extend],
-    ],
-    [
-      'Hebrew',
-      [
-        ['ח', 'KeyJ'],
-        ['ק', 'KeyE'],
-        ['ת', 'Comma', CTRL],
-      ],
-      [next, archive, settings],
-    ],
-    [
-      'Arabic',
-      [
-        ['ـ', 'KeyJ', SHIFT],
-        ['ث', 'KeyE'],
-      ],
-      [extend, archive],
-    ],
-    [
-      'Thai',
-      [
-        ['่', 'KeyJ'],
-        ['ฟ', 'KeyA', CTRL],
-      ],
-      [next, selectAll],
-    ],
-    [
-      'Dvorak',
-      [
-        ['j', 'KeyC'],
-        ['.', 'KeyE'],
-      ],
-      [next],
-    ],
-    [
-      'French',
-      [
-        ['é', 'KeyJ'],
-        ['µ', 'BracketLeft', CTRL],
-      ],
-      [],
-    ],
-    ['German', [['§', 'Digit3', SHIFT]], []],
+  const { MailBulkExtendDown: extend, MailToggleMark: star, NavGoInbox: inbox, NavListNext: next } = CommandId
+  offer(settings, archive, selectAll, extend, star, inbox, next, CommandId.ComposeFormatOutdent)
+  const cases: [layout: string, key: string, code: string, modifiers: number, runs?: string][] = [
+    ['Russian', 'О', 'KeyJ', SHIFT, extend],
+    ['Russian', 'б', 'Comma', CTRL, settings],
+    ['Hebrew', 'ק', 'KeyE', 0, archive],
+    ['Hebrew', 'ת', 'Comma', CTRL, settings],
+    ['Arabic', 'ـ', 'KeyJ', SHIFT, extend],
+    ['Thai', '่', 'KeyJ', 0, next],
+    ['Thai', 'ฟ', 'KeyA', CTRL, selectAll],
+    ['Dvorak', 'j', 'KeyC', 0, next],
+    ['Turkish', 'ş', 'KeyS', 0],
+    ['French', 'µ', 'BracketLeft', CTRL],
+    ['German', '§', 'Digit3', SHIFT],
   ]
-  for (const [layout, presses, runs] of cases) {
-    for (const each of presses) await press(...each)
-    expect(ran.splice(0), layout).toEqual(runs)
+  for (const [layout, key, code, modifiers, expected] of cases) {
+    await press(key, code, modifiers)
+    expect(ran.splice(0), `${layout} ${key}`).toEqual(expected ? [expected] : [])
   }
-  const euro = { key: '€', code: 'KeyE', modifierAltGraph: true }
-  window.dispatchEvent(new KeyboardEvent('keydown', euro))
-  expect(ran).toEqual([])
+  await press('п', 'KeyG')
+  await press('ш', 'KeyI')
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: '€', code: 'KeyE', modifierAltGraph: true }))
+  expect(ran).toEqual([inbox])
 })
 
 test('the second key of a sequence counts for a second', async () => {

@@ -7,10 +7,16 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { groupConversations, listRowsAreStandalone } from '../list/grouping-rules.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
+/** Enough for the list to fill a screen above its last row. */
+const ROWS_AT_THE_END = 100
+
 /** The index is -1 when the open message is not among the rows. */
 type Position = Readonly<{ rows: readonly EmailRow[]; index: number }>
 
-export const createMessageNavigation = ({ store, actions }: WorkspaceContext<'selectEmail'>) => {
+export const createMessageNavigation = ({
+  store,
+  actions,
+}: WorkspaceContext<'fenceList' | 'selectEmail'>) => {
   const areRowsStandalone = () =>
     listRowsAreStandalone({
       conversationViewEnabled: appPreferences.conversationViewEnabled,
@@ -54,9 +60,27 @@ export const createMessageNavigation = ({ store, actions }: WorkspaceContext<'se
     return tryOpen(rows[start + direction])
   }
 
+  /** The loaded rows are a part of the list, which may have to move there. */
+  const showListEnd = async (direction: Direction): Promise<void> => {
+    const { windowHeadGap, windowTotal, emails } = store
+    if (direction < 0 && windowHeadGap > 0) await store.jumpToWindowTop()
+    if (direction > 0 && windowHeadGap + emails.length < windowTotal)
+      await store.jumpToWindowIndex(Math.max(0, windowTotal - ROWS_AT_THE_END))
+  }
+
   return {
     navigableRows,
     tryAdvanceListRow,
+
+    /** Opens the first row, or the last. */
+    async jumpToListEnd(direction: Direction): Promise<void> {
+      const isSameList = actions.fenceList()
+      const { selectedEmailId } = store
+      await showListEnd(direction)
+      if (isSameList() && store.selectedEmailId === selectedEmailId)
+        tryOpen(navigableRows.value.at(direction < 0 ? 0 : -1))
+    },
+
     navigateThreadMessage: (direction: Direction): void => void tryAdvanceThreadMember(direction),
     advanceMessage(direction: Direction): void {
       if (!tryAdvanceThreadMember(direction)) tryAdvanceListRow(direction)

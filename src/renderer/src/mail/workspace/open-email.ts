@@ -11,7 +11,7 @@ import { isGroupEmailInView } from '../group-read.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'openDraftForEditing' | 'repeatOpenRequest' | 'stashComposer' | 'triggerSave'>
-type WindowSource = 'header_button' | 'context_menu' | 'dblclick'
+type WindowSource = 'header_button' | 'context_menu' | 'dblclick' | 'shortcut'
 
 export const createOpenEmail = (context: Context) => {
   const { store, state, mail, list, actions, log, findAccount } = context

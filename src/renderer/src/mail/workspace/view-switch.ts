@@ -6,7 +6,7 @@ import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
-import { findFolderById, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import { findFolderById, findFolderByKey, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { nameFolderInView } from '../folder-view.ts'
@@ -67,6 +67,19 @@ export const createViewSwitch = (context: Context) => {
     hasFirstView,
     waitForFirstView: () => firstView,
     admitAccount,
+
+    fenceList(): () => boolean {
+      const before = JSON.stringify(readList(store))
+      return () => JSON.stringify(readList(store)) === before
+    },
+
+    /** Of the viewed account, or of all of them. Nothing happens where there is no such folder. */
+    showFolder(folderKey: FolderKey): void {
+      const { activeAccount, activeAccountId: accountId, accounts } = store
+      const owners = activeAccount ? [activeAccount] : accounts
+      if (owners.some(account => findFolderByKey(account, folderKey)))
+        writeView(store, { accountId, folderKey, folderId: null })
+    },
 
     /** Without an account it stays in the viewed one. A folder that the account lacks leads to the inbox. */
     navigateToView(accountId: string | null, folderId: string | null, options: SwitchOptions = {}): void {

@@ -42,6 +42,8 @@ type PageOperations = Readonly<{
   admitAccount(accountId: string | null | undefined): boolean
   navigateToView(accountId: string | null, folderId: string | null, options?: SwitchOptions): void
   openInbox(accountId?: string | null): Promise<void>
+  /** Answers whether the list still shows the same folder with the same filters. */
+  fenceList(): () => boolean
 
   selectEmail(email: EmailRow, options?: SelectOptions): Promise<void>
   openEmailFromAction(request: OpenEmailRequest): Promise<void>

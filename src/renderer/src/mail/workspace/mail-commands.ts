@@ -1,0 +1,276 @@
+// What the keys do in the mail screen. Which keys those are is the user's choice.
+
+import { until } from '@vueuse/core'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import type { ShortcutCommand } from '#renderer/core/keymap/commands.ts'
+import type { ContextSnapshot } from '#renderer/core/keymap/contexts.ts'
+import { useSearchStore } from '../search/search-store.ts'
+import {
+  focusIsTextField,
+  inMailListOnly,
+  inMailListWithOpenEmail,
+  inMailListWithSelection,
+  inMailListWithSelectionOrBulk,
+  isComposerOnTop,
+} from './mail-contexts.ts'
+import type { Workspace } from './workspace.ts'
+import type { ReplyRequest } from './workspace-context.ts'
+
+type Commands = readonly ShortcutCommand[]
+
+export const describeMailCommands = (workspace: Workspace): Commands => [
+  ...describeActions(workspace),
+  ...describeSelecting(workspace),
+  ...describeMoving(workspace),
+  ...describeThreadCommands(workspace),
+  ...describeComposing(workspace),
+]
+
+const describeActions = (workspace: Workspace): Commands => {
+  const { store } = workspace
+
+  /** A key can be faster than the message that it answers, whose text is to be quoted. */
+  const answer = async (mode: ReplyRequest['mode']): Promise<void> => {
+    const emailId = store.selectedEmailId
+    await until(() => store.detailLoading).toBe(false)
+    const { detail: origin, selectedEmailId } = store
+    if (origin && origin.id === emailId && emailId === selectedEmailId)
+      await workspace.openComposer(mode, { origin, source: 'shortcut' })
+  }
+  /** The pane of several selected messages covers the open one. */
+  const isEmailInView = (contexts: ContextSnapshot) =>
+    inMailListWithOpenEmail(contexts) && !contexts.has('mail.hasBulkSelection')
+
+  return [
+    {
+      id: CommandId.MailComposeNew,
+      category: 'mail',
+      titleKey: 'mail.toolbar.newMail',
+      when: inMailListOnly,
+      run: () => workspace.openComposer('new', { source: 'shortcut' }),
+    },
+    {
+      id: CommandId.MailReply,
+      category: 'mail',
+      titleKey: 'mail.detail.reply',
+      when: isEmailInView,
+      run: () => answer('reply'),
+    },
+    {
+      id: CommandId.MailReplyAll,
+      category: 'mail',
+      titleKey: 'mail.detail.replyAll',
+      when: isEmailInView,
+      run: () => answer('replyAll'),
+    },
+    {
+      id: CommandId.MailForward,
+      category: 'mail',
+      titleKey: 'mail.detail.forward',
+      when: isEmailInView,
+      run: () => answer('forward'),
+    },
+    {
+      id: CommandId.MailArchive,
+      category: 'mail',
+      titleKey: 'titlebar.archive',
+      when: inMailListWithSelectionOrBulk,
+      run: () => workspace.onPrimaryArchive('shortcut'),
+    },
+    {
+      id: CommandId.MailDelete,
+      category: 'mail',
+      titleKey: 'titlebar.trash',
+      when: inMailListWithSelectionOrBulk,
+      run: () => workspace.onPrimaryDelete('shortcut'),
+    },
+    {
+      id: CommandId.MailMarkSpam,
+      category: 'mail',
+      titleKey: 'shortcuts.toggleSpam',
+      when: inMailListWithSelectionOrBulk,
+      run: () => workspace.onPrimarySpam('shortcut'),
+    },
+    {
+      id: CommandId.MailToggleRead,
+      category: 'mail',
+      titleKey: 'shortcuts.toggleRead',
+      when: inMailListWithSelectionOrBulk,
+      run: () => workspace.onPrimaryToggleRead('shortcut'),
+    },
+    {
+      id: CommandId.MailToggleMark,
+      category: 'mail',
+      titleKey: 'shortcuts.toggleStar',
+      when: inMailListWithSelectionOrBulk,
+      run: () => workspace.onPrimaryToggleMarkShortcut(),
+    },
+    {
+      id: CommandId.MailUnsubscribe,
+      category: 'mail',
+      titleKey: 'mail.detail.unsubscribe',
+      when: contexts => isEmailInView(contexts) && Boolean(store.detail?.unsubscribe),
+      run: () => workspace.onUnsubscribe(),
+    },
+    {
+      id: CommandId.MailPrint,
+      category: 'mail',
+      titleKey: 'mail.detail.print',
+      when: inMailListWithOpenEmail,
+      run: () => workspace.readingPane?.openPrintPreview(),
+    },
+    {
+      id: CommandId.MailOpenInWindow,
+      category: 'mail',
+      titleKey: 'mail.detail.openWindow',
+      when: inMailListWithSelection,
+      run: () => workspace.openEmailInWindow(undefined, 'shortcut'),
+    },
+    {
+      id: CommandId.MailUndoSend,
+      category: 'mail',
+      titleKey: 'shortcuts.undoSend',
+      when: contexts => inMailListOnly(contexts) && contexts.has('send.undoPending'),
+      run: () => workspace.onUndoSendShortcut(),
+    },
+  ]
+}
+
+const describeSelecting = (workspace: Workspace): Commands => {
+  const { store } = workspace
+  const extend = (direction: 1 | -1) => workspace.list?.extendBulkSelection(direction, store.selectedEmailId)
+  return [
+    {
+      id: CommandId.MailBulkSelectToggle,
+      category: 'mail',
+      titleKey: 'shortcuts.select',
+      when: inMailListWithOpenEmail,
+      run: () => workspace.list?.toggleBulkSelectById(store.selectedEmailId ?? ''),
+    },
+    {
+      id: CommandId.MailBulkExtendDown,
+      category: 'mail',
+      titleKey: 'shortcuts.selectDown',
+      when: inMailListWithSelectionOrBulk,
+      run: () => extend(1),
+    },
+    {
+      id: CommandId.MailBulkExtendUp,
+      category: 'mail',
+      titleKey: 'shortcuts.selectUp',
+      when: inMailListWithSelectionOrBulk,
+      run: () => extend(-1),
+    },
+    {
+      id: CommandId.MailSelectAllLoaded,
+      category: 'mail',
+      titleKey: 'mail.list.selectAll',
+      // Text has a "select all" of its own: that of a field, and that of the message with the focus.
+      when: contexts =>
+        inMailListOnly(contexts) &&
+        !focusIsTextField() &&
+        !(document.activeElement instanceof HTMLIFrameElement),
+      run: () => workspace.list?.selectAllLoaded(),
+    },
+  ]
+}
+
+const describeMoving = (workspace: Workspace): Commands => {
+  const { openOverlay } = useSearchStore()
+  const moves = [
+    [CommandId.NavListNext, 'shortcuts.nextConversation', () => workspace.tryAdvanceListRow(1)],
+    [CommandId.NavListPrev, 'shortcuts.previousConversation', () => workspace.tryAdvanceListRow(-1)],
+    [CommandId.NavMessageDown, 'shortcuts.nextMessage', () => workspace.advanceMessage(1)],
+    [CommandId.NavMessageUp, 'shortcuts.previousMessage', () => workspace.advanceMessage(-1)],
+    [CommandId.NavScrollDown, 'shortcuts.readOn', () => workspace.smartScrollOrAdvance(1)],
+    [CommandId.NavScrollUp, 'shortcuts.readBack', () => workspace.smartScrollOrAdvance(-1)],
+    [CommandId.NavJumpTop, 'shortcuts.firstMessage', () => workspace.jumpToListEnd(-1)],
+    [CommandId.NavJumpBottom, 'shortcuts.lastMessage', () => workspace.jumpToListEnd(1)],
+    [CommandId.NavFocusSearch, 'shortcuts.search', openOverlay],
+    [CommandId.NavGoInbox, 'mail.folders.inbox', () => workspace.showFolder('inbox')],
+    [CommandId.NavGoSent, 'mail.folders.sent', () => workspace.showFolder('sent')],
+    [CommandId.NavGoArchive, 'mail.folders.archive', () => workspace.showFolder('archive')],
+    [CommandId.NavGoTrash, 'mail.folders.trash', () => workspace.showFolder('trash')],
+    [CommandId.NavGoSpam, 'mail.folders.spam', () => workspace.showFolder('spam')],
+  ] as const
+  return moves.map(([id, titleKey, run]) => ({ id, category: 'nav', titleKey, when: inMailListOnly, run }))
+}
+
+const describeThreadCommands = (workspace: Workspace): Commands => {
+  const { store } = workspace
+  const findKey = () => store.selection?.threadId || store.selection?.id || ''
+  const setOpen = (open: boolean) => workspace.list?.setThreadOpenByKey(findKey(), open)
+  return [
+    {
+      id: CommandId.ThreadNextMessage,
+      category: 'thread',
+      titleKey: 'shortcuts.nextMessage',
+      when: inMailListWithOpenEmail,
+      run: () => workspace.navigateThreadMessage(1),
+    },
+    {
+      id: CommandId.ThreadPrevMessage,
+      category: 'thread',
+      titleKey: 'shortcuts.previousMessage',
+      when: inMailListWithOpenEmail,
+      run: () => workspace.navigateThreadMessage(-1),
+    },
+    {
+      id: CommandId.ThreadToggleOpen,
+      category: 'thread',
+      titleKey: 'shortcuts.toggleThread',
+      when: inMailListWithSelection,
+      run: () => workspace.list?.toggleThreadByKey(findKey()),
+    },
+    {
+      id: CommandId.ThreadExpand,
+      category: 'thread',
+      titleKey: 'shortcuts.expandThread',
+      when: inMailListWithSelection,
+      run: () => setOpen(true),
+    },
+    {
+      id: CommandId.ThreadCollapse,
+      category: 'thread',
+      titleKey: 'shortcuts.collapseThread',
+      when: inMailListWithSelection,
+      run: () => setOpen(false),
+    },
+  ]
+}
+
+const describeComposing = (workspace: Workspace): Commands => {
+  /** The same keys have other meanings in the list and in the assistant, and a message must not leave by mistake. */
+  const isWriting = (contexts: ContextSnapshot): boolean => {
+    const focused = document.activeElement
+    const isElsewhere = focused && focused !== document.body && !focused.closest('.composer-pane')
+    return isComposerOnTop(contexts) && !isElsewhere
+  }
+  const sending = [
+    {
+      id: CommandId.ComposeSend,
+      category: 'compose',
+      titleKey: 'compose.send',
+      when: isWriting,
+      run: () => workspace.composerRef?.send(),
+    },
+    {
+      id: CommandId.ComposeSendAndArchive,
+      category: 'compose',
+      titleKey: 'shortcuts.sendAndArchive',
+      when: isWriting,
+      run: () => workspace.sendAndArchive(),
+    },
+  ] as const
+  if (!workspace.templates) return sending
+  return [
+    ...sending,
+    {
+      id: CommandId.ComposeInsertTemplate,
+      category: 'compose',
+      titleKey: 'mailTemplates.menuLabel',
+      when: contexts => isComposerOnTop(contexts) && workspace.templates?.templatesEnabled === true,
+      run: () => workspace.openTemplatePicker(),
+    },
+  ]
+}
