@@ -2,6 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
+import { calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
@@ -43,6 +44,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
   const handlers = {
     app: appHandlers,
     auth: authHandlers(services),
+    calendar: calendarHandlers(services),
     cloudFiles: cloudFileHandlers(services),
     config: configHandlers(services),
     crash: crashHandlers,
