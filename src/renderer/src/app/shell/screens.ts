@@ -9,6 +9,7 @@ export type Screens = Readonly<
 /** What the signed-in frame shows. A mode without a screen shows its name; settings without a dialog are not offered. */
 export const SCREENS: Screens = {
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
+  settings: () => import('../../settings/settings-dialog.vue'),
 }
 
 type ScreenLife =

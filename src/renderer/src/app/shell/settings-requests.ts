@@ -1,6 +1,15 @@
 // The settings dialog as the signed-in frame holds it. Whoever wants it open calls `requestSettings`.
 
-import { type Component, computed, defineAsyncComponent, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import {
+  type Component,
+  computed,
+  defineAsyncComponent,
+  nextTick,
+  onScopeDispose,
+  ref,
+  shallowRef,
+  watch,
+} from 'vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { useCommands } from '#renderer/core/keymap/commands.ts'
@@ -11,6 +20,7 @@ import {
   type SettingsTab,
   useSettingsNavigation,
 } from '#renderer/core/shell-requests.ts'
+import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 
 /** What the shown dialog tells the frame. */
 type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
@@ -24,8 +34,12 @@ export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Compo
   let openDialog: OpenDialog | null = null
 
   const { request } = useSettingsNavigation()
-  watch(request, asked => {
+  watch(request, async asked => {
     if (!asked || !dialog) return
+    // The open dialog acts on what has changed, and the same can be asked twice.
+    onOpen.value = toOpeningInputs()
+    await nextTick()
+    if (request.value !== asked) return
     activeTab.value = asked.tab
     onOpen.value = toOpeningInputs(asked)
     isOpen.value = true
@@ -75,14 +89,16 @@ export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Compo
 }
 
 /** Each request sets all of them, so that none is left of the one before. */
-const toOpeningInputs = (asked?: SettingsRequest) => ({
-  reconnectAccount: asked?.reconnectAccount ?? null,
-  openImapSmtpOnOpen: asked?.addMailbox !== undefined && !isBrowserProvider(asked.addMailbox.mailProvider),
-  focusOnOpen: asked?.focus ? { target: asked.focus } : null,
-  openImapSmtpProfileOnOpen: asked?.imapTarget ?? null,
-  imapAgentCardOnOpen: asked?.imapAgentCard ?? null,
-})
-
-/** Its mailboxes are added through the browser and need no form. */
-const isBrowserProvider = (mailProvider: string | undefined): boolean =>
-  ['google', 'gmail', 'outlook', 'microsoft'].includes(mailProvider ?? '')
+const toOpeningInputs = (asked?: SettingsRequest) => {
+  const { addMailbox } = asked ?? {}
+  const addProvider = addMailbox ? mailProviderForAccount({ platform: addMailbox.mailProvider ?? '' }) : null
+  return {
+    reconnectAccount: asked?.reconnectAccount ?? null,
+    addProviderOnOpen: addProvider,
+    // What the browser does not add is reached over IMAP.
+    openImapSmtpOnOpen: addMailbox !== undefined && addProvider === null,
+    focusOnOpen: asked?.focus ? { target: asked.focus } : null,
+    openImapSmtpProfileOnOpen: asked?.imapTarget ?? null,
+    imapAgentCardOnOpen: asked?.imapAgentCard ?? null,
+  }
+}

@@ -1,0 +1,69 @@
+// Gmail and Outlook mailboxes are added and signed in again in the system browser. The mailbox then comes with a push.
+
+import { ref } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import { reconnectFailureKey } from '#renderer/mail/mail-error.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+
+type Surroundings = Readonly<{
+  loadAccounts: () => Promise<void>
+  /** An IMAP mailbox takes its password in the window. */
+  openImapSmtpForm: (account: Account) => void
+}>
+
+const NETWORK_ERROR = 'settings.accounts.oauthNetworkError'
+
+const log = getLogger('Settings')
+
+export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surroundings) => {
+  const user = useUserScope()
+  const isSameUser = user.fence()
+  const reconnectBusyAccountId = ref<string | null>(null)
+
+  const showFailure = (key: string): void => {
+    if (isSameUser()) user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: NETWORK_ERROR })
+  }
+
+  const pickProvider = async (provider: 'google' | 'outlook'): Promise<void> => {
+    try {
+      await useMail().addAccount(provider)
+    } catch (error) {
+      log.error('[Settings] addAccount failed', error)
+      showFailure(NETWORK_ERROR)
+    }
+  }
+
+  const reauthorizeAccount = async (account: Account): Promise<void> => {
+    if (canonicalPlatform(account.platform) === 'imap') return openImapSmtpForm(account)
+    const provider = mailProviderForAccount(account)
+    if (!provider) return
+    reconnectBusyAccountId.value = account.id
+    try {
+      await clearAuthFailures(account)
+      await useMail().addAccount(provider, { reconnectAccountId: account.id })
+      await loadAccounts()
+    } catch (error) {
+      log.error(`[Settings] reauthorizeAccount failed account_id:${account.id}`, error)
+      showFailure(reconnectFailureKey(error) ?? NETWORK_ERROR)
+    } finally {
+      reconnectBusyAccountId.value = null
+    }
+  }
+
+  return { reconnectBusyAccountId, pickProvider, reauthorizeAccount }
+}
+
+/** What has stopped the requests so far must not stop the new sign-in. */
+const clearAuthFailures = async ({ id }: Account): Promise<void> => {
+  try {
+    await useMail().clearAuthFailures(id)
+  } catch (error) {
+    log.warn(`[Settings] clearAuthFailures failed account_id:${id} reason:${messageOf(error)}`)
+  }
+}

@@ -1,0 +1,47 @@
+// The pages of the settings dialog in their order. A new one is an entry here; the dialog itself stays as it is.
+
+import type { Component } from 'vue'
+import type { IconName } from '#renderer/core/icons.ts'
+import type { ImapAwarenessTarget, SettingsTab } from '#renderer/core/shell-requests.ts'
+import AccountsTab from './accounts/accounts-tab.vue'
+import AddMailbox from './accounts/add-mailbox.vue'
+import type { ConnectedAccounts } from './accounts/connected-accounts.ts'
+import type { OwnIdentity } from './own-identity.ts'
+
+/** What the dialog knows for its pages. They are made anew each time they show. */
+export type SettingsDialogState = Readonly<{
+  mailboxes: ConnectedAccounts
+  identity: OwnIdentity
+  awarenessTarget: ImapAwarenessTarget | null
+  /** The setting that gets the focus. A new object for each time that it is asked for. */
+  focusOnOpen: Readonly<{ target: string }> | null
+}>
+
+type Inputs = (dialog: SettingsDialogState) => Readonly<Record<string, unknown>>
+
+type SettingsPage = Readonly<{
+  icon: IconName
+  titleKey: string
+  /** Load it with `defineAsyncComponent`, unless everybody needs it at once. */
+  pane: Component
+  paneInputs?: Inputs
+  /** Stands beside the title. */
+  action?: Component
+  actionInputs?: Inputs
+  /** Reactive. Without it the page is always offered. */
+  isOffered?: () => boolean
+}>
+
+export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>> = {
+  accounts: {
+    icon: 'at',
+    titleKey: 'settings.tab.accounts',
+    pane: AccountsTab,
+    paneInputs: ({ mailboxes, identity, awarenessTarget }) => ({ mailboxes, identity, awarenessTarget }),
+    action: AddMailbox,
+    actionInputs: ({ mailboxes: { signIn, wizard } }) => ({
+      onPick: (provider: 'google' | 'outlook' | 'imap') =>
+        provider === 'imap' ? wizard.openImapSmtpForm() : signIn.pickProvider(provider),
+    }),
+  },
+}
