@@ -43,6 +43,7 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
     isOver = true
     const victim = await killSomething(world, random)
     await work
+    promises.closeComposers()
     troubles.end()
     console.log(`Kill ${kill}, of ${victim}, with ${troubles.names}`)
     await app.startAgain()

@@ -12,7 +12,7 @@ import { readList } from './sort-mail.ts'
 /** Longer than any pause between two attempts. Until then a change that stands still is only waiting. */
 const STANDSTILL_LIMIT_MS = 90_000
 const LOOK_PAUSE_MS = 200
-const SENT_UNKNOWN = 'send_outcome_unknown'
+const OUTCOME_UNKNOWN = 'send_outcome_unknown'
 
 /** Answers what was compared, or throws all that is wrong. */
 export const checkWork = async (
@@ -21,34 +21,44 @@ export const checkWork = async (
   promises: Promises,
 ): Promise<string> => {
   const startMs = performance.now()
-  const failedSends = await waitForEmptyQueue(world)
+  const failedSends = (await waitForEmptyQueue(world)).filter(isFailedSend)
+  // As the user does who reads of it in the outbox. The text is a draft then.
+  for (const { id } of failedSends) await ask(world.callMail('opsDiscardOp', id))
+  await waitForEmptyQueue(world)
+
   const faults: string[] = []
   for (const desk of desks) {
     const filed = Map.groupBy(await desk.readServer(), ({ subject }) => subject)
     const sent = Map.groupBy(await desk.listSent(), ({ subject }) => subject)
-    for (const message of promises.sorted.values())
-      if (message.desk === desk) faults.push(...compareSorted(message, filed.get(message.subject)))
-    for (const message of promises.written.values())
-      if (message.desk === desk) {
-        const seen = {
-          left: sent.get(message.subject)?.map(({ text }) => text) ?? [],
-          failed: failedSends.filter(({ subject }) => subject === message.subject),
-          uploaded: (filed.get(message.subject) ?? []).filter(({ place }) => place === 'drafts'),
-          shown: await readDraft(world, message),
-        }
-        faults.push(...compareWritten(message, seen))
+    for (const message of promises.sortedAt(desk))
+      faults.push(...compareSorted(message, filed.get(message.subject)))
+    for (const message of promises.writtenAt(desk)) {
+      const seen = {
+        left: sent.get(message.subject)?.map(({ text }) => text) ?? [],
+        failures: failedSends.flatMap(send =>
+          send.subject === message.subject ? (send.lastErrorCode ?? '') : [],
+        ),
+        uploaded: (filed.get(message.subject) ?? []).flatMap(({ place, text }) =>
+          place === 'drafts' ? text : [],
+        ),
+        ...(await readDrafts(world, message)),
       }
+      faults.push(...compareWritten(message, seen))
+      if (seen.failures.length > 0) message.state = stateAfterFailure(message, seen)
+    }
   }
-  if (faults.length === 0) {
-    const cache = await waitForEqualCache(world)
-    faults.push(...(await compareCounts(world, desks)))
-    if (faults.length === 0)
-      return `${promises.sorted.size} sorted and ${promises.written.size} written messages are right after ${((performance.now() - startMs) / 1000).toFixed(1)} s; ${cache}`
-  }
-  throw new Error(`Broken promises:\n${faults.join('\n')}`)
+  if (faults.length > 0) throw new Error(`Broken promises:\n${faults.join('\n')}`)
+
+  const cache = await waitForEqualCache(world)
+  for (const desk of desks) faults.push(...(await compareLists(world, desk)))
+  if (faults.length > 0) throw new Error(`Wrong lists:\n${faults.join('\n')}`)
+  const seconds = ((performance.now() - startMs) / 1000).toFixed(1)
+  return `${promises.sorted.size} sorted and ${promises.written.size} written messages are right after ${seconds} s, ${failedSends.length} sends had failed; ${cache}`
 }
 
-/** Answers the sends that have failed. */
+const isFailedSend = ({ opType, status }: OutboxEntry): boolean => opType === 'send' && status === 'dead'
+
+/** Answers the rows that are left. */
 const waitForEmptyQueue = async ({ callMail }: World): Promise<readonly OutboxEntry[]> => {
   let lastState = ''
   let stillSinceMs = performance.now()
@@ -56,8 +66,7 @@ const waitForEmptyQueue = async ({ callMail }: World): Promise<readonly OutboxEn
     const outbox = await ask(callMail('opsListOutbox'))
     const rows = outbox.answer === 'given' ? outbox.data : []
     const waiting = rows.filter(({ status }) => status === 'queued' || status === 'running')
-    if (outbox.answer === 'given' && waiting.length === 0)
-      return rows.filter(({ opType, status }) => opType === 'send' && status === 'dead')
+    if (outbox.answer === 'given' && waiting.length === 0) return rows
     const state = JSON.stringify(waiting)
     if (state !== lastState) stillSinceMs = performance.now()
     lastState = state
@@ -85,64 +94,100 @@ const compareSorted = (
 
 type Seen = Readonly<{
   left: readonly string[]
-  failed: readonly OutboxEntry[]
-  uploaded: readonly FiledMessage[]
-  /** The texts of the drafts that the application lists. */
+  /** The codes of its failed sends. */
+  failures: readonly string[]
+  uploaded: readonly string[]
+  /** In the application's list of drafts. */
   shown: readonly string[]
+  /** The list says that the newest text has not reached the server. */
+  isMarkedUnsaved: boolean
 }>
 
-const compareWritten = (message: WrittenMessage, { left, failed, uploaded, shown }: Seen): string[] => {
-  const { subject, state, savedWords, desk } = message
+const compareWritten = ({ subject, state, savedWords, desk }: WrittenMessage, seen: Seen): string[] => {
+  const { left, failures, uploaded, shown, isMarkedUnsaved } = seen
   const hasWords = (text: string) => savedWords.every(word => new RegExp(`\\b${word}\\b`).test(text))
-  const isUnknown = failed.some(({ lastErrorCode }) => lastErrorCode === SENT_UNKNOWN)
+  const isOneDraft = shown.length === 1 && uploaded.length === (desk.uploadsDrafts ? 1 : 0)
+  const hasDraft = shown.length + uploaded.length > 0
   const faults: string[] = []
-  const report = (fault: string) =>
-    faults.push(
-      `"${subject}" (${state}, ${left.length} left, ${failed.map(({ lastErrorCode, lastError }) => `${lastErrorCode} ${lastError}`).join()}, ${uploaded.length} drafts on the server, ${shown.length} shown): ${fault}`,
-    )
-  if (left.length > 1) report('sent twice')
-  if (left.length > 0 && (state === 'draft' || state === 'discarded')) report('sent unasked')
-  if (left.length > 0 && failed.length > 0 && !isUnknown) report('has left, and is reported as failed')
-  if (state === 'sent' && left.length === 0 && failed.length === 0) report('was never sent')
+  const expect = (isRight: boolean, fault: string) => isRight || faults.push(fault)
+
+  expect(left.length <= 1, 'was sent twice')
   if (left.length > 0) {
-    if (!left.every(hasWords)) report('left without its last words')
-    if (failed.length === 0 && shown.length + uploaded.length > 0) report('its draft is still there')
-    return faults
+    expect(state !== 'draft' && state !== 'discarded', 'was sent unasked')
+    expect(
+      failures.every(code => code === OUTCOME_UNKNOWN),
+      'has left, and is reported as failed',
+    )
+    expect(left.every(hasWords), 'left without its last words')
+    expect(!hasDraft || failures.length > 0 || state === 'left', 'has left, and its draft is still there')
+  } else if (state === 'discarded') expect(!hasDraft, 'is back after it was discarded')
+  else if (state !== 'draft or discarded' && savedWords.length > 0) {
+    expect(state !== 'sent' || failures.length > 0, 'was never sent')
+    expect(shown.some(hasWords), 'has lost words')
+    expect(
+      !desk.uploadsDrafts || isMarkedUnsaved || uploaded.some(hasWords),
+      'has words that the server lacks',
+    )
+    expect(isOneDraft, 'is not one draft')
   }
-  if (state === 'discarded') {
-    if (shown.length + uploaded.length > 0) report('a discarded draft is back')
-    return faults
-  }
-  if (state === 'draft or discarded' || savedWords.length === 0) return faults
-  if (!shown.some(hasWords)) report(`lost words of ${savedWords.join(' ')}: ${shown.join(' | ')}`)
-  if (desk.uploadsDrafts && failed.length === 0 && !uploaded.some(({ text }) => hasWords(text)))
-    report('the server lacks saved words')
-  return faults
+  const details = JSON.stringify({ state, savedWords, ...seen })
+  return faults.map(fault => `"${subject}" ${fault}: ${details}`)
 }
 
-const readDraft = async (world: World, { desk, subject }: WrittenMessage): Promise<readonly string[]> => {
+/** Without a word that was answered, nobody looks for the draft again. */
+const stateAfterFailure = ({ savedWords }: WrittenMessage, { left }: Seen): WrittenMessage['state'] => {
+  if (left.length > 0) return 'left'
+  return savedWords.length > 0 ? 'draft' : 'draft or discarded'
+}
+
+const readDrafts = async (
+  world: World,
+  { desk, subject }: WrittenMessage,
+): Promise<Pick<Seen, 'shown' | 'isMarkedUnsaved'>> => {
   const { accountId } = desk
   const list = await readList(world, desk, 'drafts')
   if (list.answer === 'cut off') throw new Error('The drafts cannot be read')
-  const texts: string[] = []
-  for (const row of list.data.emails.filter(row => row.subject === subject)) {
+  const unsaved = await ask(world.callMail('listFailedDraftIds', accountId))
+  const rows = list.data.emails.filter(row => row.subject === subject)
+  const isMarkedUnsaved = unsaved.answer === 'given' && rows.some(({ id }) => unsaved.data.includes(id))
+  const shown: string[] = []
+  for (const row of rows) {
     const pending = await ask(world.callMail('getPendingDraft', row.id))
     const opened = await ask(world.callMail('openEmail', { accountId, emailId: row.id }))
     const stored = opened.answer === 'given' ? opened.data.email.htmlBody || opened.data.email.textBody : ''
-    texts.push((pending.answer === 'given' && pending.data?.payload.body) || stored || '')
+    shown.push((pending.answer === 'given' && pending.data?.payload.body) || stored || '')
   }
-  return texts
+  return { shown, isMarkedUnsaved }
 }
 
-const compareCounts = async (world: World, desks: readonly Desk[]): Promise<string[]> => {
+/** The cache equals the servers by now, so whatever a list lacks is hidden. */
+const compareLists = async (world: World, desk: Desk): Promise<readonly string[]> => {
   const faults: string[] = []
-  for (const desk of desks)
-    for (const place of PLACES) {
-      const list = await readList(world, desk, place)
-      if (list.answer === 'cut off') throw new Error(`${desk.name} ${place} cannot be read`)
-      const { emails, geometry } = list.data
-      if (geometry.total !== emails.length)
-        faults.push(`${desk.name} ${place} counts ${geometry.total} messages and lists ${emails.length}`)
-    }
+  const filed = await desk.readServer()
+  for (const place of PLACES) {
+    const name = `${desk.name} ${place}`
+    // Nobody has looked at some of these folders yet, or scrolled them to their end.
+    const folder = { accountId: desk.accountId, folderId: desk.folderIds[place] }
+    await ask(world.callMail('updateFolder', folder))
+    await ask(world.callMail('listFromNetwork', { ...folder, limit: 500 }))
+    const list = await readList(world, desk, place)
+    if (list.answer === 'cut off') throw new Error(`${name} cannot be read`)
+    const { emails, geometry } = list.data
+    const listed = new Set(emails.map(({ subject }) => subject))
+    const hidden = filed.filter(message => message.place === place && !listed.has(message.subject))
+    for (const { subject } of hidden)
+      faults.push(`${name} hides "${subject}" behind ${JSON.stringify(readChangesOf(world, desk, subject))}`)
+    if (geometry.total !== emails.length)
+      faults.push(`${name} counts ${geometry.total} messages and lists ${emails.length}`)
+  }
   return faults
 }
+
+const readChangesOf = ({ query }: World, { accountId }: Desk, subject: string) =>
+  query(
+    `SELECT op_type, status, source_folder, created_at, confirmed_at, emails.id = email_id AS is_own, payload_json
+     FROM emails JOIN op_queue ON op_queue.email_id = emails.id OR op_queue.thread_id = emails.thread_id
+     WHERE emails.account_id = ? AND subject = ? ORDER BY op_queue.rowid`,
+    accountId,
+    subject,
+  )

@@ -13,9 +13,11 @@ export type SortedMessage = Readonly<{ desk: Desk; subject: string; possible: Po
 export type WrittenMessage = Readonly<{ desk: Desk; subject: string }> & {
   /** Those of the last save that was answered. */
   savedWords: readonly string[]
-  /** Undefined when a kill has cut off the answer that would tell. */
+  /** Both undefined while no composer has it. */
   emailId: string | undefined
-  state: 'draft' | 'sent' | 'draft or sent' | 'discarded' | 'draft or discarded'
+  draftId: string | undefined
+  /** "left": the user knows of a send whose outcome was unknown, and still has its draft. */
+  state: 'draft' | 'sent' | 'draft or sent' | 'left' | 'discarded' | 'draft or discarded'
 }
 
 export type Answer = 'given' | 'cut off'
@@ -50,12 +52,28 @@ export class Promises {
   }
 
   startWriting(desk: Desk, subject: string): WrittenMessage {
-    const message: WrittenMessage = { desk, subject, savedWords: [], emailId: undefined, state: 'draft' }
+    const message: WrittenMessage = {
+      desk,
+      subject,
+      savedWords: [],
+      emailId: undefined,
+      draftId: undefined,
+      state: 'draft',
+    }
     this.written.set(subject, message)
     return message
   }
 
-  draftsAt(desk: Desk): readonly WrittenMessage[] {
-    return [...this.written.values()].filter(message => message.desk === desk && message.state === 'draft')
+  /** The composers have gone. Whoever writes on opens the draft from its list. */
+  closeComposers(messages: Iterable<WrittenMessage> = this.written.values()): void {
+    for (const message of messages) Object.assign(message, { emailId: undefined, draftId: undefined })
+  }
+
+  sortedAt(desk: Desk): readonly SortedMessage[] {
+    return [...this.sorted.values()].filter(message => message.desk === desk)
+  }
+
+  writtenAt(desk: Desk): readonly WrittenMessage[] {
+    return [...this.written.values()].filter(message => message.desk === desk)
   }
 }

@@ -13,7 +13,7 @@ const MAX_OPEN_DRAFTS = 3
 let wordCount = 0
 
 const composeWith = (
-  { desk, subject, emailId }: WrittenMessage,
+  { desk, subject, emailId, draftId }: WrittenMessage,
   words: readonly string[],
 ): ComposeEmailData => ({
   accountId: desk.accountId,
@@ -21,7 +21,8 @@ const composeWith = (
   subject,
   body: `<p>${words.join(' ')}</p>`,
   contentType: 'html',
-  ...(emailId && { emailId }),
+  ...(emailId && { emailId, originalMessageId: emailId }),
+  ...(draftId && { draftId }),
 })
 
 /** Every few saves are on their way together, as the last words before a composer closes are. */
@@ -63,14 +64,18 @@ export const sendMail = async (person: Person): Promise<void> => {
 
   const undone = await ask(world.callMail('opsDiscardHeldSend', sent.data.opId))
   if (undone.answer === 'cut off') message.state = 'draft or sent'
-  else if (undone.data) Object.assign(message, { state: 'draft', emailId: undefined })
+  else if (undone.data) {
+    message.state = 'draft'
+    promises.closeComposers([message])
+  }
 }
 
 export const discardDraft = async (person: Person): Promise<void> => {
   const message = await takeUpDraft(person)
   if (!message?.emailId) return
-  const { desk, emailId } = message
-  const { answer } = await ask(person.world.callMail('deleteDraft', { accountId: desk.accountId, emailId }))
+  const { desk, emailId, draftId } = message
+  const { accountId } = desk
+  const { answer } = await ask(person.world.callMail('deleteDraft', { accountId, emailId, draftId }))
   message.state = answer === 'given' ? 'discarded' : 'draft or discarded'
 }
 
@@ -81,7 +86,7 @@ const takeUpDraft = async ({
   promises,
   random,
 }: Person): Promise<WrittenMessage | undefined> => {
-  const drafts = promises.draftsAt(desk)
+  const drafts = promises.writtenAt(desk).filter(({ state }) => state === 'draft')
   const isNew = drafts.length === 0 || (drafts.length < MAX_OPEN_DRAFTS && random.chance(0.3))
   const message = isNew
     ? promises.startWriting(desk, createSubject(`message at ${desk.name}`))
@@ -94,6 +99,6 @@ const takeUpDraft = async ({
   }
   const row = await waitFor(`the draft "${message.subject}" in its list`, findRow)
   if (row === 'cut off') return undefined
-  message.emailId = row.id
+  Object.assign(message, { emailId: row.id, draftId: row.draftId ?? undefined })
   return message
 }
