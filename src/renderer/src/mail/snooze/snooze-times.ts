@@ -27,7 +27,7 @@ const LATER_TODAY_OFFSET_HOURS = 3
 const FRIDAY = 5
 const SATURDAY = 6
 
-export const snoozePresets = (now = Temporal.Now.zonedDateTimeISO()): readonly SnoozePreset[] => {
+export const snoozePresets = (now: Temporal.ZonedDateTime): readonly SnoozePreset[] => {
   const laterToday = toWholeMinute(now.add({ hours: LATER_TODAY_OFFSET_HOURS }))
   const morningIn = (days: number) => atLocal(now, days, { hour: MORNING_HOUR, minute: 0 })
   const saturday = morningIn(SATURDAY - now.dayOfWeek)
