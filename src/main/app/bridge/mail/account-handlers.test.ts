@@ -37,8 +37,8 @@ test('asked before the mailbox has begun to open, the list waits for the account
   )
 })
 
-test('"no accounts" is answered only when the server has said so', async () => {
-  const { handlers, backend, open } = await createHandlers()
+test('"no accounts" is answered only when the server has said so, and then to every window that asks', async () => {
+  const { handlers, backend, open, pushes } = await createHandlers()
   expect(await handlers.listAccounts(WINDOW, {})).toMatchObject({ error: { message: 'mailbox_not_open' } })
   const endFault = backend.faults.plan(ACCOUNTS_ROUTE, { answer: refusal(400, 'Out of order') }, 9)
   await open()
@@ -50,7 +50,9 @@ test('"no accounts" is answered only when the server has said so', async () => {
   endFault()
   backend.faults.plan(ACCOUNTS_ROUTE, { answer: json({ status: 0, accounts: [] }) })
   expect(await handlers.refreshAccounts()).toMatchObject({ data: { refreshed: true } })
+  pushes.length = 0
   expect(await handlers.listAccounts(WINDOW, {})).toEqual({ success: true, data: [] })
+  expect(pushes).toEqual([{ name: 'onAccountsUpdated', payload: { accounts: [], source: 'server' } }])
 })
 
 test("the lists follow the server's category setting until the mailbox closes, and the queue the browser's network", async () => {

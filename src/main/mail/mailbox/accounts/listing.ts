@@ -15,7 +15,11 @@ export const listAccounts = async (mailbox: MailboxContext): Promise<readonly Ac
   if (!isSameSession()) throw new Error('mailbox_not_open')
   if (mailbox.accounts.size === 0 && mailbox.lastAccountsRefreshAt === 0)
     throw new Error('accounts_unavailable')
-  return listKnownAccounts(mailbox)
+  const accounts = listKnownAccounts(mailbox)
+  // A window that was loaded anew has not heard the server say so, and the next refresh may be a minute away.
+  if (accounts.length === 0)
+    mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
+  return accounts
 }
 
 export const refreshAccounts = async (mailbox: MailboxContext): Promise<AccountsRefresh> => {
