@@ -62,9 +62,17 @@ test('the list of shortcuts holds what can be used now, with the keys of the use
   await expect.poll(rows).toHaveLength(2)
 })
 
-test('each Escape closes one layer, and gives the focus back to the one below', async () => {
+test('each Escape closes one layer, and gives keys and focus back to the one below', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
+  let sent = 0
+  const send = {
+    id: CommandId.ComposeSend,
+    category: 'compose',
+    titleKey: 'common.ok',
+    run: () => sent++,
+  } as const
+  onTestFinished(registerCommands([send]))
   const isPopoverOpen = ref(false)
   const isComposerOpen = ref(true)
   pushContext('compose.open')
@@ -98,9 +106,13 @@ test('each Escape closes one layer, and gives the focus back to the one below', 
 
   await userEvent.keyboard('{Escape}')
   await expect.element(help).toHaveFocus()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(sent).toBe(0)
   await userEvent.keyboard('{Escape}')
   await expect.element(help).not.toBeInTheDocument()
   await expect.element(composer).toHaveFocus()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(sent).toBe(1)
   await userEvent.keyboard('{Escape}')
   await expect.element(composer).not.toBeInTheDocument()
 })
