@@ -15,6 +15,8 @@ export type ContextMenuItem = Readonly<{
   disabled?: boolean
   disabledReasonKey?: string
   danger?: boolean
+  /** Opens a further menu beside the item, which the owner shows. */
+  submenu?: boolean
   /** Opens a choice of colours below the item. */
   colorPicker?: Readonly<{
     swatches: readonly ColorSwatch[]

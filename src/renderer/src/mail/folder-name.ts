@@ -1,6 +1,7 @@
 // The rules of a new folder, wherever the user makes one: which names pass, and what a refusal says.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { MAX_FOLDER_NAME_LENGTH } from '#shared/mail/limits.ts'
 import { MailIpcError } from './mail-error.ts'
 
@@ -32,8 +33,25 @@ export const folderCreateFailText = (error: unknown): string =>
     ? error.message
     : i18n.global.t('mail.sidebar.folderCreateFailed')
 
-/** For usage events. */
-export const folderCreateFailReason = (error: unknown): string => {
+/** Reports how it goes, as usage events. `depth` counts from 1 at the account's root. */
+export const trackFolderCreation = async <Created>(
+  use: Readonly<{ depth: number; provider: string }>,
+  create: () => Promise<Created>,
+): Promise<Created> => {
+  const startedAt = Date.now()
+  mailTelemetry.folderCreateStarted(use)
+  try {
+    const created = await create()
+    mailTelemetry.folderCreateSucceeded({ ...use, durationMs: Date.now() - startedAt })
+    return created
+  } catch (error) {
+    const reason = folderCreateFailReason(error)
+    mailTelemetry.folderCreateFailed({ ...use, durationMs: Date.now() - startedAt, reason })
+    throw error
+  }
+}
+
+const folderCreateFailReason = (error: unknown): string => {
   const code = error instanceof MailIpcError ? error.code : undefined
   return code && REFUSAL_CODES.includes(code) ? code.toLowerCase() : 'other'
 }

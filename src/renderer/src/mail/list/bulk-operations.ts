@@ -10,6 +10,8 @@ import type { ListSelection } from './list-selection.ts'
 
 const BULK_DELETE_CONFIRM_FROM = 50
 
+export type BulkOperations = ReturnType<typeof useBulkOperations>
+
 export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelection) => {
   const { props, emit, state, listedEmails } = list
   const { t } = useI18n()
@@ -23,16 +25,19 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
     return ownIds
   }
 
-  const withSelection = (act: (ids: readonly string[]) => void): void => {
-    const ids = partitionGroupRows([...state.selectedIds])
+  const withSelection = (
+    act: (ids: readonly string[]) => void,
+    selectedIds: Iterable<string> = state.selectedIds,
+  ): void => {
+    const ids = partitionGroupRows([...selectedIds])
     if (ids.length > 0) act(ids)
   }
 
-  const consumeSelection = (act: (ids: readonly string[]) => void): void =>
+  const consumeSelection = (act: (ids: readonly string[]) => void, selectedIds?: Iterable<string>): void =>
     withSelection(ids => {
       act(ids)
       clearSelection()
-    })
+    }, selectedIds)
 
   /** In the trash the page asks a question of its own, about deleting for good. */
   const needsConfirmation = (ids: readonly string[]): boolean =>
@@ -46,7 +51,11 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
   return {
     bulkArchive: (source?: ActionSource) => consumeSelection(ids => emit('bulk-archive', ids, source)),
     bulkSpam: (source?: ActionSource) => consumeSelection(ids => emit('bulk-spam', ids, source)),
-    bulkMove: (targetFolderId: string) => consumeSelection(ids => emit('bulk-move', { ids, targetFolderId })),
+    bulkReportPhishing: (source?: ActionSource) =>
+      consumeSelection(ids => emit('bulk-report-phishing', ids, source)),
+    /** With the selection as it was when the user chose the folder, if that took time. */
+    bulkMove: (targetFolderId: string, selectedIds?: readonly string[]) =>
+      consumeSelection(ids => emit('bulk-move', { ids, targetFolderId }), selectedIds),
     bulkMark: (marked: boolean, source?: ActionSource) =>
       consumeSelection(ids => emit('bulk-mark', { ids, marked }, source)),
     /** Keeps the selection: marking as read is often the step before archiving. */

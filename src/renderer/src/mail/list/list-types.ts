@@ -3,6 +3,7 @@
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
+import type { MessageRef } from '#shared/types/mail-changes.ts'
 import type { ActionSource } from '../store/email/change-types.ts'
 
 /** Of an open conversation, from its cached members. */
@@ -71,6 +72,9 @@ export type SelectedThreadContext = Readonly<{
   representativeId: string
 }>
 
+/** A whole conversation, in the folder that the list shows. */
+export type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolderId: string }>
+
 /** Puts a conversation off until later, or changes until when. */
 export type SnoozeRequest = Readonly<{
   threadId: string
@@ -111,6 +115,11 @@ export type MailListProps = Readonly<{
   snoozedUntilByThread?: ReadonlyMap<string, string>
   selectedEmailId: string | null
   selectedThreadId: string | null
+  /** What the view does not offer. */
+  archiveHidden?: boolean
+  spamHidden?: boolean
+  snoozeHidden?: boolean
+  deleteHidden?: boolean
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
@@ -118,7 +127,10 @@ export type MailListProps = Readonly<{
 
 export type MailListEvents = {
   select: [email: EmailRow]
-  'open-window': [email: EmailRow, source: 'dblclick']
+  'open-window': [email: EmailRow, source: 'dblclick' | 'context_menu']
+  'row-compose': [mode: 'reply' | 'replyAll' | 'forward', email: EmailRow]
+  /** Asks for all mail from its sender. */
+  'find-emails-from': [sender: Readonly<{ email: string; displayName: string }>]
   'expand-thread': [thread: Readonly<{ threadId: string; accountId?: string }>]
   /** The open message has gone out of sight with its conversation. */
   'thread-collapsed': [representative: EmailRow]
@@ -132,10 +144,16 @@ export type MailListEvents = {
   'snooze-thread': [snooze: SnoozeRequest]
   'unsnooze-thread': [thread: Readonly<{ threadId: string; accountId: string }>]
 
+  'thread-archive': [thread: ListedThread & Readonly<{ memberIds: readonly string[] }>]
+  'thread-trash': [thread: ListedThread & Readonly<{ memberIds: readonly string[] }>]
+  'thread-move': [move: ListedThread & Readonly<{ targetFolderId: string }>]
+
   'selection-changed': [summary: BulkSelectionSummary]
   'bulk-delete': [ids: readonly string[], source?: ActionSource]
   'bulk-archive': [ids: readonly string[], source?: ActionSource]
   'bulk-spam': [ids: readonly string[], source?: ActionSource]
+  /** `knownRows` are reported also when they have left the list meanwhile. */
+  'bulk-report-phishing': [ids: readonly string[], source?: ActionSource, knownRows?: readonly MessageRef[]]
   'bulk-move': [move: Readonly<{ ids: readonly string[]; targetFolderId: string }>]
   'bulk-mark': [mark: Readonly<{ ids: readonly string[]; marked: boolean }>, source?: ActionSource]
   'bulk-mark-read': [mark: Readonly<{ ids: readonly string[]; isRead: boolean }>, source?: ActionSource]
@@ -159,6 +177,8 @@ export type MailListApi = Readonly<{
   selectAllLoaded(): void
   clearSelection(): void
   toggleBulkSelectById(emailId: string): void
+  /** Asks until when the open conversation is put off; without one, the first of the list. */
+  openSnoozeForSelection(): void
   /** Moves the end of the keyboard's range down or up. The first call starts it at the fallback. */
   extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void
 

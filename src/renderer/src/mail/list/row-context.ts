@@ -2,11 +2,14 @@
 
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
+import { isGroupEmailInView } from '../group-read.ts'
 import type { ListModel } from './list-model.ts'
-import type { ListEntry } from './list-types.ts'
+import type { ListEntry, ListedThread } from './list-types.ts'
 import { rowIsThreadParent, threadMemberUnion } from './thread-rows.ts'
 
-type ThreadContext = Readonly<{ accountId: string; threadId: string; sourceFolderId: string }>
+/** A post of a group mailbox cannot be changed, and a draft or a scheduled send has its own ways. */
+export const rowTakesChanges = ({ props }: ListModel, { email }: ListEntry): boolean =>
+  !props.isScheduled && !email.isDraft && !isGroupEmailInView(email, props.folderId)
 
 export const findRowAccount = ({ store }: ListModel, { email, row }: ListEntry): Account | null => {
   const accountId = email.accountId || row.representative.accountId
@@ -17,7 +20,7 @@ export const findRowAccount = ({ store }: ListModel, { email, row }: ListEntry):
 export const findSourceFolderId = ({ props }: ListModel, account: Account | null): string | null =>
   resolveActiveFolderId(account, props.folderKey, props.folderId)
 
-export const threadActionContext = (list: ListModel, entry: ListEntry): ThreadContext | null => {
+export const threadActionContext = (list: ListModel, entry: ListEntry): ListedThread | null => {
   const { threadId } = entry.row.representative
   const account = findRowAccount(list, entry)
   const sourceFolderId = findSourceFolderId(list, account)
@@ -30,7 +33,7 @@ export const threadActionContext = (list: ListModel, entry: ListEntry): ThreadCo
 export const threadRowActionPayload = (
   list: ListModel,
   entry: ListEntry,
-): (ThreadContext & Readonly<{ memberIds: readonly string[] }>) | null => {
+): (ListedThread & Readonly<{ memberIds: readonly string[] }>) | null => {
   const { row } = entry
   const conversations = list.conversations.value
   if (entry.isThreadMember || row.representative.isDraft || !rowIsThreadParent(row, conversations))

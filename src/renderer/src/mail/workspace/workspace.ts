@@ -34,6 +34,7 @@ import { createMessageNavigation } from './message-navigation.ts'
 import { createOpenEmail } from './open-email.ts'
 import { createDrainToasts } from './queue/drain-toasts.ts'
 import { createRevealEmail } from './reveal-email.ts'
+import { createSenderSearch } from './sender-search.ts'
 import { createViewFlags } from './view-flags.ts'
 import { createViewSwitch } from './view-switch.ts'
 import { createWorkspaceContext, type WorkspaceHosts } from './workspace-context.ts'
@@ -72,6 +73,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createSnoozeActions,
     createUnsubscribeAction,
     createPrintAction,
+    createSenderSearch,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
     createComposeRequests,

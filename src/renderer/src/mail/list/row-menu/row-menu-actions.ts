@@ -1,0 +1,224 @@
+// The menu of a line: what it is open for, and what its items do. The page changes the mail.
+
+import { computed, nextTick, shallowRef, watch } from 'vue'
+import { isRTL } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { parseContact } from '#shared/mail/recipients.ts'
+import type { Folder } from '#shared/types/account.ts'
+import { supportsFolderCreation } from '../../account-rules.ts'
+import { folderCreateFailText, trackFolderCreation } from '../../folder-name.ts'
+import { isGroupEmailInView } from '../../group-read.ts'
+import { useMail } from '../../mail-facade.ts'
+import { MOVE_PICKER_PREFERRED_HEIGHT, MOVE_PICKER_WIDTH } from '../../move-picker-place.ts'
+import { listMoveTargets } from '../../shown-folders.ts'
+import type { BulkOperations } from '../bulk-operations.ts'
+import { describeLine } from '../line-display.ts'
+import { flatEntryKey } from '../list-entries.ts'
+import type { ListModel } from '../list-model.ts'
+import type { ListEntry } from '../list-types.ts'
+import { findRowAccount, findSourceFolderId, selectionAround } from '../row-context.ts'
+import { buildMailRowMenuItems, type MailRowMenuAction, type MailRowMenuItem } from './row-menu-items.ts'
+import type { RowSnooze } from './row-snooze.ts'
+import { type RowTarget, resolveRowTarget } from './row-target.ts'
+import { resolveSubmenuPlacement, type SubmenuPlacement } from './submenu-place.ts'
+
+export type RowMenu = ReturnType<typeof useRowMenu>
+
+type Opening = Readonly<{
+  entry: ListEntry
+  items: readonly MailRowMenuItem[]
+  /** Where the pointer was. */
+  x: number
+  y: number
+}>
+
+export type MoveSubmenu = Readonly<{
+  place: SubmenuPlacement
+  folders: readonly Folder[]
+  sourceFolderId: string
+  allowCreate: boolean
+  createPending: boolean
+  createError: string | null
+}>
+
+export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSnooze) => {
+  const { props, emit, visibleEntries, listedEmails } = list
+  const { track } = useTracking()
+  const mail = useMail()
+
+  /** A new record each time: a late answer tells by it whether the menu still stands. */
+  const opening = shallowRef<Opening | null>(null)
+  const submenu = shallowRef<MoveSubmenu | null>(null)
+  const openKey = computed(() => opening.value && flatEntryKey(opening.value.entry))
+
+  const closeRowMenu = (): void => {
+    opening.value = null
+    submenu.value = null
+  }
+  const closeSubmenu = (): void => {
+    submenu.value = null
+  }
+  watch(list.viewKey, closeRowMenu)
+  watch(
+    () => !openKey.value || visibleEntries.value.some(entry => flatEntryKey(entry) === openKey.value),
+    isListed => isListed || closeRowMenu(),
+  )
+
+  /** A folder belongs to one account. In the list of snoozed mail no move is allowed. */
+  const canMove = (entry: ListEntry): boolean => {
+    const account = findRowAccount(list, entry)
+    const ids = selectionAround(list, entry) ?? []
+    return (
+      !props.isSnoozedView &&
+      findSourceFolderId(list, account) !== null &&
+      ids.every(id => listedEmails.value.get(id)?.accountId === account?.id)
+    )
+  }
+
+  const listItems = (entry: ListEntry): readonly MailRowMenuItem[] => {
+    const { isUnread, isStarred } = describeLine(list, entry)
+    const sender = parseContact(entry.email.from)
+    return buildMailRowMenuItems({
+      isGroupRow: isGroupEmailInView(entry.email, props.folderId),
+      isDraft: entry.email.isDraft,
+      isScheduledView: props.isScheduled,
+      isSnoozedView: props.isSnoozedView,
+      isSpamView: props.folderKey === 'spam',
+      unread: isUnread,
+      marked: isStarred,
+      canArchive: !props.archiveHidden && !props.isSnoozedView,
+      canDelete: !props.deleteHidden && !props.isSnoozedView,
+      canSpam: !props.spamHidden,
+      canSnooze: snooze.canSnooze(entry),
+      canMove: canMove(entry),
+      platform: findRowAccount(list, entry)?.platform,
+      senderLabel: sender.name,
+      hasSenderAddress: sender.address.includes('@'),
+    })
+  }
+
+  const describeUse = (entry: ListEntry, { kind }: RowTarget) => ({
+    scope: kind,
+    provider: findRowAccount(list, entry)?.platform ?? 'unknown',
+  })
+
+  const findTarget = (entry: ListEntry): RowTarget => resolveRowTarget(list, bulk, entry)
+
+  const actions: Readonly<Record<MailRowMenuAction, (entry: ListEntry, target: RowTarget) => void>> = {
+    'open-window': ({ email }) => emit('open-window', email, 'context_menu'),
+    reply: ({ email }) => emit('row-compose', 'reply', email),
+    'reply-all': ({ email }) => emit('row-compose', 'replyAll', email),
+    forward: ({ email }) => emit('row-compose', 'forward', email),
+    archive: (_, target) => target.archive(),
+    delete: (_, target) => target.remove(),
+    'mark-read': (_, target) => target.markRead(true),
+    'mark-unread': (_, target) => target.markRead(false),
+    unsnooze: ({ id, email, row }) =>
+      emit('unsnooze-thread', {
+        threadId: email.threadId || id,
+        accountId: email.accountId || row.representative.accountId,
+      }),
+    snooze: entry => snooze.openSnoozeForEntry(entry),
+    /** Opens the submenu instead. */
+    move: () => {},
+    mark: (_, target) => target.mark(true),
+    unmark: (_, target) => target.mark(false),
+    spam: (_, target) => target.toggleSpam(),
+    'not-spam': (_, target) => target.toggleSpam(),
+    'report-phishing': (_, target) => target.reportPhishing(),
+    'find-from'({ email }) {
+      const { address, name } = parseContact(email.from)
+      emit('find-emails-from', { email: address, displayName: name })
+    },
+  }
+
+  return {
+    opening,
+    openKey,
+    submenu,
+    closeRowMenu,
+    closeSubmenu,
+
+    onRowContextMenu(entry: ListEntry, event: MouseEvent): void {
+      if (props.isScheduled) return
+      event.preventDefault()
+      event.stopPropagation()
+      snooze.closeSnooze()
+      closeRowMenu()
+      const items = listItems(entry)
+      if (items.length === 0) return
+      opening.value = { entry, items, x: event.clientX, y: event.clientY }
+      track('mail_row_context_menu_shown', {
+        ...describeUse(entry, findTarget(entry)),
+        item_count: items.length,
+        folder: props.folderId || props.folderKey || 'unknown',
+      })
+    },
+
+    async onRowMenuPick(action: MailRowMenuAction): Promise<void> {
+      const entry = opening.value?.entry
+      closeRowMenu()
+      if (!entry) return
+      const target = findTarget(entry)
+      track('mail_row_context_menu_action', { action, ...describeUse(entry, target) })
+      // The menu first gives the focus back, so that a dialog or a composer takes it from there and keeps it.
+      await nextTick()
+      actions[action](entry, target)
+    },
+
+    /** `item` is the one that opens it, in `menu`. */
+    openRowMenuSubmenu(menu: DOMRect, item: DOMRect): void {
+      if (!opening.value) return
+      const account = findRowAccount(list, opening.value.entry)
+      const sourceFolderId = findSourceFolderId(list, account)
+      if (!account?.folders || !sourceFolderId) return
+      submenu.value = {
+        place: resolveSubmenuPlacement({
+          menu,
+          rowTop: item.top,
+          submenu: { width: MOVE_PICKER_WIDTH, height: MOVE_PICKER_PREFERRED_HEIGHT },
+          viewport: { width: innerWidth, height: innerHeight },
+          isRightToLeft: isRTL(),
+        }),
+        folders: listMoveTargets(account),
+        sourceFolderId,
+        allowCreate: supportsFolderCreation(account),
+        createPending: false,
+        createError: null,
+      }
+    },
+
+    onRowMenuMoveSelect(folderId: string): void {
+      const entry = opening.value?.entry
+      closeRowMenu()
+      if (!entry) return
+      const target = findTarget(entry)
+      const use = { action: 'move', ...describeUse(entry, target), created_target: false }
+      track('mail_row_context_menu_action', use)
+      target.move(folderId)
+    },
+
+    /** Moves what was meant when the name was entered, and only while its menu stands. */
+    async onRowMenuCreateFolder(folderName: string): Promise<void> {
+      const opened = opening.value
+      const account = opened && findRowAccount(list, opened.entry)
+      if (!account || !submenu.value || submenu.value.createPending) return
+      const target = findTarget(opened.entry)
+      const use = describeUse(opened.entry, target)
+      const isStillOpen = () => opening.value === opened && submenu.value !== null
+      submenu.value = { ...submenu.value, createPending: true, createError: null }
+      try {
+        const { id } = await trackFolderCreation({ depth: 1, provider: use.provider }, () =>
+          mail.createFolder({ accountId: account.id, folderName, parentFolderId: null }),
+        )
+        if (!isStillOpen()) return
+        track('mail_row_context_menu_action', { action: 'move', ...use, created_target: true })
+        closeRowMenu()
+        target.move(id)
+      } catch (error) {
+        if (!submenu.value || !isStillOpen()) return
+        submenu.value = { ...submenu.value, createPending: false, createError: folderCreateFailText(error) }
+      }
+    },
+  }
+}

@@ -1,0 +1,76 @@
+// Asks until when a conversation is put off. The menu hangs from the snooze button of the conversation's row, which draws
+// it (`row-buttons.vue`).
+
+import { shallowRef } from 'vue'
+import { textOf } from '#shared/outside-values.ts'
+import type { SnoozePick } from '../../snooze/snooze-times.ts'
+import { useAccountsStore } from '../../store/accounts.ts'
+import { readStoredChoice, storeChoice } from '../../store/email/accounts/stored-choices.ts'
+import { findRowContaining, flatEntryKey } from '../list-entries.ts'
+import type { ListModel } from '../list-model.ts'
+import type { ListEntry } from '../list-types.ts'
+import type { ListWindow } from '../list-window.ts'
+import { rowTakesChanges } from '../row-context.ts'
+import { threadMemberUnion } from '../thread-rows.ts'
+
+export type RowSnooze = ReturnType<typeof useRowSnooze>
+
+export const useRowSnooze = (list: ListModel, listWindow: ListWindow) => {
+  const { props, emit, visibleEntries, threadRows, conversations } = list
+  const roster = useAccountsStore()
+  const snoozeOpenKey = shallowRef<string | null>(null)
+  const lastUsedSnoozePreset = shallowRef(textOf(readStoredChoice('snoozePreset', roster.userId)))
+
+  const findRowEntry = (key: string | undefined) =>
+    visibleEntries.value.find(entry => !entry.isThreadMember && entry.row.key === key)
+
+  /** In the list of snoozed mail it changes the time. */
+  const canSnooze = (entry: ListEntry): boolean =>
+    (props.isSnoozedView || !props.snoozeHidden) && rowTakesChanges(list, entry)
+
+  const openSnoozeForEntry = (entry: ListEntry | undefined): void => {
+    const rowEntry = findRowEntry(entry?.row.key)
+    if (!rowEntry || !canSnooze(rowEntry)) return
+    const key = flatEntryKey(rowEntry)
+    const line = listWindow.layout.value.lines.find(row => row.key === key)
+    if (line) listWindow.scrollRowIntoView(line)
+    snoozeOpenKey.value = key
+  }
+
+  const closeSnooze = (): void => {
+    snoozeOpenKey.value = null
+  }
+
+  return {
+    snoozeOpenKey,
+    lastUsedSnoozePreset,
+    canSnooze,
+    openSnoozeForEntry,
+    closeSnooze,
+
+    /** Without an open message, for the first row. One that the list does not show is left alone. */
+    openSnoozeForSelection(): void {
+      const openId = props.selectedEmailId
+      const row = openId ? findRowContaining(threadRows.value, conversations.value, openId) : undefined
+      openSnoozeForEntry(openId ? findRowEntry(row?.key) : visibleEntries.value[0])
+    },
+
+    onSnoozePick({ presetId, atIso }: SnoozePick): void {
+      const entry = visibleEntries.value.find(each => flatEntryKey(each) === snoozeOpenKey.value)
+      closeSnooze()
+      if (!entry) return
+      if (presetId !== 'typed') {
+        lastUsedSnoozePreset.value = presetId
+        storeChoice('snoozePreset', roster.userId, presetId)
+      }
+      const { email, row } = entry
+      emit('snooze-thread', {
+        threadId: email.threadId || entry.id,
+        snoozedUntil: atIso,
+        presetId,
+        accountId: email.accountId || row.representative.accountId,
+        memberIds: threadMemberUnion(row, conversations.value).map(({ id }) => id),
+      })
+    },
+  }
+}

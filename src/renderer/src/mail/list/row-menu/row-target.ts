@@ -1,0 +1,78 @@
+// What the menu of a line reaches: the selection that the line belongs to, its closed conversation, or one message.
+
+import { planThreadMarkToggle } from '../../thread-mark-plan.ts'
+import type { BulkOperations } from '../bulk-operations.ts'
+import type { ListModel } from '../list-model.ts'
+import type { ListEntry } from '../list-types.ts'
+import { selectionAround, threadRowActionPayload } from '../row-context.ts'
+import { rowMarkedAggregate, threadMemberUnion } from '../thread-rows.ts'
+
+export type RowTarget = Readonly<{
+  kind: 'bulk' | 'thread' | 'single'
+  archive(): void
+  remove(): void
+  markRead(isRead: boolean): void
+  mark(marked: boolean): void
+  /** In the spam folder it takes the mail out. */
+  toggleSpam(): void
+  reportPhishing(): void
+  move(targetFolderId: string): void
+}>
+
+const SOURCE = 'context_menu'
+
+export const resolveRowTarget = (list: ListModel, bulk: BulkOperations, entry: ListEntry): RowTarget => {
+  const selectedIds = selectionAround(list, entry)
+  if (selectedIds) return toSelectionTarget(bulk, selectedIds)
+  return toThreadTarget(list, entry) ?? toMessageTarget(list, entry)
+}
+
+const toSelectionTarget = (bulk: BulkOperations, selectedIds: readonly string[]): RowTarget => ({
+  kind: 'bulk',
+  archive: () => bulk.bulkArchive(SOURCE),
+  remove: () => bulk.bulkDelete(SOURCE),
+  markRead: isRead => bulk.bulkMarkRead(isRead, SOURCE),
+  mark: marked => bulk.bulkMark(marked, SOURCE),
+  toggleSpam: () => bulk.bulkSpam(SOURCE),
+  reportPhishing: () => bulk.bulkReportPhishing(SOURCE),
+  // The folder may have to be made first, and the selection be another one by then.
+  move: targetFolderId => bulk.bulkMove(targetFolderId, selectedIds),
+})
+
+const toThreadTarget = (list: ListModel, entry: ListEntry): RowTarget | null => {
+  const payload = threadRowActionPayload(list, entry)
+  if (!payload) return null
+  const { memberIds, ...thread } = payload
+  return {
+    ...toIdsTarget(list, memberIds, thread.accountId),
+    kind: 'thread',
+    archive: () => list.emit('thread-archive', payload),
+    remove: () => list.emit('thread-trash', payload),
+    mark() {
+      const { row } = entry
+      const conversations = list.conversations.value
+      const plan = planThreadMarkToggle(
+        threadMemberUnion(row, conversations),
+        rowMarkedAggregate(row, conversations),
+        row.representative.id,
+      )
+      if (plan) list.emit('bulk-mark', plan, SOURCE)
+    },
+    move: targetFolderId => list.emit('thread-move', { ...thread, targetFolderId }),
+  }
+}
+
+const toMessageTarget = (list: ListModel, { id, email, row }: ListEntry): RowTarget =>
+  toIdsTarget(list, [id], email.accountId || row.representative.accountId)
+
+const toIdsTarget = ({ emit }: ListModel, ids: readonly string[], accountId: string): RowTarget => ({
+  kind: 'single',
+  archive: () => emit('bulk-archive', ids, SOURCE),
+  remove: () => emit('bulk-delete', ids, SOURCE),
+  markRead: isRead => emit('bulk-mark-read', { ids, isRead }, SOURCE),
+  mark: marked => emit('bulk-mark', { ids, marked }, SOURCE),
+  toggleSpam: () => emit('bulk-spam', ids, SOURCE),
+  reportPhishing: () =>
+    emit('bulk-report-phishing', ids, SOURCE, accountId ? ids.map(emailId => ({ emailId, accountId })) : []),
+  move: targetFolderId => emit('bulk-move', { ids, targetFolderId }),
+})

@@ -1,0 +1,16 @@
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { useSearchStore } from '../search/search-store.ts'
+
+export const createSenderSearch = () => {
+  const search = useSearchStore()
+  return {
+    /** Opens the search panel on all mail with this person. */
+    onFindEmailsFrom({ email, displayName }: Readonly<{ email: string; displayName: string }>): void {
+      search.setActiveContact({ email, displayName: displayName || email })
+      search.setQuery('')
+      search.clearInstant()
+      search.openOverlay()
+      sendEvent('mail_row_context_menu_find_from')
+    },
+  }
+}
