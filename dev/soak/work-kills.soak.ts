@@ -6,9 +6,9 @@ import { seededRandom } from '#tests/support/seeded-random.ts'
 import { checkWork } from './work/check-work.ts'
 import { openDesks } from './work/desks.ts'
 import { killSomething } from './work/kills.ts'
-import { workUntil } from './work/person.ts'
 import { Promises } from './work/promises.ts'
 import { startTroubles } from './work/troubles.ts'
+import { workUntil } from './work/work-until.ts'
 import { runScenario } from './world.ts'
 
 const KILLS = Number(process.env.SOAK_KILLS ?? 100)

@@ -1,0 +1,25 @@
+import type { Person } from './person.ts'
+import { sortMail } from './sort-mail.ts'
+import { discardDraft, sendMail, typeMail } from './write-mail.ts'
+
+const WORK = [
+  sortMail,
+  sortMail,
+  sortMail,
+  sortMail,
+  typeMail,
+  typeMail,
+  typeMail,
+  sendMail,
+  sendMail,
+  discardDraft,
+]
+
+export const workUntil = async (person: Person, isOver: () => boolean): Promise<void> => {
+  const { desk, promises, random } = person
+  while (!isOver()) {
+    if (random.chance(0.15)) promises.noteDelivery(desk, await desk.deliver())
+    await random.pick(WORK)(person)
+    promises.answeredCalls++
+  }
+}
