@@ -20,7 +20,9 @@ const SUPERSEDED_MOVES_SQL = `
     ${selectEarlierMoves('earlier.email_id IN (SELECT value FROM json_each(:emails))')}
     UNION ${selectEarlierMoves('earlier.thread_id = later.thread_id')}
     UNION ${selectEarlierMoves(`earlier.source_folder = :target AND earlier.thread_id IN (
-      SELECT thread_id FROM emails WHERE id IN (SELECT value FROM json_each(:emails)))`)})
+      SELECT thread_id FROM emails WHERE id IN (SELECT value FROM json_each(:emails)))`)}
+    UNION ${selectEarlierMoves(`earlier.source_folder = :target AND earlier.email_id IN (
+      SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
 
 export const clearing = (store: StoreContext) => {
@@ -53,7 +55,8 @@ export const clearing = (store: StoreContext) => {
 
     /**
      * The confirmed moves of its messages, or of its conversation, that came before this one. Also those that have taken
-     * the conversation of a single message out of the folder to which it returns. Answers their ids.
+     * the conversation of a single message, or a message of the conversation, out of the folder to which it returns: a
+     * sync may have brought it back there already. Answers their ids.
      */
     removeSupersededMoves: (
       opId: string,

@@ -96,6 +96,16 @@ test('a message and its conversation each take the place of the earlier move of 
   )
 })
 
+test('a conversation that a sync has brought back before the answer to its move shows at once', async () => {
+  const { ops, storage, accountId, inbox, archive, first, ...mail } = await openInbox(1)
+  await ops.archive(first)
+  await mail.untilSettled()
+  await storage.setEmailFolders(first.emailId, accountId, [inbox])
+  await ops.threadMove({ ...first, sourceFolder: archive, targetFolderId: inbox })
+  await mail.untilSettled()
+  expect(await mail.shownIds(accountId, inbox)).toContain(first.emailId)
+})
+
 test('the sweep leaves Gmail mail with the labels that the server keeps', async () => {
   const mail = await openOpsMail()
   const { ops, storage } = mail
