@@ -96,7 +96,8 @@ test('without a match the wheels remain, and give the focus back to the button',
   await expect
     .poll(() => menu.getByRole('status').element().textContent)
     .toContain('Try sat, mon 9am, or in 3 days instead of “xxx')
-  expect(menu.element().getBoundingClientRect().height).toBeLessThan(200)
+  const { width, height } = menu.element().getBoundingClientRect()
+  expect([width < 300, height < 200]).toEqual([true, true])
   await userEvent.keyboard('{Enter}')
   await expect.element(wheels.getByRole('listbox', { name: 'Date' })).toHaveFocus()
   await userEvent.keyboard('{Tab}{ArrowDown}')
