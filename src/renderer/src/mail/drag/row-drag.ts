@@ -34,6 +34,7 @@ const _setMultiDragImage = (data: DataTransfer | null, label: string): void => {
   const image = document.createElement('span')
   image.className = 'drag-count'
   image.textContent = label
+  image.dir = 'auto'
   document.body.append(image)
   data.setDragImage(image, IMAGE_OFFSET_PX, IMAGE_OFFSET_PX)
   // By then the browser has taken its picture.

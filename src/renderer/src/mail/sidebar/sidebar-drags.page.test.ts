@@ -1,0 +1,151 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import { SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
+import type { Account } from '#shared/types/account.ts'
+import { exampleAccount, exampleFolder as folder } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { type MailDragPayload, useMailDrag } from '../drag/mail-drag.ts'
+import { useAccountsStore } from '../store/accounts.ts'
+import type { EmailDrop } from './mail-drop.ts'
+import MailSidebar from './mail-sidebar.vue'
+
+const PARENT = folder('Parent', { children: ['X', 'Y'].map(id => folder(id, { parentId: 'Parent' })) })
+
+const outlook: Account = {
+  ...exampleAccount(
+    'outlook',
+    [folder('inbox'), folder('drafts'), folder('archive'), PARENT],
+    ['A', 'B', 'C'].map(id => folder(id)),
+  ),
+  groups: [{ id: 'g', displayName: 'Studio', email: 'studio@mail.test', unreadCount: 0 }],
+}
+const gmail = exampleAccount(
+  'gmail',
+  ['inbox', 'starred', 'sent', 'trash'].map(key => folder(key.toUpperCase(), { wellKnownName: key })),
+)
+
+const section = (account: Account | null) =>
+  page.getByRole('group', { name: account?.email ?? 'All mailboxes' })
+const row = (account: Account | null, label: string) => section(account).getByTitle(label, { exact: true })
+const mail = page.getByText('A message', { exact: true })
+
+const showFolders = async (drag: Partial<MailDragPayload> = {}) => {
+  const drops: EmailDrop[] = []
+  const setSidebarFolderOrder = vi.fn(() => true)
+  const event = vi.fn()
+  openPageBridge({ config: { setSidebarFolderOrder }, tracking: { event } })
+  const payload: MailDragPayload = {
+    accountId: outlook.id,
+    sourceFolderId: 'inbox',
+    emailIds: ['m'],
+    thread: null,
+    ...drag,
+  }
+  showComponent({
+    setup() {
+      const accounts = [outlook, gmail]
+      useAccountsStore().$patch(roster => Object.assign(roster, { accounts, accountsInitialized: true }))
+      const { beginMailDrag } = useMailDrag()
+      const onDragstart = (start: DragEvent) => beginMailDrag(payload, start.dataTransfer)
+      return () =>
+        h('div', { style: { display: 'flex', blockSize: '800px' } }, [
+          h(MailSidebar, {
+            style: { inlineSize: '228px' },
+            activeAccountId: outlook.id,
+            activeFolderId: 'inbox',
+            inboxUnreadByAccount: new Map(),
+            draftsCountByAccount: new Map(),
+            scheduledCountByAccount: new Map([[outlook.id, 1]]),
+            snoozedCountByAccount: new Map([[outlook.id, 1]]),
+            scheduleSendEnabled: true,
+            onEmailDrop: (drop: EmailDrop) => void drops.push(drop),
+          }),
+          h('div', { draggable: true, onDragstart }, 'A message'),
+        ])
+    },
+  })
+  await section(outlook).getByRole('button', { name: 'More' }).click()
+  await section(outlook).getByRole('button', { name: 'Expand' }).click()
+  return { drops, setSidebarFolderOrder, event }
+}
+
+test('dragged mail lands in another folder of its own account, and nowhere else', async () => {
+  const { drops } = await showFolders()
+  for (const [account, label] of [
+    [outlook, 'Inbox'],
+    [outlook, 'Scheduled'],
+    [outlook, 'Snoozed'],
+    [outlook, 'Studio'],
+    [gmail, 'Trash'],
+    [null, 'Inbox'],
+    [null, 'Sent'],
+    [null, 'Snoozed'],
+  ] as const) {
+    await userEvent.dragAndDrop(mail, row(account, label))
+    expect(drops, label).toEqual([])
+  }
+  await userEvent.dragAndDrop(mail, row(outlook, 'Y'))
+  await userEvent.dragAndDrop(mail, row(null, 'Archive'))
+  expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['Y', 'archive'])
+})
+
+test('Gmail fills some labels itself, and they take no mail', async () => {
+  const { drops } = await showFolders({ accountId: gmail.id, sourceFolderId: 'INBOX' })
+  await userEvent.dragAndDrop(mail, row(gmail, 'Starred'))
+  await userEvent.dragAndDrop(mail, row(null, 'Sent'))
+  await userEvent.dragAndDrop(mail, row(gmail, 'Trash'))
+  expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['TRASH'])
+})
+
+test('a folder is dragged to a new place among its siblings only, also after mail was dragged in vain', async () => {
+  const { setSidebarFolderOrder, event } = await showFolders()
+  await userEvent.dragAndDrop(mail, row(outlook, 'Inbox'))
+  event.mockClear()
+
+  const drag = (moved: string, target: string, edge: 'before' | 'after') =>
+    userEvent.dragAndDrop(row(outlook, moved), row(outlook, target), {
+      targetPosition: { x: 60, y: edge === 'before' ? 4 : 24 },
+    })
+  for (const [moved, target] of [
+    ['B', 'C'],
+    ['B', 'B'],
+    ['X', 'Drafts'],
+    ['Drafts', 'X'],
+    ['A', 'Drafts'],
+    ['Drafts', 'Scheduled'],
+  ] as const)
+    await drag(moved, target, 'before')
+  await userEvent.dragAndDrop(row(outlook, 'Drafts'), row(gmail, 'Trash'))
+  expect(setSidebarFolderOrder).not.toHaveBeenCalled()
+
+  const top = ['inbox', 'drafts', 'archive', 'Parent']
+  await drag('C', 'A', 'before')
+  await drag('X', 'Y', 'after')
+  await drag('Drafts', 'Archive', 'after')
+  expect(setSidebarFolderOrder.mock.calls).toEqual([
+    [outlook.id, SIDEBAR_ROOT_SCOPE, [...top, 'C', 'A', 'B']],
+    [outlook.id, 'Parent', ['Y', 'X']],
+    [outlook.id, SIDEBAR_ROOT_SCOPE, ['inbox', 'archive', 'drafts', 'Parent', 'C', 'A', 'B']],
+  ])
+  const reorder = { provider: 'outlook', scope: 'root' }
+  await expect
+    .poll(() => event.mock.calls)
+    .toEqual([
+      ['mail_folder_reorder', { ...reorder, bucket: 'more', from_index: 2, to_index: 0 }],
+      ['mail_folder_reorder', { ...reorder, scope: 'child', bucket: 'top', from_index: 0, to_index: 1 }],
+      ['mail_folder_reorder', { ...reorder, bucket: 'top', from_index: 1, to_index: 2 }],
+    ])
+})
+
+test('the folders scroll while something is dragged along their edge', async () => {
+  await showFolders()
+  const tree = page.getByRole('navigation').element()
+  tree.setAttribute('style', 'block-size: 200px')
+  const { top } = tree.getBoundingClientRect()
+  tree.dispatchEvent(new DragEvent('dragover', { clientY: top + 190, bubbles: true }))
+  await expect.poll(() => tree.scrollTop + tree.clientHeight).toBe(tree.scrollHeight)
+  tree.dispatchEvent(new DragEvent('dragover', { clientY: top + 10, bubbles: true }))
+  await expect.poll(() => tree.scrollTop).toBe(0)
+})
