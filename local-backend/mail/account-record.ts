@@ -5,7 +5,14 @@ import { GROUP_FOLDER } from '../sample/folders.ts'
 import { SAMPLE_ALIAS, SAMPLE_GROUP, SAMPLE_IMAP_LOGIN } from '../sample/identities.ts'
 import type { SampleFolder } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
-import { accountOrder, accountTroubles, allAccounts, type MailAccount, senderSettings } from './accounts.ts'
+import {
+  accountOrder,
+  accountTroubles,
+  allAccounts,
+  type MailAccount,
+  missingPermissions,
+  senderSettings,
+} from './accounts.ts'
 import { imapAccounts } from './imap/imap-accounts.ts'
 import { imapLogins } from './imap/imap-logins.ts'
 import { inboxSettings } from './inbox-settings.ts'
@@ -86,6 +93,7 @@ const grantFields = (store: UserStore, account: MailAccount) => {
   const { accountId, provider, address } = account
   const name = store.of(mailboxes).find(accountId)?.owner.name
   const sendAs = sendAsOf(account)
+  const missing = store.of(missingPermissions).get(accountId) ?? []
   return {
     type: provider,
     name,
@@ -93,8 +101,8 @@ const grantFields = (store: UserStore, account: MailAccount) => {
     display_email: address,
     ...(provider === 'outlook' && { account_type: 'enterprise' }),
     has_email_scope: true,
-    has_calendar_scope: true,
-    has_contacts_scope: true,
+    has_calendar_scope: !missing.includes('calendar'),
+    has_contacts_scope: !missing.includes('contacts'),
     send_as: sendAs,
     self_addresses: sendAs.map(identity => identity.address),
     preferred_from_address: store.of(senderSettings).get(accountId)?.preferredFromAddress ?? null,

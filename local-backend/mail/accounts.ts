@@ -27,8 +27,20 @@ export type AccountTrouble = Readonly<{
 /** Account ids, the primary one first. It need not name them all. */
 export const accountOrder = keptValue<readonly string[]>('account-order', [])
 
-/** These two by account id. */
+/** By account id, like what follows. */
 export const senderSettings = keptRecords<SenderSettings>('sender-settings')
+/** What the user has not allowed Vedovud to do with a Gmail or Outlook mailbox. */
+export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts')[]>(
+  'missing-permissions',
+  sample =>
+    Object.fromEntries(
+      sample
+        .mailboxes()
+        .filter(({ provider }) => provider === 'outlook')
+        .map(({ accountId }) => [accountId, ['contacts']]),
+    ),
+)
+
 export const accountTroubles = (): Map<string, AccountTrouble> => new Map()
 
 export const findAccount = (store: UserStore, accountId: string): MailAccount | undefined => {

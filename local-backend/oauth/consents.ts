@@ -5,7 +5,7 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Answer } from '../answers.ts'
 import { htmlPage } from '../http/html-page.ts'
 import { randomText } from '../http/random-text.ts'
-import { accountTroubles } from '../mail/accounts.ts'
+import { accountTroubles, missingPermissions } from '../mail/accounts.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { furtherAddressOf } from '../sample/identities.ts'
 import type { UserStore } from '../store/user-store.ts'
@@ -80,7 +80,7 @@ export const offeredAddresses = (
   return [furtherAddressOf(platform, own.length), ...removed.map(({ owner }) => owner.address)]
 }
 
-/** Adds the mailbox, brings a removed one back, or heals one whose grant was lost. */
+/** Adds the mailbox, brings a removed one back, or heals one whose grant was lost or lacked something. */
 export const connectMailbox = (store: UserStore, provider: OauthProvider, address: string): void => {
   if (!store.sample) throw new Error('Only a user with sample mail has such mailboxes')
   const { platform } = OAUTH_PROVIDERS[provider]
@@ -90,7 +90,16 @@ export const connectMailbox = (store: UserStore, provider: OauthProvider, addres
     mail.add(store.sample.furtherMailbox(platform, address))
   mail.reconnect(accountId)
   store.of(accountTroubles).delete(accountId)
+  store.of(missingPermissions).delete(accountId)
 }
+
+/** The mailboxes that the user has connected, but not allowed everything. */
+export const incompleteAddresses = (store: UserStore, provider: OauthProvider): readonly string[] =>
+  store
+    .of(mailboxes)
+    .all.filter(mailbox => mailbox.provider === OAUTH_PROVIDERS[provider].platform)
+    .filter(({ accountId }) => store.of(missingPermissions).get(accountId) !== undefined)
+    .map(({ owner }) => owner.address)
 
 export const consentPage = (token: string, { provider, addresses, wish }: ConsentRequest): Answer => {
   const { name } = OAUTH_PROVIDERS[provider]

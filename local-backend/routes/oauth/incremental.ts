@@ -1,5 +1,5 @@
-// The older way to a consent: the application opens the page itself, and the page adds the mailbox, or lets the
-// application read the user's Google Drive again.
+// A consent whose page the application opens itself. It completes the permissions of a mailbox, lets the application read
+// the user's Google Drive again, or, as the older way to do so, adds a mailbox.
 
 import { z } from 'zod'
 import type { Answer } from '../../answers.ts'
@@ -10,6 +10,7 @@ import {
   connectMailbox,
   consentPage,
   consents,
+  incompleteAddresses,
   type OauthProvider,
   offeredAddresses,
 } from '../../oauth/consents.ts'
@@ -43,9 +44,15 @@ const askConsent = (request: RouteRequest, caller: Caller, provider: OauthProvid
     return refusalPage(400, 'This backend cannot grant that.')
 
   const isForDrive = provider === 'google' && asked.scopes.includes('drive')
+  const isForNewMailbox = new URL(asked.redirect_url).searchParams.get('flow') === 'mail_bind'
+  const addresses = () => {
+    if (isForDrive) return [store.user.email]
+    const incomplete = isForNewMailbox ? [] : incompleteAddresses(store, provider)
+    return incomplete.length > 0 ? incomplete : offeredAddresses(store, provider, asked.login_hint)
+  }
   const consent = {
     provider,
-    addresses: isForDrive ? [store.user.email] : offeredAddresses(store, provider, asked.login_hint),
+    addresses: addresses(),
     wish: isForDrive ? DRIVE_WISH : undefined,
     expiresAt: Date.now() + CONSENT_LIFE_MS,
     decide(address: string | undefined): string {
