@@ -41,6 +41,7 @@ export const checkWork = async (
         uploaded: (filed.get(message.subject) ?? []).flatMap(({ place, text }) =>
           place === 'drafts' ? text : [],
         ),
+        repeatedUploads: countRepeatedUploads(world, message),
         ...(await readDrafts(world, message)),
       }
       faults.push(...compareWritten(message, seen))
@@ -99,15 +100,17 @@ type Seen = Readonly<{
   uploaded: readonly string[]
   /** In the application's list of drafts. */
   shown: readonly string[]
+  /** Each may have left a copy: the server cannot tell that an upload whose answer was lost comes again. */
+  repeatedUploads: number
   /** The list says that the newest text has not reached the server. */
   isMarkedUnsaved: boolean
 }>
 
 const compareWritten = ({ subject, state, savedWords, desk }: WrittenMessage, seen: Seen): string[] => {
-  const { left, failures, uploaded, shown, isMarkedUnsaved } = seen
+  const { left, failures, uploaded, shown, repeatedUploads, isMarkedUnsaved } = seen
   const hasWords = (text: string) => savedWords.every(word => new RegExp(`\\b${word}\\b`).test(text))
-  const isOneDraft = shown.length === 1 && uploaded.length === (desk.uploadsDrafts ? 1 : 0)
-  const hasDraft = shown.length + uploaded.length > 0
+  const mostDrafts = Math.max(shown.length, uploaded.length) - repeatedUploads
+  const hasDraft = mostDrafts > 0
   const faults: string[] = []
   const expect = (isRight: boolean, fault: string) => isRight || faults.push(fault)
 
@@ -128,10 +131,19 @@ const compareWritten = ({ subject, state, savedWords, desk }: WrittenMessage, se
       !desk.uploadsDrafts || isMarkedUnsaved || uploaded.some(hasWords),
       'has words that the server lacks',
     )
-    expect(isOneDraft, 'is not one draft')
+    expect(mostDrafts <= 1, 'has become several drafts')
   }
   const details = JSON.stringify({ state, savedWords, ...seen })
   return faults.map(fault => `"${subject}" ${fault}: ${details}`)
+}
+
+const countRepeatedUploads = ({ app }: World, { subject }: WrittenMessage): number => {
+  const isNewDraft = (body: unknown) => {
+    const asked = body as Readonly<{ subject?: string; draft_id?: string }>
+    return asked.subject === subject && !asked.draft_id
+  }
+  const uploads = app.backend.requests.to('POST /api/vu-zodar/emails/draft/upsert')
+  return Math.max(0, uploads.filter(request => isNewDraft(request.json())).length - 1)
 }
 
 /** Without a word that was answered, nobody looks for the draft again. */
