@@ -105,11 +105,18 @@ test('a sign-in that cannot be opened says so until the mailbox works again', as
     success: false,
     error: { message: 'Down', code: 'reconnect-unsupported' },
   })) as never)
-  await button('Sign in again').click()
-  await expect
-    .poll(() => useAppToast().toasts.value.map(({ tone, duration }) => [tone, duration]))
-    .toEqual([['error', 0]])
-  await expect.element(button('Sign in again')).toBeEnabled()
+  const toastIds = new Set<string>()
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    await button('Sign in again').click()
+    await expect
+      .poll(() => {
+        for (const { id } of useAppToast().toasts.value) toastIds.add(id)
+        return toastIds.size
+      })
+      .toBe(attempt)
+    await expect.element(button('Sign in again')).toBeEnabled()
+  }
+  expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', duration: 0 }])
   setAccounts(GMAIL)
   await expect.poll(toastLabels).toEqual([])
 })

@@ -6,7 +6,10 @@ type TrackedToast = Readonly<{ toastId: string; wasSeenBroken: boolean }>
 export const createRecoveredAccountToasts = (dismissToast: (toastId: string) => void) => {
   const toasts = new Map<string, TrackedToast>()
   return {
+    /** Of two toasts about one mailbox only the newer one stays. */
     track(accountId: string, toastId: string): void {
+      const earlier = toasts.get(accountId)
+      if (earlier && earlier.toastId !== toastId) dismissToast(earlier.toastId)
       toasts.set(accountId, { toastId, wasSeenBroken: false })
     },
     sweep(stateOf: (accountId: string) => AccountState): void {
