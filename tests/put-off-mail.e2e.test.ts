@@ -14,6 +14,20 @@ test('scheduled and snoozed mail have views of their own, and a scheduled messag
   await body().getByText('Twenty minutes').waitFor()
   expect(await lines().count()).toBe(1)
 
+  await folder('Inbox').click()
+  await line('Lunch next week?').click()
+  await app.page().getByTitle('Snooze', { exact: true }).first().click()
+  await app.page().keyboard.type('in 2 days')
+  await app.page().keyboard.press('Enter')
+  await line('Lunch next week?').waitFor({ state: 'detached' })
+  await folder('Snoozed').click()
+  await expect
+    .poll(() => lines().allTextContents())
+    .toEqual([
+      expect.stringContaining('Lunch next week?'),
+      expect.stringContaining('Would you speak at our spring evening?'),
+    ])
+
   await folder('Scheduled').click()
   await line('Happy birthday!').click()
   await readingPane().getByRole('button', { name: 'Cancel sending' }).click()
