@@ -78,6 +78,13 @@ const describeActions = (workspace: Workspace): Commands => {
       run: () => workspace.onPrimaryArchive('shortcut'),
     },
     {
+      id: CommandId.MailSnooze,
+      category: 'mail',
+      titleKey: 'mail.snooze.snooze',
+      when: contexts => inMailListOnly(contexts) && !workspace.hideSnoozeAction,
+      run: () => workspace.list?.openSnoozeForSelection(),
+    },
+    {
       id: CommandId.MailDelete,
       category: 'mail',
       titleKey: 'titlebar.trash',
