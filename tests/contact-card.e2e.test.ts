@@ -4,7 +4,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 declare const getSelection: () => { removeAllRanges(): void }
 
-const ADA = { name: 'Crane, Ada', address: 'ada@cranes.example' }
+const ADA = { name: 'Crane, "Ada"', address: 'ada@cranes.example' }
 const BO = { name: 'bo@old.example', address: 'bo@cranes.example' }
 
 test('a contact card knows the stored name and picture, and its people go into the next message', async () => {
@@ -43,7 +43,7 @@ test('a contact card knows the stored name and picture, and its people go into t
   await expect.poll(() => chips.count()).toBe(3)
   expect(await chips.nth(1).innerText()).toContain(BO.address)
 
-  await chips.nth(2).getByText(ADA.name).click()
+  await chips.nth(2).getByText(ADA.address).click()
   await card.getByRole('button', { name: 'Write' }).click()
   await expect.poll(() => chips.count()).toBe(1)
 })
