@@ -17,7 +17,7 @@ test('scheduled and snoozed mail have views of their own, and a scheduled messag
   await folder('Inbox').click()
   await line('Lunch next week?').click()
   await app.page().getByTitle('Snooze', { exact: true }).first().click()
-  await app.page().keyboard.type('in 2 days')
+  await app.page().getByRole('menu', { name: 'Snooze until' }).getByRole('textbox').fill('in 2 days')
   await app.page().keyboard.press('Enter')
   await line('Lunch next week?').waitFor({ state: 'detached' })
   await folder('Snoozed').click()

@@ -18,6 +18,7 @@ const listButtons = () =>
 test.for([
   [{ hasSelection: false }, '(Delete), (Archive), (Snooze), (Move), (Star), (Mark unread), Assistant'],
   [{ groupUnsupported: true }, '(Delete), (Archive), (Snooze), (Move), (Star), (Mark unread), Assistant'],
+  [{ snoozeDisabled: true }, 'Delete, Archive, (Snooze), Move, Star, Mark unread, Assistant'],
   [{ isScheduled: true }, 'Assistant'],
   [
     { deleteDisabled: true, moveFolders: [], selectionMarked: true, selectionUnread: true, hasAi: false },
