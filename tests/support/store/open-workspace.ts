@@ -7,6 +7,7 @@ import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import { createShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { AgentAttach } from '#renderer/mail/use-agent-attach.ts'
 import { createWorkspace } from '#renderer/mail/workspace/workspace.ts'
 import { afterUse } from '../after-use.ts'
 import { createMailbox } from '../mailbox/open-mailbox.ts'
@@ -16,6 +17,7 @@ import { openStores } from './open-stores.ts'
 export const openWorkspace = async (
   dock: AgentDock | null = null,
   templates: MailTemplatesPort | null = null,
+  agentAttach: AgentAttach | null = null,
 ) => {
   const world = await createMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const [gmail, outlook] = [world.mail.of('gmail'), world.mail.of('outlook')]
@@ -26,7 +28,7 @@ export const openWorkspace = async (
   const intents = createShellIntentBus()
   const scope = effectScope()
   afterUse(() => scope.stop())
-  const workspace = scope.run(() => createWorkspace({ shell, intents, dock, templates }))
+  const workspace = scope.run(() => createWorkspace({ shell, intents, dock, agentAttach, templates }))
   if (!workspace) throw new Error('The scope has ended')
   const { store } = workspace
 

@@ -17,6 +17,18 @@ export type AgentEmailRef = Readonly<{
 
 export type AgentDockContext = Readonly<{ kind: 'email'; email: AgentEmailRef }>
 
+/** The first message of a conversation in the dock. */
+export type AgentSeed = Readonly<{
+  text: string
+  /** Stands in the conversation in place of the text. */
+  displayText?: string
+  /** The dock tells the assistant which e-mail it is. */
+  email?: AgentEmailRef
+  /** The question about a message that is being written, with what led to it. */
+  continuation?: object
+  prefill?: Readonly<{ kind: 'ai-write'; title: string; content: string }>
+}>
+
 /** Reactive. */
 export type AgentDockSlot = {
   open: boolean
@@ -33,6 +45,8 @@ export type AgentDock = Readonly<{
   panel: Component
   /** Counts as the user's doing. A layout that has to close the column writes `open` instead. */
   toggle(workspace: DockWorkspace): void
+  /** Sent once, as soon as the column is open. */
+  seed(workspace: DockWorkspace, seed: AgentSeed): void
   bindContext(workspace: DockWorkspace, getter: () => AgentDockContext | null): void
 }>
 

@@ -3,8 +3,6 @@ import type { EmailRow } from '#shared/types/email.ts'
 /** The message that the reading view shows. */
 export type OpenEmail = EmailRow
 
-export type FolderChip = Readonly<{ folderId: string; label: string }>
-
 export type RecipientFieldName = 'to' | 'cc' | 'bcc'
 
 /** Each is also the name of the panel's event. */

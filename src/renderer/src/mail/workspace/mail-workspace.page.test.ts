@@ -17,6 +17,7 @@ const createDock = (): AgentDock => {
       slots[workspace].open = !slots[workspace].open
     },
     bindContext() {},
+    seed() {},
   }
 }
 

@@ -5,7 +5,7 @@
 import { type ComputedRef, computed, shallowReactive, shallowRef } from 'vue'
 import type { MailTemplatesPort } from '#renderer/compose/mail-templates-port.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
+import type { AgentDock, AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
 import type { ShellHost } from '#renderer/core/shell-host.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -15,6 +15,7 @@ import type { BulkSelectionSummary, MailListApi, SelectedThreadContext } from '.
 import { useMail } from '../mail-facade.ts'
 import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
+import type { AgentAttach } from '../use-agent-attach.ts'
 import type { ActionTarget, PrimaryAction } from './actions/action-target.ts'
 import {
   type ComposerApi,
@@ -53,6 +54,9 @@ type PageOperations = Readonly<{
   advanceMessage(direction: Direction): void
   threadMemberNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
   listRowNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
+
+  describeOpenEmail(): AgentEmailRef | null
+  onToggleMailAgent(options?: Readonly<{ userInitiated?: boolean }>): void
 
   selectedThreadCtx: ComputedRef<SelectedThreadContext | null>
   selectionIsGroupPost: ComputedRef<boolean>
@@ -130,6 +134,7 @@ export type WorkspaceHosts = Readonly<{
   shell: ShellHost
   intents: ShellIntentBus
   dock: AgentDock | null
+  agentAttach: AgentAttach | null
   templates: MailTemplatesPort | null
 }>
 

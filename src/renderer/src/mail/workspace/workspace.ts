@@ -11,6 +11,7 @@ import { createSnoozeActions } from './actions/snooze-actions.ts'
 import { createSpamActions } from './actions/spam-actions.ts'
 import { createUnsubscribeAction } from './actions/unsubscribe-action.ts'
 import { createAgentContext } from './agent-context.ts'
+import { createAgentHandoffs } from './agent-handoffs.ts'
 import { createBodyPaging } from './body-paging.ts'
 import { createBulkSelection } from './bulk-selection.ts'
 import { createColumnLayout } from './column-layout.ts'
@@ -28,6 +29,7 @@ import { createSendCheckDraft } from './drafts/send-check-draft.ts'
 import { createTemplateActions } from './drafts/template-actions.ts'
 import { createUndoSend } from './drafts/undo-send.ts'
 import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
+import { createFolderChips } from './folder-chips.ts'
 import { createHostEvents } from './host-events.ts'
 import { createListFilters } from './list-filters.ts'
 import { createMessageNavigation } from './message-navigation.ts'
@@ -60,6 +62,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createListFilters,
     createColumnLayout,
     createAgentContext,
+    createAgentHandoffs,
     createOpenEmail,
     createRevealEmail,
     createMessageNavigation,
@@ -74,6 +77,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createUnsubscribeAction,
     createPrintAction,
     createSenderSearch,
+    createFolderChips,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
     createComposeRequests,

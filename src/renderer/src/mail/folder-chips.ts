@@ -1,0 +1,21 @@
+// The folders beside the shown one that hold a message, as chips.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { Account } from '#shared/types/account.ts'
+import { labelForFolderId } from './folder-view.ts'
+
+export type FolderChip = Readonly<{ folderId: string; label: string }>
+
+/** Each label once. A folder that the account does not list has none. */
+export const listFolderChips = (
+  account: Pick<Account, 'folders'> | null,
+  folderIds: readonly string[],
+  shownFolderId: string | null,
+): readonly FolderChip[] => {
+  const chips = new Map<string, FolderChip>()
+  for (const folderId of folderIds) {
+    const label = folderId === shownFolderId ? null : labelForFolderId(account, folderId, i18n.global.t)
+    if (label) chips.getOrInsert(label.toLowerCase(), { folderId, label })
+  }
+  return [...chips.values()]
+}

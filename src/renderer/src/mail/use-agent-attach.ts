@@ -1,0 +1,18 @@
+import { inject } from 'vue'
+import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
+import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+
+export type AgentAttach = NonNullable<ReturnType<typeof useAgentAttach>>
+
+/** Null in a window without the assistant's screen. */
+export const useAgentAttach = () => {
+  const requestAttach = inject(AGENT_ATTACH_KEY, null)
+  return (
+    requestAttach && {
+      attachEmail: (email: AgentEmailRef, thread: readonly EmailRow[]) =>
+        requestAttach({ kind: 'email', email, thread }),
+      attachCalendar: (event: object) => requestAttach({ kind: 'calendar', event }),
+    }
+  )
+}

@@ -1,0 +1,66 @@
+// Hands the open message, or a question about the one that is being written, over to the assistant.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { AgentSeed } from '#renderer/core/ports/agent-dock.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+type WritingQuestion =
+  | Readonly<{ kind: 'send-check'; question: string }>
+  | Readonly<{ kind?: undefined; question: string; title: string; context: string }>
+
+type Context = WorkspaceContext<'describeOpenEmail' | 'onToggleMailAgent'>
+
+export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Context) => {
+  const { t } = i18n.global
+
+  const seedDock = (seed: AgentSeed): void => {
+    if (!dock) return
+    dock.seed('mail', seed)
+    dock.slots.mail.telemetrySource = 'email_detail'
+    if (!dock.slots.mail.open) actions.onToggleMailAgent({ userInitiated: false })
+  }
+
+  return {
+    canAttachToAgent: agentAttach !== null,
+
+    onSummarizeEmail(): void {
+      const email = actions.describeOpenEmail()
+      if (!email) return
+      seedDock({
+        text: t('mail.detail.summarizePrompt'),
+        displayText: t('mail.detail.summarizeCommand'),
+        email,
+      })
+      sendEvent('mail_summarize_clicked', { source: 'email_detail', platform: email.platform })
+    },
+
+    onAgentAttach(): void {
+      const email = actions.describeOpenEmail()
+      if (!email || !store.detail) return
+      sendEvent('mail_agent_attach', { source: 'email_detail', platform: email.platform })
+      agentAttach?.attachEmail(email, threadContextMembers(store.detail, store.thread ?? []))
+    },
+
+    continueAiWriteInAgent(handoff: WritingQuestion): void {
+      const isSendCheck = handoff.kind === 'send-check'
+      seedDock({
+        text: handoff.question,
+        ...(isSendCheck
+          ? { continuation: handoff }
+          : { prefill: { kind: 'ai-write', title: handoff.title, content: handoff.context } }),
+      })
+      sendEvent('mail_agent_attach', { source: isSendCheck ? 'send_check' : 'ai_write' })
+    },
+  }
+}
+
+/** The loaded conversation may still be that of the message before. */
+const threadContextMembers = (email: EmailRow, thread: readonly EmailRow[]): readonly EmailRow[] => {
+  const key = keyOf(email)
+  const belongs = !key || thread.some(member => keyOf(member) === key || member.id === email.id)
+  return belongs && thread.length > 0 ? thread : [email]
+}
+
+const keyOf = ({ threadId, conversationId }: EmailRow): string => threadId || conversationId || ''
