@@ -14,7 +14,7 @@ const LAYERS = [
 ] as const satisfies readonly (readonly [string, ContextKey])[]
 
 /** They lie over the composer and have commands of their own. */
-const COMPOSER_PANELS = [
+export const COMPOSER_PANELS = [
   'compose.attachSource.open',
   'compose.translatePreview.open',
   'aiWrite.open',

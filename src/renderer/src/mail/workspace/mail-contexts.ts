@@ -1,6 +1,7 @@
 // What the mail screen tells the keys about itself, and the conditions that its commands share.
 
 import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
+import { COMPOSER_PANELS } from '#renderer/core/dismiss-command.ts'
 import { type ContextKey, type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import type { Workspace } from './workspace.ts'
 
@@ -22,7 +23,6 @@ const OVERLAYS: readonly ContextKey[] = [
   'mail.forwardToDezarud.open',
   'mail.reader.open',
 ]
-const COMPOSER_PANELS: readonly ContextKey[] = ['compose.attachSource.open', 'compose.translatePreview.open']
 
 const isAnyOpen = (keys: readonly ContextKey[], contexts: ContextSnapshot): boolean =>
   isAnchoredOverlayOpen() || keys.some(key => contexts.has(key))

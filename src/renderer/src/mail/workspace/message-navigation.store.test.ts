@@ -39,6 +39,29 @@ test('list steps stop once at a conversation, message steps walk through it, and
   expect(await walk(workspace.smartScrollOrAdvance, 1, 1, 1, 1, 1)).toEqual(['A', 'B2', 'B1', 'C', 'C'])
 })
 
+test('the ends of a long list open also when their rows are not loaded, unless the user has gone elsewhere', async () => {
+  const { workspace, store, gmail, settle, sync } = await openWorkspace()
+  for (let age = 0; age < 160; age++) gmail.deliver({ subject: `${age}`, date: Date.now() - age * 60_000 })
+  await sync(gmail, 'INBOX')
+  while (store.listHasMore) await store.loadMoreEmails('scroll')
+  await store.jumpToWindowTop()
+  expect([store.emails.length, store.windowTotal]).toEqual([100, 160])
+
+  for (const [direction, subject] of [
+    [1, '159'],
+    [-1, '0'],
+  ] as const) {
+    await workspace.jumpToListEnd(direction)
+    await settle()
+    expect(store.selection?.subject).toBe(subject)
+  }
+  const jump = workspace.jumpToListEnd(1)
+  workspace.tryAdvanceListRow(1)
+  await jump
+  await settle()
+  expect(store.selection?.subject).toBe('1')
+})
+
 test('without conversations every message is a stop', async () => {
   applyConfirmed({ conversationViewEnabled: false })
   onTestFinished(() => applyConfirmed({ conversationViewEnabled: true }))

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import type { ContextKey } from '#renderer/core/keymap/contexts.ts'
+import { inMailListOnly, inMailListWithSelectionOrBulk, isComposerOnTop } from './mail-contexts.ts'
+
+test('what lies over the list or the composer keeps its keys from them', () => {
+  const list: readonly ContextKey[] = ['mode.mail', 'mail.hasAnyMailSelection']
+  const composer: readonly ContextKey[] = [...list, 'compose.open']
+  const cases: [open: ContextKey[], reachesList: boolean, reachesComposer: boolean][] = [
+    [[], true, true],
+    [['aiWrite.open'], true, false],
+    [['compose.attachSource.open'], true, false],
+    [['compose.translatePreview.open'], true, false],
+    [['commandPalette.open'], false, false],
+    [['shortcuts.open'], false, false],
+    [['settings.open'], false, false],
+    [['search.open'], false, false],
+    [['mail.forwardToDezarud.open'], false, false],
+    [['mail.reader.open'], false, false],
+  ]
+  for (const [open, reachesList, reachesComposer] of cases) {
+    const reached = [
+      inMailListWithSelectionOrBulk(new Set([...list, ...open])),
+      isComposerOnTop(new Set([...composer, ...open])),
+    ]
+    expect(reached, open.join()).toEqual([reachesList, reachesComposer])
+  }
+  expect(inMailListOnly(new Set(composer))).toBe(false)
+  expect(isComposerOnTop(new Set<ContextKey>(['compose.open']))).toBe(false)
+})
