@@ -35,7 +35,7 @@ const showDraggable = async () => {
       const start = new DragEvent('dragstart', { dataTransfer, bubbles: true, cancelable: true })
       const isStarted = list.line(key).dispatchEvent(start)
       const { emailIds, sourceFolderId, thread } = drag.mailDrag ?? {}
-      const image = document.querySelector('.drag-count')?.textContent
+      const image = document.querySelector('.drag-image')?.textContent
       window.dispatchEvent(new DragEvent('dragend'))
       return isStarted ? [emailIds?.join(' '), sourceFolderId, thread?.threadId, image] : null
     },

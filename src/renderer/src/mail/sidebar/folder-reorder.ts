@@ -10,6 +10,7 @@ import { findFolderById } from '#shared/mail/folder-tree.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import { whenDragEnds } from '../drag/drag-end.ts'
+import { setDragImage } from '../drag/drag-image.ts'
 import { splitAccountFolders } from './sidebar-folds.ts'
 import type { FolderRow } from './sidebar-rows.ts'
 
@@ -54,6 +55,8 @@ export const useFolderReorder = () => {
       if (!dataTransfer) return
       dataTransfer.effectAllowed = 'move'
       dataTransfer.setData(FOLDER_DRAG_MIME, row.entry.folderId)
+      // A picture of the whole row would hide the line that marks its new place.
+      setDragImage(dataTransfer, row.entry.label)
     },
 
     onFolderDragOver(row: FolderRow, event: DragEvent): void {

@@ -3,9 +3,10 @@
 import { useIntervalFn } from '@vueuse/core'
 import type { Ref } from 'vue'
 
-const AUTOSCROLL_EDGE_PX = 32
+// More than the heading and the refresh button, which lie over the first and the last rows.
+const AUTOSCROLL_EDGE_PX = 52
 const AUTOSCROLL_INTERVAL_MS = 16
-const STEP_PX = 6
+const STEP_PX = 4
 
 export const useTreeAutoscroll = (tree: Readonly<Ref<HTMLElement | null>>) => {
   let stepPx = 0
