@@ -1,0 +1,74 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page } from 'vitest/browser'
+import MainShell from '#renderer/app/shell/main-shell.vue'
+import { SCREENS, type Screens } from '#renderer/app/shell/screens.ts'
+import { requestSettings } from '#renderer/core/shell-requests.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { CreditSummary, PublicSession } from '#shared/types/session.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+
+const dialog = page.getByRole('dialog', { name: 'Settings' })
+const button = (name: string) => dialog.getByRole('button', { name, exact: true })
+
+const showSettings = () => {
+  const added = recordCalls<unknown[]>()
+  const grants = recordCalls<unknown[]>()
+  const accounts = [
+    { ...exampleAccount('gmail', []), hasCalendarScope: false },
+    { ...exampleAccount('outlook', []), hasContactsScope: false },
+  ]
+  const credits = { displayState: 'amount', displayAmount: 1240 } as CreditSummary
+  openPageBridge({
+    auth: { getSession: () => ({ userName: 'Ada Lindholm', email: 'ada@mail.test' }) as PublicSession },
+    userCenter: { getCredits: () => credits },
+    calendar: { startConnect: grants.answer },
+    mail: { listAccounts: () => ({ success: true, data: accounts }), addAccount: added.answer },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const { settings } = SCREENS
+  if (!settings) throw new Error('The frame has no settings')
+  showComponent(MainShell, {
+    screens: { mail: async () => ({ default: { render: () => 'Mail' } }), settings } satisfies Screens,
+  })
+  return { added, grants }
+}
+
+test('whoever asks twice for another mailbox gets its sign-in page twice', async () => {
+  const { added } = showSettings()
+  for (const count of [1, 2]) {
+    requestSettings('accounts', { addMailbox: { mailProvider: 'google' } })
+    await expect.poll(() => added.calls).toHaveLength(count)
+  }
+  expect(added.calls).toEqual([['google'], ['google']])
+  await expect.element(dialog.getByText('1,240 credits')).toBeVisible()
+  await button('Close').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  requestSettings('accounts')
+  await expect.element(dialog).toBeVisible()
+  expect(added.calls).toHaveLength(2)
+})
+
+test('Google asks for the calendar only after a word of warning, Outlook at once', async () => {
+  const { grants } = showSettings()
+  requestSettings('accounts')
+  await button('Allow contacts').click()
+  await expect.poll(() => grants.calls).toHaveLength(1)
+  const warning = page.getByRole('alertdialog')
+  await button('Allow calendar').click()
+  await warning.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(warning).not.toBeInTheDocument()
+  expect(grants.calls).toHaveLength(1)
+  await button('Allow calendar').click()
+  await warning.getByRole('button', { name: 'Continue' }).click()
+  await expect
+    .poll(() => grants.calls)
+    .toEqual([
+      [{ platform: 'outlook', scopes: 'email,contacts', missingScopes: ['contacts'] }],
+      [{ platform: 'google', scopes: 'gmail,calendar', missingScopes: ['calendar'] }],
+    ])
+  expect(useAppToast().toasts.value).toEqual([])
+})

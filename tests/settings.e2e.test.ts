@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+
+const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
+const REMOVAL_ROUTE = 'DELETE /api/vu-zodar/mailbox/accounts/{address}'
+
+const openSettings = async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 5 })
+  const page = () => screen.app.page()
+  const dialog = () => page().getByRole('dialog', { name: 'Settings' })
+  const rows = () => dialog().getByRole('list', { name: 'Connected mailboxes' }).getByRole('listitem')
+  const open = async () => {
+    await page().getByRole('button', { name: 'Mara Ellison', exact: true }).click()
+    await page().getByRole('button', { name: 'Settings', exact: true }).click()
+    await rows().nth(2).waitFor()
+  }
+  return {
+    ...screen,
+    page,
+    dialog,
+    rows,
+    open,
+    /** What the rows say of their providers, in their order. */
+    order: async () =>
+      (await rows().allInnerTexts()).map(text => /Gmail|Outlook|IMAP/.exec(text)?.[0] ?? text),
+  }
+}
+
+test('mailboxes keep the order into which they were dragged, and Escape closes one layer a press', async () => {
+  const { app, page, dialog, rows, open, order } = await openSettings()
+  await page().getByRole('button', { name: 'New mail', exact: true }).click()
+  const composer = page().getByRole('textbox', { name: 'Subject' })
+  await composer.fill('Behind the settings')
+  await open()
+  expect(await order()).toEqual(['Gmail', 'Outlook', 'IMAP'])
+  await rows()
+    .nth(2)
+    .dragTo(rows().first(), { targetPosition: { x: 200, y: 4 } })
+  await expect.poll(order).toEqual(['IMAP', 'Gmail', 'Outlook'])
+  await rows().nth(1).getByRole('button', { name: /^Move/ }).press('ArrowDown')
+  await expect.poll(order).toEqual(['IMAP', 'Outlook', 'Gmail'])
+  await page().keyboard.press('ArrowDown')
+  await expect
+    .poll(() => app.backend.requests.to('PUT /api/vu-zodar/settings/accounts/order'))
+    .toHaveLength(2)
+
+  const [menu, question] = [
+    page().getByRole('menu'),
+    page().getByRole('dialog', { name: 'Remove this mailbox?' }),
+  ]
+  await rows().first().getByRole('button', { name: 'Remove' }).click()
+  await question.waitFor()
+  await page().keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+  await dialog().getByRole('button', { name: 'Add mailbox' }).click()
+  await menu.waitFor()
+  await page().keyboard.press('Escape')
+  await menu.waitFor({ state: 'detached' })
+  expect(await dialog().isVisible()).toBe(true)
+  await page().keyboard.press('Escape')
+  await dialog().waitFor({ state: 'detached' })
+  expect(await composer.inputValue()).toBe('Behind the settings')
+
+  await app.process().quit()
+  await app.startAgain()
+  await open()
+  expect(await order()).toEqual(['IMAP', 'Outlook', 'Gmail'])
+})
+
+test('a removal without a clear answer stays in sight until it is certain', async () => {
+  const { app, page, dialog, rows, open, order, outlook, clickNotification } = await openSettings()
+  const { faults, requests } = app.backend
+  const removals = () => requests.to(REMOVAL_ROUTE).length
+  const question = page().getByRole('dialog', { name: 'Remove this mailbox?' })
+  const action = (name: string) => question.getByRole('button', { name, exact: true })
+  await open()
+  await rows().nth(1).getByRole('button', { name: 'Remove' }).click()
+
+  const held = Promise.withResolvers<void>()
+  const gatewayTimeout = { ...json({}), status: 504 }
+  faults.plan(REMOVAL_ROUTE, { heldUntil: held.promise, answer: gatewayTimeout })
+  const endOutage = faults.plan(ACCOUNTS_ROUTE, { answer: gatewayTimeout }, 1000)
+  await action('Remove mailbox').click()
+  await action('Checking…').waitFor()
+  await page().keyboard.press('Escape')
+  await page().mouse.click(5, 5)
+  await clickNotification({ accountId: outlook.accountId })
+  expect([await question.isVisible(), await dialog().isVisible()]).toEqual([true, true])
+  held.resolve()
+  await action('Check again').waitFor({ timeout: 30_000 })
+
+  endOutage()
+  await action('Check again').click()
+  await action('Remove again').waitFor({ timeout: 30_000 })
+  expect(removals()).toBe(1)
+  await action('Remove again').click()
+  await question.waitFor({ state: 'detached' })
+  await expect.poll(order).toEqual(['Gmail', 'IMAP'])
+  expect(removals()).toBe(2)
+})
