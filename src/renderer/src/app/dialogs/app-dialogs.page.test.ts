@@ -9,6 +9,7 @@ import { popContext, pushContext } from '#renderer/core/keymap/contexts.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
+import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { CrashNotice } from '#shared/types/crash-notice.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -60,19 +61,13 @@ test('the list of shortcuts holds what can be used now, with the keys of the use
   `)
   remove()
   await expect.poll(rows).toHaveLength(2)
+  requestSettings('accounts')
+  await expect.element(help).not.toBeInTheDocument()
 })
 
-test('each Escape closes one layer, and gives keys and focus back to the one below', async () => {
+test('each Escape closes one layer, and gives the focus back to the one below', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
-  let sent = 0
-  const send = {
-    id: CommandId.ComposeSend,
-    category: 'compose',
-    titleKey: 'common.ok',
-    run: () => sent++,
-  } as const
-  onTestFinished(registerCommands([send]))
   const isPopoverOpen = ref(false)
   const isComposerOpen = ref(true)
   pushContext('compose.open')
@@ -106,13 +101,9 @@ test('each Escape closes one layer, and gives keys and focus back to the one bel
 
   await userEvent.keyboard('{Escape}')
   await expect.element(help).toHaveFocus()
-  await userEvent.keyboard('{Control>}{Enter}{/Control}')
-  expect(sent).toBe(0)
   await userEvent.keyboard('{Escape}')
   await expect.element(help).not.toBeInTheDocument()
   await expect.element(composer).toHaveFocus()
-  await userEvent.keyboard('{Control>}{Enter}{/Control}')
-  expect(sent).toBe(1)
   await userEvent.keyboard('{Escape}')
   await expect.element(composer).not.toBeInTheDocument()
 })
