@@ -104,12 +104,10 @@ const findReaction = (
 /** All commands of one press are judged by the same state of the window. */
 const availableCommandFinder = () => {
   const contexts = snapshotContext()
-  // Whoever reads the list of shortcuts tries one. It must not send the message that lies below the list.
-  const isCovered = ({ category }: ShortcutCommand) => contexts.has('shortcuts.open') && category !== 'global'
   return (candidates: readonly Readonly<{ binding: KeyBinding }>[]): ShortcutCommand | undefined => {
     for (const { binding } of candidates) {
       const command = getCommand(binding.commandId)
-      if (command && !isCovered(command) && (command.when?.(contexts) ?? true)) return command
+      if (command && (command.when?.(contexts) ?? true)) return command
     }
     return undefined
   }
