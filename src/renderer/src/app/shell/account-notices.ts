@@ -20,8 +20,7 @@ const NAMED_ACCOUNTS = 3
 
 const { t } = i18n.global
 
-/** Without settings only what the browser can repair is offered. */
-export const useAccountNotices = ({ issues, issuesKey }: AccountAttention, hasSettings: boolean) => {
+export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   const roster = useAccountsStore()
   const emailStore = useEmailStore()
   const user = useUserScope()
@@ -54,25 +53,22 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention, hasSe
   const soleAccount = computed(() => (issues.value.length === 1 ? issues.value[0]?.account : undefined))
   const opensBrowser = computed(() => mailProviderForAccount(soleAccount.value) !== null)
   const message = computed(() => t('mail.accountStatus.message', { email: listAddresses(issues.value) }))
-  const action = computed(() => {
-    if (!opensBrowser.value && !hasSettings) return
-    return {
-      label: t(opensBrowser.value ? 'mail.accountStatus.reconnectAction' : 'mail.accountStatus.reviewAction'),
-      onClick: () =>
-        soleAccount.value ? reconnect.reconnectAccount(soleAccount.value) : requestSettings('accounts'),
-    }
-  })
+  const action = computed(() => ({
+    label: t(opensBrowser.value ? 'mail.accountStatus.reconnectAction' : 'mail.accountStatus.reviewAction'),
+    onClick: () =>
+      soleAccount.value ? reconnect.reconnectAccount(soleAccount.value) : requestSettings('accounts'),
+  }))
 
   provideAccountStatus(
     reactive({
       visible: computed(() => issues.value.length > 0),
       title: computed(() => t('mail.accountStatus.title', issues.value.length)),
       message,
-      primaryLabel: computed(() => action.value?.label),
+      primaryLabel: computed(() => action.value.label),
       primaryIcon: computed(() => (opensBrowser.value ? 'refresh' : 'settings')),
       primaryBusy: computed(() => reconnect.busyAccountId.value !== null),
-      showSettingsAction: computed(() => hasSettings && opensBrowser.value),
-      onPrimary: () => void action.value?.onClick(),
+      showSettingsAction: opensBrowser,
+      onPrimary: () => void action.value.onClick(),
       onSettings: () => requestSettings('accounts'),
     }),
   )
@@ -95,7 +91,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention, hasSe
         text: message.value,
         duration: 6000,
         logKey: 'mail.accountStatus.needsAttention',
-        ...(action.value && { action: action.value }),
+        action: action.value,
       })
     },
     { immediate: true },

@@ -6,8 +6,7 @@ export type AccountStatus = Readonly<{
   visible: boolean
   title: string
   message: string
-  /** Undefined while nothing can be done from here. */
-  primaryLabel: string | undefined
+  primaryLabel: string
   primaryIcon: IconName
   primaryBusy: boolean
   showSettingsAction: boolean

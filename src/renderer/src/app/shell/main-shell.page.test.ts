@@ -18,6 +18,8 @@ import type { Screens } from './screens.ts'
 
 const entry = (name: string) => page.getByRole('button', { name, exact: true })
 
+const settings = async () => ({ default: { inheritAttrs: false, render: () => null } })
+
 /** A screen with nothing but a field to write in. */
 const fieldScreen = (label: string, onSetup = () => {}) => ({
   default: defineComponent({
@@ -34,6 +36,7 @@ test('text stays in the mail while other modes show, and goes with a screen that
     screens: {
       mail: async () => fieldScreen('Letter'),
       brain: async () => fieldScreen('Rule'),
+      settings,
     } satisfies Screens,
   })
   const [letter, rule] = [page.getByLabelText('Letter'), page.getByLabelText('Rule')]
@@ -73,6 +76,7 @@ test('what has waited for the mail screen comes once, when that screen listens',
         await loading
         return fieldScreen('Letter', () => steps.push('listening'))
       },
+      settings,
     } satisfies Screens,
   })
   await entry('Calendar').click()
@@ -135,7 +139,7 @@ test('Escape closes what lies on top, and the composer only where it can be seen
     const { setComposerDismiss } = useShellHost()
     setComposerDismiss(() => closed.push('composer'))
   })
-  showComponent(MainShell, { screens: { mail: async () => composerScreen } satisfies Screens })
+  showComponent(MainShell, { screens: { mail: async () => composerScreen, settings } satisfies Screens })
   await page.getByLabelText('Letter').click()
   for (const context of ['compose.open', 'aiWrite.open'] as const) pushContext(context)
   open('search', 'search.open')

@@ -11,6 +11,7 @@ import type { Screens } from './screens.ts'
 
 const entry = (name: string) => page.getByRole('button', { name, exact: true })
 const screen = (text: string) => async () => ({ default: { render: () => text } })
+const settings = async () => ({ default: { inheritAttrs: false, render: () => null } })
 
 test('only a list that the server has confirmed as empty leads to the first mailbox, and that one back', async () => {
   const { push } = openPageBridge({
@@ -20,7 +21,7 @@ test('only a list that the server has confirmed as empty leads to the first mail
     mail: { listAccounts: () => ({ success: false, error: { message: 'Down' } }) },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  const screens: Screens = { mail: screen('The inbox'), onboarding: screen('Connect a mailbox') }
+  const screens: Screens = { mail: screen('The inbox'), onboarding: screen('Connect a mailbox'), settings }
   showComponent(MainShell, { screens })
   const offer = page.getByText('Connect a mailbox')
   await expect.element(page.getByText('The inbox')).toBeVisible()
@@ -48,7 +49,7 @@ test('the frame opens where this user last was', async () => {
     auth: { getSession: () => ({ dorovId, userName: dorovId, email: 'ada@mail.test' }) as PublicSession },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  const screens: Screens = { mail: screen('The inbox') }
+  const screens: Screens = { mail: screen('The inbox'), settings }
   const visit = ref(0)
   showComponent({ setup: () => () => h(MainShell, { key: visit.value, screens }) })
   const signInAs = async (userId: string) => {

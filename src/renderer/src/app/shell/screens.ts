@@ -1,14 +1,15 @@
 import type { Component } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 
-/** Each is loaded when it is first needed. The settings are a dialog over all modes. */
-export type Screens = Readonly<
-  Partial<Record<ShellMode | 'settings', () => Promise<Readonly<{ default: Component }>>>>
->
+type LoadScreen = () => Promise<Readonly<{ default: Component }>>
 
-/** What the signed-in frame shows. A mode without a screen shows its name; settings without a dialog are not offered. */
+/** The settings are a dialog over all modes. */
+export type Screens = Readonly<Partial<Record<ShellMode, LoadScreen>> & { settings: LoadScreen }>
+
+/** What the signed-in frame shows. A mode without a screen shows its name. */
 export const SCREENS: Screens = {
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
+  onboarding: () => import('../../onboarding/connect-mailbox.vue'),
   settings: () => import('../../settings/settings-dialog.vue'),
 }
 

@@ -25,9 +25,8 @@ import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 /** What the shown dialog tells the frame. */
 type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
 
-/** Without a dialog to load, no request opens anything. */
-export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Component }>>) | undefined) => {
-  const dialog = load && defineAsyncComponent(async () => (await load()).default)
+export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Component }>>) => {
+  const dialog = defineAsyncComponent(async () => (await load()).default)
   const isOpen = ref(false)
   const activeTab = ref<SettingsTab>('accounts')
   const onOpen = shallowRef(toOpeningInputs())
@@ -35,7 +34,7 @@ export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Compo
 
   const { request } = useSettingsNavigation()
   watch(request, async asked => {
-    if (!asked || !dialog) return
+    if (!asked) return
     // The open dialog acts on what has changed, and the same can be asked twice.
     onOpen.value = toOpeningInputs()
     await nextTick()
@@ -58,11 +57,9 @@ export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Compo
   useKeymapContext('settings.open', isOpen)
   // The dialog puts its own next step here as soon as it is there.
   onScopeDispose(fillDismissSlot('settings', close))
-  useCommands(() =>
-    dialog
-      ? [{ id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open }]
-      : [],
-  )
+  useCommands(() => [
+    { id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open },
+  ])
 
   const inputs = computed(() => ({
     open: isOpen.value,
@@ -75,7 +72,6 @@ export const useSettingsDialog = (load: (() => Promise<Readonly<{ default: Compo
   }))
 
   return {
-    /** Undefined as long as there is none to offer. */
     dialog,
     inputs,
     isOpen,

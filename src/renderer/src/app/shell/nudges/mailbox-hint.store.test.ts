@@ -30,7 +30,7 @@ const openHints = async (pending: readonly MailboxHint[]) => {
   const scope = effectScope()
   afterUse(() => scope.stop())
   const accounts = useAccountsStore()
-  scope.run(() => useEmptyMailboxHint(() => accounts.accounts, true))
+  scope.run(() => useEmptyMailboxHint(() => accounts.accounts))
   const { toasts, dismiss } = useAppToast()
   return {
     main,

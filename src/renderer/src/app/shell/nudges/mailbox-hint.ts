@@ -24,8 +24,8 @@ const MESSAGES_BY_KIND: Readonly<Record<MailboxHintKind, string>> = {
 const { t } = i18n.global
 const log = getLogger('EmptyMailboxHint')
 
-/** One hint at a time, until the user closes it. Without settings it offers nothing to do there. */
-export const useEmptyMailboxHint = (accounts: () => readonly Account[], hasSettings: boolean): void => {
+/** One hint at a time, until the user closes it. */
+export const useEmptyMailboxHint = (accounts: () => readonly Account[]): void => {
   const user = useUserScope()
   const isSameUser = user.fence()
   const { toasts } = useAppToast()
@@ -47,9 +47,7 @@ export const useEmptyMailboxHint = (accounts: () => readonly Account[], hasSetti
       if (isNew) {
         shownDeliveries.add(hint.deliveryId)
         reportHint(hint)
-        toastId = user.showToast(
-          hasSettings ? { ...describeHint(hint), action: actionOf(hint) } : describeHint(hint),
-        )
+        toastId = user.showToast({ ...describeHint(hint), action: actionOf(hint) })
       }
       const isAcknowledged = await acknowledgeHint(hint.deliveryId)
       // An acknowledgement that had failed before held up the hints behind it.

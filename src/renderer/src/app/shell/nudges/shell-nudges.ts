@@ -15,16 +15,15 @@ import { useMailboxRecoveryPromoGate } from './mailbox-recovery.ts'
 type Frame = Readonly<{
   activeMode: ShellHost['activeMode']
   emailStore: ReturnType<typeof useEmailStore>
-  settings: Pick<ReturnType<typeof useSettingsDialog>, 'dialog' | 'isOpen' | 'activeTab'>
+  settings: Pick<ReturnType<typeof useSettingsDialog>, 'isOpen' | 'activeTab'>
   issues: AccountAttention['issues']
 }>
 
 export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Frame) => {
   const accounts = () => emailStore.accounts
-  const hasSettings = settings.dialog !== undefined
 
   useForegroundTime(activeMode)
-  useEmptyMailboxHint(accounts, hasSettings)
+  useEmptyMailboxHint(accounts)
 
   const campaign = useCampaignPort()
   const refreshCampaign = createCampaignRefresh({
@@ -48,7 +47,7 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
       isLoaded: () => emailStore.accountsInitialized,
       isServerConfirmed: () => emailStore.accountsServerConfirmed,
       // It leads to the settings, and one request at a time is enough.
-      isToastSuppressed: () => !hasSettings || settings.isOpen.value || isRecovering.value,
+      isToastSuppressed: () => settings.isOpen.value || isRecovering.value,
     }),
   }
 }
