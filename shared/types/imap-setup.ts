@@ -53,6 +53,9 @@ export type ImapSmtpDiscovery = Readonly<{
   username: 'email' | 'local_part' | null
 }>
 
+/** How the address of a server came into the form: typed, found, or found and then changed. */
+export type ServerSource = 'user' | 'lookup' | 'lookup_edited'
+
 export type ImapSmtpLogin = Readonly<{
   profile: ImapProfile
   email: string

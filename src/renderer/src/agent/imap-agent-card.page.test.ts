@@ -1,0 +1,59 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test } from 'vitest'
+import { loadImapCardState, useImapAgentCardStore } from './imap-agent-card.ts'
+import { imapAgentHelpFacts } from './imap-failure-facts.ts'
+
+beforeEach(() => {
+  sessionStorage.clear()
+  setActivePinia(createPinia())
+})
+
+test('a card keeps its first outcome, but a mailbox that was connected later still counts', () => {
+  const cards = useImapAgentCardStore()
+  const outcomes = (['closed', 'skipped', 'failed', 'connected', 'failed'] as const).map(outcome => {
+    cards.resolve({ callId: 'call', outcome, facts: 'The server said no' })
+    return loadImapCardState('call')?.outcome
+  })
+  expect(outcomes).toEqual([undefined, 'skipped', 'skipped', 'connected', 'connected'])
+  expect([cards.resultNonce, cards.lastResult?.outcome]).toEqual([5, 'failed'])
+  expect([loadImapCardState('other'), loadImapCardState('')]).toEqual([null, null])
+})
+
+test('a stored card that cannot be read is one that nobody has answered', () => {
+  useImapAgentCardStore().resolve({ callId: 'call', outcome: 'failed', facts: 'No route' })
+  expect(loadImapCardState('call')).toEqual({ outcome: 'failed', facts: 'No route' })
+  const [key = ''] = Object.keys(sessionStorage)
+  for (const stored of ['{', 'null', '{"outcome":"closed"}']) {
+    sessionStorage.setItem(key, stored)
+    expect(loadImapCardState('call')).toBeNull()
+  }
+})
+
+test('the agent is told of the servers only where the user names them', () => {
+  const unknown = { code: '', reason: '', server: '', providerMessage: '', shown: '' }
+  const request = { ...unknown, email: 'ann@firm.test', username: '' }
+  expect(imapAgentHelpFacts({ ...request, profile: '' })).toBe(
+    'address: ann@firm.test\nprovider: custom\nlogin username: ann@firm.test\nerror: unknown',
+  )
+  const facts = imapAgentHelpFacts({
+    ...request,
+    profile: 'custom',
+    username: 'ann',
+    imap: { host: 'in.firm.test', port: 993, tls: 'implicit' },
+    imapSource: 'lookup',
+    code: 'provider_unavailable',
+    server: 'imap',
+    providerMessage: 'Busy',
+    shown: 'Try again',
+  })
+  expect(facts).toMatchInlineSnapshot(`
+    "address: ann@firm.test
+    provider: custom
+    login username: ann
+    IMAP: in.firm.test:993 (implicit) — filled in by the server lookup
+    SMTP: -
+    error: provider_unavailable / imap
+    provider said: Busy
+    form showed: Try again"
+  `)
+})

@@ -1,0 +1,53 @@
+// Tells the agent in plain lines how a mailbox could not be connected. The password is never among them.
+
+import type { MailServerEndpoint } from '#shared/types/account.ts'
+import type { ServerSource } from '#shared/types/imap-setup.ts'
+
+export type ImapAgentHelpRequest = Readonly<{
+  email: string
+  profile: string
+  username: string
+  imap?: MailServerEndpoint
+  smtp?: MailServerEndpoint
+  imapSource?: ServerSource
+  smtpSource?: ServerSource
+  /** What is unknown is empty. */
+  code: string
+  reason: string
+  server: string
+  providerMessage: string
+  /** What the form told the user. */
+  shown: string
+}>
+
+const CUSTOM_PROFILE = 'custom'
+
+const SERVER_SOURCE_TEXT: Readonly<Record<ServerSource, string>> = {
+  lookup: 'filled in by the server lookup',
+  lookup_edited: 'host from the server lookup, port or security changed by the user',
+  user: 'typed by the user',
+}
+
+const describeEndpoint = (endpoint?: MailServerEndpoint, source?: ServerSource): string => {
+  if (!endpoint) return '-'
+  const server = `${endpoint.host}:${endpoint.port} (${endpoint.tls})`
+  return source ? `${server} — ${SERVER_SOURCE_TEXT[source]}` : server
+}
+
+export const imapAgentHelpFacts = (request: ImapAgentHelpRequest): string => {
+  const { email, profile, username, code, reason, server, providerMessage, shown } = request
+  return [
+    `address: ${email}`,
+    `provider: ${profile || CUSTOM_PROFILE}`,
+    `login username: ${username || email}`,
+    ...(profile === CUSTOM_PROFILE
+      ? [
+          `IMAP: ${describeEndpoint(request.imap, request.imapSource)}`,
+          `SMTP: ${describeEndpoint(request.smtp, request.smtpSource)}`,
+        ]
+      : []),
+    `error: ${[code, reason, server].filter(Boolean).join(' / ') || 'unknown'}`,
+    ...(providerMessage ? [`provider said: ${providerMessage}`] : []),
+    ...(shown ? [`form showed: ${shown}`] : []),
+  ].join('\n')
+}

@@ -1,0 +1,108 @@
+// What the flow that connects an IMAP mailbox tells of itself, and what it hears.
+
+import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
+import type { ImapSmtpCustom, MailServerEndpoint } from '#shared/types/account.ts'
+import type { ImapSmtpDiscovery, ServerSource } from '#shared/types/imap-setup.ts'
+import type { ImapEndpointError } from './endpoint-validation.ts'
+
+export type ServerSide = 'imap' | 'smtp'
+
+/** The form as it is typed. */
+export type ImapConnectFields = Readonly<{
+  email: string
+  /** Empty means the address itself. */
+  username: string
+  password: string
+  imapHost: string
+  imapPort: number | string
+  imapTls: MailServerEndpoint['tls']
+  smtpHost: string
+  smtpPort: number | string
+  smtpTls: MailServerEndpoint['tls']
+}>
+
+export type ImapConnectStep =
+  | 'provider_select'
+  | 'prepare'
+  | 'credentials'
+  | 'checking'
+  | 'connected'
+  | 'prepare_after_auth_failure'
+  | 'paused_after_repeated_failure'
+
+export type ImapConnectUiError =
+  'auth_retry' | 'invalid_request' | 'transient' | 'required_fields' | 'endpoint'
+
+/** What was tried, without the password. Servers are named where the user types them. */
+export type ImapConnectAttempt = Readonly<{
+  profile: ImapProfile
+  email: string
+  username: string
+  imap?: MailServerEndpoint
+  smtp?: MailServerEndpoint
+  imapSource?: ServerSource
+  smtpSource?: ServerSource
+}>
+
+/** Why an attempt has failed, as far as the server tells. */
+export type ImapConnectFailureDetail = Readonly<{
+  code?: string | undefined
+  reason?: string | undefined
+  server?: string | undefined
+  providerMessage?: string | undefined
+  /** False: the password was refused before it reached the provider. */
+  loginAttempted?: boolean | undefined
+  retryAfterMs?: number | undefined
+}>
+
+export type ImapConnectFailure = Readonly<{
+  code: string | null
+  reason: string | null
+  server: ServerSide | null
+  providerMessage: string | null
+  attempt: ImapConnectAttempt
+}>
+
+export type ImapConnectDiscoveryState = Readonly<{
+  status: 'idle' | 'loading' | 'done'
+  domain: string | null
+  result: ImapSmtpDiscovery | null
+  /** At least one server was filled in. */
+  applied: boolean
+}>
+
+export type ImapConnectSnapshot = Readonly<{
+  step: ImapConnectStep
+  profile: ImapProfile | null
+  isReconnect: boolean
+  fields: ImapConnectFields
+  /** By the id of the preparation. */
+  prepChecked: Readonly<Record<string, boolean>>
+  /** Changes with each attempt, and when one is given up. */
+  generation: number
+  authFailureCounts: ReadonlyMap<string, number>
+  pauseReason: 'repeated_auth_failure' | 'rate_limited' | null
+  uiErrorKind: ImapConnectUiError | null
+  endpointErrors: readonly ImapEndpointError[]
+  /** The user wants something else as soon as the running attempt has ended. */
+  hasDeferredAction: boolean
+  lastFailure: ImapConnectFailure | null
+  /** In milliseconds since the epoch. */
+  rateLimitedUntil: number | null
+  discovery: ImapConnectDiscoveryState
+  /** The address came from the agent, and the user has not changed it. */
+  emailFromAgent: boolean
+}>
+
+export type ImapConnectBeginResult =
+  | Readonly<{ ok: false; reason: 'already_checking' | 'paused' | 'wrong_step' | 'required_fields' }>
+  | Readonly<{ ok: false; reason: 'endpoint'; endpointErrors: readonly ImapEndpointError[] }>
+  | Readonly<{
+      ok: true
+      generation: number
+      attemptNumber: number
+      profile: ImapProfile
+      fields: ImapConnectFields
+      /** Only where the user types the servers. */
+      custom?: ImapSmtpCustom
+    }>
