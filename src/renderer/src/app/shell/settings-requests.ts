@@ -21,6 +21,7 @@ import {
   useSettingsNavigation,
 } from '#renderer/core/shell-requests.ts'
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
 
 /** What the shown dialog tells the frame. */
 type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
@@ -43,6 +44,12 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
     onOpen.value = toOpeningInputs(asked)
     isOpen.value = true
   })
+
+  const cards = useImapAgentCardStore()
+  watch(
+    () => cards.openNonce,
+    () => cards.openTarget && requestSettings('accounts', { imapAgentCard: cards.openTarget }),
+  )
 
   /** A mailbox that is just being removed keeps the dialog open. */
   const close = (): void => {

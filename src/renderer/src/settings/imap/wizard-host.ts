@@ -1,8 +1,24 @@
-// Joins the wizard that connects an IMAP mailbox to the settings dialog.
+// Joins the wizard that connects an IMAP mailbox to the settings dialog: it decides when a new flow begins, makes the
+// calls, and tells the flow how they have ended.
 
-import { type Ref, ref } from 'vue'
+import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
 import type { ImapAgentCardTarget, ImapAwarenessTarget } from '#renderer/core/shell-requests.ts'
+import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
+import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
+import { useAgentHelp } from './agent-help.ts'
+import { failedServerOf } from './connect-errors.ts'
+import { createImapConnectFlow, type ImapConnectFlow } from './connect-flow.ts'
+import type { ImapConnectDiscoveryState, ImapConnectFields } from './connect-flow-types.ts'
+import { usePresetCatalogue } from './preset-catalogue.ts'
+import type { ImapWizardMoment } from './wizard-view.ts'
 
 /** What the wizard needs of the dialog. */
 export type WizardSurroundings = Readonly<{
@@ -14,23 +30,349 @@ export type WizardSurroundings = Readonly<{
   openAgentChat: (projectId: string) => void
 }>
 
-export type ImapWizardHost = Readonly<{
-  showImapSmtpForm: Readonly<Ref<boolean>>
-  /** Adds a mailbox, or asks for the password of this one again. */
-  openImapSmtpForm: (account?: Account) => void
-  openImapSmtpFormForProfile: (
-    target: ImapAwarenessTarget,
-    entryPoint: 'awareness_toast' | 'awareness_card',
-  ) => void
-  openImapSmtpFormForAgentCard: (target: ImapAgentCardTarget) => void
-  /** Called by Escape, and when the dialog closes: the typed password goes. */
-  closeImapSmtpForm: () => void
-}>
+type EntryPoint = 'awareness_toast' | 'awareness_card'
 
-export const useImapWizardHost = (_dialog: WizardSurroundings): ImapWizardHost => ({
-  showImapSmtpForm: ref(false),
-  openImapSmtpForm() {},
-  openImapSmtpFormForProfile() {},
-  openImapSmtpFormForAgentCard() {},
-  closeImapSmtpForm() {},
+const log = getLogger('Settings')
+
+const fieldsFromImapAccount = ({
+  email,
+  imapUsername,
+  imapSmtpCustom,
+}: Account): Partial<ImapConnectFields> => ({
+  email,
+  username: imapUsername?.trim() || email,
+  ...(imapSmtpCustom && {
+    imapHost: imapSmtpCustom.imap.host,
+    imapPort: imapSmtpCustom.imap.port,
+    imapTls: imapSmtpCustom.imap.tls,
+    smtpHost: imapSmtpCustom.smtp.host,
+    smtpPort: imapSmtpCustom.smtp.port,
+    smtpTls: imapSmtpCustom.smtp.tls,
+  }),
 })
+
+/** How the servers in the form were found, for the usage events. */
+const imapDiscoveryDims = ({ status, result, applied }: ImapConnectDiscoveryState) =>
+  status === 'done' && result
+    ? { discovery_kind: result.kind, discovery_source: (applied && result.imap?.source) || 'none' }
+    : {}
+
+export const useImapWizardHost = (dialog: WizardSurroundings) => {
+  const user = useUserScope()
+  const isSameUser = user.fence()
+  const cards = useImapAgentCardStore()
+  const catalogue = usePresetCatalogue()
+
+  let flow = createImapConnectFlow()
+  let flowNumber = 0
+  /** Of the wizard's runs. Each entry begins one. */
+  let run = 0
+  const snapshot = shallowRef(flow.snapshot)
+  const showImapSmtpForm = ref(false)
+  /** The servers of the mailbox are not known yet. */
+  const isWaiting = ref(false)
+  /** The agent's card that the run answers. */
+  const cardCallId = ref<string | null>(null)
+
+  const touch = (): void => {
+    snapshot.value = flow.snapshot
+  }
+  const isChecking = (): boolean => flow.snapshot.step === 'checking'
+
+  const takeCard = (): string | null => {
+    const callId = cardCallId.value
+    cardCallId.value = null
+    return callId
+  }
+
+  const endRun = (): void => {
+    run++
+    isWaiting.value = false
+    help.cancel()
+    const callId = takeCard()
+    if (callId) cards.resolve({ callId, outcome: 'closed' })
+  }
+  const hide = (): void => {
+    endRun()
+    showImapSmtpForm.value = false
+  }
+  const closeImapSmtpForm = (): void => {
+    // A running attempt may still connect the mailbox, so the wizard stays until it has ended.
+    const isClosed = flow.requestClose() === 'applied'
+    touch()
+    if (isClosed) hide()
+  }
+
+  const showFlow = (options: Parameters<typeof createImapConnectFlow>[0] = {}): void => {
+    flow = createImapConnectFlow(options)
+    flowNumber++
+    touch()
+    showImapSmtpForm.value = true
+  }
+
+  const help = useAgentHelp({
+    user,
+    catalogue,
+    snapshot: () => snapshot.value,
+    position: () => `${flowNumber} ${snapshot.value.generation} ${showImapSmtpForm.value}`,
+    hasAccounts: () => dialog.accounts.value.length > 0,
+    isForCard: () => cardCallId.value !== null,
+    returnToCard(facts) {
+      const callId = takeCard()
+      closeImapSmtpForm()
+      if (callId) cards.resolve({ callId, outcome: 'failed', facts })
+      dialog.closeDialog()
+    },
+    openChat(projectId) {
+      closeImapSmtpForm()
+      dialog.openAgentChat(projectId)
+    },
+  })
+
+  watch(
+    () => snapshot.value.rateLimitedUntil,
+    (untilMs, _before, onCleanup) => {
+      if (untilMs === null) return
+      const resume = () => {
+        flow.resumeAfterRateLimit(untilMs)
+        touch()
+      }
+      onCleanup(user.setTimeout(resume, untilMs - Date.now()))
+    },
+  )
+
+  // Entries
+
+  /** An account that this device has kept names no servers. */
+  const findWithServers = async (account: Account): Promise<Account> => {
+    try {
+      await useMail().refreshAccounts()
+    } catch (error) {
+      log.warn(`[Settings] refreshAccounts failed reason:${messageOf(error)}`)
+    }
+    await dialog.loadAccounts()
+    return dialog.accounts.value.find(({ id }) => id === account.id) ?? account
+  }
+
+  const openForReconnect = async (account: Account): Promise<void> => {
+    endRun()
+    const ownRun = run
+    showImapSmtpForm.value = true
+    isWaiting.value = !account.imapSmtpProfile && !isChecking()
+    const known = account.imapSmtpProfile ? account : await findWithServers(account)
+    if (ownRun !== run || !isSameUser()) return
+    isWaiting.value = false
+    const profile = known.imapSmtpProfile ?? 'custom'
+    const fields = fieldsFromImapAccount(known)
+    if (isChecking()) {
+      flow.requestReconnect(profile, fields)
+      touch()
+    } else showFlow({ isReconnect: true, initialProfile: profile, initialFields: fields })
+    mailTelemetry.imapConnectFlowOpened({ profile, is_reconnect: true })
+    void catalogue.ensureLoaded()
+  }
+
+  const openForAdd = (): void => {
+    if (isChecking()) return
+    endRun()
+    showFlow()
+    mailTelemetry.imapConnectFlowOpened({ is_reconnect: false })
+    void catalogue.ensureLoaded()
+  }
+
+  const openImapSmtpFormForProfile = (
+    { profile, email }: ImapAwarenessTarget,
+    entryPoint: EntryPoint,
+  ): void => {
+    if (isChecking()) return
+    endRun()
+    showFlow({ initialProfile: profile, initialFields: { email } })
+    mailTelemetry.imapConnectFlowOpened({ profile, is_reconnect: false, entry_point: entryPoint })
+    void catalogue.ensureLoaded()
+  }
+
+  const openImapSmtpFormForAgentCard = async ({ callId, prefill }: ImapAgentCardTarget): Promise<void> => {
+    if (isChecking()) {
+      cards.resolve({ callId, outcome: 'closed' })
+      return
+    }
+    closeImapSmtpForm()
+    const ownRun = run
+    cardCallId.value = callId
+    await catalogue.ensureLoaded()
+    if (ownRun !== run || !isSameUser()) return
+    if (!dialog.isDialogOpen()) {
+      endRun()
+      return
+    }
+    const profile = catalogue.findPreset(prefill.profile)?.profile ?? 'custom'
+    const { email = '' } = prefill
+    showFlow({ initialProfile: profile, initialFields: { email }, emailFromAgent: true })
+    mailTelemetry.imapConnectFlowOpened({ profile, is_reconnect: false, entry_point: 'agent_card' })
+  }
+
+  // Calls
+
+  const discover = async (): Promise<void> => {
+    const askedFlow = flow
+    const domain = askedFlow.beginDiscovery()
+    if (!domain) return
+    touch()
+    let found = null
+    try {
+      found = await useMail().discoverImapSmtp(askedFlow.snapshot.fields.email.trim())
+    } catch (error) {
+      // The user then types the servers.
+      log.info(`[Settings] discoverImapSmtp found nothing reason:${messageOf(error)}`)
+    }
+    if (flow !== askedFlow) return
+    askedFlow.applyDiscovery(domain, found && catalogue.connectableDiscovery(found))
+    touch()
+  }
+
+  /** An attempt that the user did not want to wait for has ended, and with it what held the wizard open. */
+  const hideIfClosed = (): void => {
+    if (flow.snapshot.step === 'provider_select') hide()
+  }
+
+  const connect = async (): Promise<void> => {
+    const triedFlow = flow
+    const begun = triedFlow.beginConnect()
+    touch()
+    if (!begun.ok) return
+    const { generation, attemptNumber, profile, fields, custom } = begun
+    const { email, username, password } = fields
+    const callId = cardCallId.value
+    const startedAt = Date.now()
+    const { isReconnect, discovery } = snapshot.value
+    const flowDims = { profile, is_reconnect: isReconnect }
+    const attemptDims = { ...flowDims, attempt_number: attemptNumber, ...imapDiscoveryDims(discovery) }
+    const timed = () => ({ ...attemptDims, duration_ms: Date.now() - startedAt })
+    mailTelemetry.imapConnectStarted(attemptDims)
+
+    const succeed = (account: Account): void => {
+      const outcome = triedFlow.finishConnectSuccess(generation)
+      touch()
+      if (callId) {
+        if (cardCallId.value === callId) cardCallId.value = null
+        cards.resolve({ callId, outcome: 'connected' })
+      }
+      void clearAuthFailures(account.id)
+      void dialog.loadAccounts()
+      mailTelemetry.imapConnectSucceeded(timed())
+      const key = 'settings.accounts.imapConnected'
+      if (outcome === 'applied') user.showToast({ tone: 'success', text: i18n.global.t(key), logKey: key })
+      else hideIfClosed()
+    }
+
+    const fail = (error: unknown): void => {
+      const failure = error instanceof MailIpcError ? error : undefined
+      const { code, reason, server } = failure ?? {}
+      log.error(
+        `[Settings] connectImapSmtp failed profile:${profile} code:${code ?? '-'} cause:${reason ?? '-'}`,
+        `server:${server ?? '-'} message:${messageOf(error) || '-'}`,
+      )
+      const outcome = triedFlow.finishConnectFailure(generation, failure ?? {})
+      touch()
+      const cause = { reason, server: failedServerOf(failure ?? {}) }
+      mailTelemetry.imapConnectFailed({ ...timed(), ...cause, error_code: code ?? 'unknown' })
+      if (outcome === 'ignored') {
+        hideIfClosed()
+        return
+      }
+      const { pauseReason } = triedFlow.snapshot
+      if (pauseReason === 'rate_limited')
+        mailTelemetry.imapConnectRateLimited({ ...flowDims, error_code: code ?? 'connect_rate_limited' })
+      else if (pauseReason)
+        mailTelemetry.imapConnectPaused({
+          ...flowDims,
+          attempt_number: attemptNumber,
+          error_code: code ?? 'auth_failed',
+        })
+    }
+
+    try {
+      const account = await useMail().connectImapSmtp({
+        profile,
+        email,
+        username,
+        password,
+        ...(custom && { custom }),
+      })
+      if (isSameUser()) succeed(account)
+    } catch (error) {
+      if (isSameUser()) fail(error)
+    }
+  }
+
+  const clearAuthFailures = async (accountId: string): Promise<void> => {
+    try {
+      await useMail().clearAuthFailures(accountId)
+    } catch (error) {
+      log.warn(`[Settings] clearAuthFailures failed account_id:${accountId} reason:${messageOf(error)}`)
+    }
+  }
+
+  /** What the view asks for goes to the flow, and the view sees how that stands then. */
+  const passOn =
+    <Arguments extends readonly unknown[]>(act: (current: ImapConnectFlow, ...args: Arguments) => unknown) =>
+    (...args: Arguments): void => {
+      act(flow, ...args)
+      touch()
+    }
+
+  const view = computed(() => {
+    const profile = flow.getProfile()
+    const { discovery, step } = snapshot.value
+    const preset = profile && catalogue.findPreset(profile.profile)
+    return {
+      snapshot: snapshot.value,
+      profile,
+      isWaiting: isWaiting.value,
+      cards: catalogue.cards(i18n.global.t('settings.accounts.addImap'), step === 'checking'),
+      areCardsLoading: catalogue.isLoading.value,
+      cardsError: catalogue.hasFailed.value
+        ? i18n.global.t('settings.accounts.imapPresetsUnavailable')
+        : null,
+      providerTitle: preset?.displayName ?? profile?.brandName ?? '',
+      presetName: catalogue.findPreset(discovery.result?.profile)?.displayName,
+      canAskAgent: help.canAsk(),
+      isAgentStarting: help.isStarting.value,
+    }
+  })
+
+  return {
+    showImapSmtpForm,
+    /** Adds a mailbox, or asks for the password of this one again. */
+    openImapSmtpForm(account?: Account): void {
+      if (account) void openForReconnect(account)
+      else openForAdd()
+    },
+    openImapSmtpFormForProfile,
+    openImapSmtpFormForAgentCard: (target: ImapAgentCardTarget): void =>
+      void openImapSmtpFormForAgentCard(target),
+    /** Called by Escape, and when the dialog closes: the typed password goes. */
+    closeImapSmtpForm,
+
+    view,
+    selectProvider: passOn((current, profile: ImapProfile) => current.selectProvider(profile)),
+    startOver: passOn(current => current.requestClose()),
+    setPrep: passOn((current, itemId: string, isChecked: boolean) =>
+      current.setPrepChecked(itemId, isChecked),
+    ),
+    continueFromPrepare: passOn(current => current.continueFromPrepare()),
+    backToPrepare: passOn(current => current.backToPrepare()),
+    updateFields: passOn((current, typed: Partial<ImapConnectFields>) => current.updateFields(typed)),
+    switchPreset: passOn(current => current.switchToDiscoveredPreset()),
+    discover,
+    connect,
+    askAgent: help.ask,
+    reportUsage(moment: ImapWizardMoment): void {
+      if (moment.name === 'provider_selected') mailTelemetry.imapProviderSelected(moment)
+      else if (moment.name === 'preflight_completed') mailTelemetry.imapPreflightCompleted(moment)
+      else mailTelemetry.imapSetupHelpOpened(moment)
+    },
+  }
+}
+
+export type ImapWizardHost = ReturnType<typeof useImapWizardHost>

@@ -1,0 +1,86 @@
+// Why a mailbox was not connected, and what to do next, in the user's words.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { ImapConnectSnapshot } from './connect-flow-types.ts'
+import type { ImapConnectProfile } from './provider-profiles.ts'
+
+export type ShownAttempt = Readonly<{
+  snapshot: ImapConnectSnapshot
+  profile: ImapConnectProfile | null
+  providerTitle: string
+}>
+
+const ROOT = 'settings.accounts.imapConnect'
+
+const LINK_FAILURE_KEYS: ReadonlyMap<string | null, string> = new Map([
+  ['host_not_found', 'hostNotFound'],
+  ['connection_refused', 'refused'],
+  ['connection_timeout', 'timeout'],
+  ['tls_failed', 'tls'],
+  ['starttls_missing', 'starttls'],
+])
+const LINK_FAILURE_CODE_KEYS: ReadonlyMap<string | null, string> = new Map([
+  ['provider_unreachable', 'refused'],
+  ['provider_timeout', 'timeout'],
+])
+const AUTH_REASON_KEYS: ReadonlyMap<string | null, string> = new Map([
+  ['app_password_required', 'appPassword'],
+  ['imap_disabled', 'imapDisabled'],
+  ['smtp_auth_disabled', 'smtpDisabled'],
+  ['provider_region_blocked', 'regionBlocked'],
+])
+
+const t = (key: string, values: Readonly<Record<string, unknown>> = {}): string =>
+  i18n.global.t(`${ROOT}.${key}`, values)
+
+/** The connection to a server did not come about. */
+const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): string => {
+  const { lastFailure, fields } = snapshot
+  const key =
+    lastFailure && (LINK_FAILURE_KEYS.get(lastFailure.reason) ?? LINK_FAILURE_CODE_KEYS.get(lastFailure.code))
+  if (!key) return ''
+  const isSmtp = lastFailure.server === 'smtp'
+  const server = isSmtp ? 'SMTP' : 'IMAP'
+  if (!profile?.showsCustomEndpoints)
+    return t('errorProviderUnreachable', { provider: providerTitle, server })
+  return t(`linkError.${key}`, {
+    server,
+    host: isSmtp ? fields.smtpHost : fields.imapHost,
+    port: isSmtp ? fields.smtpPort : fields.imapPort,
+    implicitPort: isSmtp ? 465 : 993,
+  })
+}
+
+export const uiErrorText = (attempt: ShownAttempt): string => {
+  switch (attempt.snapshot.uiErrorKind) {
+    case 'invalid_request':
+      return linkFailureText(attempt) || t('errorInvalidRequest')
+    case 'transient':
+      return linkFailureText(attempt) || t('errorTransient')
+    case 'required_fields':
+      return t('errorRequiredFields')
+    case 'endpoint':
+      return t('errorEndpoint')
+    default:
+      // The preparations say what to do after a wrong password.
+      return ''
+  }
+}
+
+/** Empty for a plain wrong password. */
+export const authFailureText = ({ lastFailure }: ImapConnectSnapshot): string => {
+  const key = AUTH_REASON_KEYS.get(lastFailure?.reason ?? null)
+  return key ? t(`authReason.${key}`) : ''
+}
+
+/** All that the user reads about the failure, for whoever is asked for help. */
+export const shownFailureText = (attempt: ShownAttempt): string => {
+  const { snapshot, profile } = attempt
+  const { step, pauseReason } = snapshot
+  if (step === 'credentials') return uiErrorText(attempt)
+  const explanation = authFailureText(snapshot)
+  if (step === 'prepare_after_auth_failure')
+    return [t('authRetryTitle'), explanation, t('authRetryBody')].filter(Boolean).join(' ')
+  if (pauseReason !== 'repeated_auth_failure' || !profile) return ''
+  return [i18n.global.t(profile.pauseBodyKey), explanation].filter(Boolean).join(' ')
+}

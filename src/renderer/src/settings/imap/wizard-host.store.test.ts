@@ -1,0 +1,239 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import { json } from '#local-backend/answers.ts'
+import { setupFailure } from '#local-backend/mail/imap/setup-failures.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { Account } from '#shared/types/account.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
+import { type ImapWizardHost, useImapWizardHost } from './wizard-host.ts'
+
+const CATALOGUE = 'GET /api/vu-zodar/mailbox/imap-smtp/presets'
+const CONNECT = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts'
+const DISCOVER = 'POST /api/vu-zodar/mailbox/imap-smtp/discover'
+const LOGIN = {
+  email: 'ann@firm.test',
+  password: 'correct horse',
+  imapHost: 'imap.firm.test',
+  smtpHost: 'smtp.firm.test',
+}
+const FAILED = setupFailure(401, 'auth_failed', 'Refused', { server: 'imap' })
+
+const openHost = async () => {
+  const world = await openQuietMailbox(0)
+  const main = openStores(world)
+  const stored = new Map<string, string>()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  })
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const accounts = ref<readonly Account[]>([])
+  const dialog = { isOpen: true, openedChat: '' }
+  const createHost = () =>
+    useImapWizardHost({
+      accounts,
+      loadAccounts: async () => {
+        accounts.value = await useMail().listAccounts()
+      },
+      isDialogOpen: () => dialog.isOpen,
+      closeDialog: () => {
+        dialog.isOpen = false
+      },
+      openAgentChat: projectId => {
+        dialog.openedChat = projectId
+      },
+    })
+  const host = scope.run(createHost) as ImapWizardHost
+  const cards = useImapAgentCardStore()
+  return {
+    ...world,
+    main,
+    host,
+    dialog,
+    accounts,
+    step: () => host.view.value.snapshot.step,
+    cardOutcomes: () => [cards.resultNonce, cards.lastResult?.callId, cards.lastResult?.outcome],
+    /** From the list of providers, or from the preparations, to the attempt. */
+    fillIn(): void {
+      if (!host.view.value.profile) host.selectProvider('custom')
+      for (const { id } of host.view.value.profile?.prepItems ?? []) host.setPrep(id, true)
+      host.continueFromPrepare()
+      host.updateFields(LOGIN)
+    },
+  }
+}
+
+type World = Awaited<ReturnType<typeof openHost>>
+
+/** An attempt that waits for the test. */
+const startAttempt = ({ backend, host }: World, answer = FAILED) => {
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(CONNECT, { heldUntil: held.promise, answer })
+  const ended = host.connect()
+  return async () => {
+    held.resolve()
+    await ended
+  }
+}
+
+const connectedAnswer = () =>
+  json({ account: { id: `imap-${LOGIN.email}`, email: LOGIN.email, profile: 'custom' } })
+
+test('closing waits for the running attempt, which then says nothing', async () => {
+  const world = await openHost()
+  const { host, main, step } = world
+  host.openImapSmtpForm()
+  world.fillIn()
+  const endAttempt = startAttempt(world, connectedAnswer())
+  host.closeImapSmtpForm()
+  host.openImapSmtpForm()
+  expect([step(), host.showImapSmtpForm.value]).toEqual(['checking', true])
+  await endAttempt()
+  expect(host.showImapSmtpForm.value).toBe(false)
+  expect(main.toastTexts()).toEqual([])
+  expect(main.callsOf('clearAuthFailures')).toEqual([`imap-${LOGIN.email}`])
+})
+
+test('nothing shows of an attempt that ends after the sign-out', async () => {
+  const world = await openHost()
+  world.host.openImapSmtpForm()
+  world.fillIn()
+  const endAttempt = startAttempt(world, connectedAnswer())
+  world.main.signOut()
+  await endAttempt()
+  expect(world.main.toastTexts()).toEqual([])
+})
+
+test('a busy server gives the form back by itself, with an empty password', async () => {
+  const world = await openHost()
+  const { host, step } = world
+  host.openImapSmtpForm()
+  world.fillIn()
+  const busy = setupFailure(429, 'connect_rate_limited', 'Busy', { retry_after_seconds: 0.05 })
+  await startAttempt(world, busy)()
+  expect(step()).toBe('paused_after_repeated_failure')
+  await expect.poll(step).toBe('credentials')
+  expect(host.view.value.snapshot.fields).toMatchObject({ email: LOGIN.email, password: '' })
+})
+
+test('a mailbox that this device knows only by name gets its servers before its password is asked', async () => {
+  const world = await openHost()
+  const { host, main, accounts } = world
+  const [known] = await useMail().listAccounts()
+  if (!known) throw new Error('The sample has mailboxes')
+  const account = { ...known, id: 'imap-ann@firm.test', email: LOGIN.email, platform: 'imap' }
+  const server = { port: 993, tls: 'implicit' } as const
+  main.intercept('listAccounts', () => {
+    const imapSmtpCustom = {
+      imap: { ...server, host: LOGIN.imapHost },
+      smtp: { ...server, host: LOGIN.smtpHost },
+    }
+    return {
+      success: true,
+      data: [{ ...account, imapSmtpProfile: 'custom', imapUsername: 'ann', imapSmtpCustom }],
+    }
+  })
+  host.openImapSmtpForm(account)
+  expect(host.view.value.isWaiting).toBe(true)
+  await expect.poll(() => host.view.value.isWaiting).toBe(false)
+  expect(accounts.value).toHaveLength(1)
+  expect(host.view.value.snapshot).toMatchObject({
+    step: 'prepare',
+    isReconnect: true,
+    fields: { email: LOGIN.email, username: 'ann', imapHost: LOGIN.imapHost, smtpHost: LOGIN.smtpHost },
+  })
+})
+
+test('the agent hears of each mailbox that it has asked for how that has ended', async () => {
+  const world = await openHost()
+  const { backend, host, dialog, cardOutcomes, step } = world
+  backend.faults.plan(
+    CATALOGUE,
+    { answer: json({ presets: [], agent_handoff: true, agent_handoff_free: false }) },
+    10,
+  )
+  const open = async (callId: string) => {
+    host.openImapSmtpFormForAgentCard({ callId, prefill: { profile: 'icloud', email: LOGIN.email } })
+    await expect.poll(() => host.showImapSmtpForm.value).toBe(true)
+  }
+  await open('closed')
+  expect(host.view.value.snapshot).toMatchObject({ profile: 'custom', emailFromAgent: true })
+  host.closeImapSmtpForm()
+  expect(cardOutcomes()).toEqual([1, 'closed', 'closed'])
+
+  await open('connected')
+  world.fillIn()
+  const endAttempt = startAttempt(world, connectedAnswer())
+  host.openImapSmtpFormForAgentCard({ callId: 'too early', prefill: {} })
+  expect(cardOutcomes()).toEqual([2, 'too early', 'closed'])
+  await endAttempt()
+  expect([step(), ...cardOutcomes()]).toEqual(['connected', 3, 'connected', 'connected'])
+
+  await open('failed')
+  world.fillIn()
+  await startAttempt(world)()
+  expect(host.view.value.canAskAgent).toBe(true)
+  await host.askAgent('The password was not accepted.')
+  expect(cardOutcomes()).toEqual([4, 'failed', 'failed'])
+  expect(useImapAgentCardStore().lastResult?.facts).toContain('form showed: The password was not accepted.')
+  expect([dialog.isOpen, host.showImapSmtpForm.value]).toEqual([false, false])
+
+  host.openImapSmtpFormForAgentCard({ callId: 'dialog gone', prefill: {} })
+  await expect.poll(cardOutcomes).toEqual([5, 'dialog gone', 'closed'])
+})
+
+test('a free chat takes over a failed set-up, unless the user has moved on', async () => {
+  const world = await openHost()
+  const { backend, host, dialog, main } = world
+  const offer = json({ presets: [], agent_handoff: true, agent_handoff_free: true })
+  backend.faults.plan(CATALOGUE, { answer: offer }, 10)
+  const handoff = 'POST /api/vu-zodar/mailbox/imap-smtp/agent-handoff'
+  const failOnce = async () => {
+    host.openImapSmtpForm()
+    world.fillIn()
+    await startAttempt(world)()
+    await expect.poll(() => host.view.value.canAskAgent).toBe(true)
+  }
+  await failOnce()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(handoff, { heldUntil: held.promise, answer: json({ project_id: 'late' }) })
+  const asked = host.askAgent('')
+  host.closeImapSmtpForm()
+  held.resolve()
+  await asked
+  expect(dialog.openedChat).toBe('')
+
+  await failOnce()
+  backend.faults.plan(handoff, { answer: json({ project_id: 'chat' }) })
+  await host.askAgent('')
+  expect([dialog.openedChat, host.showImapSmtpForm.value]).toEqual(['chat', false])
+
+  await failOnce()
+  backend.faults.plan(handoff, { answer: setupFailure(409, 'agent_handoff_limit', 'Used up') })
+  await host.askAgent('')
+  expect(main.toastTexts()).toEqual(['The free help chats are used up.'])
+  expect(host.view.value.canAskAgent).toBe(false)
+})
+
+test('a provider that takes no password here is only as good as its servers', async () => {
+  const world = await openHost()
+  const { backend, host } = world
+  const lookUp = async (email: string, discovery: object) => {
+    host.updateFields({ email })
+    backend.faults.plan(DISCOVER, { answer: json({ discovery: { domain: 'any', ...discovery } }) })
+    await host.discover()
+    return host.view.value.snapshot.discovery.result?.kind
+  }
+  host.openImapSmtpForm()
+  world.fillIn()
+  const imap = { host: 'imap.aol.test', port: 993, tls: 'implicit' }
+  expect([
+    await lookUp('ann@aol.test', { kind: 'preset', profile: 'aol', imap }),
+    await lookUp('ann@aol2.test', { kind: 'preset', profile: 'aol' }),
+    await lookUp('ann@me.test', { kind: 'preset', profile: 'icloud' }),
+  ]).toEqual(['custom', 'none', 'preset'])
+})

@@ -1,0 +1,19 @@
+// What the wizard is given and what it tells.
+
+import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
+import type { ProviderLogoName } from '../../components/provider-logos.ts'
+import type { HelpLinkType } from './provider-profiles.ts'
+
+export type ImapProviderCard = Readonly<{
+  profile: ImapProfile
+  displayName: string
+  logo: ProviderLogoName | null
+  /** There is advice for exactly this provider. */
+  guided: boolean
+  disabled: boolean
+}>
+
+/** A moment that is counted. */
+export type ImapWizardMoment =
+  | Readonly<{ name: 'provider_selected' | 'preflight_completed'; profile: ImapProfile }>
+  | Readonly<{ name: 'help_opened'; profile: ImapProfile; link_type: HelpLinkType }>
