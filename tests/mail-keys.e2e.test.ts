@@ -62,6 +62,8 @@ test('the keys move through the list and its folders, and file what is open', as
     ['j', 'Beech'],
     ['ArrowDown', 'Cedar'],
     ['ArrowUp', 'Beech'],
+    ['Space', 'Cedar'],
+    ['Shift+Space', 'Beech'],
     ['k', 'Ash'],
     ['End', 'Re: Fir'],
     ['n', 'Fir'],
@@ -155,7 +157,9 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
   await expect.poll(() => app.process().windows().length).toBe(2)
   await page.bringToFront()
 
-  await press('x', 'Shift+J')
+  await press('x', 'Shift+J', 'Shift+J')
+  await region('3 messages selected').waitFor()
+  await press('Shift+K')
   await region('2 messages selected').waitFor()
   await press('Control+a')
   await region('3 messages selected').waitFor()
