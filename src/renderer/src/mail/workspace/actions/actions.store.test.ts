@@ -188,6 +188,18 @@ test('a move that partly fails counts and takes back only what has moved', async
   expect(main.callsOf('moveToFolderBatch')[1]).toMatchObject({ items: [{ emailId: b.id }] })
 })
 
+test('a move from the menu of another account’s row names that account’s folder', async () => {
+  const { workspace, store, main, outlook, sync, settle, open } = await openFolder()
+  const { id } = outlook.deliver({ subject: 'D' })
+  await sync(outlook, outlook.folderId('inbox'))
+  store.setAccountScope(null)
+  await settle()
+  await expect.poll(() => store.emails.map(({ subject }) => subject)).toContain('D')
+  await open('A')
+  await workspace.onBulkMove({ ids: [id], targetFolderId: outlook.folderId('archive') })
+  expect(main.toastTexts()).toEqual(['Message moved to Archive'])
+})
+
 test('a phishing report can be taken back, and one that reaches nothing says so', async () => {
   const { workspace, main, a, foldersOf, undo } = await openFolder()
   await workspace.onBulkReportPhishing([a.id])

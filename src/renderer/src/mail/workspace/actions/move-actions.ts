@@ -15,7 +15,6 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<
   | 'moveCurrentFolderId'
-  | 'moveTargetAccount'
   | 'navigateToView'
   | 'resolveTarget'
   | 'runRemoval'
@@ -92,12 +91,10 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     showMoveToast({ count: 1, targetFolderId, ownerAccountId: accountId, undo })
   }
 
-  const moveMany = async (
-    { ids, targetFolderId }: BulkMove,
-    ownerAccountId: string | undefined,
-    source: ActionSource,
-  ) => {
+  const moveMany = async ({ ids, targetFolderId }: BulkMove, source: ActionSource) => {
     const undoItems = store.buildRemovalUndoItems(ids, { includeDrafts: true })
+    // Not that of the open message: among all accounts, a row's menu also moves what is not open.
+    const ownerAccountId = undoItems[0]?.accountId
     return actions.runRemoval(ids, async () => {
       const receipt = await store.bulkMove(ids, targetFolderId, source)
       if (!receipt) return false
@@ -125,7 +122,7 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     },
 
     async onBulkMove(move: BulkMove, source: ActionSource = 'toolbar'): Promise<void> {
-      await moveMany(move, actions.moveTargetAccount.value?.id, source)
+      await moveMany(move, source)
     },
 
     /** From the menu of a conversation's row. What is open stays open. */
@@ -140,7 +137,7 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
       const { accountId, emailIds: ids, thread } = drag
       const isMoved = thread
         ? await moveListedThread({ ...thread, accountId, targetFolderId, source: 'drag' }, ids)
-        : await moveMany({ ids, targetFolderId }, accountId, 'drag')
+        : await moveMany({ ids, targetFolderId }, 'drag')
       const scope = scopeOfDrag(drag)
       if (isMoved && scope === 'bulk') list.value?.clearSelection()
       sendEvent(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', { count: ids.length, scope })
