@@ -86,6 +86,11 @@ export const showExampleList = async (folder: EmailRow[]) => {
               onSelectionChanged: (reported: BulkSelectionSummary) => {
                 summary.value = reported
               },
+              onThreadArchive: ({ threadId }: { threadId: string }) => report(`thread-archive ${threadId}`),
+              onBulkMove: ({ ids, targetFolderId }: { ids: Ids; targetFolderId: string }) =>
+                reportIds(`bulk-move ${targetFolderId}`, ids),
+              onSnoozeThread: ({ threadId, presetId }: { threadId: string; presetId: string }) =>
+                report(`snooze-thread ${threadId} ${presetId}`),
               onBulkArchive: (ids: Ids) => reportIds('bulk-archive', ids),
               onBulkDelete: (ids: Ids) => reportIds('bulk-delete', ids),
               onBulkMarkRead: ({ ids }: { ids: Ids }) => reportIds('bulk-mark-read', ids),

@@ -70,6 +70,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
     const ids = selectionAround(list, entry) ?? []
     return (
       !props.isSnoozedView &&
+      Boolean(account?.folders) &&
       findSourceFolderId(list, account) !== null &&
       ids.every(id => listedEmails.value.get(id)?.accountId === account?.id)
     )

@@ -1,0 +1,90 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleFolder } from '#tests/support/page/example-folders.ts'
+import { showExampleList } from '#tests/support/page/example-list.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
+import { speak } from '#tests/support/page/speak.ts'
+
+const showList = async () => {
+  const list = await showExampleList([
+    ...['c2', 'c1'].map((id, index) => exampleEmail(id, -index, { threadId: 'c' })),
+    ...Array.from({ length: 20 }, (_, index) => exampleEmail(`m${index}`, -9 - index)),
+  ])
+  const folders = { primary: [exampleFolder('INBOX'), exampleFolder('Harbour')], more: [] }
+  list.store.accounts = list.store.accounts.map(account => ({ ...account, platform: 'google', folders }))
+  return {
+    ...list,
+    async rightClick(key: string, part = 0.5): Promise<void> {
+      const { left, width, top, height } = list.line(key).getBoundingClientRect()
+      for (const action of ['press', 'release'] as const)
+        await mouse(action, left + width * part, top + height / 2, { button: 'right' })
+    },
+  }
+}
+
+const menu = page.getByTestId('mail-row-menu', { exact: true })
+const folderCard = page.getByTestId('mail-row-menu-folders')
+const isInWindow = (element: Element): boolean => {
+  const { left, top, right, bottom } = element.getBoundingClientRect()
+  return Math.min(left, top, innerWidth - right, innerHeight - bottom) >= 8
+}
+
+test.for(['en-US', 'ar-EG'] as const)(
+  'menu and folders stay in the window, and one Escape closes one of them: %s',
+  async locale => {
+    const size = [innerWidth, innerHeight] as const
+    onTestFinished(() => page.viewport(...size))
+    await page.viewport(800, 640)
+    await speak(locale)
+    const { rightClick, line } = await showList()
+    for (const [key, part] of [
+      ['row:c', 0.02],
+      ['row:thread-m8', 0.98],
+    ] as const) {
+      await rightClick(key, part)
+      await page.getByTestId('mail-row-menu-move').click()
+      await expect.element(folderCard).toBeVisible()
+      expect([menu, folderCard].map(card => isInWindow(card.element()))).toEqual([true, true])
+      await userEvent.keyboard('{Escape}')
+      await expect.element(folderCard).not.toBeInTheDocument()
+      await expect.element(menu).toBeVisible()
+      await userEvent.keyboard('{Escape}')
+      await expect.element(menu).not.toBeInTheDocument()
+      await expect.element(line(key)).toHaveFocus()
+    }
+  },
+)
+
+test('the keys alone choose an action, a folder and a time', async () => {
+  const { rightClick, events } = await showList()
+  await rightClick('row:c')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{ArrowDown}{Enter}')
+  await expect.poll(() => events).toEqual(['thread-archive c'])
+
+  await rightClick('row:thread-m0')
+  page.getByTestId('mail-row-menu-move').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(folderCard).toBeVisible()
+  await userEvent.keyboard('harb{Enter}')
+  await expect.poll(() => events.at(-1)).toBe('bulk-move Harbour m0')
+
+  await rightClick('row:thread-m1')
+  await page.getByTestId('mail-row-menu-snooze').click()
+  await expect.element(page.getByTestId('snooze-menu', { exact: true })).toBeVisible()
+  await userEvent.keyboard('tomorrow{Enter}')
+  await expect.poll(() => events.at(-1)).toBe('snooze-thread thread-m1 tomorrow')
+})
+
+test('a right click on another row opens its menu, and a menu goes with its row', async () => {
+  const { rightClick, store, events } = await showList()
+  await rightClick('row:c', 0.5)
+  await rightClick('row:thread-m0', 0.1)
+  await page.getByTestId('mail-row-menu-archive').click()
+  await expect.poll(() => events).toEqual(['bulk-archive m0'])
+
+  await rightClick('row:thread-m1')
+  await expect.element(menu).toBeVisible()
+  store.emails = store.emails.filter(({ id }) => id !== 'm1')
+  await expect.element(menu).not.toBeInTheDocument()
+})
