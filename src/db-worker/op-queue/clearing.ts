@@ -25,6 +25,16 @@ const SUPERSEDED_MOVES_SQL = `
       SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
 
+/** Confirmed changes of the same kind to the same mail, or to some of it. */
+const OVERRULED_SQL = `
+  DELETE FROM op_queue WHERE rowid IN (
+    SELECT earlier.rowid FROM op_queue later JOIN op_queue earlier ON earlier.account_id = later.account_id
+    WHERE later.id = ? AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
+      AND iif(earlier.source_folder IS NULL, earlier.op_type = later.op_type, later.source_folder IS NOT NULL)
+      AND (earlier.email_id = later.email_id OR earlier.thread_id = later.thread_id
+        OR earlier.thread_id IN (SELECT thread_id FROM emails WHERE id = later.email_id)
+        OR earlier.email_id IN (SELECT id FROM emails WHERE thread_id = later.thread_id)))`
+
 export const clearing = (store: StoreContext) => {
   const quarantineQueuedForAccount = (accountId: string): number =>
     inTransaction(
@@ -52,6 +62,16 @@ export const clearing = (store: StoreContext) => {
 
     /** Whatever its status. Answers whether it was there. */
     remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,
+
+    /**
+     * For a change that the server has accepted too late for the cache to hear of it. What it has overruled goes too: it
+     * would lie over the mail again, and be written into the cache once more.
+     */
+    removeAccepted: (opId: string): void =>
+      inTransaction(store.connection, () => {
+        store.run(OVERRULED_SQL, opId)
+        store.run('DELETE FROM op_queue WHERE id = ?', opId)
+      }),
 
     /**
      * The confirmed moves of its messages, or of its conversation, that came before this one. Also those that have taken

@@ -106,6 +106,43 @@ test('a conversation that a sync has brought back before the answer to its move 
   expect(await mail.shownIds(accountId, inbox)).toContain(first.emailId)
 })
 
+test('what the server accepts during the stop is not hidden by an earlier change after the next start', async () => {
+  const mail = await openInbox(5)
+  const { ops, storage, bridge, backend, accountId, inbox, archive, items, first: marked } = mail
+  const [, ...moved] = items
+  const back = { sourceFolder: archive, targetFolderId: inbox }
+  const [move, threadMove] = ['emails/move-to-folder-batch', 'mailbox/thread/action'] as const
+  const returns = moved.map((item, index) =>
+    index < 2
+      ? { path: move, act: () => ops.move({ ...item, ...back }) }
+      : { path: threadMove, act: () => ops.threadMove({ ...item, ...back }) },
+  )
+  await ops.markRead({ ...marked, isRead: true })
+  for (const [index, item] of moved.entries()) await (index % 2 ? ops.archive(item) : ops.threadArchive(item))
+  await mail.untilSettled()
+
+  const markUnread = () => ops.markRead({ ...marked, isRead: false })
+  for (const { path, act } of [{ path: 'emails/mark-unread-batch', act: markUnread } as const, ...returns]) {
+    const endpoint = `POST /api/vu-zodar/${path}` as const
+    const answer = Promise.withResolvers<void>()
+    backend.faults.plan(endpoint, { heldUntil: answer.promise })
+    const count = backend.requests.to(endpoint).length
+    await act()
+    await backend.requests.waitFor(endpoint, count + 1)
+    const stopping = ops.stop()
+    answer.resolve()
+    await stopping
+    await mail.start()
+    mail.wakeAll()
+  }
+  // As the next sync does.
+  await bridge.applyLocalReadUpdate(marked.emailId, accountId, false)
+  for (const { emailId } of moved) await storage.setEmailFolders(emailId, accountId, [inbox])
+  const shown = await mail.shownIds(accountId, inbox)
+  expect(moved.map(({ emailId }) => shown.includes(emailId))).toEqual([true, true, true, true])
+  expect((await storage.getEmail(marked.emailId))?.unread).toBe(true)
+})
+
 test('the sweep leaves Gmail mail with the labels that the server keeps', async () => {
   const mail = await openOpsMail()
   const { ops, storage } = mail

@@ -86,7 +86,7 @@ const isExhausted = (worker: WorkerState, op: QueuedOp, { reason }: RetryResult)
 
 const confirm = async (worker: WorkerState, op: QueuedOp, destinationFolderId?: string): Promise<void> => {
   const { storage } = worker.deps
-  if (worker.stopReason) await storage.remove(op.id)
+  if (worker.stopReason) await storage.removeAccepted(op.id)
   else await storage.markConfirmed(op.id, destinationFolderId)
   worker.report.addSuccess(op)
 }
