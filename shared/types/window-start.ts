@@ -40,7 +40,7 @@ export type OpenEmailRequest = Readonly<{
   keepListSearch?: boolean
 }>
 
-/** What a window that shows one message wants to have written. */
+/** What a window that shows one message asks of the main window: to write, or to show the message in a folder. */
 export type ComposeRequest =
   | Readonly<{
       kind: 'replyToEmail'
@@ -49,6 +49,7 @@ export type ComposeRequest =
       accountId: string
     }>
   | Readonly<{ kind: 'composeTo'; address: string }>
+  | Readonly<{ kind: 'openEmail'; emailId: string; accountId: string; folderId: string }>
 
 /** A command for the UI of the main window. */
 export type InboxAction =

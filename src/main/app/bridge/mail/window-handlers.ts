@@ -57,9 +57,11 @@ const readPreviewInit = (init: AttachmentPreviewInit): AttachmentPreviewInit => 
 })
 
 const readComposeRequest = (request: unknown): ComposeRequest => {
-  const { kind, address, mode, emailId, accountId } = recordOf(request)
+  const { kind, address, mode, folderId, ...ids } = recordOf(request)
   if (kind === 'composeTo') return { kind, address: requireText(address) }
+  const email = { emailId: requireText(ids.emailId), accountId: requireText(ids.accountId) }
+  if (kind === 'openEmail') return { kind, ...email, folderId: requireText(folderId) }
   const knownMode = wordOf(['reply', 'replyAll', 'forward'], mode)
   if (kind !== 'replyToEmail' || !knownMode) throw new Error('invalid_args')
-  return { kind, mode: knownMode, emailId: requireText(emailId), accountId: requireText(accountId) }
+  return { kind, mode: knownMode, ...email }
 }
