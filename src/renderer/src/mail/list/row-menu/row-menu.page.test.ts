@@ -23,7 +23,7 @@ const showList = async () => {
   }
 }
 
-const menu = page.getByTestId('mail-row-menu', { exact: true })
+const menu = page.getByTestId('mail-row-menu')
 const folderCard = page.getByTestId('mail-row-menu-folders')
 const isInWindow = (element: Element): boolean => {
   const { left, top, right, bottom } = element.getBoundingClientRect()
@@ -71,7 +71,7 @@ test('the keys alone choose an action, a folder and a time', async () => {
 
   await rightClick('row:thread-m1')
   await page.getByTestId('mail-row-menu-snooze').click()
-  await expect.element(page.getByTestId('snooze-menu', { exact: true })).toBeVisible()
+  await expect.element(page.getByTestId('snooze-menu')).toBeVisible()
   await userEvent.keyboard('tomorrow{Enter}')
   await expect.poll(() => events.at(-1)).toBe('snooze-thread thread-m1 tomorrow')
 })
