@@ -51,6 +51,10 @@ const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): st
   })
 }
 
+/** The mail server's own words, where they add something to ours. */
+export const serverWords = (attempt: ShownAttempt): string =>
+  linkFailureText(attempt) ? '' : (attempt.snapshot.lastFailure?.providerMessage ?? '')
+
 export const uiErrorText = (attempt: ShownAttempt): string => {
   switch (attempt.snapshot.uiErrorKind) {
     case 'invalid_request':
