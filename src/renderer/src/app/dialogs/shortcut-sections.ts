@@ -1,7 +1,6 @@
 // What the list of shortcuts shows: the commands that can be used at the moment, with the user's own keys.
 
-import { primaryBindingFor } from '#renderer/core/keymap/bindings.ts'
-import { formatCombo } from '#renderer/core/keymap/combo.ts'
+import { pressesFor } from '#renderer/core/keymap/bindings.ts'
 import type { CommandCategory, ShortcutCommand } from '#renderer/core/keymap/commands.ts'
 
 type ShortcutRow = Readonly<{
@@ -26,7 +25,7 @@ const SECTIONS: readonly Omit<ShortcutSection, 'rows'>[] = [
 export const listShortcutSections = (commands: Iterable<ShortcutCommand>): readonly ShortcutSection[] => {
   const rowsByCategory = Map.groupBy(
     [...commands].flatMap(command => {
-      const presses = command.hidden ? [] : pressesOf(command)
+      const presses = command.hidden ? [] : pressesFor(command.id)
       return presses.length > 0 ? [{ ...command, presses }] : []
     }),
     ({ category }) => category,
@@ -40,6 +39,3 @@ export const listShortcutSections = (commands: Iterable<ShortcutCommand>): reado
     })),
   })).filter(({ rows }) => rows.length > 0)
 }
-
-const pressesOf = ({ id }: ShortcutCommand): ShortcutRow['presses'] =>
-  [primaryBindingFor(id)?.combo ?? []].flat().filter(Boolean).map(formatCombo)

@@ -71,12 +71,12 @@ export const bindingsFor = (commandId: string): readonly KeyBinding[] =>
 
 export const primaryBindingFor = (commandId: string): KeyBinding | undefined => bindingsFor(commandId)[0]
 
+/** The key caps of each press: a sequence has several, a command without keys none. */
+export const pressesFor = (commandId: CommandId): readonly (readonly string[])[] =>
+  [primaryBindingFor(commandId)?.combo ?? []].flat().filter(Boolean).map(formatCombo)
+
 /** For tooltips and buttons; empty for a command without keys. Follows the user's changes where it is drawn. */
-export const liveComboLabel = (commandId: CommandId): string => {
-  const combo = primaryBindingFor(commandId)?.combo
-  return [combo ?? []]
-    .flat()
-    .filter(Boolean)
-    .map(step => formatCombo(step).join(' '))
+export const liveComboLabel = (commandId: CommandId): string =>
+  pressesFor(commandId)
+    .map(caps => caps.join(' '))
     .join(', ')
-}
