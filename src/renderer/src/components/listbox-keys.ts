@@ -7,6 +7,8 @@ export type ListboxOption = Readonly<{
   label: string
   disabled?: boolean
   separatorBefore?: boolean
+  /** The name of the group that begins here. */
+  headingBefore?: string | undefined
 }>
 
 /** The arrows wrap around. None for a key that does not move. */
