@@ -16,6 +16,8 @@ export type MarkAllReadTarget =
   | Readonly<{ kind: 'folder'; accountId: string; folderId: string }>
   | Readonly<{ kind: 'aggregate'; folderKey: FolderKey; accountCount: number }>
 
+type FolderOfEntry = Pick<SidebarEntry, 'key' | 'folderId'>
+
 /** Levels of folders. IMAP servers have limits of their own. */
 const MAX_FOLDER_DEPTH = 3
 
@@ -26,7 +28,7 @@ export const canCreateSubfolder = ({ account, entry }: FolderRow): boolean =>
   (isImap(account) || entry.depth + 2 <= MAX_FOLDER_DEPTH)
 
 export const findMarkAllReadTarget = (
-  { account, entry }: FolderRow,
+  { account, entry }: Readonly<{ account: Account | null; entry: FolderOfEntry }>,
   accounts: readonly Account[],
 ): MarkAllReadTarget | null => {
   if (!account) return entry.key && aggregateMarkAllReadTarget(accounts, entry.key)
@@ -48,7 +50,7 @@ export const popupFolderMenu = async (
 }
 
 /** Under `more` Gmail and Outlook list what is left of their system folders, but IMAP the user's own. */
-const isCreateTargetFolder = (account: Account, { key, folderId }: SidebarEntry): boolean =>
+const isCreateTargetFolder = (account: Account, { key, folderId }: FolderOfEntry): boolean =>
   isImap(account)
     ? findFolderById(account, folderId) !== null
     : key !== 'outbox' && pathToFolder(account.folders?.primary, folderId) !== null

@@ -2,9 +2,13 @@
 
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { supportsFolderCreation } from '../account-rules.ts'
+import { useMail } from '../mail-facade.ts'
 import { withShownFolders } from '../shown-folders.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import { type CreateFolder, useFolderDraft } from './folder-draft.ts'
@@ -30,6 +34,7 @@ export type SidebarInputs = SidebarCounts &
 
 export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLElement | null>>) => {
   const store = useEmailStore()
+  const mail = useMail()
   const folds = createSidebarFolds()
   const { draft, openFolderDraft, renameDraft, closeDraft, submitDraft } = useFolderDraft(folds)
   const markAllRead = shallowRef<Readonly<{ target: MarkAllReadTarget; folderLabel: string }> | null>(null)
@@ -130,6 +135,19 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
       })
       if (picked === 'create' && row.account) openFolderDraft(row.account, row.entry)
       if (picked === 'markAllRead' && target) markAllRead.value = { target, folderLabel: row.entry.label }
+    },
+
+    async confirmMarkAllRead(): Promise<void> {
+      const target = markAllRead.value?.target
+      markAllRead.value = null
+      try {
+        if (target?.kind === 'aggregate') await mail.markAggregateFolderRead({ folderKey: target.folderKey })
+        else if (target) await mail.markFolderRead({ accountId: target.accountId, folderId: target.folderId })
+      } catch (error) {
+        getLogger('MailSidebar').warn(`[MailSidebar] mark all read failed reason:${messageOf(error)}`)
+        const logKey = 'mail.markAllRead.failed'
+        showToast({ tone: 'error', text: i18n.global.t('mail.markAllRead.failed'), logKey })
+      }
     },
   }
 }
