@@ -24,7 +24,12 @@ export const openWorkspace = async (
   for (const mailbox of [gmail, outlook]) for (const { id } of mailbox.messages) mailbox.remove(id)
   await world.open()
   const main = openStores(world)
-  const shell = { activeMode: ref<ShellMode>('mail'), setComposerDismiss: () => () => {}, closeSettings() {} }
+  const shell = {
+    activeMode: ref<ShellMode>('mail'),
+    isCommandPaletteOpen: ref(false),
+    setComposerDismiss: () => () => {},
+    closeSettings() {},
+  }
   const intents = createShellIntentBus()
   const scope = effectScope()
   afterUse(() => scope.stop())

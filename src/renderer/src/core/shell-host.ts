@@ -9,6 +9,8 @@ export type ShellMode = 'catch' | 'mail' | 'calendar' | 'brain' | 'onboarding' |
 export type ShellHost = Readonly<{
   /** Which screen shows. Screens may write it. */
   activeMode: Ref<ShellMode>
+  /** The mail screen shows it. */
+  isCommandPaletteOpen: Ref<boolean>
   /** How Escape closes the composer. Answers how to take it back. */
   setComposerDismiss: (dismiss: () => void) => () => void
   /** For whoever shows something that the settings would hide. A mailbox that is just being removed keeps them open. */
@@ -21,6 +23,7 @@ const SHELL_HOST: InjectionKey<ShellHost> = Symbol('shellHost')
 export const provideShellHost = (closeSettings: () => void = () => {}): ShellHost => {
   const host: ShellHost = {
     activeMode: ref('mail'),
+    isCommandPaletteOpen: ref(false),
     closeSettings,
     setComposerDismiss: dismiss => fillDismissSlot('composer', dismiss),
   }
