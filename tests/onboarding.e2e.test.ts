@@ -42,5 +42,6 @@ test('with the address of a company the user says where the mail is, and brings 
   await app.page().getByText('Where is your mail?').waitFor()
   expect(await findAccessibilityFaults(app.page())).toEqual([])
   await button('IMAP / SMTP').click()
-  await app.page().getByRole('dialog', { name: 'Settings' }).waitFor()
+  const settings = app.page().getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: /Any other mailbox/ }).waitFor()
 })

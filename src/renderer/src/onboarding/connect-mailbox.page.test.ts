@@ -32,7 +32,7 @@ const openScreen = (email: string | null, hadAnyAccount: IpcResult<boolean>) => 
 test('a Gmail address is one click from its mailbox, and every other mailbox is two', async () => {
   const { asked, events } = openScreen(' ada@gmail.com ', { success: true, data: false })
   await button('Continue with ada@gmail.com').click()
-  await expect.element(page.getByText(/You signed in with a Gmail address/)).toBeVisible()
+  await expect.element(page.getByText(/You signed in with your Gmail address/)).toBeVisible()
   await expect.element(button('Outlook')).not.toBeInTheDocument()
 
   await button('Use a different account').click()
