@@ -5,17 +5,11 @@ import { GROUP_FOLDER } from '../sample/folders.ts'
 import { SAMPLE_ALIAS, SAMPLE_GROUP, SAMPLE_IMAP_LOGIN } from '../sample/identities.ts'
 import type { SampleFolder } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
-import {
-  accountOrder,
-  accountTroubles,
-  allAccounts,
-  type MailAccount,
-  missingPermissions,
-  senderSettings,
-} from './accounts.ts'
+import { accountOrder, accountTroubles, allAccounts, missingPermissions, senderSettings } from './accounts.ts'
 import { imapAccounts } from './imap/imap-accounts.ts'
 import { imapLogins } from './imap/imap-logins.ts'
 import { inboxSettings } from './inbox-settings.ts'
+import type { MailAccount } from './mail-account.ts'
 import { liesIn, type Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
 

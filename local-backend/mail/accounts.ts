@@ -4,11 +4,9 @@ import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { imapAccounts } from './imap/imap-accounts.ts'
 import { watchLeases, watchProgress } from './imap/inbox-watch.ts'
-import type { Mailbox } from './mailbox.ts'
+import type { MailAccount } from './mail-account.ts'
 import { mailboxes } from './mailboxes.ts'
-
-/** What a sample mailbox and a mailbox on a real IMAP server have in common. */
-export type MailAccount = Readonly<{ accountId: string; provider: Mailbox['provider']; address: string }>
+import { snoozes } from './snoozes.ts'
 
 /** What the user has chosen for the mail that a mailbox sends. */
 export type SenderSettings = Readonly<{ preferredFromAddress?: string | null; senderName?: string | null }>
@@ -72,6 +70,7 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     store.of(accountTroubles).delete(accountId)
     store.of(watchProgress).delete(accountId)
     store.of(watchLeases).end(accountId)
+    store.of(snoozes).forgetAccount(accountId)
     return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
   })
 

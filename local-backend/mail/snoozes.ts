@@ -1,7 +1,7 @@
 import { SNOOZE_MAX_DAYS } from '#shared/mail/limits.ts'
 import { type KeptRecords, keptRecords } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
-import type { MailAccount } from './accounts.ts'
+import type { MailAccount } from './mail-account.ts'
 import type { Mailbox } from './mailbox.ts'
 import { type MailboxChange, mailboxes } from './mailboxes.ts'
 
@@ -124,6 +124,15 @@ class Snoozes {
     this.#endEarly({ ...snooze, isAcknowledged: true })
   }
 
+  /** An account that is added again begins without them, as its mail lies in the inbox then. */
+  forgetAccount(accountId: string): void {
+    for (const { account, threadId } of this.#kept.all()) {
+      if (account.accountId !== accountId) continue
+      this.#stopTimer(keyOf(account, threadId))
+      this.#kept.delete(keyOf(account, threadId))
+    }
+  }
+
   acknowledge(snooze: Snooze): Snooze {
     return this.#saveNextVersion({ ...snooze, isAcknowledged: true }, 'snooze_resurface_acknowledged')
   }
@@ -165,10 +174,14 @@ class Snoozes {
     return wasEndedEarly(snooze) ? (newest ?? resurfacedAt) : Math.max(resurfacedAt, newest ?? 0)
   }
 
-  #setTimer(snooze: Snooze): void {
-    const key = keyOf(snooze.account, snooze.threadId)
+  #stopTimer(key: string): void {
     clearTimeout(this.#timers.get(key))
     this.#timers.delete(key)
+  }
+
+  #setTimer(snooze: Snooze): void {
+    const key = keyOf(snooze.account, snooze.threadId)
+    this.#stopTimer(key)
     const waitMs = snooze.snoozedUntil - Date.now()
     const isTimed = stateOf(snooze) === 'snoozed' && snooze.account.provider !== 'imap'
     if (!isTimed || waitMs > LONGEST_TIMER_MS) return

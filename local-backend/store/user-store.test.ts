@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { runBackendProcess } from '#tests/support/app/backend-process.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { removeAccount } from '../mail/accounts.ts'
 import { imapAccounts } from '../mail/imap/imap-accounts.ts'
 import { snoozes } from '../mail/snoozes.ts'
 import { sessions } from '../sessions.ts'
@@ -56,6 +57,17 @@ test('the own user’s things outlive a restart, without their secrets; the samp
   const file = join(folder, 'store.sqlite')
   expect([sessionId, LOGIN.password].filter(secret => readFileSync(file).includes(secret))).toEqual([])
   expect([folder, file].map(path => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
+})
+
+test('an account that is removed leaves no snoozes, and those of another stay', () => {
+  const { own } = openUsers(temporaryFolder())
+  const accounts = ['ann@mail.example', 'ben@mail.example'].map(address => {
+    const { accountId } = own.of(imapAccounts).put({ ...LOGIN, address })
+    return { accountId, provider: 'imap', address } as const
+  })
+  for (const account of accounts) own.of(snoozes).start(account, 'thread', Date.now() + 60_000)
+  removeAccount(own, accounts[0]?.accountId ?? '')
+  expect(accounts.map(account => own.of(snoozes).listOf(account).length)).toEqual([0, 1])
 })
 
 test('an upload id leads to no other user’s file and not out of the folder', async () => {

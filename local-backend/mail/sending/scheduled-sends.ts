@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { UserStore } from '../../store/user-store.ts'
-import type { MailAccount } from '../accounts.ts'
+import type { MailAccount } from '../mail-account.ts'
 import { mailboxes } from '../mailboxes.ts'
 import { deliverSent } from './delivery.ts'
 import { type Composed, fileAsSent, type Outgoing } from './outgoing.ts'

@@ -6,11 +6,11 @@ import { accountRecord, countsOf, sendAsOf } from '../../mail/account-record.ts'
 import {
   allAccounts,
   findAccountByAddress,
-  type MailAccount,
   removeAccount,
   type SenderSettings,
   senderSettings,
 } from '../../mail/accounts.ts'
+import type { MailAccount } from '../../mail/mail-account.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { userRoute } from '../../router.ts'

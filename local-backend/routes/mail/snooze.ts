@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { type Answer, ok, refusal } from '../../answers.ts'
-import { findAccount, type MailAccount } from '../../mail/accounts.ts'
+import { findAccount } from '../../mail/accounts.ts'
+import type { MailAccount } from '../../mail/mail-account.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { snoozeRecord, snoozes, stateOf } from '../../mail/snoozes.ts'
 import { userRoute } from '../../router.ts'
