@@ -32,10 +32,11 @@ const addBadges = async <Created extends Awaited<ReturnType<typeof createMailbox
     planCounts: (counts: object, computedAt?: object) =>
       backend.faults.plan(COUNTS_ROUTE, { answer: ok({ counts, computed_at: computedAt }) }),
 
-    /** Also waits for the counts that the sync asks for. */
+    /** Also waits for the counts and the snoozes that the sync asks for. */
     async pull(accountId: string, ...folderIds: readonly string[]): Promise<void> {
       for (const folderId of folderIds)
         await stores().syncManager.updateFolder(accountId, folderId, { force: true })
+      await waitFor('the first snoozes', () => mailbox.firstSnoozeReadsInFlight.size === 0)
       await refreshUnreadCounts(mailbox, { force: true, fresh: true })
     },
 

@@ -127,6 +127,8 @@ export const createSessionState = () => ({
   overdueSnoozesAskedAt: new Map<string, number>(),
   /** The accounts whose snoozes are being compared with the server's. */
   snoozeReconcileInFlight: new Set<string>(),
+  /** The accounts whose feed is being read for what is snoozed. */
+  firstSnoozeReadsInFlight: new Set<string>(),
 
   /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
   draftSteps: new Set<DraftStep>(),

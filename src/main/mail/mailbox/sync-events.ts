@@ -10,6 +10,7 @@ import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
+import { readFirstSnoozes } from './snooze/first-snoozes.ts'
 import { repairOverdueSnoozes, repairSnoozesAtStart } from './snooze/projection-repair.ts'
 import { wakeAnsweredThreads } from './snooze/snooze.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
@@ -29,6 +30,7 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   syncManager.on('topNPageWritten', ({ accountId, folderId }) =>
     _emitAccountEmails(mailbox, accountId, folderId),
   )
+  syncManager.on('bootstrapComplete', folder => void readFirstSnoozes(mailbox, folder))
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase, accountId }) => {
     log.debug(`sync_complete phase:${phase}`)

@@ -162,6 +162,27 @@ test('an answer that comes after another device has ended the snooze hides nothi
   expect(await list()).toEqual([newer.id, older.id])
 })
 
+test('a new device hides what is snoozed without waiting for the next change', async () => {
+  const { backend, kept, ...first } = await openInbox()
+  const mailboxes = ['gmail', 'outlook'] as const
+  const snoozed = mailboxes.map(provider => {
+    const server = first.mail.of(provider)
+    const { threadId } = server.deliver()
+    const address = server.owner.address
+    kept.start({ accountId: server.accountId, provider, address }, threadId, Date.now() + HOUR_MS)
+    return { accountId: server.accountId, folderId: server.folderId('inbox'), threadId }
+  })
+  const device = addDevice({ ...first, backend })
+  await device.open()
+  for (const { accountId, folderId, threadId } of snoozed) {
+    await device.stores().syncManager.updateFolder(accountId, folderId)
+    await waitFor('the snooze', async () => {
+      const { emails } = await device.stores().storage.getEmailsForFolder(accountId, folderId, { limit: 9 })
+      return !emails.some(email => email.threadId === threadId)
+    })
+  }
+})
+
 test('counts share their requests, and one after a change gets an answer of its own', async () => {
   const { call, thread, backend, service } = await openInbox()
   const asked = () => backend.requests.to(`GET ${ROUTE}/snoozed`).length
@@ -191,6 +212,7 @@ test('two devices agree on the inbox, in whatever order they snooze, end, open a
     expect(await stores().syncManager.updateFolder(accountId, 'INBOX', options)).toMatchObject({ ok: true })
   }
   await sync(second, true)
+  await waitFor('the first snoozes', () => second.mailbox.firstSnoozeReadsInFlight.size === 0)
   const devices = [first, second]
   const random = seededRandom(53)
   const isSnoozed = () => {
