@@ -66,7 +66,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
 
   const closeForQuit = (): Promise<void> => {
     isQuitting = true
-    return mailService.close()
+    return mailService.closeForQuit()
   }
 
   const followFocus = (isFocused: boolean): void => {

@@ -130,6 +130,13 @@ export class MailService {
     return this.#inTurn(() => closeMailbox(this.context, options))
   }
 
+  closeForQuit(): Promise<void> {
+    return this.#inTurn(async () => {
+      await this.context.opsService?.finishDispatches()
+      await closeMailbox(this.context)
+    })
+  }
+
   clearLocalCache(): Promise<void> {
     return this.#inTurn(() => clearLocalCache(this.context))
   }

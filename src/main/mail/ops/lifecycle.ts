@@ -8,7 +8,6 @@ import { recoverAtStart } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
-import type { AccountWorkerFiber } from './worker/account-worker.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
 import { Semaphore } from './worker/semaphore.ts'
 
@@ -48,24 +47,28 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
   log.info('Stopped')
 }
 
-/**
- * What the user could still undo is carried out now, not at some later start. What is on its way ends while the mailbox is
- * open: afterwards nothing takes the draft of a message away that has left. Answers the count of the first, never fails.
- */
+/** What the user could still undo is carried out now, not at some later start. Answers how much that was, never fails. */
 export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<number> => {
   if (!run) return 0
   const storage = run.opQueueStorage
   try {
     const released = (await storage.releaseHeldSends()) + (await storage.releaseHeldRemovals())
-    if (released > 0) log.info(`flushHeldOps released:${released}`)
-    const finish = (fiber: AccountWorkerFiber): Promise<unknown> =>
-      released > 0 ? fiber.drainNow() : fiber.waitForIdle(QUIT_WAIT_MS)
-    await Promise.all([...fibers.values()].map(finish))
+    if (released === 0) return 0
+    log.info(`flushHeldOps released:${released}`)
+    await Promise.all([...fibers.values()].map(fiber => fiber.drainNow()))
     return released
   } catch (error) {
     log.warn(`flushHeldOps failed msg:${messageOf(error)}`)
     return 0
   }
+}
+
+/**
+ * The last step before the mailbox closes for a quit: nothing more leaves, and what is on its way ends. A closed mailbox
+ * could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.
+ */
+export const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
+  await Promise.all([...fibers.values()].map(fiber => fiber.pauseForRecovery(QUIT_WAIT_MS)))
 }
 
 const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions): OpsRun => {

@@ -219,10 +219,32 @@ test('a quit waits for a message on its way, so that no draft of it is left', as
   world.smtp?.fail('receipt', { delayMs: 500 }, 1)
   await world.send('Final', emailId)
   await waitFor('the delivery', () => world.delivered().length === 1)
-  await world.service.flushHeldOps()
-  await world.service.close()
+  await world.service.closeForQuit()
   await world.open()
   expect([world.delivered(), await world.shown('drafts')]).toEqual([['Final'], []])
+})
+
+test('a quit waits for the upload on its way and begins no other, so that no draft is there twice', async () => {
+  const world = await openSending('gmail')
+  const { backend } = world
+  const upload = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  await world.save('On its way')
+  await backend.requests.waitFor(SAVE_ROUTE)
+  await world.save('Waiting')
+  const closing = world.service.closeForQuit()
+  upload.resolve()
+  await closing
+  expect(world.onServer('drafts')).toEqual(['On its way'])
+
+  await world.open()
+  await waitFor('the other upload', () => world.onServer('drafts').length === 2)
+  await world.untilSettled()
+  await world.sync('drafts')
+  expect(world.query('SELECT subject FROM emails WHERE is_draft ORDER BY subject')).toEqual([
+    'On its way',
+    'Waiting',
+  ])
 })
 
 test('a reply that is posted into a group leaves neither a draft nor a Sent row', async () => {
