@@ -58,5 +58,5 @@ export const _resolveCommitTargetFolder = (
 export const resolveFolderLeft = (folders: Folders, change: Change, sourceFolder: string): string =>
   (isGmailArchive(change) && folders.resolveWellKnownFolderId(change.accountId, 'inbox')) || sourceFolder
 
-const isGmailArchive = ({ accountId, opType }: Change): boolean =>
+export const isGmailArchive = ({ accountId, opType }: Change): boolean =>
   providerKindFromAccountId(accountId) === 'gmail' && (opType === 'archive' || opType === 'thread-archive')

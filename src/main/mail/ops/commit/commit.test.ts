@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -94,6 +95,22 @@ test('a message and its conversation each take the place of the earlier move of 
   expect(await mail.shownIds(accountId, inbox)).toEqual(
     expect.arrayContaining([first.emailId, second.emailId]),
   )
+})
+
+test('a Gmail message that is archived again after its conversation had left the archive shows there', async () => {
+  const mail = await openProviderMail('gmail')
+  const { ops, accountId, storage } = mail
+  const { inbox } = mail.folders
+  await mail.deliver('back and forth', inbox)
+  await mail.pull(accountId, inbox)
+  const message = await mail.find('back and forth')
+  await ops.threadMove({ ...message, sourceFolder: GMAIL_SYNTHETIC_ARCHIVE_ID, targetFolderId: inbox })
+  await mail.untilSettled()
+  await ops.archive({ ...message, sourceFolder: inbox })
+  await mail.untilSettled()
+  // As the next sync does.
+  await storage.setEmailFolders(message.emailId, accountId, [GMAIL_SYNTHETIC_ARCHIVE_ID])
+  expect(await mail.shownIn(GMAIL_SYNTHETIC_ARCHIVE_ID, 'back and forth')).not.toBeNull()
 })
 
 test('a conversation that a sync has brought back before the answer to its move shows at once', async () => {

@@ -2,6 +2,7 @@
 
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import { _anyGroupOwnedIds, _threadHasGroupMember } from '../actions/guards.ts'
@@ -12,6 +13,7 @@ import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import {
   _resolveCommitTargetFolder,
   _resolvePhysicalTargetFolder,
+  isGmailArchive,
   resolveFolderLeft,
 } from './commit-targets.ts'
 
@@ -169,7 +171,9 @@ const forgetSupersededMoves = async (commit: Commit, emailIds: readonly string[]
   const { context, cache, op, payload, isReplay, lease } = commit
   const { run, committedThreadMembers } = context
   if (isReplay || !run || !lease()) return
-  const target = _resolvePhysicalTargetFolder(cache, op, payload)
+  const target = isGmailArchive(op)
+    ? GMAIL_SYNTHETIC_ARCHIVE_ID
+    : _resolvePhysicalTargetFolder(cache, op, payload)
   for (const opId of await run.opQueueStorage.removeSupersededMoves(op.id, emailIds, target))
     committedThreadMembers.delete(opId)
   for (const [opId, members] of committedThreadMembers) {
