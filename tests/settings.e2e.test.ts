@@ -67,6 +67,8 @@ test('mailboxes keep the order into which they were dragged, and Escape closes o
   await page().keyboard.press('Escape')
   await dialog().waitFor({ state: 'detached' })
   expect(await composer.inputValue()).toBe('Behind the settings')
+  const opener = page().getByRole('button', { name: 'Mara Ellison', exact: true })
+  await expect.poll(() => opener.evaluate(button => button.matches(':focus'))).toBe(true)
 
   await app.process().quit()
   await app.startAgain()
@@ -104,4 +106,6 @@ test('a removal without a clear answer stays in sight until it is certain', asyn
   await question.waitFor({ state: 'detached' })
   await expect.poll(order).toEqual(['Gmail', 'IMAP'])
   expect(removals()).toBe(2)
+  await clickNotification({ accountId: outlook.accountId })
+  await dialog().waitFor({ state: 'detached' })
 })

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { Account } from '#shared/types/account.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+import { useAccountSignIn } from './account-sign-in.ts'
+
+test('a mailbox is signed in again where its provider does that, and a failure says why', async () => {
+  const main = openStores(await openQuietMailbox(0))
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const forms: string[] = []
+  const signIn = scope.run(() =>
+    useAccountSignIn({
+      loadAccounts: async () => undefined,
+      openImapSmtpForm: ({ platform }) => void forms.push(platform),
+    }),
+  ) as ReturnType<typeof useAccountSignIn>
+  const accounts = await useMail().listAccounts()
+  const find = (kind: string) => accounts.find(({ platform }) => platform === kind) as Account
+
+  await signIn.reauthorizeAccount(find('imap'))
+  expect([forms, main.callsOf('addAccount')]).toEqual([['imap'], []])
+
+  const gmail = find('gmail')
+  const failures = ['reconnect-target-unavailable', 'offline']
+  main.intercept('clearAuthFailures', () => ({ success: false, error: { message: 'closed' } }))
+  main.intercept('addAccount', (_answer, _provider, options) => {
+    expect([options, signIn.reconnectBusyAccountId.value]).toEqual([
+      { reconnectAccountId: gmail.id },
+      gmail.id,
+    ])
+    return { success: false, error: { message: 'failed', code: failures.shift() } }
+  })
+  await signIn.reauthorizeAccount(gmail)
+  await signIn.reauthorizeAccount(gmail)
+  const [second, first] = main.toastTexts()
+  expect(first).toContain('no longer')
+  expect(second).toContain('Check your network')
+  expect(signIn.reconnectBusyAccountId.value).toBeNull()
+})
