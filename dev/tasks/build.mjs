@@ -3,19 +3,17 @@
 
 import { createHash } from 'node:crypto'
 import {
-  cpSync,
   existsSync,
   globSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 
 const root = join(import.meta.dirname, '../..')
 const buildFolder = join(root, 'build')
@@ -24,14 +22,22 @@ const results = ['ui', 'bridge']
 
 const HOUR_MS = 3_600_000
 
-/** A page loads many of its parts only when it needs them, and then asks for those of the build that it began with. */
-const keepPartsOfRunningPages = staging => {
-  const [former, next] = [buildFolder, staging].map(folder => join(folder, 'ui/assets'))
-  if (!existsSync(former)) return
-  for (const name of readdirSync(former)) {
-    const isRecent = Date.now() - statSync(join(former, name)).mtimeMs < HOUR_MS
-    if (isRecent && !existsSync(join(next, name)))
-      cpSync(join(former, name), join(next, name), { preserveTimestamps: true })
+/**
+ * File by file: an application that starts meanwhile finds each of them, also when several builds end together. A page
+ * loads many of its parts only when it needs them, so those of earlier builds stay for a while, and the new ones are there
+ * before the page that names them.
+ */
+const install = staging => {
+  const isPart = file => file.startsWith(join('ui', 'assets'))
+  const files = globSync('*/**/*.*', { cwd: staging }).sort((a, b) => isPart(b) - isPart(a))
+  for (const file of files) {
+    mkdirSync(dirname(join(buildFolder, file)), { recursive: true })
+    renameSync(join(staging, file), join(buildFolder, file))
+  }
+  for (const file of globSync(`{${results}}/**/*.*`, { cwd: buildFolder })) {
+    const path = join(buildFolder, file)
+    const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (!files.includes(file) && Date.now() - writtenAt > HOUR_MS) rmSync(path, { force: true })
   }
 }
 
@@ -62,7 +68,6 @@ if (!isBuilt) {
   const { build } = await import('vite')
   const { bridgeScript, default: uiConfig } = await import('../../vite.config.ts')
   mkdirSync(buildFolder, { recursive: true })
-  // Built beside and then moved, so that an application that is running never finds half of it.
   const staging = mkdtempSync(join(buildFolder, 'staging-'))
   const buildInto = (name, config) =>
     build({
@@ -76,11 +81,7 @@ if (!isBuilt) {
     for (const script of globSync('src/bridge/*-bridge.ts', { cwd: root })) {
       await buildInto('bridge', bridgeScript(basename(script, '.ts')))
     }
-    keepPartsOfRunningPages(staging)
-    for (const name of results) {
-      rmSync(join(buildFolder, name), { recursive: true, force: true })
-      renameSync(join(staging, name), join(buildFolder, name))
-    }
+    install(staging)
     writeFileSync(stampFile, fingerprint)
   } finally {
     rmSync(staging, { recursive: true, force: true })
