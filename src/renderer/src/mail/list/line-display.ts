@@ -3,7 +3,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { isOutboundView } from './grouping-rules.ts'
-import { recipientsLabel, rowCarriesFiles } from './line-rules.ts'
+import { hasSendFailed, recipientsLabel, rowCarriesFiles } from './line-rules.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListEntry } from './list-types.ts'
 import { cachedMembers, rowMarkedAggregate } from './thread-rows.ts'
@@ -21,6 +21,7 @@ export const describeLine = (list: ListModel, entry: ListEntry) => {
     time: rowDateDisplay(list, entry),
     messageCount: Math.max(row.count, cached.length),
     isUnread: isThreadMember ? email.unread : row.unreadInGroup,
+    hasFailed: hasSendFailed(email),
     isStarred: isThreadMember ? email.isStarred : rowMarkedAggregate(row, conversations),
     hasFiles: rowCarriesFiles({
       email,

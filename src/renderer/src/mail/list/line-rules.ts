@@ -64,6 +64,10 @@ export const threadHasUnseenMembers = (
   return localCount <= 0 || new Set([...members, ...cached].map(({ id }) => id)).size < localCount
 }
 
+/** Of a message that waits on the server for its time: without the user it will not leave. */
+export const hasSendFailed = ({ scheduledMeta }: Pick<EmailRow, 'scheduledMeta'>): boolean =>
+  Boolean(scheduledMeta?.hasError || scheduledMeta?.needsReauth)
+
 /** Each once. Folder ids mean something only within their account. */
 export const rowFolderIds = (line: FoldersInput): readonly string[] => {
   const { email, ownerAccountId, draftsFolderId } = line
