@@ -3,6 +3,7 @@
 import type { OpType } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
+import { deleteOverruled } from './queue-conditions.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
 
@@ -24,16 +25,6 @@ const SUPERSEDED_MOVES_SQL = `
     UNION ${selectEarlierMoves(`earlier.source_folder = :target AND earlier.email_id IN (
       SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
-
-/** Confirmed changes of the same kind to the same mail, or to some of it. */
-const OVERRULED_SQL = `
-  DELETE FROM op_queue WHERE rowid IN (
-    SELECT earlier.rowid FROM op_queue later JOIN op_queue earlier ON earlier.account_id = later.account_id
-    WHERE later.id = ? AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
-      AND iif(earlier.source_folder IS NULL, earlier.op_type = later.op_type, later.source_folder IS NOT NULL)
-      AND (earlier.email_id = later.email_id OR earlier.thread_id = later.thread_id
-        OR earlier.thread_id IN (SELECT thread_id FROM emails WHERE id = later.email_id)
-        OR earlier.email_id IN (SELECT id FROM emails WHERE thread_id = later.thread_id)))`
 
 export const clearing = (store: StoreContext) => {
   const quarantineQueuedForAccount = (accountId: string): number =>
@@ -69,7 +60,7 @@ export const clearing = (store: StoreContext) => {
      */
     removeAccepted: (opId: string): void =>
       inTransaction(store.connection, () => {
-        store.run(OVERRULED_SQL, opId)
+        store.run(deleteOverruled('later.id = ?'), opId)
         store.run('DELETE FROM op_queue WHERE id = ?', opId)
       }),
 

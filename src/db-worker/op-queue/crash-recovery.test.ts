@@ -51,3 +51,23 @@ test('after a crash everything is sent once more but messages, of which the user
   expect(opened.logLines.at(-1)).toBe('[OpQueue] Crash recovery rehydrated rows count:2 by_op_type:send=2')
   expect(queue.recoverRunning()).toEqual({ total: 0, byOpType: {}, interruptedSends: [] })
 })
+
+test('of the confirmed changes to a message only the last of each kind goes on covering it after a crash', () => {
+  const opened = openOpQueue()
+  opened.insert('emails', { id: 'm', account_id: 'a', thread_id: 't' })
+  const add = (id: string, opType: OpType, more: Parameters<typeof queuedChange>[2]) =>
+    opened.insert('op_queue', queuedChange(opType, {}, { id, status: 'confirmed', email_id: 'm', ...more }))
+  const ofThread = { email_id: null, thread_id: 't', source_folder: 'INBOX' }
+  add('archived', 'archive', { source_folder: 'INBOX' })
+  add('conversation archived', 'thread-archive', ofThread)
+  add('star', 'star', { source_folder: null })
+  add('other message', 'archive', { email_id: 'n', source_folder: 'INBOX' })
+  add('waiting', 'archive', { status: 'queued', source_folder: 'INBOX' })
+  add('moved back', 'move', { source_folder: 'archive' })
+  opened.queue.recoverRunning()
+  expect(opened.lines('id')).toEqual(['star', 'other message', 'waiting', 'moved back'])
+
+  add('conversation moved', 'thread-move', ofThread)
+  opened.queue.recoverRunning()
+  expect(opened.lines('id')).toEqual(['star', 'other message', 'waiting', 'conversation moved'])
+})

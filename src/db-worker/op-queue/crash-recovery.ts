@@ -5,7 +5,7 @@ import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
 import { payloadValue } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
-import { IN_ORDER_OF_WRITING, IS_RETIRED_SQL } from './queue-conditions.ts'
+import { deleteOverruled, IN_ORDER_OF_WRITING, IS_RETIRED_SQL } from './queue-conditions.ts'
 import { selectOps } from './queued-ops.ts'
 
 /** With "skip", messages that are being sent stay as they are. */
@@ -35,6 +35,9 @@ const QUEUE_AGAIN_SQL = `
   SET status = 'queued', attempt_count = attempt_count + 1, next_retry_at = NULL,
     last_error = ifnull(nullif(last_error, ''), 'recovered-from-crash')
   WHERE status = 'running' AND op_type <> 'send'`
+
+/** The process may have died before the last one was written into the cache, which would have ended the others. */
+const LET_LAST_CONFIRMED_STAND_SQL = deleteOverruled(`later.status = 'confirmed'`)
 
 const IS_GROUP_REPLY = `
   CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.composeData.deliveryMode') END
@@ -71,6 +74,7 @@ export const crashRecovery = (store: StoreContext) => {
   return {
     recoverRunning(sendMode: InterruptedSendMode = 'quarantine'): Recovery {
       const { counts, interruptedSends } = inTransaction(store.connection, () => {
+        store.run(LET_LAST_CONFIRMED_STAND_SQL)
         const counts = countRunning(sendMode)
         return { counts, interruptedSends: counts.size > 0 ? settleRunning(sendMode) : [] }
       })

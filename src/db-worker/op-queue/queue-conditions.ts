@@ -36,3 +36,20 @@ export const UNDO_STEP_READY_SQL = `(${payloadValue('undoAfter')} IS NULL OR NOT
 /** The payload with a mark set. Text that is no JSON stays as it is. */
 export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>
   `iif(json_valid(payload_json), json_set(payload_json, '$.${mark}', json('true')), payload_json)`
+
+const IS_OF_SAME_MAIL = [
+  'earlier.email_id = later.email_id',
+  'earlier.thread_id = later.thread_id',
+  'earlier.thread_id IN (SELECT thread_id FROM emails WHERE id = later.email_id)',
+  'earlier.email_id IN (SELECT id FROM emails WHERE thread_id = later.thread_id)',
+]
+
+/** Deletes the confirmed changes that came before one of the same kind to the same mail, or to some of it. */
+export const deleteOverruled = (isLater: string): string => `
+  DELETE FROM op_queue WHERE rowid IN (${IS_OF_SAME_MAIL.map(
+    isOfSameMail => `
+    SELECT earlier.rowid FROM op_queue later CROSS JOIN op_queue earlier
+      ON earlier.account_id = later.account_id AND ${isOfSameMail}
+    WHERE ${isLater} AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
+      AND iif(earlier.source_folder IS NULL, earlier.op_type = later.op_type, later.source_folder IS NOT NULL)`,
+  ).join(' UNION ')})`
