@@ -1,5 +1,6 @@
 // Everybody with whom the user has exchanged mail, learned from the cached messages and kept longer than they.
 
+import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
@@ -7,7 +8,6 @@ import { queriesOn } from '../core/queries.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _ftsMatchSource } from '../search/full-text-index.ts'
-import { segmentFtsText } from '../search/search-text.ts'
 import { addContactsFromEmail, type ContactMention } from './contact-extraction.ts'
 
 const CONTACTS_EVICT_HIGH = 6_000

@@ -1,7 +1,8 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { queriesOn } from '../core/queries.ts'
-import { extractFtsBody, ftsRecipients, segmentFtsText } from './search-text.ts'
+import { extractFtsBody, ftsRecipients } from './search-text.ts'
 
 const BATCH_ROWS = 500
 

@@ -1,12 +1,13 @@
 // One entry in the text index for each cached message, under the message's row id.
 
+import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { inTransaction } from '../../transaction.ts'
 import type { EmailTableRow, IncomingEmail } from '../core/email-record.ts'
 import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { hasTable } from '../core/tables.ts'
-import { escapeFtsQuery, extractFtsBody, ftsRecipients, segmentFtsText } from './search-text.ts'
+import { escapeFtsQuery, extractFtsBody, ftsRecipients } from './search-text.ts'
 
 type IndexedRow = Readonly<{ rowid: number; extras_json: string }>
 

@@ -1,7 +1,8 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
+import { indexedWords, segmentFtsText } from '#shared/mail/index-words.ts'
 import { EMAIL_FTS_DDL } from '../file/schema.ts'
-import { escapeFtsQuery, extractFtsBody, ftsRecipients, segmentFtsText } from './search-text.ts'
+import { escapeFtsQuery, extractFtsBody, ftsRecipients } from './search-text.ts'
 
 const isFound = (text: string, query: string): boolean => {
   const connection = new DatabaseSync(':memory:')
@@ -32,6 +33,25 @@ test.each([
   ['The café opens', 'café - opens', true],
 ])('in the text %j the query %j finds something: %s', (text, query, found) => {
   expect(isFound(text, query)).toBe(found)
+})
+
+test('words are split as the index splits them', () => {
+  const connection = new DatabaseSync(':memory:')
+  connection.exec(`${EMAIL_FTS_DDL}; CREATE VIRTUAL TABLE words USING fts5vocab(email_fts, instance)`)
+  const insert = connection.prepare('INSERT INTO email_fts (rowid, body) VALUES (?, ?)')
+  const texts = [
+    'The CAFÉ’s e-mail, "re: plan_B" <ada.lovelace+list@mail.test>',
+    'cafe\u0301 Ångström Straße İzmir №5 ½ 1,250.00 €',
+    '明天在北京开会 room 3, 회의 자료, カフェ',
+    'naïve—résumé…done\u00a0now 👍ok',
+    'Привет, мир',
+  ]
+  for (const [index, text] of texts.entries()) {
+    insert.run(index, segmentFtsText(text))
+    const words = connection.prepare('SELECT term FROM words WHERE doc = ? ORDER BY offset').all(index)
+    expect(indexedWords(text)).toEqual(words.map(({ term }) => term))
+  }
+  connection.close()
 })
 
 test.each([

@@ -1,17 +1,11 @@
-// The text index and what the user types meet in one form: the index cuts words at blanks, which Chinese, Japanese and
-// Korean do without, so each of their characters becomes a word of its own.
+// What goes into the text index, and the match expression for what the user types.
 
+import { isGrowingPiece, segmentFtsText, splitQuery } from '#shared/mail/index-words.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { storedRecord } from '../core/stored-json.ts'
 
 const MAXIMUM_BODY_LENGTH = 50_000
-
-const CJK_CHAR_RE =
-  /[\u3040-\u30ff\u31f0-\u31ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7a3\uf900-\ufaff\u{20000}-\u{2fa1f}]/gu
-
-/** Every text that goes into the index has to pass here, or no search finds it. */
-export const segmentFtsText = (text: string): string => text.replace(CJK_CHAR_RE, ' $& ')
 
 const ENTITIES = [
   [/&nbsp;/gi, ' '],
@@ -52,10 +46,10 @@ export const ftsRecipients = (extrasJson: string | null | undefined): string => 
 
 /** All words have to occur, in any order. The last one may still be growing. */
 export const escapeFtsQuery = (query: string): string => {
-  // A quotation mark would end the phrase around the word, and the index reads no further than a NUL.
-  const words = query.replaceAll('"', ' ').replaceAll('\0', ' ').split(/\s+/).filter(Boolean)
-  if (words.length === 0) return '""'
-  const phrases = words.map(word => `"${segmentFtsText(word).trim().replace(/\s+/g, ' ')}"`)
-  const isGrowing = (words.at(-1)?.length ?? 0) >= 2
-  return phrases.join(' ') + (isGrowing ? '*' : '')
+  const pieces = splitQuery(query)
+  const phrases = pieces.map((piece, index) => {
+    const phrase = `"${segmentFtsText(piece).trim().replace(/\s+/g, ' ')}"`
+    return isGrowingPiece(pieces, index) ? `${phrase}*` : phrase
+  })
+  return phrases.join(' ') || '""'
 }

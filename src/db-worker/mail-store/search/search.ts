@@ -1,6 +1,7 @@
 // Finds cached mail by words and people, and lists what is newest of it, without a server.
 
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
+import { segmentFtsText } from '#shared/mail/index-words.ts'
 import type { SendAsIdentity } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { CorpusRow, MailSearchFilters } from '#shared/types/mail-search.ts'
@@ -22,7 +23,7 @@ import {
 } from '../lists/list-statements.ts'
 import { asPhotoUrl, LIST_USER_EMAILS_SQL, SENDER_PHOTO_URL_SQL } from '../records/contacts.ts'
 import { _ftsMatchSource } from './full-text-index.ts'
-import { escapeFtsQuery, segmentFtsText } from './search-text.ts'
+import { escapeFtsQuery } from './search-text.ts'
 
 export type SearchFilters = MailSearchFilters & Readonly<{ fromSender?: string }>
 

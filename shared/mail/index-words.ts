@@ -1,0 +1,27 @@
+// The words of the text index. It cuts a text at blanks and signs, which Chinese, Japanese and Korean do without, so each
+// of their characters becomes a word of its own. Whatever compares words itself has to split them in the same way.
+
+const CJK_CHARACTERS =
+  /[\u3040-\u30ff\u31f0-\u31ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7a3\uf900-\ufaff\u{20000}-\u{2fa1f}]/gu
+
+/** Accents that the index ignores. */
+const ACCENTS = /[\u0300-\u036f]/g
+const WORDS = /[\p{L}\p{N}\p{Co}]+/gu
+
+/** Every text that goes into the index has to pass here, or no search finds it. */
+export const segmentFtsText = (text: string): string => text.replace(CJK_CHARACTERS, ' $& ')
+
+export const hasCjkCharacters = (text: string): boolean => text.search(CJK_CHARACTERS) >= 0
+
+/** What the user has typed, piece by piece. One piece can hold several words, as "e-mail" does. */
+export const splitQuery = (query: string): readonly string[] =>
+  // A quotation mark would end the phrase around the piece, and the index reads no further than a NUL.
+  query.replaceAll('"', ' ').replaceAll('\0', ' ').split(/\s+/).filter(Boolean)
+
+/** The last piece may still be growing. A single letter would begin nearly every word. */
+export const isGrowingPiece = (pieces: readonly string[], index: number): boolean =>
+  index === pieces.length - 1 && (pieces[index]?.length ?? 0) >= 2
+
+/** The words of a text, in lower case and without accents. */
+export const indexedWords = (text: string): readonly string[] =>
+  segmentFtsText(text.toLowerCase()).normalize('NFD').replace(ACCENTS, '').normalize('NFC').match(WORDS) ?? []
