@@ -60,7 +60,7 @@ export const clearing = (store: StoreContext) => {
      */
     removeAccepted: (opId: string): void =>
       inTransaction(store.connection, () => {
-        store.run(deleteOverruled('later.id = ?'), opId)
+        store.run(deleteOverruled('later.id = :id'), { id: opId })
         store.run('DELETE FROM op_queue WHERE id = ?', opId)
       }),
 
