@@ -6,7 +6,7 @@ import type { UserStore } from '../../store/user-store.ts'
 import type { ImapLogin } from './imap-accounts.ts'
 import { type LoginFailure, type Protocol, tryServerLogin } from './server-logins.ts'
 
-const LOOPBACK_HOST = /^(localhost|127(\.\d+){3}|::1)$/
+const LOOPBACK_HOST = /^((.+\.)?localhost|127(\.\d+){3}|::1)$/
 
 export const imapLogins = ({ sample }: UserStore) => {
   const named = new Map<string, ImapLogin>(sample ? [[SAMPLE_IMAP_LOGIN.address, SAMPLE_IMAP_LOGIN]] : [])

@@ -25,11 +25,14 @@ export const startMailScreen = async (sample?: SampleOptions): Promise<MailScree
 }
 
 /** Still at the login screen: for a test that fills a mailbox or plans a fault before `signIn`. */
-export const createMailScreen = async (sample: SampleOptions = { messagesPerMailbox: 30 }) => {
+export const createMailScreen = async (
+  sample: SampleOptions = { messagesPerMailbox: 30 },
+  environment: NodeJS.ProcessEnv = {},
+) => {
   const browser = createUserBrowser()
   // A script outside the test run has no mail servers to trust.
   const trust = process.env.VITEST && { NODE_EXTRA_CA_CERTS: inject('certificates').authority }
-  const app = await startApp({ environment: { ...browser.environment, ...trust }, sample })
+  const app = await startApp({ environment: { ...browser.environment, ...trust, ...environment }, sample })
   const sampleMailboxes = app.backend.store.of(mailboxes)
 
   const listColumn = () => app.page().getByRole('region', { name: 'Messages' })

@@ -7,7 +7,7 @@ export type Certificates = Readonly<{ authority: string; certificate: string; ke
 
 const NEW_KEY = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-noenc', '-days', '30']
 
-/** An authority of our own and its certificate for `localhost` and 127.0.0.1. */
+/** An authority of our own and its certificate for `localhost`, `mail.localhost` and 127.0.0.1. */
 export const createCertificates = (folder: string): Certificates => {
   mkdirSync(folder, { recursive: true })
   const files = {
@@ -25,7 +25,8 @@ export const createCertificates = (folder: string): Certificates => {
   request(
     ...['-subj', '/CN=localhost', '-out', files.certificate, '-keyout', files.key],
     ...['-CA', files.authority, '-CAkey', authorityKey],
-    ...['-addext', 'subjectAltName=DNS:localhost,IP:127.0.0.1', '-addext', 'basicConstraints=CA:FALSE'],
+    ...['-addext', 'subjectAltName=DNS:localhost,DNS:mail.localhost,IP:127.0.0.1'],
+    ...['-addext', 'basicConstraints=CA:FALSE'],
   )
   // The mail server reads it as a user of its own.
   chmodSync(files.key, 0o644)
