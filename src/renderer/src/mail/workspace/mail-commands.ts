@@ -81,7 +81,11 @@ const describeActions = (workspace: Workspace): Commands => {
       id: CommandId.MailSnooze,
       category: 'mail',
       titleKey: 'mail.snooze.snooze',
-      when: contexts => inMailListOnly(contexts) && !workspace.hideSnoozeAction,
+      // Several messages cannot be snoozed at once. In the list of snoozed mail it changes the time.
+      when: contexts =>
+        inMailListOnly(contexts) &&
+        !contexts.has('mail.hasBulkSelection') &&
+        (store.isSnoozedView || !workspace.hideSnoozeAction),
       run: () => workspace.list?.openSnoozeForSelection(),
     },
     {

@@ -10,6 +10,7 @@ import type { SnoozedEmails, SnoozeRecord } from '#shared/types/snooze.ts'
 import { mergeSnoozedCounts, selectSnoozedProbeTargets } from '../../snoozed-counts.ts'
 import type { EmailContext } from './context.ts'
 import { listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
+import { fenceList } from './list/view-selector.ts'
 import type { ProbeOptions } from './shared-actions.ts'
 import type { ListFilter } from './state.ts'
 
@@ -44,6 +45,28 @@ export const snoozed = (store: Store) => {
     state.snoozedCountByAccount = new Map()
   }
 
+  /** The account's answer is null when it has failed. */
+  const readLists = (accounts: readonly Account[]): Promise<readonly (SnoozedEmails | null)[]> => {
+    const commit = claimCounts(accounts)
+    return Promise.all(
+      accounts.map(async ({ id: accountId, platform }) => {
+        const answer = await callMain(main => main.mail?.listSnoozedEmails({ accountId, platform }))
+        const loaded = answer.success ? answer.data : null
+        commit(accountId, loaded?.total ?? null)
+        return loaded
+      }),
+    )
+  }
+
+  /** A conversation has come back, or another device has snoozed one. The open message stays open. */
+  const updateShownList = async (): Promise<void> => {
+    const isCurrent = fenceList(store)
+    const isLatest = user.fenceLatest('snoozedList')
+    const answers = await readLists(listViewedHostedAccounts(store))
+    const loaded = answers.filter(answer => answer !== null)
+    if (isCurrent() && isLatest() && loaded.length === answers.length) showSnoozed(loaded)
+  }
+
   const probeSnoozedVisibility = async ({ accountIds, force }: ProbeOptions = {}): Promise<void> => {
     void actions.refreshResurfaced()
     if (!appPreferences.snoozeEffective) return clearSnoozedVisibility()
@@ -55,7 +78,10 @@ export const snoozed = (store: Store) => {
       targets.map(async ({ id: accountId, platform }) => {
         const query = { accountId, platform, ...(force && { force }) }
         const answer = await callMain(main => main.mail?.listSnoozed(query))
+        const former = state.snoozedCountByAccount.get(accountId)
         commit(accountId, answer.success ? answer.data.records.filter(isWaiting).length : null)
+        if (store.isSnoozedView.value && state.snoozedCountByAccount.get(accountId) !== former)
+          void updateShownList()
       }),
     )
     mergeCounts([])
@@ -70,8 +96,6 @@ export const snoozed = (store: Store) => {
       .filter(email => passesFilter(email, state.activeFilter))
       .map(email => ({ ...email, date: until.get(email.threadId ?? '') ?? email.date }))
       .toSorted((one, other) => Number(one.date > other.date) - Number(one.date < other.date))
-    const aggregate = state.activeAccountId === null
-    sendEvent('mail_snoozed_list_viewed', { count: emails.length, aggregate })
   }
 
   // The setting is read anew for each user, a moment after the first roster has come.
@@ -93,21 +117,14 @@ export const snoozed = (store: Store) => {
     },
 
     loadSnoozed(): Promise<void> {
-      const accounts = listViewedHostedAccounts(store)
-      const commit = claimCounts(accounts)
       return loadHostedList(store, async isCurrent => {
-        const answers = await Promise.all(
-          accounts.map(async ({ id: accountId, platform }) => {
-            const answer = await callMain(main => main.mail?.listSnoozedEmails({ accountId, platform }))
-            const loaded = answer.success ? answer.data : null
-            commit(accountId, loaded?.total ?? null)
-            return loaded
-          }),
-        )
+        const answers = await readLists(listViewedHostedAccounts(store))
         if (!isCurrent()) return
         const loaded = answers.filter(answer => answer !== null)
-        if (accounts.length > 0 && loaded.length === 0) throw new Error('Failed to load snoozed emails')
+        if (answers.length > 0 && loaded.length === 0) throw new Error('Failed to load snoozed emails')
         showSnoozed(loaded)
+        const count = loaded.reduce((sum, { emails }) => sum + emails.length, 0)
+        sendEvent('mail_snoozed_list_viewed', { count, aggregate: state.activeAccountId === null })
       })
     },
   }

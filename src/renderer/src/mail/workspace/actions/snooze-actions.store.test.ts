@@ -17,7 +17,9 @@ const openInbox = async () => {
   const opened = await openWorkspace()
   const { gmail, store, workspace, sync, settle } = opened
   const inboxId = gmail.folderId('inbox')
-  for (const subject of ['Later', 'Now']) gmail.deliver({ subject })
+  // The list itself pages on to what returns below its last row, and there is no list here.
+  gmail.deliver({ subject: 'Now', date: Date.now() - MINUTE_MS })
+  gmail.deliver({ subject: 'Later' })
   await settle()
   store.setAccountScope(gmail.accountId)
   await sync(gmail, inboxId)
@@ -90,6 +92,23 @@ test.each([
   await snooze(rowOf('Later'), aheadMs)
   expect(main.toastTexts()).toEqual([text])
   expect([store.detail?.subject, store.emails.length]).toEqual(['Later', 2])
+})
+
+test('a conversation that comes back leaves the Snoozed view, while it stays open', async () => {
+  const { world, main, store, workspace, gmail, rowOf, subjects, snooze, showSnoozed } = await openInbox()
+  main.intercept('listSnoozed', (answer, query) => {
+    Object.assign(query as object, { force: true })
+    return answer()
+  })
+  await snooze(rowOf('Later'), 2000)
+  await showSnoozed()
+  await workspace.selectEmail(rowOf('Later'))
+  const { syncManager } = world.stores()
+  await waitFor('the return', async () => {
+    await syncManager.updateFolder(gmail.accountId, gmail.folderId('inbox'), { bypassThrottle: true })
+    return subjects().length === 0
+  })
+  expect(store.detail?.subject).toBe('Later')
 })
 
 test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
