@@ -14,7 +14,9 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const openScreen = (email: string | null, hadAnyAccount: IpcResult<boolean>) => {
   const events = recordCalls<[name: string, properties: object]>()
   openPageBridge({
-    auth: { getSession: () => email && ({ dorovId: 'ada', userName: 'Ada', email } as PublicSession) },
+    auth: {
+      getSession: () => (email ? ({ dorovId: 'ada', userName: 'Ada', email } as PublicSession) : null),
+    },
     mail: { hadAnyAccount: () => hadAnyAccount },
     tracking: { event: events.answer },
   })
