@@ -30,6 +30,7 @@ import { createTemplateActions } from './drafts/template-actions.ts'
 import { createUndoSend } from './drafts/undo-send.ts'
 import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
 import { createFolderChips } from './folder-chips.ts'
+import { createSearchHints } from './hints/search-hints.ts'
 import { createHostEvents } from './host-events.ts'
 import { createListFilters } from './list-filters.ts'
 import { createMessageNavigation } from './message-navigation.ts'
@@ -77,6 +78,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createUnsubscribeAction,
     createPrintAction,
     createSenderSearch,
+    createSearchHints,
     createFolderChips,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.

@@ -65,7 +65,8 @@ export const createEmailContext = () => {
     return chosen && isCategoryAvailable(chosen) ? chosen : 'all'
   })
   const listSearchParam = (): string | undefined => state.listSearchTerm.trim() || undefined
-  const selector = computed(() =>
+  /** Names the viewed list with all its filters. */
+  const listKey = computed(() =>
     JSON.stringify([
       state.activeAccountId,
       state.activeFolderKey,
@@ -94,6 +95,7 @@ export const createEmailContext = () => {
     isCategoryAvailable,
     category,
     listSearchParam,
+    listKey,
     findAccount,
 
     /** The viewed folder as this account calls it. */
@@ -105,12 +107,12 @@ export const createEmailContext = () => {
       state.activeFolderId ?? resolveFolderId(findAccount(accountId), state.activeFolderKey) ?? undefined,
 
     selectorSnapshot: (): SelectorSnapshot => ({
-      selector: selector.value,
+      selector: listKey.value,
       category: category.value,
       isSameUser: user.fence(),
     }),
     selectorMatches: (snapshot: SelectorSnapshot): boolean =>
-      snapshot.isSameUser() && snapshot.selector === selector.value,
+      snapshot.isSameUser() && snapshot.selector === listKey.value,
 
     setListError(message: string, source: ListErrorSource): void {
       state.listError = message

@@ -70,7 +70,7 @@ export const useEmailStore = defineStore('email', () => {
   ])
 
   const { accounts, accountsInitialized, accountsServerConfirmed } = storeToRefs(store.roster)
-  const { activeAccount, isScheduledView, isSnoozedView, patchEmailRow } = store
+  const { activeAccount, isScheduledView, isSnoozedView, listKey, patchEmailRow } = store
   return {
     ...toRefs(store.state),
     accounts,
@@ -79,6 +79,7 @@ export const useEmailStore = defineStore('email', () => {
     activeAccount,
     isScheduledView,
     isSnoozedView,
+    listKey,
     patchEmailRow,
     ...actions,
   }

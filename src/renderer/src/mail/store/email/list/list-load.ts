@@ -71,6 +71,7 @@ export const listLoad = (store: Store) => {
 
   return {
     loadEmails,
+    readListFilters: () => readListFilters(store),
     clearListState: () => clearListState(store),
     settleFirstSync: (ok: boolean) => settleFirstSync(store, ok),
   }

@@ -1,0 +1,39 @@
+// Remembers what the user has just taken out of the list, so that an answer that was asked for before does not bring it
+// back.
+
+export type RemovedIdLedger = ReturnType<typeof createRemovedIdLedger>
+
+export const createRemovedIdLedger = (retentionMs: number, now: () => number = Date.now) => {
+  const removals = new Map<string, Readonly<{ sequence: number; removedAt: number }>>()
+  let sequence = 0
+
+  const forget = (ids: Iterable<string>): void => {
+    for (const id of ids) removals.delete(id)
+  }
+
+  return {
+    /** Take it before a read, for `removedSince`. */
+    mark: (): number => sequence,
+
+    add(ids: readonly string[]): void {
+      const removedAt = now()
+      const isOld = (id: string) => removedAt - (removals.get(id)?.removedAt ?? 0) > retentionMs
+      forget([...removals.keys()].filter(isOld))
+      sequence++
+      for (const id of ids) removals.set(id, { sequence, removedAt })
+    },
+
+    forget,
+    removedSince: (id: string, mark: number): boolean => (removals.get(id)?.sequence ?? 0) > mark,
+    clear: (): void => removals.clear(),
+    size: (): number => removals.size,
+  }
+}
+
+/** Whether the second list is the first with some ids taken out. */
+export const isPureRemoval = (before: readonly string[], after: readonly string[]): boolean => {
+  if (after.length >= before.length) return false
+  let found = 0
+  for (const id of before) if (id === after[found]) found++
+  return found === after.length
+}

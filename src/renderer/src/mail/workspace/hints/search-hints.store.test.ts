@@ -1,0 +1,111 @@
+import { setTimeout } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { watch } from 'vue'
+import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
+import type { CachedListRequest } from '#shared/types/mail-lists.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { LIST_SEARCH_HINTS_LIMIT } from './search-hints.ts'
+
+const NAMES = ['Ann', 'Ben', 'Cleo', 'Dan'] as const
+
+const isHintsRead = (request: unknown): boolean =>
+  (request as CachedListRequest).limit === LIST_SEARCH_HINTS_LIMIT
+
+/** Matches in the inbox, from four people and newest first, and five sent. */
+const openWithMatches = async (inboxCount = 7) => {
+  const opened = await openWorkspace()
+  const { gmail, store, workspace, sync, settle } = opened
+  const deliver = (index: number, folderIds: readonly string[]) => {
+    const name = NAMES[index % NAMES.length] ?? ''
+    return gmail.deliver({
+      subject: `Lantern ${index}`,
+      from: { name, address: `${name}@mail.test` },
+      folderIds,
+      date: Date.now() - index * 60_000,
+    })
+  }
+  for (let index = 0; index < inboxCount + 5; index++) deliver(index, [index < inboxCount ? 'INBOX' : 'SENT'])
+  await sync(gmail, 'SENT')
+  await sync(gmail, 'INBOX')
+  await settle()
+  const subjects = () => workspace.searchHints?.top.map(({ subject }) => subject)
+  const count = () => workspace.searchHints?.outsideCount
+  const open = async (subject: string): Promise<void> => {
+    for (const row of store.emails) if (row.subject === subject) await workspace.selectEmail(row)
+  }
+  return { ...opened, open, subjects, count }
+}
+
+test('the best matches of the list are named, with how many lie elsewhere', async () => {
+  const { store, workspace, subjects, count, settle } = await openWithMatches()
+  expect(workspace.searchHints).toBeNull()
+  store.listSearchTerm = 'lantern'
+  await expect.poll(count).toBe(5)
+  expect(subjects()).toEqual(['Lantern 0', 'Lantern 1', 'Lantern 2'])
+
+  // Neither is shown for another folder until it has its own.
+  workspace.navigateToView(null, 'SENT', { keepListSearch: true })
+  await settle()
+  await expect.poll(count).toBe(7)
+  store.listSearchTerm = ' '
+  await expect.poll(() => workspace.searchHints).toBeNull()
+})
+
+test('what is archived during a slow refresh leaves the top results at once, and only the undo brings it back', async () => {
+  const { main, store, workspace, open, subjects, count } = await openWithMatches()
+  store.listSearchTerm = 'lantern'
+  await expect.poll(count).toBe(5)
+
+  const [answered, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const stop = main.intercept('listFromCache', async (answer, request) => {
+    const page = await answer()
+    if (isHintsRead(request)) {
+      answered.resolve()
+      await released.promise
+    }
+    return page
+  })
+  await open('Lantern 6')
+  void workspace.onPrimaryDelete()
+  await answered.promise
+  stop()
+
+  const shown: string[] = []
+  const { promise: undo, resolve: offerUndo } = Promise.withResolvers<ToastAction>()
+  afterUse(
+    watch(
+      () => `${subjects()}`,
+      value => shown.push(value),
+      { flush: 'sync' },
+    ),
+  )
+  afterUse(
+    watch(useAppToast().toasts, ([toast]) => toast?.action && offerUndo(toast.action), { flush: 'sync' }),
+  )
+  await open('Lantern 0')
+  void workspace.onPrimaryArchive()
+  await expect.poll(() => shown).toEqual(['Lantern 1,Lantern 2'])
+  released.resolve()
+  await expect.poll(() => shown.at(-1)).toBe('Lantern 1,Lantern 2,Lantern 3')
+  expect(shown.join()).not.toContain('Lantern 0')
+
+  void (await undo).onClick()
+  await expect.poll(() => `${subjects()}`).toBe('Lantern 0,Lantern 1,Lantern 2')
+})
+
+test('there is no count beside more than a page of matches, and paging down asks for nothing', async () => {
+  const { main, store, subjects, count } = await openWithMatches(LIST_SEARCH_HINTS_LIMIT + 1)
+  store.listSearchTerm = 'lantern'
+  await expect.poll(subjects).toHaveLength(3)
+  await expect.poll(() => store.emails.length).toBe(50)
+  // The second one answers what has changed in the list while the first ran.
+  await expect.poll(() => main.callsOf('search').length).toBe(2)
+  expect(count()).toBe(0)
+
+  await store.loadMoreEmails('scroll')
+  expect(store.emails.length).toBeGreaterThan(50)
+  // Longer than a refresh waits.
+  await setTimeout(300)
+  expect(main.callsOf('search')).toHaveLength(2)
+})

@@ -1,0 +1,79 @@
+// Which of the found messages are most likely meant: those whose sender or subject has every word that was searched for.
+
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { hasCjkCharacters, indexedWords, isGrowingPiece, splitQuery } from '#shared/mail/index-words.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+
+const LIST_SEARCH_TOP_RESULTS_MAX = 3
+
+type QueryWord = Readonly<{
+  raw: string
+  tokens: readonly string[]
+  cjk: boolean
+  /** The user may still be typing it, so it only has to begin a word. */
+  prefix: boolean
+}>
+
+type Field = Readonly<{ text: string; tokens: readonly string[] }>
+
+/** In the order of their rank, at most one of each conversation. */
+export const pickTopSearchResults = (
+  term: string,
+  rows: readonly EmailRow[],
+  maximum = LIST_SEARCH_TOP_RESULTS_MAX,
+): readonly EmailRow[] => {
+  const words = parseQuery(term)
+  if (words.length === 0 || maximum <= 0) return []
+  const matches = rows.flatMap(email => {
+    const score = scoreEmail(email, words)
+    return score === null ? [] : { email, score }
+  })
+  const sorted = matches
+    .toSorted((one, other) => other.score - one.score || compareTexts(other.email.date, one.email.date))
+    .map(({ email }) => email)
+  const ranked = firstOfEach(sorted, conversationKeyOf)
+  // Several senders say more than three messages of one.
+  const picked = [...new Set([...firstOfEach(ranked, senderKeyOf), ...ranked])].slice(0, maximum)
+  return ranked.filter(email => picked.includes(email))
+}
+
+export const parseQuery = (term: string): readonly QueryWord[] =>
+  splitQuery(term.toLowerCase())
+    .map((raw, index, pieces) => ({
+      raw,
+      tokens: indexedWords(raw),
+      cjk: hasCjkCharacters(raw),
+      prefix: isGrowingPiece(pieces, index),
+    }))
+    .filter(({ tokens }) => tokens.length > 0)
+
+export const wordMatchesField = ({ raw, tokens, cjk, prefix }: QueryWord, field: Field): boolean => {
+  if (cjk) return field.text.includes(raw)
+  const last = tokens.length - 1
+  return field.tokens.some((_, start) =>
+    tokens.every((token, index) => {
+      const found = field.tokens[start + index]
+      return prefix && index === last ? found?.startsWith(token) : found === token
+    }),
+  )
+}
+
+/** How many of the words the sender has. Null when one is missing in both fields. */
+const scoreEmail = ({ from, subject }: EmailRow, words: readonly QueryWord[]): number | null => {
+  const [sender, title] = [toField(from ?? ''), toField(subject)]
+  const ofSender = words.filter(word => wordMatchesField(word, sender))
+  const isMatch = words.every(word => ofSender.includes(word) || wordMatchesField(word, title))
+  return isMatch ? ofSender.length : null
+}
+
+const toField = (text: string): Field => ({ text: text.toLowerCase(), tokens: indexedWords(text) })
+
+const compareTexts = (one: string, other: string): number => Number(one > other) - Number(one < other)
+
+const conversationKeyOf = ({ conversationId, threadId, id }: EmailRow): string =>
+  conversationId || threadId || id
+
+const senderKeyOf = ({ from }: EmailRow): string => bareAddressOf(from) || (from ?? '').trim().toLowerCase()
+
+const firstOfEach = (rows: readonly EmailRow[], keyOf: (email: EmailRow) => string): readonly EmailRow[] =>
+  [...Map.groupBy(rows, keyOf).values()].flatMap(([first]) => first ?? [])
