@@ -51,7 +51,7 @@ export const emailWrites = (store: StoreContext) => {
   ): void => {
     const id = columnText(email?.id)
     if (!id) return
-    if (isSparedDraft(store, id, options) || (!options.bypassPendingGuard && _hasPendingDraft(store, id))) {
+    if (isSparedDraft(store, id, options) || (!options.bypassPendingGuard && isShielded(store, id, email))) {
       store.log.info(`[OfflineCache] setEmail skip dirty_draft email_id:${id}`)
       return
     }
@@ -88,7 +88,7 @@ export const emailWrites = (store: StoreContext) => {
           if (!id) continue
           counts.attempted++
           if (email.accountId) accounts.add(String(email.accountId))
-          if (_hasPendingDraft(store, id) || isSparedDraft(store, id, options)) {
+          if (isShielded(store, id, email) || isSparedDraft(store, id, options)) {
             counts.dirty++
             store.log.debug(`[OfflineCache] setEmails skip dirty_draft email_id:${id}`)
             continue
@@ -131,6 +131,14 @@ export const emailWrites = (store: StoreContext) => {
       setEmail({ ...rowToEmail(row, body), ...updates }, null, guard)
     },
   }
+}
+
+/** What the user has written is kept from the server's older draft, but not from a Sent copy after a doubtful send. */
+const isShielded = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
+  if (!_hasPendingDraft(store, id)) return false
+  if (normaliseEmail(email).isDraft || storedEmailRow(store, id)?.draft_state !== 'send_failed') return true
+  store.run('DELETE FROM draft_pending WHERE email_id = ?', id)
+  return false
 }
 
 /** What the writes of one transaction leave to be done at its end. */

@@ -132,8 +132,8 @@ type DraftWrites = Readonly<{
   ): Promise<void>
   /** Leaves a draft alone that was edited after `enqueuedAt`. */
   restoreDraftContentFromSend(data: ComposeEmailData, emailId: string, enqueuedAt: number): Promise<void>
-  /** Lets a Sent copy with the draft's id replace the draft, and looks for it. */
-  expectSentCopy(emailId: string, accountId: string): Promise<void>
+  /** Looks for a Sent copy. One with the draft's id takes its place. */
+  expectSentCopy(accountId: string): Promise<void>
   completeSendSuccess(data: ComposeEmailData, result: SendResult): Promise<void>
   completeGroupReplySuccess(data: ComposeEmailData): Promise<void>
 }>

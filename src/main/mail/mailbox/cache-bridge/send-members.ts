@@ -56,8 +56,7 @@ export const sendMembers = (mailbox: MailboxContext) =>
       return Boolean(row && !row.isDraft && !row.draftState)
     },
 
-    async expectSentCopy(emailId, accountId) {
-      await leaseStorage(mailbox, accountId)?.().clearPendingDraft(emailId)
+    async expectSentCopy(accountId) {
       startSentFolderUpdate(mailbox, accountId)
     },
 

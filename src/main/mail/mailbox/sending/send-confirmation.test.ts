@@ -179,6 +179,19 @@ test('a copy with the id of the draft lands after an open outcome, and stays whe
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
 })
 
+test('after an open outcome without a copy the last words stay, whatever the draft on the server says', async () => {
+  const world = await openSending('outlook')
+  const emailId = await world.upload('Draft')
+  world.backend.faults.plan(SEND_ROUTE, { answer: json({ status: 0, sent: 'unknown' }) })
+  const { opId } = await world.send('Final', emailId)
+  await waitFor('the failure', async () => `${await world.shown('drafts')}` === 'Final send_failed')
+  expect(await dataOf(world.handlers.opsDiscardOp(WINDOW, opId))).toBe(true)
+  world.mail.of('outlook').update(emailId, { starred: true })
+  await world.sync('drafts')
+  expect(await world.shown('drafts')).toEqual(['Final'])
+  expect(await dataOf(world.handlers.listFailedDraftIds(WINDOW, world.accountId))).toEqual([emailId])
+})
+
 test('what a slow sync has read of the draft does not bring it back after the send', async () => {
   const world = await openSending('outlook', { outlook: 'copy with the same id' })
   const { accountId, api, stores } = world

@@ -42,7 +42,7 @@ export const _restoreFailedSendDraft = async (
       cache.restoreDraftContentFromSend({ ...data, emailId }, emailId, op.createdAt),
     )
   await write('state update', () => cache.setDraftState(emailId, accountId, 'send_failed'))
-  if (expectsCopy) await write('sent copy lookup', () => cache.expectSentCopy(emailId, accountId))
+  if (expectsCopy) await write('sent copy lookup', () => cache.expectSentCopy(accountId))
   if (op.emailId) return
   if (await write('email id attach', () => run.opQueueStorage.attachOpEmailId(opId, emailId)))
     summary.noteChange()
