@@ -63,6 +63,9 @@ test('one key leads to every action, folder and message, and takes no key from t
   await run('>unread')
   await expect.poll(() => gmail.find(larch.id)?.unread).toBe(true)
   expect(gmail.find(elm.id)?.unread).toBe(true)
+  await run('>reply')
+  await page.getByRole('region', { name: 'Reply', exact: true }).waitFor()
+  await page.keyboard.press('Escape')
   await run('>all as read')
   const question = page.getByRole('alertdialog', { name: 'Mark everything in “Inbox” as read?' })
   await question.getByRole('button', { name: 'Cancel' }).and(page.locator(':focus')).click()
@@ -82,6 +85,27 @@ test('one key leads to every action, folder and message, and takes no key from t
     await rows.filter({ hasText: name }).click()
     await expect.poll(listTitle).toBe(name)
   }
+
+  await run('larch')
+  await run('>archive')
+  await expect.poll(() => gmail.find(larch.id)?.folderIds).not.toContain(gmail.folderId('inbox'))
+  await screen.folder('Inbox').click()
+  await run('>in all mailboxes')
+  await question.getByText('This applies to 3 mailboxes').waitFor()
+  await page.keyboard.press('Escape')
+
+  // The focus comes back, and the settings take the place of the palette.
+  await screen.line('Elm').focus()
+  await openPalette()
+  await page.keyboard.press('Escape')
+  await screen.line('Elm').and(page.locator(':focus')).waitFor()
+  await openPalette()
+  await page.keyboard.press('Control+,')
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor()
+  expect(await palette.count()).toBe(0)
+  await page.keyboard.press('Control+k')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor({ state: 'detached' })
 
   await page.evaluate(() => vedovudBridge.keymap.setOne('mail.composeNew', 'mod+shift+y'))
   await openPalette('>new')

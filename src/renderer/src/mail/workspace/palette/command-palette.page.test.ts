@@ -89,7 +89,7 @@ test('the listed mail matches at once, and only the last text is searched for, a
 
   // New mail moves the rows, not the choice.
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
-  inputs.emails = [...emailsOf('More timber', 1), ...inputs.emails]
+  Object.assign(inputs, { emails: [...emailsOf('More timber', 1), ...inputs.emails] })
   await expect.poll(() => labels()[0]).toBe('More timber 0')
   expect(activeLabel()).toBe('Timber 2')
   await userEvent.keyboard('{Enter}')
@@ -134,7 +134,7 @@ test('the arrows wrap around, and lead from the first row back into the field', 
   await userEvent.keyboard('{ArrowUp}{Tab} ')
   expect(ran).toEqual(['trash'])
 
-  inputs.open = true
+  Object.assign(inputs, { open: true })
   await expect.element(field()).toHaveFocus()
   expect(activeLabel()).toBe(first)
   await userEvent.keyboard('{Escape}')
@@ -165,7 +165,7 @@ test('">" lists actions only, each under its condition and with the keys of the 
       'Reply',
       'Archive E',
     ])
-  inputs.markAllReadScope = 'aggregate'
+  Object.assign(inputs, { markAllReadScope: 'aggregate' })
   await field().fill('> MARK ')
   await expect.poll(actions).toEqual(['Mark all as read in all mailboxes'])
   setUserOverrides([])
