@@ -108,11 +108,10 @@ export const snoozed = (store: Store) => {
     probeSnoozedVisibility,
     clearSnoozedVisibility,
 
-    /** For accounts whose inbox has changed: a conversation that has come back is no longer to be counted. */
+    /** For accounts whose inbox has changed: a conversation may be back, or another device may have snoozed one. */
     recountSnoozed(accountIds: Iterable<string>): void {
-      const hasSnoozed = (id: string) => (state.snoozedCountByAccount.get(id) ?? 0) > 0
       // An answer that is on its way may be that to a forced request, which this one would outdate and not hurry.
-      const outdated = [...accountIds].filter(id => hasSnoozed(id) && !counting.accountIds.has(id))
+      const outdated = [...accountIds].filter(id => !counting.accountIds.has(id))
       if (outdated.length > 0) void probeSnoozedVisibility({ accountIds: outdated })
     },
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { snoozes } from '#local-backend/mail/snoozes.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
@@ -48,6 +49,12 @@ const openInbox = async () => {
       store.activeFolderId = SNOOZED_FOLDER_ID
       await settle()
     },
+    /** Otherwise a count waits up to 15 seconds for its turn. */
+    hurryCounts: () =>
+      opened.main.intercept('listSnoozed', (answer, query) => {
+        Object.assign(query as object, { force: true })
+        return answer()
+      }),
     clickUndo: () => useAppToast().toasts.value[0]?.action?.onClick(),
   }
 }
@@ -94,13 +101,15 @@ test.each([
   expect([store.detail?.subject, store.emails.length]).toEqual(['Later', 2])
 })
 
-test('a conversation that comes back leaves the Snoozed view, while it stays open', async () => {
-  const { world, main, store, workspace, gmail, rowOf, subjects, snooze, showSnoozed } = await openInbox()
-  main.intercept('listSnoozed', (answer, query) => {
-    Object.assign(query as object, { force: true })
-    return answer()
-  })
-  await snooze(rowOf('Later'), 2000)
+test('what another device snoozes is found under Snoozed, and leaves that view when it is back', async () => {
+  const inbox = await openInbox()
+  const { world, store, workspace, gmail, count, rowOf, subjects, showSnoozed } = inbox
+  inbox.hurryCounts()
+  const { accountId, provider, owner } = gmail
+  const account = { accountId, provider, address: owner.address }
+  world.backend.store.of(snoozes).start(account, rowOf('Later').threadId ?? '', Date.now() + 4000)
+  await inbox.sync(gmail, gmail.folderId('inbox'))
+  await expect.poll(count).toBe(1)
   await showSnoozed()
   await workspace.selectEmail(rowOf('Later'))
   const { syncManager } = world.stores()
@@ -112,12 +121,8 @@ test('a conversation that comes back leaves the Snoozed view, while it stays ope
 })
 
 test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
-  const { world, main, store, gmail, rowOf, subjects, count, snooze } = await openInbox()
-  // A count that nobody hurries waits up to 15 seconds for its turn.
-  main.intercept('listSnoozed', (answer, query) => {
-    Object.assign(query as object, { force: true })
-    return answer()
-  })
+  const { world, main, store, gmail, rowOf, subjects, count, snooze, hurryCounts } = await openInbox()
+  hurryCounts()
   const later = rowOf('Later')
   await snooze(later, 2000)
   await expect.poll(count).toBe(1)
