@@ -3,7 +3,6 @@
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import type { ImapSmtpCustom, MailServerEndpoint } from '#shared/types/account.ts'
 import type { ImapSmtpDiscovery, ServerSource } from '#shared/types/imap-setup.ts'
-import type { ImapEndpointError } from './endpoint-validation.ts'
 
 export type ServerSide = 'imap' | 'smtp'
 
@@ -19,6 +18,13 @@ export type ImapConnectFields = Readonly<{
   smtpHost: string
   smtpPort: number | string
   smtpTls: MailServerEndpoint['tls']
+}>
+
+export type ImapConnectServerFields = Omit<ImapConnectFields, 'email' | 'username' | 'password'>
+
+export type ImapEndpointError = Readonly<{
+  field: keyof ImapConnectServerFields
+  kind: 'invalid_host' | 'ip_literal' | 'invalid_port' | 'invalid_tls'
 }>
 
 export type ImapConnectStep =

@@ -188,7 +188,8 @@ export const createImapConnectFlow = (options: Options = {}) => {
           : { step: 'prepare_after_auth_failure', uiErrorKind: 'auth_retry' }
       case 'transient':
         return { step: 'credentials', uiErrorKind: 'transient' }
-      default:
+      case 'invalid_request':
+      case 'policy_blocked':
         return { step: 'credentials', uiErrorKind: 'invalid_request' }
     }
   }

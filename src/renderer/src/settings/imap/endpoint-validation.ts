@@ -1,14 +1,7 @@
 // Checks the mail servers that a user types in, before anything is sent to them.
 
 import type { ImapSmtpCustom, MailServerEndpoint } from '#shared/types/account.ts'
-import type { ImapConnectFields } from './connect-flow-types.ts'
-
-type ServerFields = Omit<ImapConnectFields, 'email' | 'username' | 'password'>
-
-export type ImapEndpointError = Readonly<{
-  field: keyof ServerFields
-  kind: 'invalid_host' | 'ip_literal' | 'invalid_port' | 'invalid_tls'
-}>
+import type { ImapConnectServerFields, ImapEndpointError } from './connect-flow-types.ts'
 
 type Checked<Value> =
   Readonly<{ ok: true; value: Value }> | Readonly<{ ok: false; kind: ImapEndpointError['kind'] }>
@@ -55,7 +48,7 @@ type Validated =
   | Readonly<{ ok: false; errors: readonly ImapEndpointError[] }>
 
 /** Names every wrong field, in the order of the form. */
-export const validateImapSmtpCustomEndpoints = (fields: ServerFields): Validated => {
+export const validateImapSmtpCustomEndpoints = (fields: ImapConnectServerFields): Validated => {
   const imapHost = normalizeImapHost(fields.imapHost)
   const imapPort = normalizeImapPort(fields.imapPort)
   const imapTls = normalizeImapTls(fields.imapTls)

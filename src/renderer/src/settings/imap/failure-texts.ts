@@ -65,7 +65,8 @@ export const uiErrorText = (attempt: ShownAttempt): string => {
       return t('errorRequiredFields')
     case 'endpoint':
       return t('errorEndpoint')
-    default:
+    case 'auth_retry':
+    case null:
       // The preparations say what to do after a wrong password.
       return ''
   }
