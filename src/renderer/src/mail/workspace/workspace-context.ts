@@ -80,6 +80,9 @@ type PageOperations = Readonly<{
     undo?: RemovalUndo,
   ): Promise<boolean>
 
+  /** After a change to mail that the list may not have loaded. */
+  refreshSearchHints(): void
+
   requestComposeTo(address: string): void
   composeEventReply(seed: Readonly<Record<string, unknown>>): void
   replyFromDetachedWindow(request: ReplyRequest): Promise<void>

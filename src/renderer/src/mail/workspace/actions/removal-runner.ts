@@ -8,7 +8,12 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 
 type Context = WorkspaceContext<
-  'listRowNeighbor' | 'selectEmail' | 'selectedThreadCtx' | 'stashComposer' | 'threadMemberNeighbor'
+  | 'listRowNeighbor'
+  | 'refreshSearchHints'
+  | 'selectEmail'
+  | 'selectedThreadCtx'
+  | 'stashComposer'
+  | 'threadMemberNeighbor'
 >
 
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
@@ -56,6 +61,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
 
       const result = await runRemovalOnce(removedIds, run, undo?.kind)
       if (!result) return false
+      actions.refreshSearchHints()
       const failedIds = new Set(result === true ? [] : result.failedIds)
       if (undo && result !== true) {
         const restoreItems = undoItems.filter(({ emailId }) => !failedIds.has(emailId))

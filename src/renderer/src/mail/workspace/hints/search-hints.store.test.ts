@@ -17,10 +17,10 @@ const openWithMatches = async (inboxCount = 7) => {
   const opened = await openWorkspace()
   const { gmail, store, workspace, sync, settle } = opened
   const deliver = (index: number, folderIds: readonly string[]) => {
-    const name = NAMES[index % NAMES.length] ?? ''
+    const name = index === 90 ? 'Lantern Works' : (NAMES[index % NAMES.length] ?? '')
     return gmail.deliver({
       subject: `Lantern ${index}`,
-      from: { name, address: `${name}@mail.test` },
+      from: { name, address: `${name.slice(0, 3)}@mail.test` },
       folderIds,
       date: Date.now() - index * 60_000,
     })
@@ -94,13 +94,14 @@ test('what is archived during a slow refresh leaves the top results at once, and
   await expect.poll(() => `${subjects()}`).toBe('Lantern 0,Lantern 1,Lantern 2')
 })
 
-test('there is no count beside more than a page of matches, and paging down asks for nothing', async () => {
+test('beside more than a page of matches there is no count, and paging down asks for nothing', async () => {
   const { main, store, subjects, count } = await openWithMatches(LIST_SEARCH_HINTS_LIMIT + 1)
   store.listSearchTerm = 'lantern'
-  await expect.poll(subjects).toHaveLength(3)
-  await expect.poll(() => store.emails.length).toBe(50)
-  // The second one answers what has changed in the list while the first ran.
+  // The second search answers what has changed in the list during the first.
   await expect.poll(() => main.callsOf('search').length).toBe(2)
+  await expect
+    .poll(() => [store.emails.length, `${subjects()}`])
+    .toEqual([50, 'Lantern 90,Lantern 0,Lantern 1'])
   expect(count()).toBe(0)
 
   await store.loadMoreEmails('scroll')
@@ -108,4 +109,15 @@ test('there is no count beside more than a page of matches, and paging down asks
   // Longer than a refresh waits.
   await setTimeout(300)
   expect(main.callsOf('search')).toHaveLength(2)
+})
+
+test('a top result that the list has not loaded also shows as read, and leaves when it is archived', async () => {
+  const { store, workspace, subjects } = await openWithMatches(LIST_SEARCH_HINTS_LIMIT)
+  store.listSearchTerm = 'lantern'
+  const first = () => workspace.searchHints?.top[0]
+  await expect.poll(first).toMatchObject({ subject: 'Lantern 90', unread: true })
+  for (const email of workspace.searchHints?.top.slice(0, 1) ?? []) await workspace.onSearchTopOpen(email)
+  await expect.poll(first).toMatchObject({ subject: 'Lantern 90', unread: false })
+  void workspace.onPrimaryArchive()
+  await expect.poll(() => `${subjects()}`).toBe('Lantern 0,Lantern 1,Lantern 2')
 })

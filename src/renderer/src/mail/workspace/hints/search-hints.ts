@@ -131,8 +131,11 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
       return { ...hints.value, top: hints.value.top.map(email => listed.get(email.id) ?? email) }
     }),
 
-    onSearchTopOpen(email: EmailRow): void {
-      void actions.selectEmail(email, { source: 'row_click' })
+    refreshSearchHints: runner.schedule,
+
+    async onSearchTopOpen(email: EmailRow): Promise<void> {
+      await actions.selectEmail(email, { source: 'row_click' })
+      runner.schedule()
     },
 
     /** Shows the matches of all mail. */
