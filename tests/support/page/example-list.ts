@@ -11,6 +11,7 @@ import type { EmailRow, ListWindowResult, WindowCursor } from '#shared/types/ema
 import type { ListWindowRequest, ViewportRange } from '#shared/types/mail-lists.ts'
 import { EXAMPLE_ACCOUNT_ID, exampleThread } from './example-emails.ts'
 import { openPageBridge } from './page-bridge.ts'
+import { recordCalls } from './recorded-calls.ts'
 import { showComponent } from './show-component.ts'
 
 type Ids = readonly string[]
@@ -30,7 +31,9 @@ export const showExampleList = async (folder: EmailRow[]) => {
   const read = (request: Partial<ListWindowRequest>) =>
     server.isDown ? Promise.reject(new Error('down')) : answer(readWindow(folder, request))
   const membersOf = (threadId: string) => answer(folder.filter(email => email.threadId === threadId))
+  const usage = recordCalls<[name: string, properties: object]>()
   openPageBridge({
+    tracking: { event: usage.answer },
     mail: {
       listWindowRead: read,
       listThreadMessages: ({ threadId }) => server.threadsReady.then(() => membersOf(threadId)),
@@ -71,11 +74,14 @@ export const showExampleList = async (folder: EmailRow[]) => {
               isSnoozedView: store.isSnoozedView,
               selectedEmailId: store.selectedEmailId,
               selectedThreadId: store.selectedThreadId,
+              failedDraftIds: store.failedDraftIds,
               loading: store.listLoading,
               loadingMore: store.listLoadingMore,
               hasMore: store.listHasMore,
               onSelect: (email: EmailRow) => report(`select ${email.id}`, () => store.markSelected(email)),
               onOpenWindow: (email: EmailRow) => report(`open-window ${email.id}`),
+              onOpenFolder: (accountId: string, folderId: string) =>
+                report(`open-folder ${accountId} ${folderId}`),
               onExpandThread: ({ threadId }: { threadId: string }) => report(`expand-thread ${threadId}`),
               onThreadCollapsed: (email: EmailRow) => report(`thread-collapsed ${email.id}`),
               onLoadMore: (trigger: string) =>
@@ -121,6 +127,8 @@ export const showExampleList = async (folder: EmailRow[]) => {
   return {
     store,
     events,
+    /** What was reported of the use. */
+    usage: usage.calls,
     summary,
     reconciles,
     server,

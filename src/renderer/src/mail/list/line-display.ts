@@ -3,9 +3,16 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { isOutboundView } from './grouping-rules.ts'
-import { hasSendFailed, recipientsLabel, rowCarriesFiles } from './line-rules.ts'
+import { hasSendFailed, recipientsLabel } from './line-rules.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListEntry } from './list-types.ts'
+import {
+  entryHasAttachments,
+  entryHasFailedDraft,
+  entryHasReply,
+  rowFolderChips,
+  rowHasDraftIndicator,
+} from './markers/line-markers.ts'
 import { cachedMembers, rowMarkedAggregate } from './thread-rows.ts'
 
 /** The words and marks of one line. */
@@ -23,19 +30,15 @@ export const describeLine = (list: ListModel, entry: ListEntry) => {
     isUnread: isThreadMember ? email.unread : row.unreadInGroup,
     hasFailed: hasSendFailed(email),
     isStarred: isThreadMember ? email.isStarred : rowMarkedAggregate(row, conversations),
-    hasFiles: rowCarriesFiles({
-      email,
-      isThreadMember,
-      folderGroupsConversations: !conversations.isStandalone,
-      threadId: row.representative.threadId,
-      members: row.members,
-      cached,
-      meta: conversations.metadata.get(row.representative.threadId ?? ''),
-    }),
+    hasDraft: rowHasDraftIndicator(list, entry),
+    hasFailedDraft: entryHasFailedDraft(list, entry),
+    hasFiles: entryHasAttachments(list, entry),
+    hasReply: entryHasReply(list, entry),
+    folderChips: rowFolderChips(list, entry),
   }
 }
 
-const rowContact = ({ props }: ListModel, email: EmailRow): string =>
+export const rowContact = ({ props }: ListModel, email: EmailRow): string =>
   isOutboundView(props)
     ? recipientsLabel(email) || i18n.global.t('mail.list.noRecipient')
     : senderLabel(email.from) || i18n.global.t('mail.list.noSender')

@@ -88,6 +88,17 @@ export type SnoozeRequest = Readonly<{
   surface?: string
 }>
 
+/** What the last tidy-up has moved. */
+export type TidyRecap = Readonly<{
+  count: number
+  /** The largest first. */
+  destinations: readonly Readonly<{ folderName: string; count: number; folderId?: string }>[]
+  /** What an undo takes back. */
+  planIds: readonly string[]
+  /** Null when it touched several. */
+  accountId: string | null
+}>
+
 export type CheckState = 'empty' | 'checked' | 'partial'
 
 export type BulkSelectionSummary = Readonly<{
@@ -120,6 +131,9 @@ export type MailListProps = Readonly<{
   spamHidden?: boolean
   snoozeHidden?: boolean
   deleteHidden?: boolean
+  /** Drafts whose last save has failed. */
+  failedDraftIds?: ReadonlySet<string>
+  tidyRecap?: TidyRecap | null
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
@@ -129,6 +143,10 @@ export type MailListEvents = {
   select: [email: EmailRow]
   'open-window': [email: EmailRow, source: 'dblclick' | 'context_menu']
   'row-compose': [mode: 'reply' | 'replyAll' | 'forward', email: EmailRow]
+  /** Asks for another folder that holds the message. */
+  'open-folder': [accountId: string, folderId: string]
+  'tidy-recap-open-folder': [folderId: string]
+  'tidy-recap-undo': [planIds: readonly string[]]
   /** Asks for all mail from its sender. */
   'find-emails-from': [sender: Readonly<{ email: string; displayName: string }>]
   'expand-thread': [thread: Readonly<{ threadId: string; accountId?: string }>]

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, shallowRef } from 'vue'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { useFlagPulses } from './line-pulses.ts'
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
+afterEach(() => void vi.useRealTimers())
+
+/** Shows messages by id, a flagged one with a star behind its id. */
+const showMessages = (...first: string[]) => {
+  const rowsOf = (names: readonly string[]) =>
+    new Map(
+      names.map(name => {
+        const id = name.replace('*', '')
+        return [id, exampleEmail(id, '', { isStarred: name !== id })]
+      }),
+    )
+  const listedEmails = shallowRef(rowsOf(first))
+  const scope = effectScope()
+  const { justFlaggedIds } = scope.run(() => useFlagPulses({ listedEmails })) ?? {}
+  return {
+    scope,
+    pulsing: () => [...(justFlaggedIds?.value ?? [])],
+    async show(...names: string[]): Promise<void> {
+      listedEmails.value = rowsOf(names)
+      await nextTick()
+      await nextTick()
+    },
+  }
+}
+
+test('only a flag that changes lets its line light up, not a message that comes into the list', async () => {
+  const { pulsing, show } = showMessages('a*', 'b')
+  await show('a*', 'b', 'c*')
+  expect(pulsing()).toEqual([])
+  await show('a', 'b*', 'c*')
+  expect(pulsing()).toEqual(['a', 'b'])
+  await show('b*', 'c*')
+  expect(pulsing()).toEqual(['b'])
+  await show('a*', 'b*', 'c*')
+  expect(pulsing()).toEqual(['b'])
+  vi.runAllTimers()
+  expect(pulsing()).toEqual([])
+})
+
+test('a second change begins the light anew, with one timer', async () => {
+  const { scope, pulsing, show } = showMessages('a')
+  await show('a*')
+  vi.advanceTimersByTime(500)
+  await show('a')
+  vi.advanceTimersByTime(500)
+  expect([pulsing(), vi.getTimerCount()]).toEqual([['a'], 1])
+  scope.stop()
+  expect(vi.getTimerCount()).toBe(0)
+})
