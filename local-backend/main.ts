@@ -1,19 +1,44 @@
 import { scriptedAgent } from './agent/scripted-agent.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
+import { mailboxes } from './mail/mailboxes.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
+import { isOwnBackendRunning } from './running-backend.ts'
 import { startLocalBackend } from './server.ts'
 import { explainFailedStart } from './start-failures.ts'
 import { dataFolderOf } from './store/storage.ts'
 
 const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
+/**
+ * The launcher of the installed application waits for "ready", or for a sentence that says why not. Its backend never
+ * outlives it.
+ */
+const hasLauncher = process.connected
 
 try {
-  const { origins, store, close } = await startLocalBackend({ port, dataFolder: dataFolderOf(process.env) })
+  const { origins, store, close } = await startLocalBackend({
+    port,
+    dataFolder: dataFolderOf(process.env),
+    sample: { isLifelike: true },
+  })
+  // No server stands behind it here, and the application asks an IMAP mailbox's own server.
+  const mail = store.of(mailboxes)
+  mail.disconnect(mail.of('imap').accountId)
   startDelivery(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close())
+  const end = () => void close()
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
+  if (hasLauncher) {
+    process.once('disconnect', end)
+    // Listening alone would keep this process alive.
+    process.channel?.unref()
+    process.send?.('ready')
+  }
 } catch (error) {
-  console.error(explainFailedStart(error, port))
-  process.exitCode = 1
+  if (!hasLauncher || !(await isOwnBackendRunning(port))) {
+    const sentence = explainFailedStart(error, port, { hasLauncher })
+    if (hasLauncher) process.send?.(sentence)
+    else console.error(sentence)
+    process.exitCode = 1
+  }
 }

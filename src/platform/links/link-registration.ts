@@ -2,11 +2,12 @@
 // gives its windows their name and icon in docks.
 
 import { execFile } from 'node:child_process'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Log } from '#shared/types/log.ts'
 import { type AppFacts, ICON_FILE, WINDOW_CLASS } from '../process/app-facts.ts'
+import { dataHomeOf } from '../process/installation.ts'
 
 export type LinkRegistration = Readonly<{
   applicationName: string
@@ -15,10 +16,15 @@ export type LinkRegistration = Readonly<{
   command: readonly [program: string, ...words: string[]]
   /** What that start needs to find the same data and servers; see `variablesOfRun`. */
   variables: Readonly<Record<string, string>>
+  /** The command is the launcher of the installed application, which also stands in the menu. */
+  isInstalled?: boolean
   facts: Pick<AppFacts, 'homeFolder' | 'userDataFolder'>
 }>
 
 const run = promisify(execFile)
+
+/** The line of an entry that only brings links and stands in no menu. */
+const HIDDEN = 'NoDisplay=true'
 
 /** Answers whether the system will bring the links. */
 export const registerLinks = async (registration: LinkRegistration, log: Log): Promise<boolean> => {
@@ -52,39 +58,90 @@ export const variablesOfRun = (
 const registerOnLinux = async ({
   applicationName,
   schemes,
+  isInstalled = false,
   facts,
   ...start
 }: LinkRegistration): Promise<void> => {
-  const launcher = join(facts.userDataFolder, 'open-link')
-  const applications = join(
-    process.env.XDG_DATA_HOME || join(facts.homeFolder, '.local/share'),
-    'applications',
-  )
-  const entryName = `${applicationName.toLowerCase()}.desktop`
+  const applications = applicationsFolderOf(facts)
   const types = schemes.map(scheme => `x-scheme-handler/${scheme}`)
-  await mkdir(facts.userDataFolder, { recursive: true, mode: 0o700 })
   await mkdir(applications, { recursive: true })
-  await writeFile(launcher, launcherScript(start), { mode: 0o700 })
+  const [launcher] = start.command
+  const program = isInstalled ? launcher : await writeStartScript(facts.userDataFolder, start)
+  const icon = isInstalled ? join(dirname(launcher), 'app/build/ui/icon.svg') : ICON_FILE
+  const entryName = await chooseEntryName(applications, applicationName, isInstalled)
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${applicationName}`,
-    `Exec=${execWord(launcher)} %u`,
-    `Icon=${ICON_FILE.replaceAll('\\', '\\\\')}`,
+    `Exec=${execWord(program)} %u`,
+    `Icon=${icon.replaceAll('\\', '\\\\')}`,
     `StartupWMClass=${WINDOW_CLASS}`,
     `MimeType=${types.join(';')};`,
-    'NoDisplay=true',
+    isInstalled ? 'Categories=Network;Email;' : HIDDEN,
   ]
   await writeFile(join(applications, entryName), `${entry.join('\n')}\n`)
   await run('xdg-mime', ['default', entryName, ...types])
-  // It only renews a cache for "Open with": the line above has decided who gets the links.
+  await renewEntryCache(applications)
+}
+
+/** Takes away the menu entry of the installed application, and the user's choice of it for its links. */
+export const unregisterLinks = async ({
+  applicationName,
+  schemes,
+  facts,
+}: Pick<LinkRegistration, 'applicationName' | 'schemes' | 'facts'>): Promise<void> => {
+  const applications = applicationsFolderOf(facts)
+  const entryName = entryNameOf(applicationName)
+  await rm(join(applications, entryName), { force: true })
+  await renewEntryCache(applications)
+  const choices = join(process.env.XDG_CONFIG_HOME || join(facts.homeFolder, '.config'), 'mimeapps.list')
+  const lines = (await readIfThere(choices)).split('\n')
+  const ours = schemes.map(scheme => `x-scheme-handler/${scheme}=${entryName}`)
+  const others = lines.filter(line => !ours.includes(line.replace(/;$/, '')))
+  if (others.length < lines.length) await writeFile(choices, others.join('\n'))
+}
+
+const applicationsFolderOf = ({ homeFolder }: Pick<AppFacts, 'homeFolder'>): string =>
+  join(dataHomeOf(homeFolder), 'applications')
+
+const entryNameOf = (applicationName: string): string => `${applicationName.toLowerCase()}.desktop`
+
+/** A run from source leaves the menu entry of an installed application alone. */
+const chooseEntryName = async (
+  applications: string,
+  applicationName: string,
+  isInstalled: boolean,
+): Promise<string> => {
+  const name = entryNameOf(applicationName)
+  const standing = await readIfThere(join(applications, name))
+  return isInstalled || !standing || standing.includes(HIDDEN) ? name : `source-${name}`
+}
+
+const readIfThere = (file: string): Promise<string> =>
+  readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return ''
+    throw error
+  })
+
+/** It only helps "Open with": the user's choices decide who gets the links. */
+const renewEntryCache = async (applications: string): Promise<void> => {
   await run('update-desktop-database', [applications]).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') throw error
   })
 }
 
+const writeStartScript = async (
+  userDataFolder: string,
+  start: Pick<LinkRegistration, 'command' | 'variables'>,
+): Promise<string> => {
+  const script = join(userDataFolder, 'open-link')
+  await mkdir(userDataFolder, { recursive: true, mode: 0o700 })
+  await writeFile(script, startScript(start), { mode: 0o700 })
+  return script
+}
+
 /** Desktops read quotes in an entry differently, or not at all; a shell reads them the same everywhere. */
-const launcherScript = ({ command, variables }: Pick<LinkRegistration, 'command' | 'variables'>): string => {
+const startScript = ({ command, variables }: Pick<LinkRegistration, 'command' | 'variables'>): string => {
   const words = [...Object.entries(variables).map(([name, value]) => `${name}=${value}`), ...command]
   const quoted = words.map(word => `'${word.replaceAll("'", `'\\''`)}'`)
   return `#!/bin/sh\nexec env ${quoted.join(' ')} "$@"\n`

@@ -6,6 +6,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { registerLinks, variablesOfRun } from '#platform/links/link-registration.ts'
 import type { Links } from '#platform/links/links.ts'
+import { findLauncher } from '#platform/process/installation.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { AuthCallbackParams } from '../auth-context.ts'
@@ -69,11 +70,13 @@ export class DeepLinkService {
     const script = process.argv[1]
     if (!script) return
     const { appName: applicationName, deepLinkScheme, emailDeepLinkScheme } = environment
+    const launcher = launch.facts.isPackaged ? findLauncher() : undefined
     const isRegistered = await registerLinks(
       {
         applicationName,
         schemes: [deepLinkScheme, emailDeepLinkScheme],
-        command: [process.execPath, script],
+        command: launcher ? [launcher.path] : [process.execPath, script],
+        isInstalled: launcher?.isInstalled,
         variables: launch.facts.isPackaged ? {} : variablesOfRun(launch.variables),
         facts: launch.facts,
       },

@@ -1,0 +1,30 @@
+// The launcher of the installed application also takes a backend that runs already. The application will hand it the
+// user's session, so it has to be one of ours and no other system user's.
+
+import { get } from 'node:http'
+import { json } from 'node:stream/consumers'
+import { isSameSystemUser } from './http/socket-owner.ts'
+
+const TIMEOUT_MS = 3000
+
+/** Whether a local backend of this system user holds the port and the next one. */
+export const isOwnBackendRunning = async (port: number): Promise<boolean> =>
+  (await Promise.all([port, port + 1].map(isOwnBackend))).every(Boolean)
+
+const isOwnBackend = async (port: number): Promise<boolean> => {
+  const { promise, resolve, reject } = Promise.withResolvers<boolean>()
+  const signal = AbortSignal.timeout(TIMEOUT_MS)
+  get({ host: '127.0.0.1', port, path: '/api/user', agent: false, signal }, response => {
+    // Only now: until it is accepted, a connection belongs to nobody.
+    const isOwn = isSameSystemUser(response.socket)
+    json(response).then(answer => resolve(isOwn && isSignedOutAnswer(answer)), reject)
+  }).once('error', reject)
+  return promise.catch(() => false)
+}
+
+/** By this answer applications know a backend that has no session of theirs. */
+const isSignedOutAnswer = (answer: unknown): boolean =>
+  typeof answer === 'object' &&
+  answer !== null &&
+  'data' in answer &&
+  JSON.stringify(answer.data) === '{"is_login":false}'

@@ -1,0 +1,116 @@
+// Installs the unpacked application for one user, or takes it away again. Nothing of it needs root.
+
+import {
+  constants,
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { parseArgs } from 'node:util'
+import { envProvider } from '#main/foundation/env-provider.ts'
+import { findBrowser } from '#platform/browser/find-browser.ts'
+import { registerLinks, unregisterLinks } from '#platform/links/link-registration.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import { installationFolderOf, VERSION_FOLDER } from '#platform/process/installation.ts'
+import { handOverToRunning } from '#platform/process/single-instance.ts'
+import { messageOf } from '#shared/outside-values.ts'
+
+const PARTS = ['node', 'install', 'vedovud', 'app']
+
+const { appName: applicationName, appVersion: version, deepLinkScheme, emailDeepLinkScheme } = envProvider
+const schemes = [deepLinkScheme, emailDeepLinkScheme]
+const installation = installationFolderOf(appFacts.homeFolder)
+const [versions, current] = [join(installation, 'versions'), join(installation, 'current')]
+const launcher = join(current, 'vedovud')
+const commandsFolder = join(appFacts.homeFolder, '.local/bin')
+const command = join(commandsFolder, 'vedovud')
+
+const install = async (): Promise<void> => {
+  const target = join(versions, version)
+  if (VERSION_FOLDER !== target) copyVersion(target)
+  replaceLink(join('versions', version), current)
+  const isCommandOurs = !isThere(command) || isOurCommand()
+  if (isCommandOurs) {
+    mkdirSync(commandsFolder, { recursive: true })
+    replaceLink(launcher, command)
+  }
+  const registration = {
+    applicationName,
+    schemes,
+    command: [launcher],
+    variables: {},
+    facts: appFacts,
+  } as const
+  const isRegistered = await registerLinks({ ...registration, isInstalled: true }, console)
+
+  const isOnPath = (process.env.PATH ?? '').split(delimiter).includes(commandsFolder)
+  const words = isCommandOurs ? (isOnPath ? 'vedovud' : command) : launcher
+  console.log(
+    `Vedovud ${version} is installed. Start it from the menu, or with: ${words.includes(' ') ? `"${words}"` : words}`,
+  )
+  if (!isRegistered)
+    console.log('Its links will not work: install xdg-utils, and run this again. The reason stands above.')
+  if (!findBrowser())
+    console.log(
+      'Chromium is missing, and Vedovud cannot open a window without it. Install Chromium, Chrome or Edge; on Debian: sudo apt-get install chromium',
+    )
+}
+
+/** Whole under another name first: whatever stops it, `versions/` holds no half version. */
+const copyVersion = (target: string): void => {
+  mkdirSync(versions, { recursive: true })
+  const staging = mkdtempSync(join(versions, '.staging-'))
+  try {
+    const fresh = join(staging, 'new')
+    for (const part of PARTS)
+      cpSync(join(VERSION_FOLDER, part), join(fresh, part), {
+        recursive: true,
+        mode: constants.COPYFILE_FICLONE,
+      })
+    if (existsSync(target)) renameSync(target, join(staging, 'old'))
+    renameSync(fresh, target)
+  } finally {
+    rmSync(staging, { recursive: true, force: true })
+  }
+}
+
+/** In one step, so that there is no moment without it. */
+const replaceLink = (target: string, link: string): void => {
+  const fresh = `${link}.new`
+  rmSync(fresh, { force: true })
+  symlinkSync(target, fresh)
+  renameSync(fresh, link)
+}
+
+const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined
+
+const isOurCommand = (): boolean => lstatSync(command).isSymbolicLink() && readlinkSync(command) === launcher
+
+const remove = async (): Promise<void> => {
+  const { userDataFolder } = appFacts
+  if (await handOverToRunning({ userDataFolder, arguments: [] }))
+    throw new Error('Vedovud is open. Quit it first, and run this again.')
+  if (isThere(command) && isOurCommand()) rmSync(command)
+  await unregisterLinks({ applicationName, schemes, facts: appFacts })
+  for (const path of [current, versions]) rmSync(path, { recursive: true, force: true })
+  if (existsSync(installation)) rmdirSync(installation)
+  console.log(
+    `Vedovud is removed. Your data stays in ${userDataFolder} and ${dirname(installation)}/vedovud-backend`,
+  )
+}
+
+try {
+  const { values } = parseArgs({ options: { remove: { type: 'boolean', default: false } } })
+  await (values.remove ? remove() : install())
+} catch (error) {
+  console.error(messageOf(error))
+  process.exitCode = 1
+}

@@ -1,0 +1,111 @@
+// Starts the local backend and the application, and ends the backend after it. One launcher runs for each user: a later
+// one hands over what it was given. So a start during a quit gets a backend that stays.
+
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { findBrowser } from '#platform/browser/find-browser.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import { claimInstance, handOverToRunning } from '#platform/process/single-instance.ts'
+import { messageOf } from '#shared/outside-values.ts'
+
+const APPLICATION = join(import.meta.dirname, '../main/main.mjs')
+const BACKEND = join(import.meta.dirname, '../../local-backend/main.ts')
+const BACKEND_END_LIMIT_MS = 5000
+
+// The application keeps its own compile cache: other programs that it starts must not fill ours.
+const { NODE_COMPILE_CACHE, VEDOVUD_PLATFORM_PORT: _, ...variables } = process.env
+const environment = variables.APP_ENV || 'localhost'
+
+/** Nothing when one of the same user is running already. */
+const startBackend = async (): Promise<ChildProcess | undefined> => {
+  const backend = spawn(process.execPath, [BACKEND], {
+    env: { ...variables, NODE_COMPILE_CACHE },
+    // Ctrl+C in a terminal is for the application, which still needs the backend while it quits.
+    detached: true,
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  })
+  const [outcome] = await Promise.race([once(backend, 'message'), once(backend, 'exit')])
+  if (outcome === 'ready') return backend
+  if (outcome === 0) return undefined
+  throw new Error(typeof outcome === 'string' ? outcome : 'The local server of Vedovud has failed.')
+}
+
+const endBackend = async (backend: ChildProcess): Promise<void> => {
+  if (backend.exitCode !== null || backend.signalCode !== null) return
+  const ended = once(backend, 'exit')
+  backend.kill()
+  const timer = setTimeout(() => backend.kill('SIGKILL'), BACKEND_END_LIMIT_MS)
+  await ended
+  clearTimeout(timer)
+}
+
+/** Whoever starts a program from the menu sees no terminal. */
+const explainFailure = async (sentence: string): Promise<void> => {
+  console.error(sentence)
+  const { openMessageBus } = await import('#platform/system/message-bus.ts')
+  const bus = openMessageBus('session')
+  const notifications = {
+    destination: 'org.freedesktop.Notifications',
+    path: '/org/freedesktop/Notifications',
+    interface: 'org.freedesktop.Notifications',
+  }
+  const body = ['Vedovud', 0, '', 'Vedovud cannot start', sentence, [], {}, -1]
+  await bus
+    .call({ ...notifications, member: 'Notify', signature: 'susssasa{sv}i', body })
+    .catch(() => console.error('The desktop shows no notifications.'))
+  bus.close()
+}
+
+const launch = async (words: readonly string[]): Promise<number> => {
+  const { userDataFolder } = appFacts
+  if (await handOverToRunning({ userDataFolder, arguments: words })) return 0
+
+  const applications = new Set<ChildProcess>()
+  const allEnded = Promise.withResolvers<number>()
+  const open = (given: readonly string[]) => {
+    const env = { ...variables, APP_ENV: environment }
+    const application = spawn(process.execPath, [APPLICATION, ...given], { env, stdio: 'inherit' })
+    applications.add(application)
+    application.once('exit', code => {
+      applications.delete(application)
+      if (applications.size === 0) allEnded.resolve(code ?? 1)
+    })
+  }
+
+  const backend = Promise.withResolvers<ChildProcess | undefined>()
+  const instance = await claimInstance({
+    userDataFolder: join(userDataFolder, 'launcher'),
+    arguments: words,
+    onLaterStart: given =>
+      void backend.promise.then(
+        () => open(given),
+        () => undefined,
+      ),
+  })
+  if (!instance) return 0
+
+  const passOn = (signal: NodeJS.Signals) => {
+    if (applications.size === 0) process.exit(1)
+    // A terminal reaches the application by itself.
+    if (signal === 'SIGTERM') for (const application of applications) application.kill()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, passOn)
+
+  if (!findBrowser())
+    throw new Error('No browser was found to draw the windows. Install Chromium, Chrome or Edge.')
+  backend.resolve(environment.toLowerCase() === 'localhost' ? startBackend() : undefined)
+  const started = await backend.promise
+  open(words)
+  const exitCode = await allEnded.promise
+  instance.refuseStarts()
+  if (started) await endBackend(started)
+  return exitCode
+}
+
+try {
+  process.exitCode = await launch(process.argv.slice(2))
+} catch (error) {
+  await explainFailure(messageOf(error))
+  process.exitCode = 1
+}
