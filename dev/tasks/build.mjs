@@ -1,5 +1,4 @@
-// Builds what the windows show: the UI and the scripts that run beside its pages. Does nothing when
-// nothing has changed since the last time.
+// Builds what the windows show. Does nothing when nothing has changed since the last time.
 
 import { createHash } from 'node:crypto'
 import {
@@ -13,7 +12,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 const root = join(import.meta.dirname, '../..')
 const buildFolder = join(root, 'build')
@@ -63,24 +62,11 @@ const isBuilt =
   readFileSync(stampFile, 'utf8') === fingerprint
 
 if (!isBuilt) {
-  // The tests build too, and their own value would give the slow form that explains mistakes.
-  process.env.NODE_ENV = 'production'
-  const { build } = await import('vite')
-  const { bridgeScript, default: uiConfig } = await import('../../vite.config.ts')
+  const { buildPages } = await import('./build-pages.ts')
   mkdirSync(buildFolder, { recursive: true })
   const staging = mkdtempSync(join(buildFolder, 'staging-'))
-  const buildInto = (name, config) =>
-    build({
-      ...config,
-      configFile: false,
-      logLevel: 'warn',
-      build: { ...config.build, outDir: join(staging, name) },
-    })
   try {
-    await buildInto('ui', uiConfig)
-    for (const script of globSync('src/bridge/*-bridge.ts', { cwd: root })) {
-      await buildInto('bridge', bridgeScript(basename(script, '.ts')))
-    }
+    await buildPages(staging)
     install(staging)
     writeFileSync(stampFile, fingerprint)
   } finally {

@@ -1,0 +1,82 @@
+// The application as its users unpack it: with its own Node, and without anything that only its developers need.
+
+import { constants, cpSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { findImports, findLibraries, type Library } from './libraries.ts'
+
+export type PackageOptions = Readonly<{
+  /** Where `node`, `install`, `vedovud` and `app/` will lie. */
+  folder: string
+  /** Holds the built pages and the scripts that run beside them. */
+  pagesFolder: string
+  version: string
+  /** In PEM form. Without one, the application never updates itself. */
+  updateKey?: string | undefined
+}>
+
+const root = join(import.meta.dirname, '../..')
+
+const SOURCES = [
+  'src/{main,platform,db-worker,launcher,locales}/**/*.*',
+  'shared/**/*.*',
+  'local-backend/**/*.*',
+  'resources/**/*.*',
+]
+const ONLY_FOR_DEVELOPERS = /\.test\.ts$|(^|\/)README\.md$|\/fixtures\//
+const UNUSED_IN_LIBRARIES = /\.map$|\.d\.[cm]?ts$|\/\.bin$/
+const LICENCE_FILE = /^(?:licen[cs]e|copying|notice|third.party)/i
+
+const copy = (from: string, to: string, isWanted: (path: string) => boolean = () => true): void =>
+  cpSync(from, to, {
+    recursive: true,
+    dereference: true,
+    mode: constants.COPYFILE_FICLONE,
+    filter: isWanted,
+  })
+
+export const createPackageFolder = ({ folder, pagesFolder, version, updateKey }: PackageOptions): void => {
+  const app = join(folder, 'app')
+  mkdirSync(app, { recursive: true })
+  const sources = globSync(SOURCES, { cwd: root }).filter(file => !ONLY_FOR_DEVELOPERS.test(file))
+  for (const file of sources) copy(join(root, file), join(app, file))
+  for (const part of ['ui', 'bridge']) copy(join(pagesFolder, part), join(app, 'build', part))
+
+  const code = sources.filter(file => /\.m?[jt]s$/.test(file))
+  const imports = new Set(code.flatMap(file => findImports(readFileSync(join(root, file), 'utf8'))))
+  const libraries = findLibraries(root, imports)
+  for (const { path } of libraries) copyLibrary(path, join(app, path))
+
+  const manifest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  const { name, productName, description, type, imports: aliases } = manifest
+  const config = { buildTime: Date.now(), ...(updateKey && { updateKey }) }
+  const shipped = { name, productName, version, private: true, description, type, imports: aliases, config }
+  writeFileSync(join(app, 'package.json'), `${JSON.stringify(shipped, null, 2)}\n`)
+
+  const inPages = findLibraries(root, Object.keys(manifest.dependencies))
+  writeFileSync(join(app, 'LICENCES.txt'), collectLicences([...libraries, ...inPages]))
+  copy(process.execPath, join(folder, 'node'))
+  for (const program of ['install', 'vedovud'])
+    copy(join(root, 'src/launcher', program), join(folder, program))
+}
+
+/** What lies in a library's own `node_modules` is a library of its own. */
+const copyLibrary = (path: string, target: string): void => {
+  const inner = join(root, path, 'node_modules')
+  copy(join(root, path), target, file => file !== inner && !UNUSED_IN_LIBRARIES.test(file))
+}
+
+const collectLicences = (libraries: readonly Library[]): string => {
+  const node = join(dirname(process.execPath), '..')
+  const texts = new Map([[`Node ${process.versions.node}`, readLicences(node)]])
+  for (const { path, manifest } of libraries) {
+    const { name, version, license = 'see its files' } = manifest
+    texts.set(`${name} ${version} (${license})`, readLicences(join(root, path)))
+  }
+  return [...texts].map(([title, text]) => `== ${title}\n\n${text}`).join('\n\n')
+}
+
+const readLicences = (folder: string): string =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter(entry => entry.isFile() && LICENCE_FILE.test(entry.name))
+    .map(({ name }) => readFileSync(join(folder, name), 'utf8').trim())
+    .join('\n\n')

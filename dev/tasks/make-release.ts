@@ -1,0 +1,35 @@
+// The part of `npm run pack` that needs the project's own Node.
+
+import { createPublicKey } from 'node:crypto'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { createPackageFolder } from '../package/package-folder.ts'
+import { createRelease } from '../package/release.ts'
+import { buildPages } from './build-pages.ts'
+
+const root = join(import.meta.dirname, '../..')
+const releaseFolder = join(root, 'build/release')
+
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+const keyFile = process.env.VEDOVUD_SIGNING_KEY_FILE
+const signingKey = keyFile ? readFileSync(keyFile, 'utf8') : undefined
+const updateKey = signingKey && createPublicKey(signingKey).export({ type: 'spki', format: 'pem' }).toString()
+
+rmSync(releaseFolder, { recursive: true, force: true })
+mkdirSync(releaseFolder, { recursive: true })
+const staging = mkdtempSync(join(releaseFolder, 'staging-'))
+try {
+  // Not what `npm start` shows: parts of earlier builds lie there too.
+  const pagesFolder = join(staging, 'pages')
+  await buildPages(pagesFolder)
+  const folder = join(staging, `vedovud-${version}`)
+  createPackageFolder({ folder, pagesFolder, version, updateKey })
+  const { archive, feed, size } = await createRelease(folder, releaseFolder, version, signingKey)
+  console.log(`${archive} (${(size / 1e6).toFixed(1)} MB)\n${feed}`)
+  if (!signingKey)
+    console.log(
+      'Unsigned: no application will update to it, and it will never update itself. VEDOVUD_SIGNING_KEY_FILE names the key.',
+    )
+} finally {
+  rmSync(staging, { recursive: true, force: true })
+}
