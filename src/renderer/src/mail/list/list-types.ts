@@ -134,6 +134,8 @@ export type MailListProps = Readonly<{
   /** Drafts whose last save has failed. */
   failedDraftIds?: ReadonlySet<string>
   tidyRecap?: TidyRecap | null
+  /** The best matches of what the list was searched for. */
+  topResults?: readonly EmailRow[]
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
@@ -141,6 +143,8 @@ export type MailListProps = Readonly<{
 
 export type MailListEvents = {
   select: [email: EmailRow]
+  /** With its place among the top results, from 0. */
+  'search-top-open': [email: EmailRow, position: number]
   'open-window': [email: EmailRow, source: 'dblclick' | 'context_menu']
   'row-compose': [mode: 'reply' | 'replyAll' | 'forward', email: EmailRow]
   /** Asks for another folder that holds the message. */
