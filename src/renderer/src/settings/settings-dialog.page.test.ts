@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
+import { defineComponent } from 'vue'
 import MainShell from '#renderer/app/shell/main-shell.vue'
 import { SCREENS, type Screens } from '#renderer/app/shell/screens.ts'
+import { type ShellHost, useShellHost } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
@@ -31,10 +33,13 @@ const showSettings = () => {
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
   const { settings } = SCREENS
   if (!settings) throw new Error('The frame has no settings')
-  showComponent(MainShell, {
-    screens: { mail: async () => ({ default: { render: () => 'Mail' } }), settings } satisfies Screens,
+  let frame: ShellHost | undefined
+  const mail = defineComponent(() => {
+    frame = useShellHost()
+    return () => 'Mail'
   })
-  return { added, grants }
+  showComponent(MainShell, { screens: { mail: async () => ({ default: mail }), settings } satisfies Screens })
+  return { added, grants, openNotification: () => frame?.closeSettings() }
 }
 
 test('whoever asks twice for another mailbox gets its sign-in page twice', async () => {
@@ -71,4 +76,22 @@ test('Google asks for the calendar only after a word of warning, Outlook at once
       [{ platform: 'google', scopes: 'gmail,calendar', missingScopes: ['calendar'] }],
     ])
   expect(useAppToast().toasts.value).toEqual([])
+})
+
+test('a question about a mailbox goes with the settings', async () => {
+  const { openNotification } = showSettings()
+  requestSettings('accounts')
+  const questions = {
+    'Allow calendar': page.getByRole('alertdialog'),
+    'Remove gmail@mail.test': page.getByRole('dialog', { name: 'Remove this mailbox?' }),
+  }
+  for (const [name, question] of Object.entries(questions)) {
+    await button(name).click()
+    await expect.element(question).toBeVisible()
+    openNotification()
+    await expect.element(dialog).not.toBeInTheDocument()
+    requestSettings('accounts')
+    await expect.element(dialog).toBeVisible()
+    await expect.element(question).not.toBeInTheDocument()
+  }
 })
