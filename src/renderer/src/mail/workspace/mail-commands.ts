@@ -92,7 +92,8 @@ const describeActions = (workspace: Workspace): Commands => {
       id: CommandId.MailDelete,
       category: 'mail',
       titleKey: 'titlebar.trash',
-      when: inMailListWithSelectionOrBulk,
+      // Snoozed mail would be listed there until its time, also from the trash.
+      when: contexts => inMailListWithSelectionOrBulk(contexts) && !store.isSnoozedView,
       run: () => workspace.onPrimaryDelete('shortcut'),
     },
     {
