@@ -3,6 +3,7 @@
 import { defineStore, storeToRefs } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { registerPerfGauges } from '#renderer/core/perf/long-frames.ts'
 import { accountNotices } from './accounts/account-notices.ts'
 import { accountScope } from './accounts/account-scope.ts'
 import { categories } from './accounts/categories.ts'
@@ -68,6 +69,11 @@ export const useEmailStore = defineStore('email', () => {
     undoChanges,
     rosterHooks,
   ])
+
+  registerPerfGauges(() => ({
+    listRows: store.state.emails.length,
+    threadCacheEntries: store.state.threadMessagesCache.size,
+  }))
 
   const { accounts, accountsInitialized, accountsServerConfirmed } = storeToRefs(store.roster)
   const { activeAccount, isScheduledView, isSnoozedView, listKey, patchEmailRow } = store
