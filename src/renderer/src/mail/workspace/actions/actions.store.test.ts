@@ -141,6 +141,8 @@ test.each([
   await expect.poll(() => foldersOf(mail)).toEqual(left)
   await undo()
   await expect.poll(() => foldersOf(mail)).toEqual(['INBOX'])
+  // Where the move had ended already, only the server knows that the star has stayed.
+  await sync(gmail, gmail.folderId(view))
   await expect.poll(subjects).toContain('D')
 })
 
