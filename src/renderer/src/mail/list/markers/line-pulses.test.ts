@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { effectScope, nextTick, shallowRef } from 'vue'
+import { computed, effectScope, nextTick, shallowRef } from 'vue'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { useFlagPulses } from './line-pulses.ts'
 
@@ -15,14 +15,15 @@ const showMessages = (...first: string[]) => {
         return [id, exampleEmail(id, '', { isStarred: name !== id })]
       }),
     )
-  const listedEmails = shallowRef(rowsOf(first))
+  const shown = shallowRef(first)
+  const listedEmails = computed(() => rowsOf(shown.value))
   const scope = effectScope()
   const { justFlaggedIds } = scope.run(() => useFlagPulses({ listedEmails })) ?? {}
   return {
     scope,
     pulsing: () => [...(justFlaggedIds?.value ?? [])],
     async show(...names: string[]): Promise<void> {
-      listedEmails.value = rowsOf(names)
+      shown.value = names
       await nextTick()
       await nextTick()
     },

@@ -70,10 +70,8 @@ test('a folder chip leads to its folder without opening the message, and the set
   const { events, marksOf, line } = await showList(['a', 1, { folders: ['INBOX', 'Museum'] }])
   await userEvent.click(line('row:thread-a').querySelector('.chip') as HTMLElement)
   expect(events).toEqual([`open-folder ${EXAMPLE_ACCOUNT_ID} Museum`])
-  appPreferences.showFolderChips = false
-  onTestFinished(() => {
-    appPreferences.showFolderChips = true
-  })
+  Object.assign(appPreferences, { showFolderChips: false })
+  onTestFinished(() => void Object.assign(appPreferences, { showFolderChips: true }))
   await expect.poll(() => marksOf('row:thread-a')).toEqual([])
 })
 
