@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { answerConsent } from './support/bind-mailbox.ts'
+import { openLink } from './support/desktop/user-desktop.ts'
 
 const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
 const REMOVAL_ROUTE = 'DELETE /api/vu-zodar/mailbox/accounts/{address}'
@@ -27,8 +29,8 @@ const openSettings = async () => {
   }
 }
 
-test('mailboxes keep the order into which they were dragged, and Escape closes one layer a press', async () => {
-  const { app, page, dialog, rows, open, order } = await openSettings()
+test('mailboxes keep their new order, Escape closes one layer a press, and a granted permission shows', async () => {
+  const { app, browser, page, dialog, rows, open, order } = await openSettings()
   await page().getByRole('button', { name: 'New mail', exact: true }).click()
   const composer = page().getByRole('textbox', { name: 'Subject' })
   await composer.fill('Behind the settings')
@@ -74,6 +76,12 @@ test('mailboxes keep the order into which they were dragged, and Escape closes o
   await app.startAgain()
   await open()
   expect(await order()).toEqual(['IMAP', 'Outlook', 'Gmail'])
+
+  const allowContacts = rows().nth(1).getByRole('button', { name: 'Allow contacts' })
+  await allowContacts.click()
+  const link = await answerConsent(await browser.nextPage(), 'Allow')
+  await openLink(app, link.href)
+  await allowContacts.waitFor({ state: 'detached' })
 })
 
 test('a removal without a clear answer stays in sight until it is certain', async () => {

@@ -13,11 +13,11 @@ const BOUND: BindOutcome = {
   bound: { platform: 'gmail', accounts: ['mara@mailmoor.example'] },
 }
 
-const land = async (
+const openReturns = (
   outcome: BindOutcome | Error,
   { accountCount = 0, wasLive = true, wasFunnelClosed = false } = {},
 ) => {
-  const events: unknown[] = []
+  const events: [name: string, details: unknown][] = []
   setTracker({ track: (name, properties) => void events.push([name, properties]) })
   afterUse(() => setTracker(undefined))
   const returns = new OauthReturns({
@@ -36,8 +36,13 @@ const land = async (
       registerBoundAccountsAndRefresh: async bound => void events.push(['registered', bound]),
     },
   })
+  return { returns, events }
+}
+
+const land = async (...surroundings: Parameters<typeof openReturns>) => {
+  const { returns, events } = openReturns(...surroundings)
   await returns.completeBind({ bindCode: 'code' })
-  return events as [name: string, details: unknown][]
+  return events
 }
 
 const AFTER = ['mail.onAccountsChanged', 'nativeAgent.onConnectorsChanged', 'device']
@@ -70,4 +75,10 @@ test('a refusal tells the windows why, and whether the user may try again', asyn
   ])
   expect(events[0]?.[1]).toEqual({ ok: false, cancelled: true, flow: 'mail_bind', retryAllowed: false })
   expect(events[2]?.[1]).toMatchObject({ reason: 'cancelled' })
+})
+
+test('a permission that was granted shows at once, and is no new mailbox', () => {
+  const { returns, events } = openReturns(BOUND)
+  returns.settle({ ok: true, cancelled: false, provider: 'outlook', leg: 'legacy' })
+  expect(events.map(([name]) => name)).toEqual(['mail.onOauthReturn', 'registered', ...AFTER])
 })

@@ -67,7 +67,13 @@ export class OauthReturns {
       return
     }
     send('mail', 'onOauthReturn', toWindowPayload(back))
-    if (back.flow === 'mail_bind') endAttempt(back, attempts)
+    const isBind = back.flow === 'mail_bind'
+    if (isBind) endAttempt(back, attempts)
+    // A mailbox that was only given a permission is known already, but the list still says that it lacks one.
+    if (back.ok)
+      attempts
+        .registerBoundAccountsAndRefresh(back.bound, isBind ? 'oauth-bind' : 'oauth-grant')
+        .catch(error => log.warn(`[App] addAccount register failed reason:${safeMessageOf(error)}`))
     send('mail', 'onAccountsChanged', undefined)
     send('nativeAgent', 'onConnectorsChanged', undefined)
     void deviceRegistration.register('accounts_changed')
@@ -109,11 +115,6 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
         reason: typeof reason === 'string' ? reason : undefined,
       }),
     )
-  }
-  if (ok) {
-    attempts
-      .registerBoundAccountsAndRefresh(back.bound, 'oauth-bind')
-      .catch(error => log.warn(`[App] addAccount register failed reason:${safeMessageOf(error)}`))
   }
 }
 
