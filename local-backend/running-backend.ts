@@ -1,7 +1,7 @@
 // The launcher of the installed application also takes a backend that runs already. The application will hand it the
 // user's session, so it has to be one of ours and no other system user's.
 
-import { get } from 'node:http'
+import { Agent, get } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { isSameSystemUser } from './http/socket-owner.ts'
 
@@ -14,12 +14,13 @@ export const isOwnBackendRunning = async (port: number): Promise<boolean> =>
 const isOwnBackend = async (port: number): Promise<boolean> => {
   const { promise, resolve, reject } = Promise.withResolvers<boolean>()
   const signal = AbortSignal.timeout(TIMEOUT_MS)
-  get({ host: '127.0.0.1', port, path: '/api/user', agent: false, signal }, response => {
-    // Only now: until it is accepted, a connection belongs to nobody.
+  // A connection belongs to its program from the moment it is accepted until it is closed, so it stays open meanwhile.
+  const agent = new Agent({ keepAlive: true })
+  get({ host: '127.0.0.1', port, path: '/api/user', agent, signal }, response => {
     const isOwn = isSameSystemUser(response.socket)
     json(response).then(answer => resolve(isOwn && isSignedOutAnswer(answer)), reject)
   }).once('error', reject)
-  return promise.catch(() => false)
+  return promise.catch(() => false).finally(() => agent.destroy())
 }
 
 /** By this answer applications know a backend that has no session of theirs. */

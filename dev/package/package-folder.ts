@@ -23,7 +23,9 @@ const SOURCES = [
   'resources/**/*.*',
 ]
 const ONLY_FOR_DEVELOPERS = /\.test\.ts$|(^|\/)README\.md$|\/fixtures\//
-const UNUSED_IN_LIBRARIES = /\.map$|\.d\.[cm]?ts$|\/\.bin$/
+/** Node runs no TypeScript of a library. */
+const UNUSED_IN_LIBRARIES = /\.map$|\.[cm]?ts$/
+const UNUSED_FOLDERS = ['test', 'tests', 'example', 'examples', 'node_modules']
 const LICENCE_FILE = /^(?:licen[cs]e|copying|notice|third.party)/i
 
 const copy = (from: string, to: string, isWanted: (path: string) => boolean = () => true): void =>
@@ -61,8 +63,8 @@ export const createPackageFolder = ({ folder, pagesFolder, version, updateKey }:
 
 /** What lies in a library's own `node_modules` is a library of its own. */
 const copyLibrary = (path: string, target: string): void => {
-  const inner = join(root, path, 'node_modules')
-  copy(join(root, path), target, file => file !== inner && !UNUSED_IN_LIBRARIES.test(file))
+  const unwanted = UNUSED_FOLDERS.map(name => join(root, path, name))
+  copy(join(root, path), target, file => !unwanted.includes(file) && !UNUSED_IN_LIBRARIES.test(file))
 }
 
 const collectLicences = (libraries: readonly Library[]): string => {

@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, test } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
+import { isOwnBackendRunning } from './running-backend.ts'
+
+/** On two neighbouring ports it answers every request with its argument. */
+const IMITATION = `
+const { createServer } = require('node:http')
+const answer = (_, response) => response.end(process.argv[1])
+const first = createServer(answer).listen(0, '127.0.0.1', () => {
+  const { port } = first.address()
+  createServer(answer).listen(port + 1, '127.0.0.1', () => console.log(port))
+})`
+
+const startImitation = async (answer: string, uid?: number): Promise<number> => {
+  const program = spawn(process.execPath, ['--eval', IMITATION, answer], {
+    ...(uid && { uid }),
+    cwd: '/',
+    env: {},
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  afterUse(() => program.kill())
+  return Number(await once(program.stdout, 'data'))
+}
+
+const SIGNED_OUT = JSON.stringify({ status: 1, data: { is_login: false } })
+const isRoot = process.getuid?.() === 0
+
+test('takes a local backend of the same user, and neither another program nor a free port', async () => {
+  const { port, close } = await startBackend({ messagesPerMailbox: 0 })
+  expect(await isOwnBackendRunning(port)).toBe(true)
+  expect(await isOwnBackendRunning(await startImitation('Hello'))).toBe(false)
+  expect(await isOwnBackendRunning(await startImitation(SIGNED_OUT))).toBe(true)
+  await close()
+  expect(await isOwnBackendRunning(port)).toBe(false)
+})
+
+test.runIf(isRoot)("refuses another system user's program that answers like a backend", async () => {
+  const otherUser = 65_534
+  expect(await isOwnBackendRunning(await startImitation(SIGNED_OUT, otherUser))).toBe(false)
+})
