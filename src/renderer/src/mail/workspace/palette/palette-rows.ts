@@ -67,10 +67,9 @@ type PaletteSection = Readonly<{
 /** A text that begins with ">" looks for actions only. */
 export const listPaletteSections = (
   inputs: PaletteInputs,
-  query: string,
+  text: string,
   answer: SearchAnswer,
-): readonly PaletteSection[] =>
-  listSections(inputs, query.trim(), answer).filter(({ rows }) => rows.length > 0)
+): readonly PaletteSection[] => listSections(inputs, text, answer).filter(({ rows }) => rows.length > 0)
 
 const listSections = (
   inputs: PaletteInputs,
