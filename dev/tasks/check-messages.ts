@@ -74,7 +74,7 @@ const keysInSources = (): ReadonlyMap<string, string> => {
   )
   for (const path of paths.toSorted()) {
     const source = readFileSync(join(root, path), 'utf8')
-    for (const [, given = ''] of source.matchAll(/(?:\bt\(|\b(?:title|label|text)Key:)([^(),]*)/g))
+    for (const [, given = ''] of source.matchAll(/(?:\bt\(|\b(?:title|label|text)Key:)([^(),}]*)/g))
       for (const [, key = ''] of given.matchAll(/'(\w+(?:\.\w+)+)'/g)) if (!keys.has(key)) keys.set(key, path)
   }
   return keys
