@@ -85,11 +85,13 @@ test('a mailbox with servers of its own is connected, and once more after its pa
   app.backend.store.of(accountTroubles).set(accountId, { needsReauth: true })
   const outputs = [app.process().output()]
   await app.startAgain()
-  await app.page().getByRole('main').getByRole('button', { name: 'Review' }).click()
+  const review = app.page().getByRole('main').getByRole('button', { name: 'Review' })
+  await review.click()
   await prepare()
   expect(await field('IMAP server').inputValue()).toBe(HOST)
   await tryPassword(NEW_PASSWORD)
   await button('Done').click()
+  await review.waitFor({ state: 'detached' })
 
   await app.process().quit()
   const files = readdirSync(app.userDataFolder, { recursive: true, withFileTypes: true })
