@@ -10,6 +10,7 @@ import '@fontsource/carlito/700-italic.css'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { parseStyleString } from '#renderer/core/html/inline-style.ts'
 import { CJK_FONT_STACKS, type CjkPreference } from '#renderer/core/i18n/cjk-fonts.ts'
+import { DEFAULT_FONT_STACK } from '#renderer/core/writing-font.ts'
 
 export type FontOption = Readonly<{
   value: string
@@ -31,8 +32,6 @@ export type FontPreview =
   | Readonly<{ kind: 'substitute'; face: string | null }>
 
 type CjkFontKind = 'sans' | 'serif'
-
-export const DEFAULT_FONT_STACK = "Aptos, Calibri, -apple-system, BlinkMacSystemFont, 'Segoe UI', sans-serif"
 
 export const stackFamilies = (stack: string): string[] =>
   stack

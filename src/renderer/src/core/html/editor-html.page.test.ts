@@ -37,7 +37,11 @@ describe('normalizeEditorHtml', () => {
     ['<style>p { content: "\\3c/style><img>" }</style>a', 'a'],
     [
       '<!-- c --><html><head><title>t</title><style><!-- p, b { color: red } --></style></head><body><img name=body>',
-      '<div class="vedovud-foreign-style"><style>.vedovud-foreign-style p, .vedovud-foreign-style b { color: red; }</style><img name="body"></div>',
+      '<div class="vedovud-foreign-style"><style>.vedovud-foreign-style p, .vedovud-foreign-style b { color: red; }</style><img></div>',
+    ],
+    [
+      '<img name=body><img name=a id=createElement><form name=forms></form><a name=body id=b>c</a>',
+      '<img><img name="a"><form></form><a name="body" id="b">c</a>',
     ],
   ])('turns %j into HTML that a second run leaves alone', (html, expected) => {
     expect(normalizeEditorHtml(html)).toBe(expected)
@@ -92,6 +96,26 @@ it('scopes each selector, keeps font faces and drops imports', () => {
   expect(_scopeStyles(css, '.s')).toBe(
     '.s [a="1,2"], .s :is(b, i), .s p { top: 0px; }\n@font-face { font-family: f; }',
   )
+})
+
+it('leaves the fonts and animations of the page as they are', () => {
+  const own = document.head.appendChild(document.createElement('style'))
+  onTestFinished(() => own.remove())
+  own.textContent = ':root { --font-ui: Inter, "Noto Sans", sans-serif } @keyframes turn { }'
+  const faces = ['"noto sans"', 'INTER', '\\49nter', 'Aptos', 'Own'].map(
+    name => `@font-face { font-family: ${name}; src: local("Serif") }`,
+  )
+  const kept = _scopeStyles(`${faces.join('')} @keyframes turn { } @keyframes fade { }`, '.s')
+  expect(kept.match(/font-family: [^;]+|@keyframes \w+/g)).toEqual(['font-family: Own', '@keyframes fade'])
+})
+
+it('opens nothing above the window when a button of the mail is pressed', () => {
+  const mail = `<button popovertarget=a>A</button><p id=a popover>a</p>
+    <button command=show-modal commandfor=b>B</button><dialog id=b>b</dialog>`
+  const host = show(normalizeEditorHtml(mail))
+  for (const button of host.querySelectorAll('button')) button.click()
+  expect(host.querySelectorAll('button')).toHaveLength(2)
+  expect(host.querySelector(':popover-open, :modal')).toBeNull()
 })
 
 it('drops a sheet that is nested too deep to be read', () => {

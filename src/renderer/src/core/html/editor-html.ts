@@ -19,6 +19,10 @@ export { parseCanonicalHtml, parseCanonicalTemplate } from './canonical-parse.ts
 /** A page with scripts reads the inside of `noscript` differently from the inert document in which it is scrubbed. */
 const REMOVED_ELEMENTS = new Set(['script', 'iframe', 'base', 'link', 'meta', 'noscript'])
 const ADDRESS_ATTRIBUTES = new Set(['href', 'xlink:href', 'src', 'action', 'formaction'])
+/** A button with one of these opens an element above the whole window, where no container holds it. */
+const OPENING_ATTRIBUTES = new Set(['popovertarget', 'commandfor'])
+/** In a page `<img name=body>` takes the place of that member of its document. */
+const ELEMENTS_NAMED_BY_DOCUMENT = new Set(['img', 'form', 'embed', 'object'])
 const RUNNING_ADDRESS = /^(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
 const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, OWN_CONTAINER_SELECTOR].join(', ')
 const MAX_ROUNDS = 5
@@ -56,10 +60,14 @@ const normalizeOnce = (html: string): string => {
 const replacePlaintext = (html: string): string => html.replace(/<plaintext(?=[\s/>])/gi, '<xmp')
 
 const scrubAttributes = (element: Element): void => {
+  const isNamedByDocument = ELEMENTS_NAMED_BY_DOCUMENT.has(getLocalName(element))
   for (const attribute of listAttributes(element)) {
-    if (/^on[a-z]+$/i.test(attribute.name)) Element.prototype.removeAttributeNode.call(element, attribute)
-    if (!ADDRESS_ATTRIBUTES.has(attribute.name)) continue
-    const address = attribute.value.replace(/[^!-~\u0080-\uffff]/g, '')
+    const { name, value } = attribute
+    const hidesMember = isNamedByDocument && /^(?:name|id)$/.test(name) && value in Document.prototype
+    if (/^on[a-z]+$/i.test(name) || OPENING_ATTRIBUTES.has(name) || hidesMember)
+      Element.prototype.removeAttributeNode.call(element, attribute)
+    if (!ADDRESS_ATTRIBUTES.has(name)) continue
+    const address = value.replace(/[^!-~\u0080-\uffff]/g, '')
     if (RUNNING_ADDRESS.test(address)) attribute.value = address.replace(RUNNING_ADDRESS, 'blocked:')
   }
 }

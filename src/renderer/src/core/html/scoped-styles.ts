@@ -3,6 +3,7 @@
 
 import { parseCanonicalDocument, parseCanonicalInert } from './canonical-parse.ts'
 import { getAttribute, getDocumentPart, selectAll } from './dom-access.ts'
+import { isAnimationOfPage, isFontOfPage } from './page-names.ts'
 
 /** Stored drafts and sent mail hold both names. */
 export const FOREIGN_STYLE_SCOPE_CLASS = 'vedovud-foreign-style'
@@ -84,7 +85,9 @@ const scopeRule = (rule: CSSRule, scope: string): string => {
   if (rule instanceof CSSContainerRule) return scopeGroup(`@container ${rule.conditionText}`, rule, scope)
   if (rule instanceof CSSLayerBlockRule) return scopeGroup(`@layer ${rule.name}`, rule, scope)
   const isKept =
-    rule instanceof CSSFontFaceRule || rule instanceof CSSKeyframesRule || rule instanceof CSSPageRule
+    (rule instanceof CSSFontFaceRule && !isFontOfPage(rule.style.getPropertyValue('font-family'))) ||
+    (rule instanceof CSSKeyframesRule && !isAnimationOfPage(rule.name)) ||
+    rule instanceof CSSPageRule
   return isKept ? rule.cssText : ''
 }
 
