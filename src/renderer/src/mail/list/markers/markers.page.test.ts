@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { ThreadMetadata } from '#shared/types/email.ts'
 import type { ResurfacedThread } from '#shared/types/snooze.ts'
@@ -73,6 +74,16 @@ test('a folder chip leads to its folder without opening the message, and the set
   Object.assign(appPreferences, { showFolderChips: false })
   onTestFinished(() => void Object.assign(appPreferences, { showFolderChips: true }))
   await expect.poll(() => marksOf('row:thread-a')).toEqual([])
+})
+
+test('a line lights up when its message is starred', async () => {
+  const { store, line } = await showList(['a', 2], ['b', 1])
+  store.emails = store.emails.map(email => ({ ...email, isStarred: email.id === 'a' }))
+  // Before any timer can end it.
+  await nextTick()
+  await nextTick()
+  const lights = ['a', 'b'].map(id => line(`row:thread-${id}`).querySelector<HTMLElement>('.flag-pulse'))
+  expect(lights.map(light => light?.offsetHeight)).toEqual([48, undefined])
 })
 
 test('mail that is back from its snooze has a chip until it is opened, and then a hint', async () => {
