@@ -11,8 +11,15 @@ test('scheduled and snoozed mail have views of their own, and a scheduled messag
 
   await folder('Snoozed').click()
   await line('Would you speak at our spring evening?').click()
-  await body().getByText('Twenty minutes').waitFor()
+  await body().getByText('Twenty minutes').click()
   expect(await lines().count()).toBe(1)
+  // The main process would refuse to archive it.
+  await app.page().keyboard.press('Control+k')
+  const actions = app.page().getByRole('dialog', { name: 'Command palette' }).getByRole('option')
+  await actions.filter({ hasText: 'Reply' }).waitFor()
+  expect(await actions.filter({ hasText: 'Archive' }).count()).toBe(0)
+  await app.page().keyboard.press('Escape')
+  await actions.first().waitFor({ state: 'detached' })
 
   await folder('Inbox').click()
   await line('Lunch next week?').click()
