@@ -12,6 +12,15 @@ const NAMES = ['Ann', 'Ben', 'Cleo', 'Dan'] as const
 const isHintsRead = (request: unknown): boolean =>
   (request as CachedListRequest).limit === LIST_SEARCH_HINTS_LIMIT
 
+/** Of the next removal. */
+const awaitUndo = (): Promise<ToastAction> => {
+  const { promise, resolve } = Promise.withResolvers<ToastAction>()
+  const takeAction = ([toast]: readonly Readonly<{ action?: ToastAction }>[]) =>
+    toast?.action && resolve(toast.action)
+  afterUse(watch(useAppToast().toasts, takeAction, { flush: 'sync' }))
+  return promise
+}
+
 /** Matches in the inbox, from four people and newest first, and five sent. */
 const openWithMatches = async (inboxCount = 7) => {
   const opened = await openWorkspace()
@@ -67,12 +76,12 @@ test('what is archived during a slow refresh leaves the top results at once, and
     return page
   })
   await open('Lantern 6')
+  const isDeleted = awaitUndo()
   void workspace.onPrimaryDelete()
-  await answered.promise
+  await Promise.all([answered.promise, isDeleted])
   stop()
 
   const shown: string[] = []
-  const { promise: undo, resolve: offerUndo } = Promise.withResolvers<ToastAction>()
   afterUse(
     watch(
       () => `${subjects()}`,
@@ -80,9 +89,7 @@ test('what is archived during a slow refresh leaves the top results at once, and
       { flush: 'sync' },
     ),
   )
-  afterUse(
-    watch(useAppToast().toasts, ([toast]) => toast?.action && offerUndo(toast.action), { flush: 'sync' }),
-  )
+  const undo = awaitUndo()
   await open('Lantern 0')
   void workspace.onPrimaryArchive()
   await expect.poll(() => shown).toEqual(['Lantern 1,Lantern 2'])
@@ -92,6 +99,19 @@ test('what is archived during a slow refresh leaves the top results at once, and
 
   void (await undo).onClick()
   await expect.poll(() => `${subjects()}`).toBe('Lantern 0,Lantern 1,Lantern 2')
+})
+
+test('an undo also brings back the last match of the list', async () => {
+  const { workspace, store, open, subjects, count } = await openWithMatches(2)
+  store.listSearchTerm = 'lantern'
+  await expect.poll(count).toBe(5)
+  const undo = awaitUndo()
+  await open('Lantern 1')
+  void workspace.onPrimaryArchive()
+  // Counted elsewhere, so the refresh after the removal is over.
+  await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern 0', 6])
+  void (await undo).onClick()
+  await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern 0,Lantern 1', 5])
 })
 
 test('beside more than a page of matches there is no count, and paging down asks for nothing', async () => {

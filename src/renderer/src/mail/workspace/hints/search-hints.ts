@@ -108,10 +108,9 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
         string[],
         string[],
       ]
-      const hasOnlyGrownAtItsEnd = before.every((id, index) => id === after[index])
-      if (!store.listSearchTerm.trim() || hasOnlyGrownAtItsEnd) return
+      if (!store.listSearchTerm.trim() || isNextPage(before, after, ledger)) return
 
-      idsSequence++
+      if (`${before}` !== `${after}`) idsSequence++
       ledger.forget(after)
       if (!haveFiltersChanged && isPureRemoval(before, after)) {
         const removed = new Set(before).difference(new Set(after))
@@ -147,6 +146,13 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
     },
   }
 }
+
+/** Older rows below those of before. What an undo brings back can also stand there, and is no page. */
+const isNextPage = (before: readonly string[], after: readonly string[], ledger: RemovedIdLedger): boolean =>
+  before.length > 0 &&
+  after.length > before.length &&
+  before.every((id, index) => id === after[index]) &&
+  !after.some(id => ledger.removedSince(id, 0))
 
 /** Those two lists show no matches. */
 const isWithoutSearch = ({ isScheduledView, isSnoozedView }: Context['store']): boolean =>
