@@ -1,6 +1,5 @@
 import { scriptedAgent } from './agent/scripted-agent.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
-import { mailboxes } from './mail/mailboxes.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
 import { startLocalBackend } from './server.ts'
@@ -18,11 +17,8 @@ try {
   const { origins, store, close } = await startLocalBackend({
     port,
     dataFolder: dataFolderOf(process.env),
-    sample: { isLifelike: true },
+    sample: { isLifelike: true, hasImapMailbox: false },
   })
-  // No server stands behind it here, and the application asks an IMAP mailbox's own server.
-  const mail = store.of(mailboxes)
-  mail.disconnect(mail.of('imap').accountId)
   startDelivery(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)

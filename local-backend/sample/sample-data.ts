@@ -15,6 +15,8 @@ export type SampleOptions = Readonly<{
   gmailInboxSize?: number | undefined
   /** For people to look at: the last weeks are ordinary mail, and what is odd or foreign lies below them. */
   isLifelike?: boolean
+  /** False where no server stands behind that mailbox: the application asks the server itself. */
+  hasImapMailbox?: boolean
 }>
 
 export type SampleData = Readonly<{
@@ -45,13 +47,15 @@ export const createSampleData = ({
   messagesPerMailbox = 2_500,
   gmailInboxSize,
   isLifelike = false,
+  hasImapMailbox = true,
 }: SampleOptions = {}): SampleData => {
   let mailboxes: readonly SampleMailbox[] | undefined
   let nextSeed = seed + MAILBOXES.length
   return {
     user: USER,
     mailboxes: () => {
-      mailboxes ??= MAILBOXES.map(({ provider, address }, index) => {
+      const wanted = MAILBOXES.filter(({ provider }) => hasImapMailbox || provider !== 'imap')
+      mailboxes ??= wanted.map(({ provider, address }, index) => {
         const owner = { name: USER.name, address }
         const random = new Random(seed + index)
         const inboxSize = provider === 'gmail' ? gmailInboxSize : undefined
