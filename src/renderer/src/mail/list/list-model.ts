@@ -59,17 +59,7 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
   const today = useToday()
   const state = shallowReactive(createListState())
 
-  const viewKey = computed(() =>
-    JSON.stringify([
-      store.activeAccountId,
-      props.folderKey,
-      props.folderId,
-      store.activeFilter,
-      store.filterFlagged,
-      store.activeCategory,
-      store.listSearchTerm,
-    ]),
-  )
+  const viewKey = computed(() => store.listKey)
   watch(viewKey, () => Object.assign(state, createListState()))
 
   const conversations = computed(

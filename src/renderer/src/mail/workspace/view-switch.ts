@@ -22,23 +22,23 @@ const INBOX = { folderKey: 'inbox', folderId: null } as const
 
 export const createViewSwitch = (context: Context) => {
   const { store, log, findAccount } = context
-  let loaded = readList(store)
+  let loaded = { view: readView(store), listKey: store.listKey }
   /** Set right before the view is written, for the one switch that follows. */
   let nextSwitch: SwitchOptions = {}
 
   const loadList = (): void => {
-    loaded = readList(store)
+    loaded = { view: readView(store), listKey: store.listKey }
     void store.loadEmails({ source: 'cache' })
     void store.refreshCategoryUnread()
   }
 
   watch(
-    () => readList(store),
-    ({ view, filters }) => {
+    () => store.listKey,
+    listKey => {
       const options = nextSwitch
       nextSwitch = {}
-      if (!isSameView(view, loaded.view)) switchView(context, loaded.view, options, loadList)
-      else if (filters !== loaded.filters) loadList()
+      if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
+      else if (listKey !== loaded.listKey) loadList()
     },
   )
   announceActiveFolder(context)
@@ -69,8 +69,8 @@ export const createViewSwitch = (context: Context) => {
     admitAccount,
 
     fenceList(): () => boolean {
-      const before = JSON.stringify(readList(store))
-      return () => JSON.stringify(readList(store)) === before
+      const before = store.listKey
+      return () => store.listKey === before
     },
 
     /** Of the viewed account, or of all of them. Nothing happens where there is no such folder. */
@@ -175,16 +175,6 @@ const writeView = (store: Store, view: View): void => {
 
 const isSameView = (one: View, other: View): boolean =>
   one.accountId === other.accountId && one.folderKey === other.folderKey && one.folderId === other.folderId
-
-const readList = (store: Store) => ({
-  view: readView(store),
-  filters: JSON.stringify([
-    store.activeFilter,
-    store.filterFlagged,
-    store.activeCategory,
-    store.listSearchTerm.trim(),
-  ]),
-})
 
 const providerOf = (accountId: string | null) =>
   accountId ? providerKindFromAccountId(accountId) : undefined
