@@ -120,9 +120,8 @@ test('a busy server gives the form back by itself, with an empty password', asyn
   expect(host.view.value.snapshot.fields).toMatchObject({ email: LOGIN.email, password: '' })
 })
 
-test('a mailbox that this device knows only by name gets its servers before its password is asked', async () => {
-  const world = await openHost()
-  const { host, main, accounts } = world
+/** An IMAP mailbox as this device has kept it; the backend's list also names its servers. */
+const knowByName = async ({ main }: World): Promise<Account> => {
   const [known] = await useMail().listAccounts()
   if (!known) throw new Error('The sample has mailboxes')
   const account = { ...known, id: 'imap-ann@firm.test', email: LOGIN.email, platform: 'imap' }
@@ -137,7 +136,13 @@ test('a mailbox that this device knows only by name gets its servers before its 
       data: [{ ...account, imapSmtpProfile: 'custom', imapUsername: 'ann', imapSmtpCustom }],
     }
   })
-  host.openImapSmtpForm(account)
+  return account
+}
+
+test('a mailbox that this device knows only by name gets its servers before its password is asked', async () => {
+  const world = await openHost()
+  const { host, accounts } = world
+  host.openImapSmtpForm(await knowByName(world))
   expect(host.view.value.isWaiting).toBe(true)
   await expect.poll(() => host.view.value.isWaiting).toBe(false)
   expect(accounts.value).toHaveLength(1)
@@ -146,6 +151,30 @@ test('a mailbox that this device knows only by name gets its servers before its 
     isReconnect: true,
     fields: { email: LOGIN.email, username: 'ann', imapHost: LOGIN.imapHost, smtpHost: LOGIN.smtpHost },
   })
+})
+
+test('the end of an attempt that was closed does not close what the user has opened since', async () => {
+  const world = await openHost()
+  const { host, step } = world
+  const account = await knowByName(world)
+  host.openImapSmtpForm()
+  world.fillIn()
+  const endAttempt = startAttempt(world)
+  host.closeImapSmtpForm()
+  const held = Promise.withResolvers<void>()
+  world.backend.faults.plan('GET /api/vu-zodar/mailbox/accounts', { heldUntil: held.promise })
+  host.openImapSmtpForm(account)
+  await endAttempt()
+  held.resolve()
+  await expect.poll(step).toBe('prepare')
+  expect([host.showImapSmtpForm.value, host.view.value.snapshot.isReconnect]).toEqual([true, true])
+
+  world.fillIn()
+  const endSecondAttempt = startAttempt(world)
+  host.openImapSmtpForm({ ...account, imapSmtpProfile: 'custom' })
+  host.closeImapSmtpForm()
+  await endSecondAttempt()
+  expect(host.showImapSmtpForm.value).toBe(false)
 })
 
 test('the agent hears of each mailbox that it has asked for how that has ended', async () => {

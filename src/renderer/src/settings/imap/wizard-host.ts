@@ -67,6 +67,8 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
   let flowNumber = 0
   /** Of the wizard's runs. Each entry begins one. */
   let run = 0
+  /** The run that the user has closed during an attempt. */
+  let closingRun: number | null = null
   const snapshot = shallowRef(flow.snapshot)
   const showImapSmtpForm = ref(false)
   /** The servers of the mailbox are not known yet. */
@@ -101,6 +103,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     const isClosed = flow.requestClose() === 'applied'
     touch()
     if (isClosed) hide()
+    else closingRun = run
   }
 
   const showFlow = (options: Parameters<typeof createImapConnectFlow>[0] = {}): void => {
@@ -232,7 +235,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
 
   /** An attempt that the user did not want to wait for has ended, and with it what held the wizard open. */
   const hideIfClosed = (): void => {
-    if (flow.snapshot.step === 'provider_select') hide()
+    if (run === closingRun) hide()
   }
 
   const connect = async (): Promise<void> => {
