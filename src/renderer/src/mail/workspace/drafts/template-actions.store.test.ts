@@ -10,6 +10,7 @@ const openWithTemplates = async (templatesEnabled: boolean) => {
   const used: string[] = []
   const templates = { templatesEnabled, templates: [thanks], markUsed: (id: string) => used.push(id) }
   const opened = await openWorkspace(null, templates as unknown as MailTemplatesPort)
+  await opened.settle()
   const menus: string[] = []
   opened.workspace.composeToolbar = {
     openTemplateMenu: () => menus.push(opened.workspace.state.composer?.mode ?? 'none'),
@@ -19,7 +20,13 @@ const openWithTemplates = async (templatesEnabled: boolean) => {
 
 test('a template is chosen in a new message, inserted, and taken out again by the toast', async () => {
   const { workspace, main, used, menus } = await openWithTemplates(true)
-  await workspace.composeFromTemplate()
+  const toolbar = workspace.composeToolbar
+  workspace.composeToolbar = null
+  const composing = workspace.composeFromTemplate()
+  await expect.poll(() => workspace.state.composer?.mode).toBe('new')
+  // The composer takes its time to appear.
+  workspace.composeToolbar = toolbar
+  await composing
   expect(menus).toEqual(['new'])
 
   const body: string[] = []

@@ -1,5 +1,6 @@
 // The user's mail templates in the composer of the mail screen. Nothing happens while the user is offered none.
 
+import { until } from '@vueuse/core'
 import { nextTick, shallowRef } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -62,6 +63,8 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     async composeFromTemplate(): Promise<void> {
       if (!templates?.templatesEnabled) return
       if (!state.composer) await actions.openComposer('new', { source: 'shortcut' })
+      // The first message of all still waits for the composer's code.
+      await until(() => composeToolbar.value !== null || !state.composer).toBe(true)
       await nextTick()
       openTemplatePicker()
     },
