@@ -4,6 +4,7 @@ import { textOf } from '#shared/outside-values.ts'
 import { angleAddressesIn, bareAddressOf } from './addresses.ts'
 import { colorOfContact, initialOfName } from './contact-marks.ts'
 import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
+import { withoutTurningMarks } from './turning-marks.ts'
 
 const NEEDS_QUOTES = /[()<>[\]:;@\\,."]/
 
@@ -24,7 +25,7 @@ export const formatRecipient = (
   name: string | null | undefined,
   address: string | null | undefined,
 ): string => {
-  const shownName = textOf(name).trim()
+  const shownName = withoutTurningMarks(textOf(name)).trim()
   const bareAddress = textOf(address).trim()
   if (!shownName || !bareAddress) return shownName || bareAddress
   if (stripDisplayQuotes(shownName).toLowerCase() === bareAddress.toLowerCase()) return bareAddress

@@ -1,6 +1,7 @@
 // One message of the backend's JSON as the record that the application passes around. What the server does not
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
+import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -57,7 +58,7 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
   const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
   return {
     id: wireText(value.id),
-    filename: wireText(value.filename),
+    filename: withoutTurningMarks(wireText(value.filename)),
     mimeType: filledText(read('mime_type', 'mimeType')) ?? 'application/octet-stream',
     size: wireNumber(value.size),
     contentId: textOrNull(read('content_id', 'contentId')),

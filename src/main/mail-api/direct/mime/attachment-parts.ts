@@ -1,6 +1,7 @@
 // The attachments of a message, from its BODYSTRUCTURE: they are known without fetching the body.
 
 import type { MessageStructureObject } from 'imapflow'
+import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 
@@ -50,7 +51,7 @@ const describeAttachment = (
   const isRelated = parentType === 'multipart/related' && Boolean(node.id)
   return {
     id,
-    filename: filenameOf(node) || `attachment-${id}`,
+    filename: withoutTurningMarks(filenameOf(node) || `attachment-${id}`),
     mimeType: node.type,
     size: decodedPartSize(node),
     isInlineFromApi: node.disposition === 'inline' || (isRelated && node.disposition !== 'attachment'),
