@@ -5,6 +5,7 @@ import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import type { CachedListRequest } from '#shared/types/mail-lists.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { useMail } from '../../mail-facade.ts'
 import { LIST_SEARCH_HINTS_LIMIT } from './search-hints.ts'
 
 const NAMES = ['Ann', 'Ben', 'Cleo', 'Dan'] as const
@@ -112,6 +113,15 @@ test('an undo also brings back the last match of the list', async () => {
   await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern 0', 6])
   void (await undo).onClick()
   await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern 0,Lantern 1', 5])
+})
+
+test('the first match that arrives in an empty list is named too', async () => {
+  const { gmail, store, subjects, count } = await openWithMatches(0)
+  store.listSearchTerm = 'lantern'
+  await expect.poll(count).toBe(5)
+  gmail.deliver({ subject: 'Lantern again' })
+  await useMail().updateFolder({ accountId: gmail.accountId, folderId: 'INBOX' })
+  await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern again', 5])
 })
 
 test('beside more than a page of matches there is no count, and paging down asks for nothing', async () => {
