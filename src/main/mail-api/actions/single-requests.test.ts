@@ -13,7 +13,12 @@ test('contacts are searched at Gmail and Outlook only, one row an address', asyn
   expect(await api.searchContactsRemote({ query: ' ' })).toEqual([])
   expect(await api.searchContactsRemote({ query: 'zobel', accountIds: [imap] })).toEqual([])
   expect(await api.searchContactsRemote({ query: ' zobel ', accountIds: [imap, gmail] })).toEqual([
-    { email: 'qz@mail.example', displayName: 'Quirin Zobel', photoUrl: null, platform: 'gmail' },
+    {
+      email: 'qz@mail.example',
+      displayName: 'Quirin Zobel',
+      photoUrl: expect.stringContaining('data:image/'),
+      platform: 'gmail',
+    },
   ])
   expect(backend.requests.all.map(request => request.json())).toEqual([
     { query: 'zobel', limit: 10, account_ids: [gmail] },

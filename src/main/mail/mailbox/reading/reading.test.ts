@@ -265,6 +265,9 @@ test.each(['gmail', 'outlook'] as const)(
     const reading = await openReading()
     const { mailbox, query, stores } = reading
     configureSnoozeGate(async () => true, mailbox.log)
+    // This snooze is known here only, and the server would end it.
+    const broken = { answer: { status: 500, headers: {}, body: '' } }
+    reading.backend.faults.plan('POST /api/vu-zodar/threads/snooze/reconcile', broken, Infinity)
     const server = reading.mail.of(provider)
     const { accountId } = server
     const account = { accountId, accountEmail: server.owner.address }
