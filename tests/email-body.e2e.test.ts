@@ -9,7 +9,8 @@ import {
   buildBodyFramePage,
   openBodyFrameWindow,
 } from './support/app/body-frame-window.ts'
-import { buildHostileMail, FORBIDDEN_WAYS, PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
+import { buildHostileMail, PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
+import { startNamedHosts } from './support/mail-servers/named-hosts.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const PRESSED = ['#anchor', '#blank', '#svglink', '#form']
@@ -19,19 +20,11 @@ beforeAll(async () => {
   uiFolder = await buildBodyFramePage()
 })
 
-/** A server for each way to name a host. It notes connections, because a preconnect sends no request. */
 const startHosts = async () => {
-  const reached = new Set<string>()
-  const addresses = new Map<string, string>()
-  for (const way of Object.keys({ ...PICTURE_WAYS, ...FORBIDDEN_WAYS, page: 0 })) {
-    const server = createServer((_, response) => response.writeHead(404).end()).listen(0, '127.0.0.1')
-    server.on('connection', () => reached.add(way))
-    afterUse(() => server.close().closeAllConnections())
-    await once(server, 'listening')
-    addresses.set(way, `http://127.0.0.1:${(server.address() as AddressInfo).port}/x`)
-  }
+  const { reached, addresses, mail } = await startNamedHosts()
   return {
     reached,
+    mail,
     /** Puts a hint into the frame past the passes over the mail, where only the browser's preference stops it. */
     async plantHints({ page }: BodyFrameWindow) {
       const hints = [addresses.get('preconnect'), 'http://hint.tracker.example'].map(
@@ -39,7 +32,6 @@ const startHosts = async () => {
       )
       await page.evaluate(`findInFrame('head').insertAdjacentHTML('beforeend', '${hints.join('')}')`)
     },
-    mail: buildHostileMail(way => addresses.get(way) ?? ''),
     /** What the mail asked for earlier has arrived by the time a later picture of the page itself does. */
     async settle({ page }: BodyFrameWindow) {
       await page.evaluate(`fetch('${addresses.get('page')}', { mode: 'no-cors' }).then(() => true)`)

@@ -1,0 +1,171 @@
+import MailComposer from 'nodemailer/lib/mail-composer'
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { composeControls } from './support/app/compose-controls.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { startFilePortal } from './support/desktop/file-portal.ts'
+import { PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
+import { startNamedHosts } from './support/mail-servers/named-hosts.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const RUN = 'top.isTakenOver=true'
+const COVER = 'inset:0;width:100vw;height:100vh;z-index:2147483647;background:red'
+
+/** What would change the window if it stood in it as it came. */
+const SHEET = `<style>@font-face { font-family: "Noto Sans"; src: local("DejaVu Serif") }
+  @font-face { font-family: Inter; src: local("DejaVu Serif") }
+  :root, body { --color-bg-app: red; font-size: 40px !important } *, .button { letter-spacing: 9px !important }</style>`
+const COVERS = `<button popovertarget=cover>Read on</button><div id=cover popover style="position:fixed;${COVER}">Sign in</div>
+  <dialog open style="position:fixed;${COVER}">Sign in</dialog><div style="position:fixed;${COVER}">Sign in</div>
+  <div style="position:absolute;top:-3000px;left:-3000px;width:9000px;height:9000px;background:red">Sign in</div>
+  <p style="margin-top:-900px;background:red">Sign in</p>`
+const NAMES = ['body', 'createElement', 'querySelector', 'activeElement'].map(name => `<img name=${name}>`)
+const SCRIPTS = `<script>${RUN}</script><img src=x onerror="${RUN}"><svg onload="${RUN}"><animate onbegin="${RUN}" /></svg>
+  <details open ontoggle="${RUN}">more</details><a href="java&#10;script:${RUN}">run</a>
+  <a href="data:text/html,<script>${RUN}</script>">data</a><math><a xlink:href="javascript:${RUN}">math</a></math>
+  <noscript><p title="</noscript><img src=x onerror=${RUN}>"></noscript>
+  <svg></p><style><a id="</style><img src=1 onerror=${RUN}>"></style></svg>
+  <form><math><mtext></form><form><mglyph><style></math><img src onerror="${RUN}"></style>`
+
+/** Place and look of everything around the quote, and whether something else lies over it. */
+const readWindow = (page: Page): Promise<string[]> =>
+  page.evaluate(`[...document.querySelectorAll('body *')]
+    .filter(element => !element.closest('#vedovud-reference-message-container'))
+    .map(element => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      const { color, backgroundColor, letterSpacing } = getComputedStyle(element)
+      const onTop = document.elementFromPoint(x + width / 2, y + height / 2)
+      const isQuote = Boolean(onTop?.closest('#vedovud-reference-message-container'))
+      return [element.localName, element.className, x, y, width, height, color, backgroundColor, letterSpacing, isQuote].join()
+    })`)
+
+/** Leaves its place as it is. */
+const emptyQuote = (page: Page): Promise<void> =>
+  page.evaluate(`{
+    const quote = document.querySelector('#vedovud-reference-message-container')
+    quote.style.height = quote.getBoundingClientRect().height + 'px'
+    quote.replaceChildren()
+  }`)
+
+test('a hostile mail runs nothing and leaves the window as it was, wherever it shows', async () => {
+  const hosts = await startNamedHosts()
+  const screen = await createMailScreen({ messagesPerMailbox: 3 })
+  const { app, gmail } = screen
+  const { page, button, editor } = composeControls(screen)
+  const html = `<html><head>${SHEET}</head><body><p>Dear Mara</p>${hosts.mail}${COVERS}${NAMES.join('')}
+    ${SCRIPTS}${'<div>'.repeat(5000)}</body></html>`
+  const message = { attachments: [], written: { html, text: '' } }
+  gmail.deliver({ ...message, subject: 'A letter' })
+  gmail.deliver({
+    ...message,
+    subject: 'My draft',
+    folderIds: [gmail.folderId('drafts')],
+    from: gmail.owner,
+    draft: { id: 'draft', revision: '1' },
+  })
+  await screen.signIn()
+  const address = page().url()
+  const expectUntouched = async () => {
+    for (const shown of app.process().windows())
+      expect(await shown.evaluate('[globalThis.isTakenOver, document.body.localName]')).toEqual([
+        undefined,
+        'body',
+      ])
+    expect(page().url()).toBe(address)
+  }
+
+  await screen.line('A letter').click()
+  await screen.body().getByText('Dear Mara').waitFor()
+  await screen.readingPane().getByRole('button', { name: 'More', exact: true }).first().click()
+  await page().getByRole('menuitem', { name: 'Print' }).click()
+  const preview = page().getByRole('dialog', { name: 'Print preview' })
+  await preview.locator('canvas[data-rendered]').first().waitFor()
+  await page().keyboard.press('Escape')
+  await preview.waitFor({ state: 'detached' })
+  await screen.line('A letter').dblclick()
+  const reader = await waitFor('the window', () => app.process().windows()[1])
+  await reader.locator('.body-frame').contentFrame().getByText('Dear Mara').waitFor()
+  await expectUntouched()
+  expect([...hosts.reached]).toEqual([])
+  await reader.close()
+
+  for (const name of ['Reply', 'Forward']) {
+    await screen.line('A letter').first().click()
+    await screen.readingPane().getByRole('button', { name, exact: true }).first().click()
+    await editor().getByText('Dear Mara').waitFor()
+    await expect.poll(() => [...hosts.reached]).toContain('quoted')
+    await editor().evaluate('editor => editor.querySelectorAll("button").forEach(target => target.click())')
+    const shown = await readWindow(page())
+    await emptyQuote(page())
+    expect(shown).toEqual(await readWindow(page()))
+    await expectUntouched()
+    await button('Save draft and close').click()
+  }
+  await screen.folder('Drafts', gmail.owner.address).click()
+  await screen.line('My draft').click()
+  await editor().getByText('Dear Mara').waitFor()
+  await expectUntouched()
+  expect(Object.keys(PICTURE_WAYS)).toEqual(expect.arrayContaining([...hosts.reached]))
+})
+
+test('names and invitations of a stranger are mere text, and a file is named as it will be saved', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 3 })
+  const { app } = screen
+  const dialogs = await startFilePortal(app.environment.DBUS_SESSION_BUS_ADDRESS ?? '')
+  const { otherClient, address } = await screen.addDovecotAccount()
+  const files = {
+    'invoice\u202efdp.exe': ['invoicefdp.exe', 'invoicefdp.exe'],
+    '../../.bashrc': ['.bashrc', '.bashrc'],
+    'CON.desktop': ['CON.desktop', '_CON.desktop'],
+    [`${'x'.repeat(1000)}.pdf`]: ['xxxx', `${'x'.repeat(196)}.pdf`],
+  }
+  const markup = `<img src=x onerror=${RUN}>`
+  const event = [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'METHOD:REQUEST',
+    'BEGIN:VEVENT',
+    'UID:hostile@mail.test',
+    'DTSTART:20300105T100000Z',
+    'DTEND:20300105T110000Z',
+    `SUMMARY:${markup}Review`,
+    `LOCATION:${markup}Pier`,
+    `CONFERENCE;VALUE=URI:javascript:${RUN}`,
+    `DESCRIPTION:${markup}Bring the plans`,
+    `ORGANIZER;CN="${markup}":mailto:jo@mail.test`,
+    `ATTENDEE:mailto:${address}`,
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ]
+  const mail = new MailComposer({
+    from: { name: `\u202e${markup}`, address: 'jo@mail.test' },
+    to: address,
+    subject: `Plans\u202e ${markup}`,
+    text: 'All of them',
+    icalEvent: { method: 'REQUEST', content: event.join('\r\n') },
+    attachments: Object.keys(files).map(filename => ({ filename, content: 'bytes' })),
+  })
+  await otherClient.append('INBOX', await mail.compile().build())
+  await screen.signIn()
+  await screen.folder('Inbox', address).click()
+  await screen.line('Plans').click()
+  const card = screen.readingPane().getByTestId('mail-invite-card')
+  await card.getByText(`${markup}Review`).waitFor()
+  expect(await card.getByRole('button', { name: 'Join' }).count()).toBe(0)
+
+  const strip = screen.readingPane().getByRole('region', { name: 'Attachments' })
+  await strip.getByRole('button', { name: /Show all/ }).click()
+  const names = Object.values(files)
+  for (const [number, [shown = '', saved]] of names.entries()) {
+    const chip = strip.locator('.chips .attachment-chip').filter({ hasText: shown })
+    await chip.getByRole('button', { name: 'More' }).click()
+    await app.page().getByRole('menuitem', { name: 'Download' }).click()
+    const dialog = await waitFor('the dialog', () => dialogs[number])
+    expect(dialog.options.current_name).toMatchObject({ value: saved })
+    dialog.cancel()
+  }
+  await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).first().click()
+  await composeControls(screen).editor().waitFor()
+  const recipient = app.page().getByText(`<jo@mail.test>`).first()
+  expect(await recipient.textContent()).not.toContain('\u202e')
+})
