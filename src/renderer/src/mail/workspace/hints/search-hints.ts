@@ -132,10 +132,7 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
 
     refreshSearchHints: runner.schedule,
 
-    async onSearchTopOpen(email: EmailRow): Promise<void> {
-      await actions.selectEmail(email, { source: 'row_click' })
-      runner.schedule()
-    },
+    onSearchTopOpen: (email: EmailRow): Promise<void> => actions.selectEmail(email, { source: 'row_click' }),
 
     /** Shows the matches of all mail. */
     onSearchAllMail(): void {
