@@ -17,9 +17,8 @@ test('the open message names its other folders once, and leads to them', async (
   workspace.navigateToView(gmail.accountId, inbox)
   await settle()
   await sync(gmail, inbox)
-  const row = store.emails.find(({ id }) => id === sent.id)
-  if (!row) throw new Error('The message has not arrived')
-  await workspace.selectEmail(row)
+  await expect.poll(() => store.emails.map(({ id }) => id)).toContain(sent.id)
+  for (const row of store.emails) await workspace.selectEmail(row)
   await settle()
   expect(workspace.detailFolderChips.map(({ folderId }) => folderId)).toEqual([first.id, second.id])
 
