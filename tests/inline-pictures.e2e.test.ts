@@ -18,14 +18,17 @@ const PICTURES = 30
 const WIDTH = 360
 
 /** In a frame like that of a mail's body. Answers the width of each picture, 0 for one that has failed. */
-const showPictures = (app: TestApp, addresses: readonly string[]) =>
-  app.page().evaluate<number[]>(`new Promise(resolve => {
+const showPictures = async (app: TestApp, addresses: readonly string[]) => {
+  // The bridge answers before the page has one.
+  await app.page().locator('body').waitFor({ state: 'attached' })
+  return app.page().evaluate<number[]>(`new Promise(resolve => {
     const frame = document.createElement('iframe')
     frame.sandbox = 'allow-same-origin'
     frame.srcdoc = ${JSON.stringify(addresses.map(address => `<img src="${address}">`).join(''))}
     frame.onload = () => resolve([...frame.contentDocument.images].map(image => image.naturalWidth))
     document.body.append(frame)
   })`)
+}
 
 const waitForAccount = (app: TestApp, accountId: string) =>
   waitFor('the account', async () =>
