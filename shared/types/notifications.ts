@@ -1,6 +1,7 @@
 // What the backend says about notifications for new mail. Field names are those of its answers.
 
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 
 type AccountModes = Readonly<Record<string, Readonly<{ mode: MailNotificationMode }>>>
 
@@ -73,4 +74,24 @@ export type NotificationSnapshot = Readonly<{
   classification_enabled?: boolean
   /** Accounts whose mail cannot be classified at the moment. */
   unavailable_accounts?: readonly string[]
+}>
+
+/** What the notifications and the badge ask of the mailbox. Each listener stays until the answered function is called. */
+export type MailboxNotifications = Readonly<{
+  getNotificationMode(accountId: string): MailNotificationMode
+  isEnhancedNotificationsEnabled(): boolean
+  onNotificationDeliveries(listener: (deliveries: readonly NotificationDelivery[]) => unknown): () => void
+  /** The message to announce. Null while the settings do not ask for it. */
+  resolveNotificationDelivery(delivery: MailDelivery): EmailRow | null
+  getLocalEmailById(emailId: string): Promise<EmailRow | null>
+  notifyClassifiedMailArrived(accountId: string): void
+}>
+
+/** The number on the application's icon, as the windows ask for it and report theirs. */
+export type NotificationBadge = Readonly<{
+  readCount(): number
+  /** The main window's own unread count. */
+  reportWindowCount(count: number): void
+  /** Something that it counts may have changed. */
+  refresh(): void
 }>
