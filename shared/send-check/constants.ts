@@ -1,5 +1,38 @@
-// A review is asked for again when the server was only busy.
+// What the review of a message knows by name, and how long it waits for a busy server.
 
+/** In this order in lists of rules. */
+export const SEND_CHECK_CATEGORIES = [
+  'attachment',
+  'document_mismatch',
+  'missing_inline_image',
+  'sender',
+  'recipient',
+  'missing_recipient',
+  'reply_all',
+  'subject_missing',
+  'subject_mismatch',
+  'empty_body',
+  'invalid_link',
+  'internal_link',
+  'thread_update',
+  'date_mismatch',
+  'name_mismatch',
+  'placeholder',
+] as const
+
+export type SendCheckCategory = (typeof SEND_CHECK_CATEGORIES)[number]
+
+export const isSendCheckCategory = (value: unknown): value is SendCheckCategory =>
+  SEND_CHECK_CATEGORIES.some(category => category === value)
+
+export const MAX_SEND_CHECK_CUSTOM_RULES = 25
+/** Every built-in rule and every rule of the user. */
+export const MAX_SEND_CHECK_RULES = SEND_CHECK_CATEGORIES.length + MAX_SEND_CHECK_CUSTOM_RULES
+
+export const DEFAULT_SEND_CHECK_MODEL = 'zara-latest'
+export const SEND_CHECK_MODELS: readonly string[] = [DEFAULT_SEND_CHECK_MODEL]
+
+/** A review is asked for again when the server was only busy. */
 export const REVIEW_MAX_RETRIES = 1
 export const REVIEW_RETRY_DELAY_MS = 600
 export const REVIEW_RETRY_MAX_DELAY_MS = 3000
