@@ -13,39 +13,32 @@ const SEAM_LENGTH = '\r\n\r\n'.length - 1
 export class EventStreamReader {
   readonly #decoder = new TextDecoder()
   /** The begun frame, up to the seam. */
-  #pieces: string[] = []
+  #begun = ''
   /** Its last characters, which can be the begin of a blank line: only they are searched again. */
   #seam = ''
 
   /** Gives the frames that these bytes complete. */
   feed(bytes: Uint8Array): readonly EventStreamFrame[] {
-    const [first = '', ...others] = (this.#seam + this.#decoder.decode(bytes, { stream: true })).split(
-      BLANK_LINE,
-    )
-    const begun = others.pop()
-    if (begun === undefined) {
-      this.#keep(first)
-      return []
+    const text = this.#seam + this.#decoder.decode(bytes, { stream: true })
+    const blocks = text.split(BLANK_LINE)
+    const rest = blocks.pop() ?? ''
+    if (blocks.length > 0) {
+      blocks[0] = this.#begun + blocks[0]
+      this.#begun = ''
     }
-    const blocks = [this.#pieces.join('') + first, ...others]
-    this.#pieces = []
-    this.#keep(begun)
+    this.#begun += rest.slice(0, -SEAM_LENGTH)
+    this.#seam = rest.slice(-SEAM_LENGTH)
     return blocks.map(parseFrame)
   }
 
   /** How much of a frame has come without the blank line that ends it. */
   get pendingLength(): number {
-    return this.#pieces.reduce((length, piece) => length + piece.length, this.#seam.length)
+    return this.#begun.length + this.#seam.length
   }
 
   /** For streams whose last frame may lack its blank line. Call it once, after the last bytes. */
   takeRest(): EventStreamFrame {
-    return parseFrame([...this.#pieces, this.#seam, this.#decoder.decode()].join(''))
-  }
-
-  #keep(text: string): void {
-    this.#pieces.push(text.slice(0, -SEAM_LENGTH))
-    this.#seam = text.slice(-SEAM_LENGTH)
+    return parseFrame(this.#begun + this.#seam + this.#decoder.decode())
   }
 }
 
