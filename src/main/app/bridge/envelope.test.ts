@@ -3,6 +3,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { PromotionApiError } from '#main/session/promotion.ts'
 import { invalidResponse, ReferralApiError } from '#main/session/referral/referral-error.ts'
+import { SkillsApiError } from '#shared/agent/skill-errors.ts'
 import { answer, fail } from './envelope.ts'
 import { emailBrainNotReadyFailure, promotionFail, referralFail } from './service-failures.ts'
 
@@ -46,6 +47,11 @@ test('whatever is thrown becomes a message with the fields of its class, and not
     [fail, Object.create(null), { message: 'unknown error' }],
     [fail, refused, { message: 'HTTP 503', code: 'HTTP_503', status: 503 }],
     [fail, offline, { message: 'Network error', code: 'ECONNRESET' }],
+    [
+      fail,
+      new SkillsApiError('skill_exists', 409, 'Taken'),
+      { message: 'Taken', code: 'skill_exists', status: 409 },
+    ],
     [fail, throttled, { message: 'Slow down', code: 'rate_limited', status: -1, retryAfterMs: 5_000 }],
     [referralFail, offline, { ...unavailable('Network error', 'ECONNRESET'), ...referral }],
     [referralFail, 'odd', { ...unavailable('odd', 'referral_unavailable'), ...referral }],

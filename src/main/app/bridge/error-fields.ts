@@ -4,6 +4,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { CloudFilesReauthError } from '#main/mail-api/cloud-files/google-drive.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { SkillsApiError } from '#shared/agent/skill-errors.ts'
 
 type ErrorClass<Kind extends Error> = abstract new (...args: never[]) => Kind
 type CrossingFields = (error: unknown) => Readonly<Record<string, unknown>> | undefined
@@ -30,6 +31,7 @@ const CROSSING_FIELDS: readonly CrossingFields[] = [
     'loginAttempted',
     'retryAfterMs',
   ),
+  crossing(SkillsApiError, 'code', 'status'),
   crossing(VURaziError, 'code', 'status'),
   crossing(CloudFilesReauthError, 'code'),
 ]
