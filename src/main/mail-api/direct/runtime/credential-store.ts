@@ -1,9 +1,10 @@
 // One encrypted copy of each IMAP login, so that mail still comes while the backend is out of reach. Without a keychain
 // nothing is written.
 
-import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { createHash } from 'node:crypto'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { replaceFile } from '#main/foundation/replace-file.ts'
 import type { Keychain } from '#platform/keychain/keychain.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { type MailCredentials, parseMailCredentials } from './mail-credentials.ts'
@@ -81,16 +82,6 @@ export class MailCredentialStore {
 }
 
 const digestOf = (id: string): string => createHash('sha256').update(id).digest('hex')
-
-const replaceFile = async (path: string, bytes: Uint8Array): Promise<void> => {
-  const temporary = `${path}.${randomUUID()}.tmp`
-  try {
-    await writeFile(temporary, bytes, { flag: 'wx', mode: 0o600 })
-    await rename(temporary, path)
-  } finally {
-    await rm(temporary, { force: true })
-  }
-}
 
 const listFolder = async (path: string): Promise<string[]> => {
   try {

@@ -1,0 +1,79 @@
+// A JSON file for each user that outlives sign-out: what a screen shows before the server answers, or what still has to
+// reach the server. Such a file belongs to one user for good, so work that began for one never writes to another's.
+
+import { mkdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { userFileName } from '#shared/config/user-files.ts'
+import { isRecord, messageOf, recordOf } from '#shared/outside-values.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
+import { getLogger } from './logger.ts'
+import { replaceFile } from './replace-file.ts'
+
+export type UserJsonFile = Readonly<{
+  /**
+   * Nothing when the file is missing, damaged or of another schema: a write may replace it then. Rejects when it cannot
+   * be read now, because what it holds may still be good.
+   */
+  read(): Promise<WireRecord | undefined>
+  /** Replaces the whole file. When it rejects, the file is as it was. */
+  write(content: WireRecord): Promise<void>
+}>
+
+type UserJsonFileOptions = Readonly<{
+  folder: string
+  userId: string
+  /** Changes with the form of the content. */
+  schema: number
+  /** Begins the log lines. */
+  tag: string
+}>
+
+const log = getLogger('main')
+
+/** Touches no file yet. Failures are logged here, so a caller who can go on without the file needs no line of its own. */
+export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOptions): UserJsonFile => {
+  const path = join(folder, `${userFileName(userId)}.json`)
+
+  const logged = async <Result>(action: 'read' | 'write', work: () => Promise<Result>): Promise<Result> => {
+    try {
+      return await work()
+    } catch (error) {
+      log.warn(`${tag} ${action} failed err:${messageOf(error)}`)
+      throw error
+    }
+  }
+
+  const parse = (text: string): unknown => {
+    try {
+      return JSON.parse(text)
+    } catch (error) {
+      log.warn(`${tag} parse failed err:${messageOf(error)}`)
+      return undefined
+    }
+  }
+
+  return {
+    read: async () => {
+      const text = await logged('read', () => readIfPresent(path))
+      const stored = text === undefined ? undefined : parse(text)
+      if (!isRecord(stored) || stored.schema !== schema) return undefined
+      const { schema: _, ...content } = stored
+      return content
+    },
+    write: content =>
+      logged('write', async () => {
+        const text = JSON.stringify({ schema, ...content })
+        await mkdir(folder, { recursive: true })
+        await replaceFile(path, text)
+      }),
+  }
+}
+
+const readIfPresent = async (path: string): Promise<string | undefined> => {
+  try {
+    return await readFile(path, 'utf8')
+  } catch (error) {
+    if (recordOf(error).code === 'ENOENT') return undefined
+    throw error
+  }
+}
