@@ -1,0 +1,57 @@
+import type { Variant } from '@jellybrick/dbus-next'
+import { waitFor } from '../wait-for.ts'
+import { offerService } from './private-bus.ts'
+
+export type ShownNotice = Readonly<{
+  id: number
+  title: string
+  body: string
+  hints: Readonly<Record<string, Variant>>
+}>
+
+const NAME = 'org.freedesktop.Notifications'
+const PATH = '/org/freedesktop/Notifications'
+
+/** The part of a desktop that shows notices. The test plays its user. */
+export const startNoticeService = async (busAddress: string, capabilities = ['body', 'actions']) => {
+  /** Whatever was ever shown, and the ids of those that the application has withdrawn. */
+  const notices: ShownNotice[] = []
+  const withdrawn: number[] = []
+  const service = await offerService(busAddress, NAME, {
+    GetCapabilities: () => ['as', capabilities],
+    Notify(
+      ...[, , , title, body, , hints]: [
+        string,
+        number,
+        string,
+        string,
+        string,
+        string[],
+        ShownNotice['hints'],
+      ]
+    ) {
+      const id = notices.length + 1
+      notices.push({ id, title, body, hints })
+      return ['u', id]
+    },
+    CloseNotification(id: number) {
+      withdrawn.push(id)
+      return ['']
+    },
+  })
+  const tell = (member: string, id: number, reason: readonly [string, unknown]) =>
+    service.signal(PATH, NAME, member, [`u${reason[0]}`, id, reason[1]])
+
+  return {
+    notices,
+    withdrawn,
+    waitForNotice: (text: string) =>
+      waitFor(`the notice "${text}"`, () =>
+        notices.find(({ title, body }) => title.includes(text) || body.includes(text)),
+      ),
+    /** The service tells every program, also of the notices of others. */
+    click: (id: number) => tell('ActionInvoked', id, ['s', 'default']),
+    /** The banner leaves the screen by itself. */
+    expire: (id: number) => tell('NotificationClosed', id, ['u', 1]),
+  }
+}
