@@ -1,0 +1,47 @@
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import { displayNameOf } from '#shared/mail/recipients.ts'
+import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { textOf } from '#shared/outside-values.ts'
+import type { MailboxNotifications } from '#shared/types/notifications.ts'
+import type { CoalescedNoticePayload, NewMailPayload } from './notification-service.ts'
+
+export type NoticeMailbox = MailboxNotifications &
+  Pick<
+    MailService,
+    | 'context'
+    | 'syncManager'
+    | 'getAccountEmail'
+    | 'getAccountSelfEmails'
+    | 'getInboxFolderId'
+    | 'listActiveFolderReadOps'
+  >
+
+/** `dateMs` is 0 when the message has no readable date. */
+export type AnnouncedMail = Readonly<{ payload: NewMailPayload; dateMs: number }>
+
+/** So many at once get one notice together. */
+export const COALESCE_THRESHOLD = 4
+
+/** Answers for the log which of the two it was. */
+export const announceMail = (
+  mail: readonly AnnouncedMail[],
+  notify: Readonly<{
+    each(payload: NewMailPayload): void
+    together(payload: CoalescedNoticePayload): void
+  }>,
+): 'single' | 'coalesced' => {
+  if (mail.length < COALESCE_THRESHOLD) {
+    for (const { payload } of mail) notify.each(payload)
+    return 'single'
+  }
+  const newest = mail.reduce((best, other) => (other.dateMs > best.dateMs ? other : best))
+  const { from: primaryFrom, subject: primarySubject, ...target } = newest.payload
+  notify.together({ ...target, primaryFrom, primarySubject, count: mail.length })
+  return 'coalesced'
+}
+
+/** What a notice calls the sender of a message. */
+export const nameSender = (from: string | null | undefined): string =>
+  withoutTurningMarks(displayNameOf(from) || textOf(from))
+
+export const readDateMs = (date: string): number => Date.parse(date) || 0

@@ -1,0 +1,49 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { hasNewCalendarInviteArrival } from '#main/mail/sync/new-mail.ts'
+import type { SyncManager } from '#main/mail/sync/sync-manager.ts'
+import type { NewEmailsEvent } from '#main/mail/sync/sync-types.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import type { NoticeMailbox } from './announce-mail.ts'
+
+const log = getLogger('main')
+
+/** Has the calendars of all windows read their events again when an invitation has arrived by mail. */
+export class CalendarInviteSyncWatcher {
+  readonly #mailbox: Pick<NoticeMailbox, 'syncManager' | 'getAccountEmail'>
+  readonly #sendToAllWindows: SendToAllWindows
+  #syncManager: SyncManager | null = null
+
+  constructor(
+    mailbox: Pick<NoticeMailbox, 'syncManager' | 'getAccountEmail'>,
+    sendToAllWindows: SendToAllWindows,
+  ) {
+    this.#mailbox = mailbox
+    this.#sendToAllWindows = sendToAllWindows
+  }
+
+  /** For each new sync manager. */
+  attach(): void {
+    const { syncManager } = this.#mailbox
+    if (!syncManager) {
+      log.warn('[InviteWatcher] attach skipped sync_manager:unavailable')
+      return
+    }
+    this.detach()
+    syncManager.on('newEmails', this.#takeNewEmails)
+    this.#syncManager = syncManager
+    log.info('[InviteWatcher] attached')
+  }
+
+  detach(): void {
+    this.#syncManager?.off('newEmails', this.#takeNewEmails)
+    this.#syncManager = null
+  }
+
+  readonly #takeNewEmails = (event: NewEmailsEvent): void => {
+    if (!hasNewCalendarInviteArrival(event)) return
+    const { accountId } = event
+    const accountEmail = this.#mailbox.getAccountEmail(accountId)
+    this.#sendToAllWindows('calendar', 'onEventsChanged', { action: 'mail', accountEmail })
+    log.info(`[InviteWatcher] invite_arrival_broadcast account_id:${accountId}`)
+  }
+}
