@@ -122,6 +122,7 @@ import type {
 } from '#shared/types/snooze.ts'
 import type { UnsubscribeResult } from '#shared/types/unsubscribe.ts'
 import type { AttachmentPreviewInit, ComposeRequest, EmailDetailInit } from '#shared/types/window-start.ts'
+import { semanticSearchTable } from './semantic-search.ts'
 import { event, operation, plainOperation } from './table.ts'
 
 /** The mailboxes of the signed-in user. */
@@ -397,6 +398,7 @@ export const mailTable = {
   /** In the cache, newest first. */
   search: operation<[search: MailSearch], readonly EmailRow[]>(),
   searchScope: operation<[], Readonly<{ indexedCount: number }>>(),
+  ...semanticSearchTable,
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -25,7 +25,7 @@ type Judgement = Readonly<{ relevance: SearchRelevance; keepProbability: number;
 
 export type SemanticVerdict = Judgement & Readonly<{ emailId: string }>
 
-export type SemanticSearch = Omit<MailSearch, 'beforeDate'> & Readonly<{ candidateLimit?: number }>
+export type SemanticSearch = MailSearch & Readonly<{ candidateLimit?: number }>
 
 export type SemanticSearchResult = Readonly<{
   emails: readonly EmailRow[]
@@ -39,13 +39,18 @@ export type SemanticSearchResult = Readonly<{
 
 export type SweepRequest = Readonly<{
   query: string
-  filters: MailSearchFilters
-  excludeIds: readonly string[]
+  filters?: MailSearchFilters
+  accountId?: string
+  /** Says something only together with its account. */
+  folderId?: string
+  /** How many of the newest messages are looked at. */
+  corpusLimit?: number
+  excludeIds?: readonly string[]
   /** Comes back with each batch. */
-  reqId: string
+  reqId?: string
 }>
 
-export type SweepHit = Judgement & CorpusRow & Readonly<{ accountId: string }>
+export type SweepHit = Judgement & CorpusRow
 
 export type SweepReport = Readonly<{
   /** Anything was found. */

@@ -7,6 +7,7 @@ import type { DeepLinkService } from '#main/session/links/application-links.ts'
 import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
 import { createAgent } from './features/agent.ts'
+import { createAi } from './features/ai.ts'
 import { type Core, createCore, type Desktop } from './features/core.ts'
 import { createFiles } from './features/files.ts'
 import { createGates } from './features/gates.ts'
@@ -15,6 +16,7 @@ import { createInstallation } from './features/installation.ts'
 import { createLinks } from './features/links.ts'
 import { createMail } from './features/mail.ts'
 import { createMenus } from './features/menus.ts'
+import { createNotices, createNotifications } from './features/notifications.ts'
 import { createPrinting } from './features/printing.ts'
 import { createSession } from './features/session.ts'
 import { createSideWindows } from './features/side-windows.ts'
@@ -31,13 +33,16 @@ const createFeatures = (core: Core) => {
   const windows = createWindows(core)
   const session = createSession(core)
   const account = createAccount(core)
-  const mail = createMail(core, session.services)
+  const notices = createNotices(core)
+  const mail = createMail(core, session.services, notices.notificationService)
   const agent = createAgent(core)
+  const ai = createAi(core)
   const files = createFiles(core)
   const printing = createPrinting(core)
   const gates = createGates(core)
   const telemetry = createTelemetry(core)
   const links = createLinks(core, session.services, account.services, mail.services)
+  const notifications = createNotifications(core, notices, mail.services, links.openNotification)
   const menus = createMenus(core, links.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
   const heartbeat = createHeartbeat([mail.gauges, agent.gauges])
@@ -48,11 +53,13 @@ const createFeatures = (core: Core) => {
     account,
     mail,
     agent,
+    ai,
     files,
     printing,
     gates,
     telemetry,
     links,
+    notifications,
     menus,
     sideWindows,
     heartbeat,
@@ -69,7 +76,7 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, agent, files, printing, telemetry, links, menus, sideWindows } =
+    const { windows, session, mail, agent, ai, files, printing, telemetry, links, menus, sideWindows } =
       this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
@@ -78,10 +85,12 @@ export class MainApp {
       ...session.services,
       ...mail.services,
       ...agent.services,
+      ...ai.services,
       ...files.services,
       ...printing.services,
       ...telemetry.services,
       ...links.services,
+      ...notifications.services,
       ...menus.services,
       ...sideWindows.services,
     })
@@ -151,13 +160,14 @@ export class MainApp {
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, sideWindows, agent, session, printing, gates, mail, account } = this.#features
+    const { links, sideWindows, agent, ai, session, printing, gates, mail, account } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [
         ...links.signOut,
         ...sideWindows.signOut,
         ...agent.signOut,
+        ...ai.signOut,
         ...session.signOut,
         ...printing.signOut,
         ...gates.signOut,

@@ -1,3 +1,4 @@
+import { isZaraSemanticSearchEnabled } from '#main/ai/search/search-gate.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
@@ -114,7 +115,7 @@ export const configHandlers = (services: ConfigServices) => {
     setShowZaraClassification: writer('showZaraClassification', config.setShowZaraClassification),
     getShowZaraSemanticSearch: config.getShowZaraSemanticSearch,
     setShowZaraSemanticSearch: writer('showZaraSemanticSearch', config.setShowZaraSemanticSearch),
-    getShowZaraSemanticSearchEffective: internalGate(config.getShowZaraSemanticSearch),
+    getShowZaraSemanticSearchEffective: userGate(isZaraSemanticSearchEnabled),
 
     getDogfoodPrefs: config.getDogfoodPrefs,
     setDogfoodPref: writer('dogfoodPrefs', config.setDogfoodPref),

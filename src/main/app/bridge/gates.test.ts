@@ -19,7 +19,7 @@ test('the new way to write needs the switch and an internal user', async () => {
   expect(await isAiWriteV2Enabled()).toBe(false)
   let isSwitchedOn = false
   let isDogfood = () => Promise.reject<boolean>(new Error('nobody knows'))
-  configureAiWriteV2Gate({ isSwitchedOn: () => isSwitchedOn, isDogfood: () => isDogfood() })
+  configureAiWriteV2Gate({ readSetting: () => isSwitchedOn, isDogfood: () => isDogfood() })
   expect(await isAiWriteV2Enabled()).toBe(false)
   isSwitchedOn = true
   expect(await isAiWriteV2Enabled()).toBe(false)

@@ -13,6 +13,7 @@ import { logHandlers } from './log-handlers.ts'
 import { type AttachmentServices, attachmentHandlers } from './mail/attachment-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
+import { type SemanticSearchServices, semanticSearchHandlers } from './mail/semantic-search-handlers.ts'
 import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
 import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
@@ -34,6 +35,7 @@ export type BridgeServices = AuthServices &
   AttachmentServices &
   PrintServices &
   PushServices &
+  SemanticSearchServices &
   SideWindowServices &
   ShellServices &
   TrackingServices &
@@ -56,6 +58,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...mailHandlers(services),
       ...attachmentHandlers(services),
       ...printHandlers(services),
+      ...semanticSearchHandlers(services),
       ...sideWindowHandlers(services),
     } satisfies HandlersOf<'mail'>,
     nativeAgent: nativeAgentHandlers(services),

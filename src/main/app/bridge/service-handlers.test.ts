@@ -15,6 +15,7 @@ import { pushAuthEvents } from './auth-events.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
+import type { SemanticSearchServices } from './mail/semantic-search-handlers.ts'
 import type { SideWindowServices } from './mail/window-handlers.ts'
 import type { NativeAgentServices } from './native-agent-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
@@ -67,6 +68,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     // No test here asks for mail or its files.
     ...({ mailService: {} } as AttachmentServices &
       PrintServices &
+      SemanticSearchServices &
       SideWindowServices &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'>),

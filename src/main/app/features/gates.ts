@@ -1,3 +1,4 @@
+import { configureZaraSemanticSearchGate } from '#main/ai/search/search-gate.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { configureAiWriteV2Gate } from '../bridge/gates.ts'
@@ -15,7 +16,12 @@ export const createGates = ({ config, userInfo }: Core) => {
       resetSnoozeGate,
       {
         name: 'writing gate',
-        run: () => configureAiWriteV2Gate({ isSwitchedOn: config.getAiWriteV2Enabled, isDogfood }),
+        run: () => configureAiWriteV2Gate({ readSetting: config.getAiWriteV2Enabled, isDogfood }),
+      },
+      {
+        name: 'semantic search gate',
+        run: () =>
+          configureZaraSemanticSearchGate({ readSetting: config.getShowZaraSemanticSearch, isDogfood }),
       },
     ],
     signOut: [resetSnoozeGate],

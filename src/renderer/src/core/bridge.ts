@@ -4,7 +4,6 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
 import type { feedbackTable } from '#shared/bridge/feedback.ts'
-import type { semanticSearchTable } from '#shared/bridge/semantic-search.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { updateTable } from '#shared/bridge/update.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -14,7 +13,6 @@ import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 type AwaitedNamespaces = Readonly<{
   emailBrain: NamespaceApi<typeof emailBrainTable>
   feedback: NamespaceApi<typeof feedbackTable>
-  mail: Partial<NamespaceApi<typeof semanticSearchTable>>
   update: NamespaceApi<typeof updateTable>
 }>
 

@@ -1,6 +1,6 @@
 // Finding mail in the cache. What a person searches for never reaches a log line.
 
-import { searchLocal } from '#main/mail/mailbox/accounts/small-reads.ts'
+import { type LocalSearch, searchLocal } from '#main/mail/mailbox/accounts/small-reads.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import type { MailSearchFilters } from '#shared/types/mail-search.ts'
 import type { HandlersOf } from '../registrar.ts'
@@ -11,15 +11,7 @@ export const searchHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
   return {
     search: (_window, search) =>
-      answerMail(mailService, 'search', () => {
-        const beforeDate = textOf(search?.beforeDate)
-        return searchLocal(mailbox, {
-          query: textOf(search?.query),
-          ...parseLimit(search?.limit),
-          ...(beforeDate && { beforeDate }),
-          filters: parseSearchFilters(search?.filters),
-        })
-      }),
+      answerMail(mailService, 'search', () => searchLocal(mailbox, parseSearch(search))),
     searchScope: () =>
       answerMail(mailService, 'searchScope', async () => ({
         indexedCount: (await mailbox.storage?.countStoredEmails()) ?? 0,
@@ -27,7 +19,18 @@ export const searchHandlers = ({ mailService }: MailServices) => {
   } satisfies Partial<HandlersOf<'mail'>>
 }
 
-const parseSearchFilters = (value: unknown): MailSearchFilters => {
+export const parseSearch = (search: unknown): LocalSearch => {
+  const given = recordOf(search)
+  const beforeDate = textOf(given.beforeDate)
+  return {
+    query: textOf(given.query),
+    ...parseLimit(given.limit),
+    ...(beforeDate && { beforeDate }),
+    filters: parseSearchFilters(given.filters),
+  }
+}
+
+export const parseSearchFilters = (value: unknown): MailSearchFilters => {
   const { hasAttachment, unread, fromMe, sinceMs, ...given } = recordOf(value)
   const [platform, participant] = [textOf(given.platform), textOf(given.participant)]
   return {

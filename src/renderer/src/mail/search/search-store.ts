@@ -275,7 +275,7 @@ const idsOf = (rows: readonly Readonly<{ id: string }>[]): ReadonlySet<string> =
 
 const toRecallRow = (hit: SweepHit): RecallRow => ({
   id: hit.id,
-  accountId: hit.accountId,
+  accountId: hit.accountId ?? '',
   threadId: hit.threadId,
   conversationId: hit.conversationId,
   subject: hit.subject,

@@ -1,0 +1,175 @@
+// Looks through the newest stored mail for messages that are meant, though they share no word with the search. Many
+// requests run side by side, and whoever waits hears after each of them what was found so far.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { textOrNull, wireNumber } from '#shared/read-fields.ts'
+import type { CorpusRow } from '#shared/types/mail-search.ts'
+import type { SweepFindings, SweepHit, SweepReport } from '#shared/types/semantic-search.ts'
+import { AnswerCache } from './answer-cache.ts'
+import { type FetchAnswers, postJudgeRequest } from './judge-request.ts'
+import { buildSweepRequest, mergeSweepHits, parseSweepShard, shardCorpus } from './sweep-hits.ts'
+
+const ZARA_SWEEP_CONCURRENCY = 4
+const ZARA_SWEEP_DEADLINE_MS = 20_000
+const ZARA_SWEEP_TIMEOUT_MS = 15_000
+const ZARA_SWEEP_CACHE_TTL_MS = 5 * 60_000
+const ZARA_SWEEP_CACHE_MAX_QUERIES = 20
+
+export type Sweep = Readonly<{
+  query: string
+  /** Newest first. */
+  rows: readonly CorpusRow[]
+  /** What the user sees already. */
+  excludeIds?: ReadonlySet<string>
+  /** Tells apart sweeps of other rows. */
+  scopeKey?: string
+  /** Gets all that was found so far. It must not fail. */
+  onProgress?: (findings: SweepFindings) => void
+}>
+
+type SweepOptions = BackendAccess &
+  Readonly<{
+    shardSize?: number
+    concurrency?: number
+    /** No request begins after this time. */
+    deadlineMs?: number
+    fetchAnswers?: FetchAnswers
+    now?: () => number
+  }>
+
+type ShardAnswer = Readonly<{ hasFailed: boolean; judged: number; model: string | null; inputTokens: number }>
+
+export const NOTHING_SWEPT: SweepReport = {
+  applied: false,
+  shards: 0,
+  shardsFailed: 0,
+  judged: 0,
+  hits: 0,
+  model: null,
+  elapsedMs: 0,
+  inputTokens: 0,
+}
+const FAILED_SHARD: ShardAnswer = { hasFailed: true, judged: 0, model: null, inputTokens: 0 }
+
+const log = getLogger('main')
+
+export class ZaraCorpusSweep {
+  readonly #options: SweepOptions
+  readonly #fetchAnswers: FetchAnswers
+  readonly #now: () => number
+  readonly #cache: AnswerCache<SweepFindings>
+  /** Raised when the user's finds are forgotten, which ends every sweep that runs. */
+  #generation = 0
+
+  constructor(options: SweepOptions) {
+    const { now = Date.now, fetchAnswers } = options
+    this.#options = options
+    this.#now = now
+    this.#fetchAnswers =
+      fetchAnswers ?? (request => postJudgeRequest(options, request, ZARA_SWEEP_TIMEOUT_MS))
+    this.#cache = new AnswerCache({
+      maximumEntries: ZARA_SWEEP_CACHE_MAX_QUERIES,
+      lifetimeMs: ZARA_SWEEP_CACHE_TTL_MS,
+      now,
+    })
+  }
+
+  async sweep(sweep: Sweep): Promise<SweepFindings> {
+    const { query, rows, excludeIds, scopeKey = '' } = sweep
+    const words = query.trim()
+    if (!words) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_query' } }
+    if (rows.length === 0) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_corpus' } }
+    const question = `${scopeKey}\0${words.toLowerCase()}`
+    const known = this.#cache.get(question)
+    if (known)
+      return { hits: mergeSweepHits(known.hits, excludeIds), meta: { ...known.meta, reason: 'cache' } }
+
+    const generation = this.#generation
+    const findings = await this.#ask(sweep, words, () => generation === this.#generation)
+    if (findings.hits.length > 0 && generation === this.#generation) this.#cache.set(question, findings)
+    return findings
+  }
+
+  /** At every sign-out: the finds are the user's mail. */
+  clearCache(): void {
+    this.#generation += 1
+    this.#cache.clear()
+  }
+
+  async #ask(
+    { rows, excludeIds, onProgress }: Sweep,
+    words: string,
+    isWanted: () => boolean,
+  ): Promise<SweepFindings> {
+    const {
+      shardSize,
+      concurrency = ZARA_SWEEP_CONCURRENCY,
+      deadlineMs = ZARA_SWEEP_DEADLINE_MS,
+    } = this.#options
+    const startedAt = this.#now()
+    const shards = shardCorpus(rows, shardSize)
+    const waiting = shards.values()
+    const answers: ShardAnswer[] = []
+    const found: SweepHit[] = []
+
+    const findSoFar = (): SweepFindings => {
+      const hits = mergeSweepHits(found, excludeIds)
+      const elapsedMs = this.#now() - startedAt
+      return { hits, meta: summarize(answers, { shards: shards.length, hits: hits.length, elapsedMs }) }
+    }
+    const work = async (): Promise<void> => {
+      while (isWanted() && this.#now() <= startedAt + deadlineMs) {
+        const { value: shard } = waiting.next()
+        if (!shard) return
+        try {
+          const payload = await this.#fetchAnswers(buildSweepRequest(words, shard))
+          if (!isWanted()) return
+          found.push(...parseSweepShard(shard, payload))
+          answers.push(readShardAnswer(payload))
+        } catch (error) {
+          const place = `shard:${shard.index} rows:${shard.rows.length}`
+          log.info(`[ZaraSweep] shard failed query_chars:${words.length} ${place} reason:${messageOf(error)}`)
+          answers.push(FAILED_SHARD)
+        }
+        if (isWanted()) onProgress?.(findSoFar())
+      }
+    }
+    const workers = Math.max(1, Math.min(concurrency, shards.length))
+    await Promise.all(Array.from({ length: workers }, work))
+
+    const { hits, meta } = findSoFar()
+    log.info(`[ZaraSweep] sweep query_chars:${words.length} corpus:${rows.length} ${outlineOf(meta)}`)
+    if (hits.length > 0) return { hits, meta }
+    const isUnanswered = answers.every(({ hasFailed }) => hasFailed)
+    return { hits, meta: { ...meta, reason: isUnanswered ? 'all_shards_failed' : 'no_hits' } }
+  }
+}
+
+const readShardAnswer = (payload: unknown): ShardAnswer => {
+  const { answers, model, usage } = recordOf(payload)
+  return {
+    hasFailed: false,
+    judged: Object.keys(recordOf(answers)).length,
+    model: textOrNull(model),
+    inputTokens: wireNumber(recordOf(usage).input_tokens),
+  }
+}
+
+const summarize = (
+  answers: readonly ShardAnswer[],
+  counts: Pick<SweepReport, 'shards' | 'hits' | 'elapsedMs'>,
+): SweepReport => ({
+  ...counts,
+  applied: counts.hits > 0,
+  shardsFailed: answers.filter(({ hasFailed }) => hasFailed).length,
+  judged: sumOf(answers.map(({ judged }) => judged)),
+  model: answers.find(({ model }) => model !== null)?.model ?? null,
+  inputTokens: sumOf(answers.map(({ inputTokens }) => inputTokens)),
+})
+
+const sumOf = (numbers: readonly number[]): number => numbers.reduce((sum, number) => sum + number, 0)
+
+const outlineOf = ({ shards, shardsFailed, judged, hits, elapsedMs, inputTokens }: SweepReport): string =>
+  `shards:${shards} failed:${shardsFailed} judged:${judged} hits:${hits} elapsed_ms:${elapsedMs} input_tokens:${inputTokens}`
