@@ -50,10 +50,10 @@ export const createCore = (desktop: Desktop) => {
     device: deviceConfigService,
     appWindows,
     fileDialogs: createFileDialogs({ sessionBus, log: getLogger('main') }),
-    ...createWindowPushes(
-      () => appWindows.all(),
-      () => appWindows.events.emit('accountsChanged'),
-    ),
+    ...createWindowPushes(() => appWindows.all(), {
+      accountsChanged: () => appWindows.events.emit('accountsChanged'),
+      unreadChanged: () => appWindows.events.emit('unreadChanged'),
+    }),
     auth,
     userInfo: new UserInfoService({ auth, environment, launch }),
   }

@@ -23,7 +23,7 @@ export const createLinks = (
   })
   const showWindow = () => appWindows.showMain()
   const oauthReturns = new OauthReturns({ send: sendToAllWindows, deviceRegistration, attempts: mailService })
-  const { navigate } = createNavigation({
+  const { navigate, openNotification } = createNavigation({
     oauthReturns,
     showWindow,
     dispatch: action => inboxActions.dispatch(action),
@@ -44,6 +44,7 @@ export const createLinks = (
 
   return {
     services: { deepLinkService, inboxActions, onInboxReady: () => inboxActions.resume() },
+    openNotification,
     signOut: [{ name: 'inbox', run: () => inboxActions.pause() }],
   }
 }

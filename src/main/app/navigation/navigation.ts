@@ -2,23 +2,11 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { NotificationClickPayload } from '#main/notifications/notification-service.ts'
 import { parseAttemptId } from '#main/session/bind/add-mailbox-attempt.ts'
 import type { DeepLinkRoute } from '#main/session/links/application-links.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
 import type { OauthReturns, SettledReturn } from './oauth-returns.ts'
-
-/** What a notification was about. */
-export type NotificationClick = Readonly<{
-  emailId?: string
-  accountId?: string
-  folderId?: string
-  calendar?: Readonly<{
-    eventId: string
-    calendarProvider?: string
-    notificationType?: string
-    occurredAt?: string
-  }>
-}>
 
 type NavigationCollaborators = Readonly<{
   showWindow: () => void
@@ -31,7 +19,7 @@ type RouteParams<Name extends DeepLinkRoute['name']> = Extract<DeepLinkRoute, { 
 const log = getLogger('main')
 
 export const createNavigation = ({ showWindow, dispatch, oauthReturns }: NavigationCollaborators) => {
-  const openNotification = ({ calendar, emailId, accountId, folderId }: NotificationClick): void => {
+  const openNotification = ({ calendar, emailId, accountId, folderId }: NotificationClickPayload): void => {
     showWindow()
     if (calendar?.eventId) dispatch({ kind: 'openCalendarEvent', ...calendar })
     else if (emailId)

@@ -36,6 +36,8 @@ type WindowEvents = {
   mainShown: []
   /** Which mailboxes there are, or what they may do. */
   accountsChanged: []
+  /** How much unread mail there is, maybe. */
+  unreadChanged: []
   /** The UI of the main window is gone or begins anew. */
   mainPageGone: []
 }

@@ -6,10 +6,10 @@ import { createWindowPushes } from './window-pushes.ts'
 
 test('a window that listens late hears at once what the agent works on', () => {
   const windows: PlatformWindow[] = []
-  const { sendToAllWindows, repeatLatestEvent } = createWindowPushes(
-    () => windows,
-    () => {},
-  )
+  const { sendToAllWindows, repeatLatestEvent } = createWindowPushes(() => windows, {
+    accountsChanged() {},
+    unreadChanged() {},
+  })
   const listen = () => {
     const heard: unknown[] = []
     const { host, push } = createMemoryHost(

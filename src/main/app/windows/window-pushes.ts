@@ -12,12 +12,24 @@ const REPEATED_CHANNELS: ReadonlySet<string> = new Set(
   ),
 )
 
-export const createWindowPushes = (windows: () => readonly PlatformWindow[], accountsChanged: () => void) => {
+const UNREAD_CHANGES: ReadonlySet<string> = new Set(['onEmailsUpdated', 'onAccountsUpdated'])
+
+type Followers = Readonly<{
+  accountsChanged(): void
+  /** Maybe: mail was read, moved or has arrived. */
+  unreadChanged(): void
+}>
+
+export const createWindowPushes = (
+  windows: () => readonly PlatformWindow[],
+  { accountsChanged, unreadChanged }: Followers,
+) => {
   const latestPayloads = new Map<unknown, unknown>()
   const sendToAllWindows: SendToAllWindows = (namespace, name, payload) => {
     const channel = channelOf(namespace, name)
     recordBoundary('push', channel, 0, estimatePayloadBytes(payload))
     if (namespace === 'mail' && name === 'onAccountsChanged') accountsChanged()
+    if (namespace === 'mail' && UNREAD_CHANGES.has(name)) unreadChanged()
     if (REPEATED_CHANNELS.has(channel)) latestPayloads.set(channel, payload)
     pushEvent(windows(), namespace, name, payload)
   }
