@@ -1,3 +1,4 @@
+import { aiTable } from './ai.ts'
 import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
 import { calendarTable } from './calendar.ts'
@@ -11,6 +12,7 @@ import { logTable } from './log.ts'
 import { mailTable } from './mail.ts'
 import { nativeAgentTable } from './native-agent.ts'
 import { perfTable } from './perf.ts'
+import { sendCheckTable } from './send-check.ts'
 import { shellTable } from './shell.ts'
 import type { EventName, NamespaceApi, PayloadOf, ReadyValueName, ValueOf } from './table.ts'
 import { trackingTable } from './tracking.ts'
@@ -19,6 +21,7 @@ import { windowTable } from './window.ts'
 
 /** Every namespace of the bridge. A new one is a file beside this and a line here. */
 export const bridgeTables = {
+  ai: aiTable,
   app: appTable,
   auth: authTable,
   calendar: calendarTable,
@@ -32,6 +35,7 @@ export const bridgeTables = {
   mail: mailTable,
   nativeAgent: nativeAgentTable,
   perf: perfTable,
+  sendCheck: sendCheckTable,
   shell: shellTable,
   tracking: trackingTable,
   userCenter: userCenterTable,

@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  parseSendCheckRulePreviewRequest,
-  parseSendCheckRuleQuestion,
-  previewFields,
-  ruleFields,
-  simulationFields,
-} from './fields.ts'
+import { parseSendCheckRuleQuestion, previewFields, ruleFields, simulationFields } from './fields.ts'
 
 const RULES = 'invalid_send_check_rules'
 const PREVIEW = 'invalid_send_check_preview'
@@ -52,14 +46,4 @@ const refused: readonly (readonly [string, () => unknown])[] = [
 
 test('what breaks a rule is refused with the one text of its group', () => {
   for (const [errorText, parse] of refused) expect(parse, String(parse)).toThrow(new Error(errorText))
-})
-
-test('a preview request holds a question of the rules and a draft', () => {
-  const parseDraft = (draft: unknown) => previewFields.text(draft)
-  expect(parseSendCheckRulePreviewRequest({ question, draft: 'Hi' }, parseDraft)).toEqual({
-    question,
-    draft: 'Hi',
-  })
-  expect(() => parseSendCheckRulePreviewRequest({ question: {}, draft: 'Hi' }, parseDraft)).toThrow(RULES)
-  expect(() => parseSendCheckRulePreviewRequest({ question }, parseDraft)).toThrow(PREVIEW)
 })

@@ -17,25 +17,41 @@ export type SendCheckPreviewMessage = Readonly<{
 }>
 
 /** Lengths count UTF-16 units, as the server does. */
-const isTextUpTo = (value: unknown, limit: number): value is string =>
+export const isTextUpTo = (value: unknown, limit: number): value is string =>
   typeof value === 'string' && value.length <= limit
 
 /** Makes the checks of one group: each gives back what it accepts. */
-const checksOf = (errorText: string) => {
+export const checksOf = (errorText: string) => {
   const check = <Value>(value: unknown, accepts: (value: unknown) => value is Value): Value => {
     if (accepts(value)) return value
     throw new Error(errorText)
   }
-  return { check, object: (value: unknown) => check(value, isRecord) }
+  return {
+    check,
+    object: (value: unknown) => check(value, isRecord),
+    flag: (value: unknown) => check(value, flag => typeof flag === 'boolean'),
+    array: (value: unknown, limit: number) =>
+      check(value, (list): list is readonly unknown[] => Array.isArray(list) && list.length <= limit),
+    count: (value: unknown) =>
+      check(value, (count): count is number => Number.isFinite(count) && Number(count) >= 0),
+  }
 }
+
+/** How a rule of the user is named. */
+export const isCustomRuleId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[a-z0-9][a-z0-9_-]{0,63}$/.test(value)
+
+/** Names one stored state of the rules; "0" is the state before any was stored. */
+export const isRulesRevision = (value: unknown): value is string =>
+  typeof value === 'string' && /^(0|[0-9a-f]{32})$/.test(value)
 
 const rules = checksOf('invalid_send_check_rules')
 
 export const ruleFields = {
-  object: rules.object,
+  ...rules,
   text: (value: unknown, limit: number) =>
     rules.check(value, (text): text is string => isTextUpTo(text, limit) && text.trim() !== ''),
-  enabled: (value: unknown) => rules.check(value, flag => typeof flag === 'boolean'),
+  enabled: rules.flag,
 }
 
 export const parseSendCheckRuleQuestion = (value: unknown): SendCheckRuleQuestion => {
@@ -60,11 +76,9 @@ const previewStrings = (value: unknown, count = 200) =>
   )
 
 export const previewFields = {
-  object: preview.object,
+  ...preview,
   text: previewText,
   strings: previewStrings,
-  count: (value: unknown) =>
-    preview.check(value, (count): count is number => Number.isFinite(count) && Number(count) >= 0),
   message: (value: unknown): SendCheckPreviewMessage => {
     const message = preview.object(value)
     return {
@@ -77,28 +91,15 @@ export const previewFields = {
   },
 }
 
-export const parseSendCheckRulePreviewRequest = <Draft>(
-  value: unknown,
-  parseDraft: (draft: unknown) => Draft,
-): Readonly<{ question: SendCheckRuleQuestion; draft: Draft }> => {
-  const request = previewFields.object(value)
-  return { question: parseSendCheckRuleQuestion(request.question), draft: parseDraft(request.draft) }
-}
-
 const simulation = checksOf('invalid_simulation')
 
 export const simulationFields = {
-  object: simulation.object,
+  ...simulation,
   text: (value: unknown, limit = 2000) => simulation.check(value, text => isTextUpTo(text, limit)),
   simulationId: (value: unknown, length: number) =>
     simulation.check(
       value,
       (id): id is string => isTextUpTo(id, length) && id.length === length && /^[0-9a-f]*$/.test(id),
-    ),
-  array: (value: unknown, limit: number) =>
-    simulation.check(
-      value,
-      (list): list is readonly unknown[] => Array.isArray(list) && list.length <= limit,
     ),
   pageSize: (value: unknown) =>
     simulation.check(

@@ -4,6 +4,9 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { PromotionApiError } from '#main/session/promotion.ts'
 import { ReferralApiError } from '#main/session/referral/referral-error.ts'
 import { EMAIL_BRAIN_AGENT_NOT_READY_CODE } from '#shared/agent/skill-errors.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import { SendCheckError, sendCheckReasonOfMessage } from '#shared/send-check/errors.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { failure } from './envelope.ts'
 
@@ -27,6 +30,16 @@ export const promotionFail = (thrown: unknown): IpcResult<never> =>
 export const emailBrainNotReadyFailure = (thrown: unknown): IpcResult<never> | undefined => {
   const code = typeof thrown === 'object' && thrown !== null && 'code' in thrown ? thrown.code : undefined
   return code === EMAIL_BRAIN_AGENT_NOT_READY_CODE ? failure(thrown, { code }) : undefined
+}
+
+/** Whatever has failed, the composer learns one of the reasons that it knows. */
+export const sendCheckFail = (thrown: unknown): IpcResult<never> => {
+  const error =
+    thrown instanceof SendCheckError
+      ? thrown
+      : new SendCheckError(sendCheckReasonOfMessage(messageOf(thrown)))
+  const { message: code, status, requestId } = error
+  return failure(error, omitUndefined({ code, status, requestId }))
 }
 
 const verdictOf = ({ code, status, retryable }: ReferralApiError | PromotionApiError) => ({

@@ -1,0 +1,100 @@
+// The language model that the user has named in the environment. It gets text and gives text; whatever goes wrong is an
+// error, and no script takes its place.
+
+import { EventStreamReader } from '#main/ai/event-stream.ts'
+import { isLoopbackAddress } from '#platform/network/online-state.ts'
+import { isRecord, recordOf } from '#shared/outside-values.ts'
+import { textOrNull, wireList } from '#shared/read-fields.ts'
+import type { Subject } from '../store/user-store.ts'
+
+export type ChosenModel = Readonly<{
+  /** Where it completes chats. */
+  address: string
+  host: string
+  name: string
+  key: string | undefined
+  /** How long it may be silent: before its answer, and between two pieces of it. */
+  silenceMs: number
+}>
+
+/** Answers the text routes of a user. Absent when nobody has chosen one. */
+export const textModel: Subject<{ chosen?: ChosenModel | undefined }> = () => ({})
+
+/** Its message is for the person who has set the variables. */
+export class UnusableModel extends Error {
+  override readonly name = 'UnusableModel'
+}
+
+const SILENCE_MS = 60_000
+
+export const readChosenModel = (variables: NodeJS.ProcessEnv): ChosenModel | undefined => {
+  const { VEDOVUD_MODEL_URL: base, VEDOVUD_MODEL_NAME: name, VEDOVUD_MODEL_KEY: key } = variables
+  if (!base && !name) return undefined
+  if (!base || !name) throw new UnusableModel('A model needs both VEDOVUD_MODEL_URL and VEDOVUD_MODEL_NAME.')
+  const url = URL.parse(base)
+  const isPrivate = url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopbackAddress(base))
+  if (!url || !isPrivate)
+    throw new UnusableModel('VEDOVUD_MODEL_URL has to begin with https, or with http on this computer.')
+  if (url.username || url.password || url.search || url.hash)
+    throw new UnusableModel(
+      'VEDOVUD_MODEL_URL holds more than an address. A key belongs into VEDOVUD_MODEL_KEY.',
+    )
+  const address = `${url.href.replace(/\/+$/, '')}/chat/completions`
+  return { address, host: url.host, name, key: key || undefined, silenceMs: SILENCE_MS }
+}
+
+/** For the line that the backend starts with. */
+export const describeModelUse = ({ host }: ChosenModel): string =>
+  `The text of mail that you translate goes to the model at ${host}.`
+
+/** Gives the answer piece by piece. Ends the request when `signal` fires. */
+export async function* askModel(
+  { address, name, key, silenceMs }: ChosenModel,
+  { instructions, text }: Readonly<{ instructions: string; text: string }>,
+  signal: AbortSignal,
+): AsyncGenerator<string> {
+  const silence = new AbortController()
+  const timer = setTimeout(() => silence.abort(new Error('The model has fallen silent')), silenceMs)
+  try {
+    const response = await fetch(address, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        accept: 'text/event-stream',
+        ...(key && { authorization: `Bearer ${key}` }),
+      },
+      body: JSON.stringify({
+        model: name,
+        stream: true,
+        messages: [
+          { role: 'system', content: instructions },
+          { role: 'user', content: text },
+        ],
+      }),
+      // Only the host that the user was told gets mail.
+      redirect: 'error',
+      signal: AbortSignal.any([signal, silence.signal]),
+    })
+    if (!response.ok || !response.body)
+      throw new Error(`The model has answered with status ${response.status}`)
+    const reader = new EventStreamReader()
+    for await (const bytes of response.body) {
+      timer.refresh()
+      for (const { data } of reader.feed(bytes)) {
+        if (data === '[DONE]') return
+        if (data) yield readPiece(data)
+      }
+    }
+    if (reader.takeRest().data !== '[DONE]') throw new Error('The answer of the model breaks off')
+  } finally {
+    clearTimeout(timer)
+    silence.abort()
+  }
+}
+
+const readPiece = (data: string): string => {
+  const piece: unknown = JSON.parse(data)
+  if (!isRecord(piece) || piece.error) throw new Error('The model has reported an error')
+  const [choice] = wireList(piece.choices)
+  return textOrNull(recordOf(recordOf(choice).delta).content) ?? ''
+}

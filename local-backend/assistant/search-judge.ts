@@ -1,0 +1,95 @@
+// Says which mail a search means, by words alone: a message fits when it holds the words of the search, or related ones.
+
+import { indexedWords } from '#shared/mail/index-words.ts'
+import type { SearchIntent, SearchRelevance } from '#shared/types/semantic-search.ts'
+
+export type JudgedEmail = Readonly<{ subject: string; from: string; preview: string }>
+
+type Answer<Choice> = Readonly<{
+  choice: Choice
+  confidence: number
+  probabilities?: Readonly<Record<SearchRelevance, number>>
+}>
+
+/** Each by its beginning, so that "invoic" also stands for "invoices" and "invoiced". */
+const RELATED_WORDS: readonly (readonly string[])[] = [
+  ['invoic', 'bill', 'receipt', 'payment', 'paid', 'money', 'budget'],
+  ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'train', 'hotel'],
+  ['meeting', 'appointment', 'conference', 'agenda', 'minutes'],
+  ['bike', 'bicycl', 'cycling'],
+  ['wood', 'timber', 'larch', 'lumber'],
+  ['lamp', 'light', 'lantern'],
+  ['food', 'lunch', 'dinner', 'vegetabl', 'groceries'],
+  ['photo', 'pictur', 'imag'],
+  ['book', 'librar', 'reading'],
+  ['print', 'plotter'],
+  ['job', 'intern', 'applicant', 'applied'],
+  ['contract', 'agreement', 'tender', 'proposal', 'offer'],
+]
+
+const FILLERS = new Set(
+  'a an the of for from to in on at by about and or with my me all any that is are was mail mails email emails message messages'.split(
+    ' ',
+  ),
+)
+
+const INTENT_WORDS: readonly (readonly [SearchIntent, readonly string[]])[] = [
+  ['action', ['reply', 'answer', 'pay', 'sign', 'confirm', 'review']],
+  ['document', ['invoic', 'bill', 'receipt', 'file', 'pdf', 'attach', 'contract', 'certificat', 'report']],
+  ['event', ['meeting', 'appointment', 'trip', 'birthday', 'today', 'tomorrow', 'week', 'month']],
+]
+
+export const judgeIntent = (query: string, emails: readonly JudgedEmail[]): Answer<SearchIntent> => {
+  const words = meaningOf(query)
+  if (/["“”„«»\d]/.test(query)) return { choice: 'literal', confidence: 0.9 }
+  const [named] =
+    INTENT_WORDS.find(([, beginnings]) => words.some(word => beginsWithOne(word, beginnings))) ?? []
+  if (named) return { choice: named, confidence: 0.8 }
+  const isSender = emails.some(({ from }) => holdsAll(indexedWords(from), words))
+  return isSender ? { choice: 'person', confidence: 0.7 } : { choice: 'topic', confidence: 0.5 }
+}
+
+export const judgeRelevance = (
+  query: string,
+  { subject, from, preview }: JudgedEmail,
+): Answer<SearchRelevance> => {
+  const wanted = meaningOf(query)
+  const subjectWords = indexedWords(subject)
+  const words = [...subjectWords, ...indexedWords(from), ...indexedWords(preview)]
+  if (holdsAll(subjectWords, wanted)) return relevance('exact', 0.95)
+  if (holdsAll(words, wanted)) return relevance('exact', 0.85)
+  if (wanted.every(word => holds(words, word) || holdsRelated(words, word))) return relevance('related', 0.7)
+  // The words can stand further down in the letter, which is not sent. So this is never certain enough to hide a message.
+  return relevance('unrelated', wanted.some(word => holds(words, word)) ? 0.4 : 0.1)
+}
+
+const relevance = (choice: SearchRelevance, keepProbability: number): Answer<SearchRelevance> => ({
+  choice,
+  confidence: 0.6,
+  probabilities: {
+    exact: choice === 'exact' ? keepProbability : 0,
+    related: choice === 'exact' ? 0 : keepProbability,
+    unrelated: 1 - keepProbability,
+  },
+})
+
+const meaningOf = (query: string): readonly string[] => {
+  const words = indexedWords(query)
+  const telling = words.filter(word => !FILLERS.has(word))
+  return telling.length > 0 ? telling : words
+}
+
+/** The last word may still be growing, as in the search itself. */
+const holds = (words: readonly string[], wanted: string): boolean =>
+  words.some(word => word.startsWith(wanted))
+
+const holdsAll = (words: readonly string[], wanted: readonly string[]): boolean =>
+  wanted.length > 0 && wanted.every(word => holds(words, word))
+
+const holdsRelated = (words: readonly string[], wanted: string): boolean =>
+  RELATED_WORDS.some(
+    beginnings => beginsWithOne(wanted, beginnings) && words.some(word => beginsWithOne(word, beginnings)),
+  )
+
+const beginsWithOne = (word: string, beginnings: readonly string[]): boolean =>
+  beginnings.some(beginning => word.startsWith(beginning))

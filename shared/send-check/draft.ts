@@ -1,0 +1,104 @@
+// The message that is reviewed, as plain texts and counted facts.
+
+import { previewFields, type SendCheckPreviewMessage } from './fields.ts'
+
+export type SendCheckAttachment = Readonly<{
+  filename: string
+  mimeType: string
+  size: number
+  inline: boolean
+  /** How far its upload is. */
+  status: string
+}>
+
+/** What cannot be seen in the plain text. */
+export type SendCheckBodyFacts = Readonly<{
+  inlineImageCount: number
+  invalidLinkCount: number
+  missingInlineImageCount: number
+  /** Hosts in a private network. */
+  internalLinkHosts: readonly string[]
+}>
+
+export type SendCheckThreadUpdate = SendCheckPreviewMessage & Readonly<{ date: string }>
+
+export type SendCheckDraft = Readonly<{
+  locale: string
+  now: string
+  timeZone: string
+  mode: string
+  from: string
+  selfAddresses: readonly string[]
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  subject: string
+  body: string
+  quotedBody: string
+  signature: string
+  /** The message that this one answers. */
+  original: SendCheckPreviewMessage | null
+  attachments: readonly SendCheckAttachment[]
+  bodyFacts?: SendCheckBodyFacts
+  /** The newest message that has come into the conversation meanwhile. */
+  threadUpdate?: SendCheckThreadUpdate
+}>
+
+/** What the composer sends to a review. */
+export type SendCheckInput = Omit<SendCheckDraft, 'bodyFacts' | 'threadUpdate'> &
+  Readonly<{ bodyFacts: SendCheckBodyFacts; threadUpdate: SendCheckThreadUpdate | null }>
+
+const { object, text, strings, count, flag, array, message } = previewFields
+
+/** Keeps only the fields above. */
+export const parseSendCheckDraft = (value: unknown): SendCheckDraft => {
+  const draft = object(value)
+  const attachments = array(draft.attachments, 100)
+  return {
+    locale: text(draft.locale, 30),
+    now: text(draft.now, 50),
+    timeZone: text(draft.timeZone, 100),
+    mode: text(draft.mode, 30),
+    from: text(draft.from, 1024),
+    selfAddresses: strings(draft.selfAddresses),
+    to: strings(draft.to),
+    cc: strings(draft.cc),
+    bcc: strings(draft.bcc),
+    subject: text(draft.subject),
+    body: text(draft.body),
+    quotedBody: text(draft.quotedBody),
+    signature: text(draft.signature),
+    original: isGiven(draft.original) ? message(draft.original) : null,
+    attachments: attachments.map(parseAttachment),
+    ...(isGiven(draft.bodyFacts) && { bodyFacts: parseBodyFacts(draft.bodyFacts) }),
+    ...(isGiven(draft.threadUpdate) && { threadUpdate: parseThreadUpdate(draft.threadUpdate) }),
+  }
+}
+
+const isGiven = (value: unknown): boolean => value !== undefined && value !== null
+
+const parseAttachment = (value: unknown): SendCheckAttachment => {
+  const { filename, mimeType, size, inline, status } = object(value)
+  return {
+    filename: text(filename, 1024),
+    mimeType: text(mimeType, 200),
+    size: count(size),
+    inline: flag(inline),
+    status: text(status, 40),
+  }
+}
+
+const parseBodyFacts = (value: unknown): SendCheckBodyFacts => {
+  const facts = object(value)
+  return {
+    inlineImageCount: count(facts.inlineImageCount),
+    invalidLinkCount: count(facts.invalidLinkCount),
+    missingInlineImageCount: count(facts.missingInlineImageCount),
+    internalLinkHosts: strings(facts.internalLinkHosts, 100),
+  }
+}
+
+const parseThreadUpdate = (value: unknown): SendCheckThreadUpdate => ({
+  ...message(value),
+  date: text(object(value).date, 50),
+})

@@ -1,0 +1,54 @@
+// Mail and rules go out under the session with which an operation began, and never under that of the next user.
+
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+
+type Question = Readonly<{
+  method: 'GET' | 'POST' | 'PUT'
+  /** Below that of the send check. */
+  path?: string
+  body?: object
+  timeoutMs: number
+  signal?: AbortSignal
+}>
+
+const SEND_CHECK_PATH = '/api/vu-zodar/send-check'
+
+export type BoundSession = Readonly<{
+  /** Whether the request was cancelled, or its user has signed out. */
+  isOver: (signal?: AbortSignal) => boolean
+  /** Fails as cancelled when nobody waits for the answer any more, whatever that is. */
+  ask: (question: Question) => Promise<VURaziClient>
+}>
+
+/** Nothing when nobody is signed in. */
+export const bindSession = ({ auth, environment }: BackendAccess): BoundSession | undefined => {
+  const sessionId = auth.getSessionId()
+  if (!sessionId) return undefined
+  const isOver = (signal?: AbortSignal) => signal?.aborted === true || auth.getSessionId() !== sessionId
+  const refuseWhenOver = (signal?: AbortSignal) => {
+    if (isOver(signal)) throw cancelled()
+  }
+  return {
+    isOver,
+    async ask({ method, path = '', body, timeoutMs, signal }) {
+      refuseWhenOver(signal)
+      const options = { withAuth: true, timeout: timeoutMs, maxRetries: 0 }
+      const client = new VURaziClient(options, { getSessionId: () => sessionId })
+      const address = environment.getURL(SEND_CHECK_PATH + path)
+      if (method === 'GET') await client.get(address, undefined, { signal })
+      else await client[method === 'PUT' ? 'put' : 'post'](address, body, undefined, { signal })
+      refuseWhenOver(signal)
+      return client
+    },
+  }
+}
+
+export const cancelled = (): Error => new Error('send_check_cancelled')
+
+/** For operations whose failures are plain texts. */
+export const requireSession = (backend: BackendAccess): BoundSession => {
+  const session = bindSession(backend)
+  if (!session) throw new Error('not_authenticated')
+  return session
+}

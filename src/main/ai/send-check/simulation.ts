@@ -1,0 +1,46 @@
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import {
+  parseSimulation,
+  parseSimulationEvaluation,
+  parseSimulationRequest,
+  type SendCheckSimulationAnswer,
+  type SendCheckSimulationRequest,
+} from '#shared/send-check/simulation.ts'
+import { requireSession } from './bound-session.ts'
+import type { RunningRequests } from './running-requests.ts'
+
+const TIMEOUT_MS = 25_000
+/** The server reads a page of sent mail first. */
+const PREPARE_TIMEOUT_MS = 180_000
+
+export const simulate = async (
+  backend: BackendAccess,
+  requests: RunningRequests,
+  requestId: string,
+  request: SendCheckSimulationRequest,
+): Promise<SendCheckSimulationAnswer> => {
+  if (!requests.accepts(requestId)) throw new Error('invalid_simulation')
+  const { operation, ...body } = parseSimulationRequest(request)
+  const session = requireSession(backend)
+  const answer = await requests.run(requestId, signal =>
+    session.ask({
+      ...('runId' in body && operation === 'read'
+        ? { method: 'GET', path: `/simulation/${body.runId}` }
+        : { method: 'POST', path: `/simulation/${operation}`, body }),
+      timeoutMs: operation === 'prepare' ? PREPARE_TIMEOUT_MS : TIMEOUT_MS,
+      signal,
+    }),
+  )
+  if (!answer.ok) throw new Error(answer.status === 404 ? 'simulation_expired' : 'simulation_failed')
+  switch (operation) {
+    case 'prepare':
+    case 'read':
+      return parseSimulation(answer.data)
+    case 'evaluate':
+      return parseSimulationEvaluation(answer.data)
+    case 'feedback':
+      if (recordOf(answer.data).saved !== true) throw new Error('simulation_failed')
+      return { saved: true }
+  }
+}
