@@ -1,8 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { effectScope } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
-import type { SemanticSearchResult, SweepBatch, SweepHit } from '#shared/types/semantic-search.ts'
+import type { SemanticSearchResult, SweepHit, SweepRequest } from '#shared/types/semantic-search.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { filedEmail, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
@@ -155,40 +154,30 @@ test('the assistant puts results in order, and its sweep adds what the words hav
   const meta = { applied: true, shards: 1, shardsFailed: 0, judged: 9, hits: 1 }
   const report = { ...meta, model: 'm', elapsedMs: 1, inputTokens: 1 }
   const answerSweep = Promise.withResolvers<unknown>()
-  const searchSweep = vi.fn((_request: Readonly<{ reqId: string }>) => answerSweep.promise)
-  let pushBatch = (_batch: SweepBatch): void => {}
-  const bridge = Reflect.get(globalThis, BRIDGE_GLOBAL)
-  const semantic = {
-    searchSemantic: async () => ({ success: true, data: judged }),
-    searchSweep,
-    onSweepBatch: (listener: typeof pushBatch) => {
-      pushBatch = listener
-      return () => {}
-    },
-  }
-  vi.stubGlobal(BRIDGE_GLOBAL, { ...bridge, mail: { ...bridge.mail, ...semantic } })
+  main.intercept('searchSemantic', () => ({ success: true, data: judged }))
+  main.intercept('searchSweep', () => answerSweep.promise)
+  const pushBatch = (reqId: string, ids: readonly string[]) =>
+    main.push('onSweepBatch', { reqId, hits: ids.map(hitOf), meta: report })
   Object.assign(appPreferences, { showZaraSemanticSearchEffective: true })
   afterUse(() => Object.assign(appPreferences, { showZaraSemanticSearchEffective: false }))
 
-  const judging = effectScope()
-  afterUse(() => judging.stop())
-  const judgedSearch = judging.run(useSearch) as typeof search
-  judgedSearch.runInstantSearch('larch')
-  await expect.poll(() => searchSweep.mock.calls.length).toBe(1)
-  const reqId = searchSweep.mock.calls[0]?.[0].reqId ?? ''
-  expect(searchSweep.mock.calls[0]?.[0]).toMatchObject({ query: 'larch', excludeIds: [third.id, first.id] })
-  pushBatch({ reqId: 'older', hits: [hitOf('stale')], meta: report })
-  pushBatch({ reqId, hits: ['new', first.id, second.id, fourth.id].map(hitOf), meta: report })
+  type(' larch')
+  await expect.poll(() => main.callsOf('searchSweep').length).toBe(1)
+  const [request] = main.callsOf('searchSweep') as readonly SweepRequest[]
+  const reqId = request?.reqId ?? ''
+  expect(request).toMatchObject({ query: 'larch', excludeIds: [third.id, first.id] })
+  pushBatch('older', ['stale'])
+  pushBatch(reqId, ['new', first.id, second.id, fourth.id])
   expect(found()).toEqual([third.id, first.id, 'new', fourth.id])
 
   // The next page goes on where the first one had ended before it was reordered. What it brings is no longer a find.
-  await judgedSearch.loadMoreInstant()
+  await search.loadMoreInstant()
   expect(main.callsOf('search').at(-1)).toMatchObject({ beforeDate: third.date })
   expect(found().slice(0, 3)).toEqual([third.id, first.id, fourth.id])
   expect([...store.sweepIds]).toEqual(['new'])
 
-  judgedSearch.runInstantSearch('larch ')
-  pushBatch({ reqId, hits: [], meta: report })
+  type('larch ')
+  pushBatch(reqId, [])
   answerSweep.resolve({ success: true, data: { hits: [], meta: report } })
   await new Promise(resolve => setTimeout(resolve, 0))
   expect([...store.sweepIds]).toEqual(['new'])

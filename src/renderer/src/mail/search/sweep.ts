@@ -1,6 +1,6 @@
 // After the assistant has judged what was found, it looks through the newest mail for what the words have missed.
 
-import { callMain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { UserScope } from '#renderer/core/user-scope.ts'
 import { buildFilters, type SearchStore } from './search-request.ts'
 
@@ -13,7 +13,7 @@ export const useSweep = (store: SearchStore, user: UserScope) => {
   let cancelStart: (() => void) | undefined
 
   listenToMain(main =>
-    main.mail?.onSweepBatch?.(({ reqId, hits, meta }) => {
+    main.mail?.onSweepBatch(({ reqId, hits, meta }) => {
       if (current.reqId !== null && reqId === current.reqId) store.setSweepResults(hits, meta)
     }),
   )
@@ -23,7 +23,7 @@ export const useSweep = (store: SearchStore, user: UserScope) => {
     current.reqId = reqId
     const excludeIds = store.instant.results.map(({ id }) => id)
     const request = { query, filters: buildFilters(store), excludeIds, reqId }
-    const answer = await callMain(main => main.mail?.searchSweep?.(request))
+    const answer = await callMain(main => main.mail?.searchSweep(request))
     if (!isCurrentSearch() || current.reqId !== reqId) return
     if (answer.success) store.setSweepResults(answer.data.hits, answer.data.meta)
     current.reqId = null
@@ -33,7 +33,7 @@ export const useSweep = (store: SearchStore, user: UserScope) => {
   return {
     scheduleSweep(query: string, isCurrentSearch: () => boolean): void {
       cancelStart?.()
-      if (!query || !readFromMain(main => main.mail?.searchSweep)) return
+      if (!query) return
       store.startSweep()
       cancelStart = user.setTimeout(() => {
         if (isCurrentSearch()) void run(query, isCurrentSearch)

@@ -2,7 +2,7 @@
 // nothing, whether it is good or bad.
 
 import { computed } from 'vue'
-import { callMain, IPC_UNAVAILABLE, readFromMain } from '#renderer/core/bridge.ts'
+import { callMain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { perfSpan } from '#renderer/core/perf/span-flush.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
@@ -59,9 +59,7 @@ export const useSearch = () => {
     if (!runs.instantPending) return
     // There is nothing old to show meanwhile.
     if (!query) store.startInstant()
-    const isSemantic =
-      appPreferences.showZaraSemanticSearchEffective &&
-      Boolean(readFromMain(main => main.mail?.searchSemantic))
+    const isSemantic = appPreferences.showZaraSemanticSearchEffective
     cancelInstant = user.setTimeout(
       () => void searchInstant(query, isSemantic, isCurrent),
       isSemantic ? SEMANTIC_DEBOUNCE_MS : INSTANT_DEBOUNCE_MS,
@@ -92,7 +90,7 @@ export const useSearch = () => {
 
     const span = perfSpan.start('search.instant')
     if (isSemantic) {
-      const answer = await callMain(main => main.mail?.searchSemantic?.(request))
+      const answer = await callMain(main => main.mail?.searchSemantic(request))
       span.end()
       if (!isCurrent()) return
       if (!answer.success) return fail(answer.error)

@@ -1,0 +1,26 @@
+import { z } from 'zod'
+import { json } from '../../answers.ts'
+import { assistantRoute } from '../../assistant/assistant-route.ts'
+import { judgeIntent, judgeRelevance } from '../../assistant/search-judge.ts'
+
+const JudgeRequest = z.object({
+  state: z.object({
+    query: z.string(),
+    emails: z.array(z.object({ subject: z.string(), from: z.string(), preview: z.string() })),
+  }),
+  questions: z.record(z.string(), z.unknown()),
+})
+
+/** Questions are "intent", and one for each message that ends in its place. */
+export default [
+  assistantRoute('POST /api/inbox-brain/zara', request => {
+    const { state, questions } = request.readBody(JudgeRequest)
+    const { query, emails } = state
+    const answers = Object.keys(questions).flatMap(name => {
+      if (name === 'intent') return [[name, judgeIntent(query, emails)]]
+      const email = emails[Number(name.split('_').at(-1))]
+      return email ? [[name, judgeRelevance(query, email)]] : []
+    })
+    return json({ model: 'scripted', answers: Object.fromEntries(answers), usage: { input_tokens: 0 } })
+  }),
+]
