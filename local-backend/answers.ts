@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 
 type Bytes = string | Uint8Array
 
@@ -35,23 +36,41 @@ export class Refusal extends Error {
   }
 }
 
-async function* silentAfter(pieces: AsyncIterable<Bytes>, limit: number, signal: AbortSignal) {
-  let left = limit
+/** What a test lets go wrong with the body of an answer. */
+export type BodyFault = Readonly<{
+  /** It goes out in pieces of this size, which end inside characters and line breaks. */
+  pieceBytes?: number
+  pieceDelayMs?: number
+  /** It stops here, and the connection stays open without another byte. */
+  silentAfterBytes?: number
+  /** The connection is cut here. */
+  cutAfterBytes?: number
+}>
+
+async function* disturb(pieces: AsyncIterable<Bytes>, fault: BodyFault, signal: AbortSignal) {
+  const { silentAfterBytes = Number.POSITIVE_INFINITY, cutAfterBytes = Number.POSITIVE_INFINITY } = fault
+  let left = Math.min(silentAfterBytes, cutAfterBytes)
   for await (const piece of pieces) {
-    const bytes = Buffer.from(piece)
-    yield bytes.subarray(0, left)
-    left -= bytes.length
+    const whole = Buffer.from(piece)
+    const size = fault.pieceBytes ?? whole.length
+    for (let start = 0; start < whole.length && left > 0; start += size) {
+      const bytes = whole.subarray(start, start + Math.min(size, left))
+      left -= bytes.length
+      yield bytes
+      if (fault.pieceDelayMs) await pause(fault.pieceDelayMs, undefined, { signal })
+    }
     if (left <= 0) break
   }
-  if (!signal.aborted) await once(signal, 'abort')
+  if (cutAfterBytes < silentAfterBytes) throw new Error('Cut by a test')
+  if (silentAfterBytes < Number.POSITIVE_INFINITY && !signal.aborted) await once(signal, 'abort')
 }
 
-/** Settles when the answer is out or the client has gone. With `silentAfterBytes` the body stops there for good. */
+/** Settles when the answer is out or the client has gone. */
 export const sendAnswer = async (
   response: ServerResponse,
   { status, headers = {}, body = '' }: Answer,
   signal: AbortSignal,
-  silentAfterBytes = Number.POSITIVE_INFINITY,
+  fault: BodyFault = {},
 ): Promise<void> => {
   const isWhole = typeof body === 'string' || body instanceof Uint8Array
   response.writeHead(status, {
@@ -59,10 +78,11 @@ export const sendAnswer = async (
     ...(isWhole && { 'content-length': Buffer.byteLength(body) }),
   })
   response.flushHeaders()
+  const { pieceBytes, pieceDelayMs, silentAfterBytes, cutAfterBytes } = fault
+  const isDisturbed = (pieceBytes ?? pieceDelayMs ?? silentAfterBytes ?? cutAfterBytes) !== undefined
   const pieces = isWhole ? Readable.from([Buffer.from(body)]) : body
-  const limited = silentAfterBytes < Number.POSITIVE_INFINITY
   try {
-    await pipeline(limited ? silentAfter(pieces, silentAfterBytes, signal) : pieces, response)
+    await pipeline(isDisturbed ? disturb(pieces, fault, signal) : pieces, response)
   } catch (error) {
     if (!signal.aborted) throw error
   }

@@ -1,4 +1,5 @@
 import { scriptedAgent } from './agent/scripted-agent.ts'
+import { describeModelUse, readChosenModel } from './assistant/chosen-model.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
@@ -14,14 +15,17 @@ const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
 const hasLauncher = process.connected
 
 try {
+  const model = readChosenModel(process.env)
   const { origins, store, close } = await startLocalBackend({
     port,
     dataFolder: dataFolderOf(process.env),
     sample: { isLifelike: true, hasImapMailbox: false },
+    model,
   })
   startDelivery(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
+  if (model) console.log(describeModelUse(model))
   const end = () => void close()
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
   if (hasLauncher) {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { type ChosenModel, textModel } from './assistant/chosen-model.ts'
 import { imapLogins } from './mail/imap/imap-logins.ts'
 import { mailboxes } from './mail/mailboxes.ts'
 import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
@@ -20,6 +21,8 @@ export type UsersOptions = Readonly<{
   sample?: SampleOptions
   /** For tests: a preset names a real provider's servers, which must get no login from them. */
   isLoopbackOnly?: boolean
+  /** Answers the text routes of every user. */
+  model?: ChosenModel | undefined
 }>
 
 export class Users {
@@ -29,9 +32,11 @@ export class Users {
   readonly own: UserStore | undefined
   readonly #all: UserStore[] = []
   readonly #isLoopbackOnly: boolean
+  readonly #model: ChosenModel | undefined
 
-  constructor({ dataFolder, sample, isLoopbackOnly = false }: UsersOptions) {
+  constructor({ dataFolder, sample, isLoopbackOnly = false, model }: UsersOptions) {
     this.#isLoopbackOnly = isLoopbackOnly
+    this.#model = model
     if (process.platform === 'linux')
       this.own = openOwnStore(dataFolder ? openFolderStorage(dataFolder) : openMemoryStorage())
     const data = createSampleData(sample)
@@ -71,6 +76,7 @@ export class Users {
 
   #admit(store: UserStore): void {
     if (this.#isLoopbackOnly) store.of(imapLogins).keepToLoopback()
+    store.of(textModel).chosen = this.#model
     this.#all.push(store)
   }
 }

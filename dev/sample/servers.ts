@@ -24,7 +24,7 @@ export type SampleServers = AsyncDisposable &
     startNewMail(): void
   }>
 
-type ServerOptions = Pick<BackendOptions, 'port' | 'dataFolder'> &
+type ServerOptions = Pick<BackendOptions, 'port' | 'dataFolder' | 'model'> &
   Pick<DeliveryOptions, 'answerDelayMs'> &
   Readonly<{ inboxSize?: number | undefined }>
 

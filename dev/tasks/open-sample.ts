@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright'
+import { describeModelUse, readChosenModel } from '#local-backend/assistant/chosen-model.ts'
 import { DEFAULT_PORT } from '#local-backend/http/ports.ts'
 import { allAccounts } from '#local-backend/mail/accounts.ts'
 import { explainFailedStart } from '#local-backend/start-failures.ts'
@@ -107,7 +108,9 @@ const buildUi = async (): Promise<void> => {
 const startServers = ({ isSignInManual, inboxSize }: StartOptions) => {
   const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? (isSignInManual ? DEFAULT_PORT : 0))
   const ownMail = isSignInManual && { dataFolder: dataFolderOf(process.env) }
-  return startSampleServers({ port, inboxSize, ...ownMail }).catch(error => {
+  const model = readChosenModel(process.env)
+  if (model) console.log(describeModelUse(model))
+  return startSampleServers({ port, inboxSize, model, ...ownMail }).catch(error => {
     throw new Error(explainFailedStart(error, port))
   })
 }

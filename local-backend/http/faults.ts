@@ -1,19 +1,18 @@
-import type { Answer } from '../answers.ts'
+import type { Answer, BodyFault } from '../answers.ts'
 import { type Endpoint, matcherOf } from './endpoints.ts'
 import type { ReceivedRequest } from './request.ts'
 
-export type Fault = Readonly<{
-  /** Before anything else happens. */
-  delayMs?: number
-  /** The request waits until this settles. With a promise that never does, it hangs. */
-  heldUntil?: Promise<unknown>
-  /** Instead of the server's own: the request changes nothing then. */
-  answer?: Answer
-  /** The body stops here, and the connection stays open without another byte. */
-  silentAfterBytes?: number
-  /** Cuts the connection: before the request had an effect, or after it had but before the answer. */
-  drop?: 'before-effect' | 'after-effect'
-}>
+export type Fault = BodyFault &
+  Readonly<{
+    /** Before anything else happens. */
+    delayMs?: number
+    /** The request waits until this settles. With a promise that never does, it hangs. */
+    heldUntil?: Promise<unknown>
+    /** Instead of the server's own: the request changes nothing then. */
+    answer?: Answer
+    /** Cuts the connection: before the request had an effect, or after it had but before the answer. */
+    drop?: 'before-effect' | 'after-effect'
+  }>
 
 type PlannedFault = { matches: ReturnType<typeof matcherOf>; fault: Fault; left: number }
 

@@ -51,7 +51,7 @@ export const createListener = (
     const answer =
       fault.answer ?? (await handle(routeRequestOf(request, parameters, signal), { ...caller, onTracked }))
     if (fault.drop === 'after-effect') return void message.socket.resetAndDestroy()
-    await sendAnswer(response, answer, signal, fault.silentAfterBytes)
+    await sendAnswer(response, answer, signal, fault)
   }
 
   return (message: IncomingMessage, response: ServerResponse): void => {

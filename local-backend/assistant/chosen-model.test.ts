@@ -1,0 +1,162 @@
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+import { expect, test, vi } from 'vitest'
+import { MailTranslationService } from '#main/ai/mail-translation.ts'
+import type { MailTranslateEvent } from '#shared/types/mail-translate.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { runBackendProcess } from '#tests/support/app/backend-process.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { startLocalBackend } from '../server.ts'
+import { sessions } from '../sessions.ts'
+import { readChosenModel } from './chosen-model.ts'
+
+type ChatRequest = Readonly<{ model: string; messages: readonly Readonly<{ content: string }>[] }>
+type Conduct = (response: ServerResponse, asked: ChatRequest, request: IncomingMessage) => unknown
+
+const KEY = 'sk-hunter2'
+
+/** The own user's translation, with an endpoint on loopback as the model. */
+const openTranslation = async (conduct: Conduct, silenceMs = 60_000) => {
+  const server = createServer(async (request, response) =>
+    conduct(response, (await json(request)) as ChatRequest, request),
+  )
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const model = readChosenModel({
+    VEDOVUD_MODEL_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/`,
+    VEDOVUD_MODEL_NAME: 'small',
+    VEDOVUD_MODEL_KEY: KEY,
+  })
+  const backend = await startLocalBackend({ port: 0, model: model && { ...model, silenceMs } })
+  afterUse(backend.close)
+  const sessionId = backend.users.own?.of(sessions).open() ?? ''
+  const events: MailTranslateEvent[] = []
+  const service = new MailTranslationService(event => void events.push(event), {
+    auth: { getSessionId: () => sessionId },
+    environment: { getURL: path => backend.origins.default + path },
+  })
+  const start = (texts: readonly string[]) =>
+    service.start({
+      reqId: 'run',
+      nodes: texts.map((text, index) => ({ node_id: `n-${index}`, text })),
+      targetLanguage: 'German',
+      emailContext: 'Hello Anna',
+      emailId: '',
+      accountId: '',
+    })
+  const translate = async (texts: readonly string[]) => {
+    start(texts)
+    await waitFor('the run to end', () => events.some(({ type }) => type === 'done' || type === 'error'))
+    return events.filter(({ type }) => type !== 'progress')
+  }
+  return { service, start, translate }
+}
+
+const say = (response: ServerResponse, text: string) =>
+  response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`)
+
+test('the own user’s mail is translated by their model, and what it leaves out counts as failed', async () => {
+  let asked: ChatRequest | undefined
+  let head: IncomingMessage | undefined
+  const { translate } = await openTranslation((response, body, request) => {
+    asked = body
+    head = request
+    for (const piece of ['```json\n{"t0": "Hal', 'lo", "t2": "Tschüss"}\n```']) say(response, piece)
+    response.end('data: [DONE]\n\n')
+  })
+  const node = { reqId: 'run', type: 'node', status: 'success' }
+  expect(await translate(['Hello ', 'you', '\nBye'])).toEqual([
+    { ...node, nodeId: 'n-0', translatedText: 'Hallo ' },
+    { ...node, nodeId: 'n-1', translatedText: '', status: 'error', error: 'No translation came' },
+    { ...node, nodeId: 'n-2', translatedText: '\nTschüss' },
+    { reqId: 'run', type: 'done', failedCount: 1 },
+  ])
+  expect([head?.url, head?.headers.authorization, asked?.model]).toEqual([
+    '/v1/chat/completions',
+    `Bearer ${KEY}`,
+    'small',
+  ])
+  expect(asked?.messages.map(({ content }) => content)).toEqual([
+    expect.stringContaining('German'),
+    expect.stringContaining('{"t0":"Hello","t1":"you","t2":"Bye"}'),
+  ])
+})
+
+test('a cancel ends the request to the model', async () => {
+  const { promise: closed, resolve } = Promise.withResolvers<void>()
+  const { promise: asked, resolve: hear } = Promise.withResolvers<void>()
+  const { service, start } = await openTranslation(response => {
+    response.once('close', resolve)
+    hear()
+  })
+  start(['Hello'])
+  await asked
+  service.cancel('run')
+  await closed
+})
+
+test.each<[name: string, conduct: Conduct, reason: string]>([
+  ['refuses the key', response => response.writeHead(401).end(KEY), 'The model has answered with status 401'],
+  [
+    'leads elsewhere',
+    response => response.writeHead(307, { location: 'http://127.0.0.1:1/' }).end(),
+    'unexpected redirect',
+  ],
+  [
+    'stops in the middle',
+    response => {
+      say(response, '{"t0": "Hallo"}')
+      response.end()
+    },
+    'The answer of the model breaks off',
+  ],
+  [
+    'loses the connection',
+    response => {
+      say(response, '{"t0": "Hallo"}')
+      setImmediate(() => response.destroy())
+    },
+    'other side closed',
+  ],
+  ['falls silent', response => say(response, '{"t0": "Hal'), 'The model has fallen silent'],
+  [
+    'answers something else',
+    response => {
+      say(response, 'Hallo')
+      response.end('data: [DONE]\n\n')
+    },
+    'The model has not answered with the JSON that it was asked for',
+  ],
+])('a model that %s fails the translation, and its key is in no log', async (_, conduct, reason) => {
+  const readLog = captureLog()
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  afterUse(() => complaints.mockRestore())
+  const { translate } = await openTranslation(conduct, 300)
+  const error = { nodeId: 'n-0', translatedText: '', status: 'error', error: reason }
+  expect(await translate(['Hello'])).toEqual([
+    { reqId: 'run', type: 'node', ...error },
+    { reqId: 'run', type: 'error', message: 'Translation failed for all nodes failed:1' },
+  ])
+  expect(complaints.mock.calls).toEqual([[`[Local backend] Translation failed: ${reason}`]])
+  expect(await readLog()).not.toContain(KEY)
+})
+
+test('mail goes only to an address that nobody can listen to on the way', async () => {
+  const hostOf = (url: string) => readChosenModel({ VEDOVUD_MODEL_URL: url, VEDOVUD_MODEL_NAME: 'm' })?.host
+  const allowed = ['https://models.example/v1', 'http://localhost:8080', 'http://[::1]:8080/v1']
+  expect(allowed.map(hostOf)).toEqual(['models.example', 'localhost:8080', '[::1]:8080'])
+  const refused = ['http://models.example', 'http://127.0.0.1.example', 'ftp://localhost', 'models', '']
+  for (const url of [...refused, 'https://user:key@models.example', 'https://models.example?key=k'])
+    expect(() => hostOf(url), url).toThrow('VEDOVUD_MODEL_')
+  const variables = { VEDOVUD_MODEL_URL: 'http://models.example', VEDOVUD_MODEL_NAME: 'm' }
+  await expect(runBackendProcess(temporaryFolder(), 0, variables)).rejects.toThrow(
+    'Ended with code 1: VEDOVUD_MODEL_URL has to begin with https',
+  )
+})
