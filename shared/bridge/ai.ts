@@ -1,0 +1,7 @@
+import type { AIConversationEvent } from '#shared/types/ai-conversation.ts'
+import { event } from './table.ts'
+
+/** What the assistant that changes mail says and does. */
+export const aiTable = {
+  onEvent: event<AIConversationEvent>(),
+} as const
