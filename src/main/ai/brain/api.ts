@@ -37,7 +37,6 @@ type RuleActivityPage = Readonly<{
   ruleSlug?: string
   statuses?: readonly string[]
 }>
-type TriggerSummaryStatus = 'generating' | 'ready'
 
 type Method = 'get' | 'post' | 'put' | 'patch' | 'delete'
 /** The content is the query of a GET and the body of any other request. Absent values are not sent. */
@@ -80,6 +79,16 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
 
   const postColdStart = () => ask(_httpStatusError('cold-start POST'), 'post', COLD_START, {})
   const deleteSkill = (slug: string) => tell(skillsError('delete'), 'delete', skillPath(slug))
+  /** While the server is still generating the summary, the one that it has stored is out of date. */
+  const setTrigger = async (
+    slug: string,
+    action: 'auto-execute' | 'trigger',
+    body: WireRecord,
+  ): Promise<'generating' | 'ready'> => {
+    const path = skillPath(slug, `/${action}`)
+    const answer = await ask(skillsError(action), 'post', path, body, SKILL_MODE_WRITE_TIMEOUT_MS)
+    return answer.trigger_summary_status === 'generating' ? 'generating' : 'ready'
+  }
 
   return {
     getPersona: () => ask(_httpStatusError('persona GET'), 'get', PERSONA),
@@ -166,33 +175,17 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
       await deleteSkill(slug)
     },
     deleteSkill,
-    setSkillAutoExecute: async (slug: string, autoExecute: boolean) =>
-      triggerSummaryStatusOf(
-        await ask(
-          skillsError('auto-execute'),
-          'post',
-          skillPath(slug, '/auto-execute'),
-          { auto_execute: autoExecute },
-          SKILL_MODE_WRITE_TIMEOUT_MS,
-        ),
-      ),
+    setSkillAutoExecute: (slug: string, autoExecute: boolean) =>
+      setTrigger(slug, 'auto-execute', { auto_execute: autoExecute }),
     /** An empty text clears the user's own condition. */
-    setSkillTrigger: async (slug: string, triggerSummary: string) =>
-      triggerSummaryStatusOf(
-        await ask(
-          skillsError('trigger'),
-          'post',
-          skillPath(slug, '/trigger'),
-          { trigger_summary: triggerSummary },
-          SKILL_MODE_WRITE_TIMEOUT_MS,
-        ),
-      ),
+    setSkillTrigger: (slug: string, triggerSummary: string) =>
+      setTrigger(slug, 'trigger', { trigger_summary: triggerSummary }),
     setSkillSchedule: (
       slug: string,
       scheduleConfig: WireRecord,
       timeZoneCity: string,
       emailDelivery?: boolean,
-      emailDeliveryAccounts: readonly string[] = [],
+      emailDeliveryAccounts?: readonly string[] | null,
     ) =>
       ask(
         skillsError('schedule'),
@@ -203,7 +196,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
           time_zone_city: timeZoneCity,
           ...(emailDelivery !== undefined && {
             email_delivery: emailDelivery,
-            email_delivery_target: emailDeliveryAccounts[0] ?? null,
+            email_delivery_target: emailDeliveryAccounts?.[0] ?? null,
           }),
         },
         SKILL_MODE_WRITE_TIMEOUT_MS,
@@ -245,7 +238,3 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
 }
 
 const skillPath = (slug: string, below = ''): string => `${SKILLS}/${encodeURIComponent(slug)}${below}`
-
-/** While the server is still generating the summary, the one that it has stored is out of date. */
-const triggerSummaryStatusOf = (answer: WireRecord): TriggerSummaryStatus =>
-  answer.trigger_summary_status === 'generating' ? 'generating' : 'ready'
