@@ -19,6 +19,7 @@ import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-ha
 import { pageReceivers } from './page-receivers.ts'
 import { perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls, type HandlersOf } from './registrar.ts'
+import { type SendCheckServices, sendCheckHandlers } from './send-check-handlers.ts'
 import { type ShellServices, shellHandlers } from './shell-handlers.ts'
 import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
 import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
@@ -36,6 +37,7 @@ export type BridgeServices = AuthServices &
   PrintServices &
   PushServices &
   SemanticSearchServices &
+  SendCheckServices &
   SideWindowServices &
   ShellServices &
   TrackingServices &
@@ -63,6 +65,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     } satisfies HandlersOf<'mail'>,
     nativeAgent: nativeAgentHandlers(services),
     perf: perfHandlers,
+    sendCheck: sendCheckHandlers(services),
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),
     userCenter: userCenterHandlers(services),

@@ -20,6 +20,7 @@ import type { SideWindowServices } from './mail/window-handlers.ts'
 import type { NativeAgentServices } from './native-agent-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
+import type { SendCheckServices } from './send-check-handlers.ts'
 
 /** The services behind the bridge, and as many pages as the test opens. */
 const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
@@ -53,6 +54,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       getUserCenterInfo: async () => user,
       refresh: async () => user,
       getCreditSummary: async () => null,
+      getSendCheckGate: () => 'enabled' as const,
     },
     tracking: { track: () => {}, markAppActive: () => {} },
     shell: {
@@ -68,7 +70,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     // No test here asks for mail or its files.
     ...({ mailService: {} } as AttachmentServices &
       PrintServices &
-      SemanticSearchServices &
+      Omit<SemanticSearchServices, 'auth'> &
+      Pick<SendCheckServices, 'sendCheck'> &
       SideWindowServices &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'>),
