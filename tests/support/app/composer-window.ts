@@ -13,9 +13,12 @@ type Inputs = Readonly<{ mode: ComposerMode; originMail?: EmailRow } & Record<st
 
 /** Answers the folder of the built script. */
 export const buildComposerHost = async (): Promise<string> => {
+  // As the application's own UI is built, whose styles serve here too.
+  process.env.NODE_ENV = 'production'
   const outDir = temporaryFolder()
   await build({
     configFile: false,
+    root: join(import.meta.dirname, '../../../src/renderer'),
     logLevel: 'warn',
     plugins: uiPlugins(),
     define: { 'process.env.NODE_ENV': '"production"' },
@@ -28,8 +31,9 @@ export const buildComposerHost = async (): Promise<string> => {
         formats: ['iife'],
         name: 'composerHostScript',
         fileName: () => 'host.js',
-        cssFileName: 'host',
       },
+      // All languages would make the script several times as large, and a large one takes Chromium a minute.
+      rolldownOptions: { external: /\/locales\/(?!en-US\/).*\.json$/ },
     },
   })
   return outDir
@@ -39,10 +43,9 @@ export const buildComposerHost = async (): Promise<string> => {
 export const openComposerWindow = async (page: Page, hostFolder: string) => {
   // Playwright's own `evaluate` needs minutes for a script of this size.
   const session = await page.context().newCDPSession(page)
-  const styles = readFileSync(join(hostFolder, 'host.css'), 'utf8')
-  const addStyles = `document.head.append(Object.assign(document.createElement('style'), { textContent: ${JSON.stringify(styles)} }))`
-  for (const expression of [addStyles, readFileSync(join(hostFolder, 'host.js'), 'utf8')])
-    await session.send('Runtime.evaluate', { expression })
+  const expression = readFileSync(join(hostFolder, 'host.js'), 'utf8')
+  const { exceptionDetails } = await session.send('Runtime.evaluate', { expression })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   await session.detach()
   const run = <Answer>(script: string) => page.evaluate<Answer>(`composerHost.${script}`)
   const editor = page.getByRole('textbox', { name: 'Message', exact: true })
