@@ -3,8 +3,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 const PAUSE_MS = 20
 
 /**
- * Waits until the condition gives something other than false, null or undefined, and returns it.
- * Reads as a sentence: `waitFor('the window to close', () => window.isClosed())`.
+ * Waits until the condition gives something other than false, null or undefined, and returns it. A condition that never
+ * ends fails in time as well. Reads as a sentence: `waitFor('the window to close', () => window.isClosed())`.
  */
 export const waitFor = async <Answer>(
   what: string,
@@ -12,17 +12,26 @@ export const waitFor = async <Answer>(
   timeoutMs = 30_000,
 ): Promise<Exclude<Answer, false | null | undefined>> => {
   const start = performance.now()
+  const end = new AbortController()
+  const timeIsUp = pause(timeoutMs, undefined, { signal: end.signal }).then(() => {
+    throw new Error('The last look has not ended')
+  })
+  timeIsUp.catch(() => undefined)
   let lastFailure: unknown
-  while (performance.now() - start < timeoutMs) {
-    try {
-      const answer = await condition()
-      if (answer !== false && answer !== null && answer !== undefined)
-        return answer as Exclude<Answer, false | null | undefined>
-      lastFailure = undefined
-    } catch (error) {
-      lastFailure = error
+  try {
+    while (performance.now() - start < timeoutMs) {
+      try {
+        const answer = await Promise.race([condition(), timeIsUp])
+        if (answer !== false && answer !== null && answer !== undefined)
+          return answer as Exclude<Answer, false | null | undefined>
+        lastFailure = undefined
+      } catch (error) {
+        lastFailure = error
+      }
+      await pause(PAUSE_MS)
     }
-    await pause(PAUSE_MS)
+  } finally {
+    end.abort()
   }
   throw new Error(`Waited ${timeoutMs / 1000} s for ${what}`, { cause: lastFailure })
 }

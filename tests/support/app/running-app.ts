@@ -27,6 +27,23 @@ const ENTRY = join(import.meta.dirname, '../../../src/main/main.mjs')
 const START_LIMIT_MS = 60_000
 const QUIT_LIMIT_MS = 30_000
 const RELOAD_LIMIT_MS = 500
+const SCRIPT_LIMIT_MS = 60_000
+
+/** Playwright would wait for the answer of a script until the whole test is over, and nobody would know for which. */
+const limitScripts = (page: Page): void => {
+  const evaluate = page.evaluate.bind(page) as (...call: readonly unknown[]) => Promise<unknown>
+  const evaluateInTime = async (...call: readonly unknown[]) => {
+    const tooLate = new Error(`No answer within ${SCRIPT_LIMIT_MS / 1000} s from the page to ${call[0]}`)
+    const { promise, reject } = Promise.withResolvers<never>()
+    const timer = setTimeout(reject, SCRIPT_LIMIT_MS, tooLate)
+    try {
+      return await Promise.race([evaluate(...call), promise])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+  Object.assign(page, { evaluate: evaluateInTime })
+}
 
 /** Starts the application without a visible window and waits for its first page. */
 export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Promise<RunningApp> => {
@@ -74,6 +91,10 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     await browser?.close()
     const isThere = () => chromium.connectOverCDP(browserAddress)
     browser = await waitFor("the application's browser", isThere, START_LIMIT_MS)
+    for (const context of browser.contexts()) {
+      for (const page of context.pages()) limitScripts(page)
+      context.on('page', limitScripts)
+    }
     await waitFor('the first window', () => windows().length > 0, windowLimitMs)
   }
   const reconnect = async () => {
