@@ -1,0 +1,23 @@
+/** Lets through no more than a number of things within any window of time. */
+export class RateLimiter {
+  readonly #cap: number
+  readonly #windowMs: number
+  readonly #acquiredAtMs: number[] = []
+
+  constructor(cap: number, windowMs: number) {
+    this.#cap = cap
+    this.#windowMs = windowMs
+  }
+
+  tryAcquire(nowMs: number): boolean {
+    while (nowMs - (this.#acquiredAtMs[0] ?? nowMs) >= this.#windowMs) this.#acquiredAtMs.shift()
+    if (this.#acquiredAtMs.length >= this.#cap) return false
+    this.#acquiredAtMs.push(nowMs)
+    return true
+  }
+
+  /** For a caller that learns afterwards that nothing was done. */
+  refundLast(): void {
+    this.#acquiredAtMs.pop()
+  }
+}
