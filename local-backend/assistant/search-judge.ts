@@ -14,16 +14,16 @@ type Answer<Choice> = Readonly<{
 /** Each by its beginning, so that "invoic" also stands for "invoices" and "invoiced". */
 const RELATED_WORDS: readonly (readonly string[])[] = [
   ['invoic', 'bill', 'receipt', 'payment', 'paid', 'money', 'budget'],
-  ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'train', 'hotel'],
+  ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'railway', 'hotel'],
   ['meeting', 'appointment', 'conference', 'agenda', 'minutes'],
   ['bike', 'bicycl', 'cycling'],
   ['wood', 'timber', 'larch', 'lumber'],
   ['lamp', 'light', 'lantern'],
   ['food', 'lunch', 'dinner', 'vegetabl', 'groceries'],
-  ['photo', 'pictur', 'imag'],
-  ['book', 'librar', 'reading'],
+  ['photo', 'pictur', 'image'],
+  ['librar', 'reading'],
   ['print', 'plotter'],
-  ['job', 'intern', 'applicant', 'applied'],
+  ['job', 'internship', 'applicant', 'applied'],
   ['contract', 'agreement', 'tender', 'proposal', 'offer'],
 ]
 
@@ -56,6 +56,7 @@ export const judgeRelevance = (
   const wanted = meaningOf(query)
   const subjectWords = indexedWords(subject)
   const words = [...subjectWords, ...indexedWords(from), ...indexedWords(preview)]
+  if (wanted.length === 0) return relevance('unrelated', 0.1)
   if (holdsAll(subjectWords, wanted)) return relevance('exact', 0.95)
   if (holdsAll(words, wanted)) return relevance('exact', 0.85)
   if (wanted.every(word => holds(words, word) || holdsRelated(words, word))) return relevance('related', 0.7)
