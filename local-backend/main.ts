@@ -25,7 +25,8 @@ try {
   startDelivery(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
-  if (model) console.log(describeModelUse(model))
+  // The launcher passes on only this channel.
+  if (model) console.warn(describeModelUse(model))
   const end = () => void close()
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
   if (hasLauncher) {

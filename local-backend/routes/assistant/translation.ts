@@ -15,11 +15,11 @@ export default [
   userRoute(
     'POST /api/translate/batch',
     (request, store) => {
-      const job = request.readBody(Job)
-      const { signal } = request
       const { chosen } = store.of(textModel)
       if (!chosen && !store.sample)
         return refusal(403, 'no_model', 'A local backend translates your own mail only with a model of yours')
+      const job = request.readBody(Job)
+      const { signal } = request
       const translate = chosen ? translateByModel(chosen, job, signal) : translateByScript
       return eventStream(runTranslation(job, translate, signal))
     },
