@@ -17,10 +17,12 @@ const LONGEST_EVIDENCE = 600
 
 /** A rule in the user's own words matches when the message holds a word that the rule quotes. */
 const quotedWordRule = ({ instructions }: SendCheckRuleQuestion): WordRule => {
-  const words = [...instructions.matchAll(/["“„«]([^"“”„«»]+)["“”»]/g)].map(([, word = '']) => word.trim())
-  const pattern = new RegExp(words.filter(Boolean).map(RegExp.escape).join('|'), 'i')
+  const words = [...instructions.matchAll(/["“„«]([^"“”„«»]*[^\s"“”„«»])["“”»]/g)].map(
+    ([, word = '']) => word,
+  )
+  const pattern = new RegExp(words.map(RegExp.escape).join('|'), 'i')
   return {
-    find: draft => (words.some(Boolean) ? findLine(draft, pattern) : undefined),
+    find: draft => (words.length > 0 ? findLine(draft, pattern) : undefined),
     says: 'The message holds a word that this rule quotes.',
   }
 }

@@ -21,12 +21,13 @@ export const simulate = async (
   request: SendCheckSimulationRequest,
 ): Promise<SendCheckSimulationAnswer> => {
   if (!requests.accepts(requestId)) throw new Error('invalid_simulation')
-  const { operation, ...body } = parseSimulationRequest(request)
+  const asked = parseSimulationRequest(request)
+  const { operation, ...body } = asked
   const session = requireSession(backend)
   const answer = await requests.run(requestId, signal =>
     session.ask({
-      ...('runId' in body && operation === 'read'
-        ? { method: 'GET', path: `/simulation/${body.runId}` }
+      ...(asked.operation === 'read'
+        ? { method: 'GET', path: `/simulation/${asked.runId}` }
         : { method: 'POST', path: `/simulation/${operation}`, body }),
       timeoutMs: operation === 'prepare' ? PREPARE_TIMEOUT_MS : TIMEOUT_MS,
       signal,
