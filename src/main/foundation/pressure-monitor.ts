@@ -30,8 +30,9 @@ const slowOperations = new Map<string, SlowOperation[]>()
 const cpuSamples: CpuSample[] = []
 const resourceSamples: ResourceSample[] = []
 
+/** What lies ahead of the time goes too: the clock was set back. */
 const _prune = (oldestFirst: Stamped[], nowMs: number): void => {
-  while (nowMs - (oldestFirst[0]?.atMs ?? nowMs) > PRESSURE_WINDOW_MS) oldestFirst.shift()
+  while (Math.abs(nowMs - (oldestFirst[0]?.atMs ?? nowMs)) > PRESSURE_WINDOW_MS) oldestFirst.shift()
 }
 
 /** Notes one slow operation of a domain such as "http" or "db_rpc". */

@@ -1,0 +1,23 @@
+import { constants, type PerformanceNodeEntry, PerformanceObserver } from 'node:perf_hooks'
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
+
+const MIN_LOGGED_MS = 50
+
+const log = getLogger('main')
+
+/** Logs the long collections: a stall beside one was made by garbage, not by the work of that moment. */
+export const followGarbageCollection = (): void => {
+  const observer = new PerformanceObserver(list => {
+    for (const { detail, duration } of list.getEntries() as PerformanceNodeEntry[]) {
+      if (detail.kind !== constants.NODE_PERFORMANCE_GC_MAJOR || duration < MIN_LOGGED_MS) continue
+      const heapMb = Math.round(process.memoryUsage().heapUsed / 2 ** 20)
+      log.warn(`[PerfWatch] gc_major duration_ms:${Math.round(duration)} heap_after_mb:${heapMb}`)
+    }
+  })
+  try {
+    observer.observe({ entryTypes: ['gc'] })
+  } catch (error) {
+    log.warn(`[PerfWatch] gc observer unavailable reason:${messageOf(error)}`)
+  }
+}

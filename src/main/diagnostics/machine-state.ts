@@ -1,0 +1,54 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import type { Power, PowerEvent } from '#platform/system/power.ts'
+import { RESUME_GRACE_MS } from './watch-rules.ts'
+
+const log = getLogger('main')
+
+/** Whether the machine sleeps, has just woken up, or is locked. */
+export class MachineState {
+  isSuspended = false
+  isScreenLocked = false
+  #lastResumeMs: number | undefined
+
+  /** `onWake` hears of each end of a sleep that the system reports. */
+  follow(power: Pick<Power, 'on'>, onWake: (nowMs: number) => void): void {
+    const wakeUp = () => {
+      const now = Date.now()
+      this.noteResume(now)
+      onWake(now)
+    }
+    const hear = (event: PowerEvent, words: string, act?: () => void) =>
+      power.on(event, () => {
+        log.info(`[Power] ${words}`)
+        act?.()
+      })
+    hear('suspend', 'suspend', () => {
+      this.isSuspended = true
+    })
+    hear('resume', 'resume', wakeUp)
+    hear('battery', 'on-battery')
+    hear('mains', 'on-ac')
+    hear('lock', 'lock-screen', () => {
+      this.isScreenLocked = true
+    })
+    // Some systems freeze what runs behind a locked screen.
+    hear('unlock', 'unlock-screen', () => {
+      this.isScreenLocked = false
+      wakeUp()
+    })
+  }
+
+  noteResume(nowMs: number): void {
+    this.isSuspended = false
+    this.#lastResumeMs = nowMs
+  }
+
+  isInResumeGrace(nowMs: number): boolean {
+    return this.#lastResumeMs !== undefined && nowMs - this.#lastResumeMs < RESUME_GRACE_MS
+  }
+
+  /** -1 when the machine has not slept in this run. */
+  sinceResumeS(nowMs: number): number {
+    return this.#lastResumeMs === undefined ? -1 : Math.floor((nowMs - this.#lastResumeMs) / 1000)
+  }
+}
