@@ -64,6 +64,7 @@ import type {
   ViewportRange,
 } from '#shared/types/mail-lists.ts'
 import type { MailSearch } from '#shared/types/mail-search.ts'
+import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
 import type { AddAccountOptions, OauthReturn } from '#shared/types/oauth-return.ts'
@@ -399,6 +400,12 @@ export const mailTable = {
   search: operation<[search: MailSearch], readonly EmailRow[]>(),
   searchScope: operation<[], Readonly<{ indexedCount: number }>>(),
   ...semanticSearchTable,
+
+  /** The translations come as events, which reach every window. */
+  translateStart: operation<[request: MailTranslateRequest], true>(),
+  /** No event of the run follows. Safe with any id. */
+  translateCancel: operation<[run: Readonly<{ reqId: string }>], true>(),
+  onTranslateEvent: event<MailTranslateEvent>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

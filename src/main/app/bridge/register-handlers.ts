@@ -14,6 +14,7 @@ import { type AttachmentServices, attachmentHandlers } from './mail/attachment-h
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { type SemanticSearchServices, semanticSearchHandlers } from './mail/semantic-search-handlers.ts'
+import { type TranslationServices, translationHandlers } from './mail/translation-handlers.ts'
 import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
 import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
@@ -41,6 +42,7 @@ export type BridgeServices = AuthServices &
   SideWindowServices &
   ShellServices &
   TrackingServices &
+  TranslationServices &
   UserCenterServices
 
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
@@ -62,6 +64,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...printHandlers(services),
       ...semanticSearchHandlers(services),
       ...sideWindowHandlers(services),
+      ...translationHandlers(services),
     } satisfies HandlersOf<'mail'>,
     nativeAgent: nativeAgentHandlers(services),
     perf: perfHandlers,

@@ -16,6 +16,7 @@ import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
 import type { SemanticSearchServices } from './mail/semantic-search-handlers.ts'
+import type { TranslationServices } from './mail/translation-handlers.ts'
 import type { SideWindowServices } from './mail/window-handlers.ts'
 import type { NativeAgentServices } from './native-agent-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
@@ -73,6 +74,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Omit<SemanticSearchServices, 'auth'> &
       Pick<SendCheckServices, 'sendCheck'> &
       SideWindowServices &
+      TranslationServices &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'>),
   }

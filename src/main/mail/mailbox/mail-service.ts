@@ -10,6 +10,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ViewportCounts } from '#shared/types/mail-lists.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import { DefaultMailControlPlane } from '../mail-control-plane.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
 import { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
 import type { SchedulerMode } from '../sync/live/mail-scheduler.ts'
@@ -55,6 +56,7 @@ export type MailServiceOptions = Omit<MailboxSurroundings, Defaulted | 'api' | '
 export class MailService {
   /** For those who use an operation directly. */
   readonly context: MailboxContext
+  readonly controlPlane: DefaultMailControlPlane
   readonly #sessionRestore = Promise.withResolvers<void>()
   /** The end of the latest opening, closing or clearing. Never rejects. */
   #lastTurn: Promise<unknown> = Promise.resolve()
@@ -101,6 +103,7 @@ export class MailService {
         },
       },
     )
+    this.controlPlane = new DefaultMailControlPlane(this.context)
     installApiHandlers(this.context)
   }
 

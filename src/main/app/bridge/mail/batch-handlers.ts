@@ -2,7 +2,6 @@
 // server, and cannot be undone. When the second half of a call fails, the first one stands.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { removeLocalEmail } from '#main/mail/mailbox/accounts/local-changes.ts'
 import {
   archiveBatchViaOps,
   deleteBatchViaOps,
@@ -114,7 +113,7 @@ export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
           const served = await askServer(direct, () => emailApi.deleteBatch(direct))
           const deletedIds = new Set(served.success)
           for (const { emailId, accountId } of direct)
-            if (deletedIds.has(emailId)) await removeLocalEmail(mailbox, { emailId, accountId })
+            if (deletedIds.has(emailId)) await mailService.controlPlane.removeLocal(emailId, accountId)
           return { ...joinOutcomes(accepted, served), opIds: accepted.opIds }
         },
         countOf(batch),
