@@ -16,11 +16,12 @@ export default [
   assistantRoute('POST /api/inbox-brain/zara', request => {
     const { state, questions } = request.readBody(JudgeRequest)
     const { query, emails } = state
-    const answers = Object.keys(questions).flatMap(name => {
-      if (name === 'intent') return [[name, judgeIntent(query, emails)]]
+    const answerTo = (name: string) => {
+      if (name === 'intent') return judgeIntent(query, emails)
       const email = emails[Number(name.split('_').at(-1))]
-      return email ? [[name, judgeRelevance(query, email)]] : []
-    })
-    return json({ model: 'scripted', answers: Object.fromEntries(answers), usage: { input_tokens: 0 } })
+      return email && judgeRelevance(query, email)
+    }
+    const answers = Object.fromEntries(Object.keys(questions).map(name => [name, answerTo(name)]))
+    return json({ model: 'scripted', answers, usage: { input_tokens: 0 } })
   }),
 ]

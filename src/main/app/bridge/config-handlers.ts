@@ -1,4 +1,5 @@
 import { isZaraSemanticSearchEnabled } from '#main/ai/search/search-gate.ts'
+import { isOneClickTidyEnabled } from '#main/ai/tidy/tidy-gate.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
@@ -110,7 +111,7 @@ export const configHandlers = (services: ConfigServices) => {
 
     getShowOneClickTidy: config.getShowOneClickTidy,
     setShowOneClickTidy: writer('showOneClickTidy', config.setShowOneClickTidy),
-    getShowOneClickTidyEffective: internalGate(config.getShowOneClickTidy),
+    getShowOneClickTidyEffective: userGate(isOneClickTidyEnabled),
     getShowZaraClassification: config.getShowZaraClassification,
     setShowZaraClassification: writer('showZaraClassification', config.setShowZaraClassification),
     getShowZaraSemanticSearch: config.getShowZaraSemanticSearch,

@@ -14,6 +14,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
+import type { BadgeServices } from './mail/badge-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
 import type { SemanticSearchServices } from './mail/semantic-search-handlers.ts'
 import type { TranslationServices } from './mail/translation-handlers.ts'
@@ -70,6 +71,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     repeatLatestEvent: () => {},
     // No test here asks for mail or its files.
     ...({ mailService: {} } as AttachmentServices &
+      BadgeServices &
       PrintServices &
       Omit<SemanticSearchServices, 'auth'> &
       Pick<SendCheckServices, 'sendCheck'> &
@@ -147,15 +149,15 @@ test('a gated feature needs the switch and an internal user, whom an early quest
   const { openPage, finishRestore, signIn } = await openWorld()
   const page = openPage()
   const { config } = page
-  const early = config.getShowOneClickTidyEffective()
+  const early = config.getCalendarDezarudGroupChatEffective()
   await signIn(page)
   finishRestore()
   expect(await early).toBe(true)
-  await config.setShowOneClickTidy(false)
-  expect(await config.getShowOneClickTidyEffective()).toBe(false)
-  await config.setShowOneClickTidy(true)
+  await config.setCalendarDezarudGroupChatEnabled(false)
+  expect(await config.getCalendarDezarudGroupChatEffective()).toBe(false)
+  await config.setCalendarDezarudGroupChatEnabled(true)
   await page.auth.logout()
-  expect(await config.getShowOneClickTidyEffective()).toBe(false)
+  expect(await config.getCalendarDezarudGroupChatEffective()).toBe(false)
 })
 
 test('pages of the backend open in the browser, meetings in their program where there is one', async () => {

@@ -1,4 +1,5 @@
 import { configureZaraSemanticSearchGate } from '#main/ai/search/search-gate.ts'
+import { configureOneClickTidyGate } from '#main/ai/tidy/tidy-gate.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { configureAiWriteV2Gate } from '../bridge/gates.ts'
@@ -22,6 +23,10 @@ export const createGates = ({ config, userInfo }: Core) => {
         name: 'semantic search gate',
         run: () =>
           configureZaraSemanticSearchGate({ readSetting: config.getShowZaraSemanticSearch, isDogfood }),
+      },
+      {
+        name: 'tidy gate',
+        run: () => configureOneClickTidyGate({ readSetting: config.getShowOneClickTidy, isDogfood }),
       },
     ],
     signOut: [resetSnoozeGate],

@@ -27,7 +27,7 @@ const openSearch = async (subjects: readonly string[]) => {
     configureZaraSemanticSearchGate({ readSetting: () => false, isDogfood: async () => false }),
   )
 
-  let sessionId = world.auth.getSessionId()
+  let sessionId: string | null = world.auth.getSessionId()
   const access = { auth: { getSessionId: () => sessionId }, environment: world.environment }
   const zaraSearchJudge = new ZaraSearchJudge(access)
   const zaraCorpusSweep = new ZaraCorpusSweep({
