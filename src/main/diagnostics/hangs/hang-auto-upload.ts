@@ -1,0 +1,131 @@
+// For people who work on this product a hang uploads its evidence by itself: seldom, one at a time, and only when the
+// main loop has been quiet for a while, so that the work does not pile onto the trouble that it reports.
+
+import { setTimeout as delay } from 'node:timers/promises'
+import { getLogger } from '#main/foundation/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { RateLimiter } from '../rate-limiter.ts'
+
+export type HangContext = 'main' | 'renderer'
+export type RequestAnrAutoUpload = (context: HangContext) => void
+
+export type AutoUploadNeeds = Readonly<{
+  /** Of the main loop. */
+  msSinceLastStall: () => number
+  uploadLogs: (
+    onProgress: undefined,
+    options: Readonly<{ trigger: 'anr_auto' }>,
+  ) => Promise<Readonly<{ status: string }>>
+  sleep?: (ms: number) => Promise<unknown>
+}>
+
+type AutoUploadAttempt = { context: HangContext; phase: 'quiet_wait' | 'uploading' }
+
+type QuietWait = Readonly<{
+  msSinceLastStall: () => number
+  sleep: (ms: number) => Promise<unknown>
+  quietMs?: number
+  pollIntervalMs?: number
+  maxWaitMs?: number
+}>
+
+const QUIET_WINDOW_MS = 10_000
+const QUIET_POLL_INTERVAL_MS = 2_000
+const QUIET_MAX_WAIT_MS = 120_000
+const AUTO_UPLOAD_MAX_PER_WINDOW = 2
+const AUTO_UPLOAD_WINDOW_MS = 30 * 60_000
+
+const log = getLogger('main')
+const say = (words: string): void => log.info(`[AnrAutoUpload] anr_auto_upload ${words}`)
+
+export class AnrAutoUploadGate {
+  readonly #limiter: RateLimiter
+
+  constructor(maxPerWindow = AUTO_UPLOAD_MAX_PER_WINDOW, windowMs = AUTO_UPLOAD_WINDOW_MS) {
+    this.#limiter = new RateLimiter(maxPerWindow, windowMs)
+  }
+
+  decide(isInternalUser: boolean, nowMs: number): 'not_dogfood' | 'rate_limited' | 'ok' {
+    if (!isInternalUser) return 'not_dogfood'
+    return this.#limiter.tryAcquire(nowMs) ? 'ok' : 'rate_limited'
+  }
+
+  refund(): void {
+    this.#limiter.refundLast()
+  }
+}
+
+export const waitForQuietWindow = async ({
+  msSinceLastStall,
+  sleep,
+  quietMs = QUIET_WINDOW_MS,
+  pollIntervalMs = QUIET_POLL_INTERVAL_MS,
+  maxWaitMs = QUIET_MAX_WAIT_MS,
+}: QuietWait): Promise<Readonly<{ outcome: 'quiet' | 'deadline'; waitedMs: number }>> => {
+  let waitedMs = 0
+  while (msSinceLastStall() < quietMs) {
+    if (waitedMs >= maxWaitMs) return { outcome: 'deadline', waitedMs }
+    await sleep(pollIntervalMs)
+    waitedMs += pollIntervalMs
+  }
+  return { outcome: 'quiet', waitedMs }
+}
+
+export const createAnrAutoUpload = ({
+  msSinceLastStall,
+  uploadLogs,
+  sleep = ms => delay(ms, undefined, { ref: false }),
+}: AutoUploadNeeds) => {
+  const gate = new AnrAutoUploadGate()
+  let isDogfood: (() => Promise<boolean>) | undefined
+  let inFlight: AutoUploadAttempt | undefined
+
+  /** The hang of the main process rides on an upload that waits for a page's hang. */
+  const joinWaiting = (context: HangContext): boolean => {
+    if (context !== 'main' || inFlight?.context !== 'renderer' || inFlight.phase !== 'quiet_wait')
+      return false
+    inFlight.context = 'main'
+    say('upgraded from:renderer to:main phase:quiet_wait')
+    return true
+  }
+
+  const attemptUpload = async (context: HangContext): Promise<void> => {
+    if (!isDogfood) return say(`skipped ctx:${context} reason:not_configured`)
+    const verdict = gate.decide(await isDogfood(), Date.now())
+    if (verdict === 'rate_limited' && joinWaiting(context)) return
+    if (verdict !== 'ok') return say(`skipped ctx:${context} reason:${verdict}`)
+
+    const attempt: AutoUploadAttempt = { context, phase: 'quiet_wait' }
+    inFlight = attempt
+    try {
+      const { outcome, waitedMs } = await waitForQuietWindow({ msSinceLastStall, sleep })
+      attempt.phase = 'uploading'
+      say(`quiet_wait ctx:${attempt.context} outcome:${outcome} waited_ms:${waitedMs}`)
+      // Somebody else may have signed in while this waited.
+      if (!(await isDogfood())) {
+        gate.refund()
+        return say(`skipped ctx:${attempt.context} reason:not_dogfood`)
+      }
+      say(`start ctx:${attempt.context}`)
+      const { status } = await uploadLogs(undefined, { trigger: 'anr_auto' })
+      // A failure keeps its slot: without a network every hang would build a bundle anew.
+      if (status === 'already_in_progress') gate.refund()
+      say(`done ctx:${attempt.context} status:${status}`)
+    } finally {
+      if (inFlight === attempt) inFlight = undefined
+    }
+  }
+
+  return {
+    configureAnrAutoUpload(lookup: Readonly<{ isDogfood: () => Promise<boolean> }>): void {
+      isDogfood = lookup.isDogfood
+    },
+    /** Returns at once, and no failure reaches the caller. */
+    requestAnrAutoUpload(context: HangContext): void {
+      if (joinWaiting(context)) return
+      attemptUpload(context).catch((error: unknown) =>
+        log.warn(`[AnrAutoUpload] anr_auto_upload failed ctx:${context} reason:${messageOf(error)}`),
+      )
+    },
+  }
+}
