@@ -29,7 +29,8 @@ try {
   if (model) console.warn(describeModelUse(model))
   const end = () => void close()
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
-  if (hasLauncher) {
+  if (hasLauncher && !process.connected) end()
+  else if (hasLauncher) {
     process.once('disconnect', end)
     // Listening alone would keep this process alive.
     process.channel?.unref()

@@ -2,43 +2,19 @@
 // one hands over what it was given. So a start during a quit gets a backend that stays.
 
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { join } from 'node:path'
+import { applyUserDataOverride } from '#main/foundation/start-overrides.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { claimInstance, handOverToRunning } from '#platform/process/single-instance.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { type Backend, openBackend } from './backend.ts'
 
 const APPLICATION = join(import.meta.dirname, '../main/main.mjs')
-const BACKEND = join(import.meta.dirname, '../../local-backend/main.ts')
-const BACKEND_END_LIMIT_MS = 5000
 
 // The application keeps its own compile cache: other programs that it starts must not fill ours.
 const { NODE_COMPILE_CACHE, VEDOVUD_PLATFORM_PORT: _, ...variables } = process.env
 const environment = variables.APP_ENV || 'localhost'
-
-/** Nothing when one of the same user is running already. */
-const startBackend = async (): Promise<ChildProcess | undefined> => {
-  const backend = spawn(process.execPath, [BACKEND], {
-    env: { ...variables, NODE_COMPILE_CACHE },
-    // Ctrl+C in a terminal is for the application, which still needs the backend while it quits.
-    detached: true,
-    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-  })
-  const [outcome] = await Promise.race([once(backend, 'message'), once(backend, 'exit')])
-  if (outcome === 'ready') return backend
-  if (outcome === 0) return undefined
-  throw new Error(typeof outcome === 'string' ? outcome : 'The local server of Vedovud has failed.')
-}
-
-const endBackend = async (backend: ChildProcess): Promise<void> => {
-  if (backend.exitCode !== null || backend.signalCode !== null) return
-  const ended = once(backend, 'exit')
-  backend.kill()
-  const timer = setTimeout(() => backend.kill('SIGKILL'), BACKEND_END_LIMIT_MS)
-  await ended
-  clearTimeout(timer)
-}
 
 /** Whoever starts a program from the menu sees no terminal. */
 const explainFailure = async (sentence: string): Promise<void> => {
@@ -58,6 +34,7 @@ const explainFailure = async (sentence: string): Promise<void> => {
 }
 
 const launch = async (words: readonly string[]): Promise<number> => {
+  applyUserDataOverride()
   const { userDataFolder } = appFacts
   if (await handOverToRunning({ userDataFolder, arguments: words })) return 0
 
@@ -73,7 +50,7 @@ const launch = async (words: readonly string[]): Promise<number> => {
     })
   }
 
-  const backend = Promise.withResolvers<ChildProcess | undefined>()
+  const backend = Promise.withResolvers<Backend | undefined>()
   const instance = await claimInstance({
     userDataFolder: join(userDataFolder, 'launcher'),
     arguments: words,
@@ -94,12 +71,14 @@ const launch = async (words: readonly string[]): Promise<number> => {
 
   if (!findBrowser())
     throw new Error('No browser was found to draw the windows. Install Chromium, Chrome or Edge.')
-  backend.resolve(environment.toLowerCase() === 'localhost' ? startBackend() : undefined)
+  backend.resolve(
+    environment.toLowerCase() === 'localhost' ? openBackend({ ...variables, NODE_COMPILE_CACHE }) : undefined,
+  )
   const started = await backend.promise
   open(words)
   const exitCode = await allEnded.promise
   instance.refuseStarts()
-  if (started) await endBackend(started)
+  await started?.close()
   return exitCode
 }
 

@@ -1,0 +1,40 @@
+import { globSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { freePort } from '#tests/support/free-port.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { openBackend } from './backend.ts'
+
+test('a backend that dies is started anew, and ends only with the launcher that has started it', async () => {
+  const [port, folder] = [await freePort(), temporaryFolder()]
+  const variables = {
+    ...process.env,
+    VEDOVUD_PLATFORM_PORT: String(port),
+    VEDOVUD_BACKEND_DATA_DIR: folder,
+  }
+  const isThere = () =>
+    fetch(`http://127.0.0.1:${port}/robots.txt`).then(
+      () => true,
+      () => false,
+    )
+  const findProcess = () =>
+    globSync('/proc/[0-9]*/environ').find(file => {
+      try {
+        return readFileSync(file, 'utf8').includes(`VEDOVUD_BACKEND_DATA_DIR=${folder}`)
+      } catch {
+        // It has ended, or belongs to another user.
+        return false
+      }
+    })
+
+  const backend = await openBackend(variables)
+  process.kill(Number(findProcess()?.split('/')[2]), 'SIGKILL')
+  await waitFor('the end', async () => !(await isThere()))
+  await waitFor('the next one', isThere, 30_000)
+
+  const second = await openBackend(variables)
+  await second.close()
+  expect(await isThere()).toBe(true)
+  await backend.close()
+  expect(await isThere()).toBe(false)
+})
