@@ -1,4 +1,5 @@
 import type { ImapAwarenessEntry } from '#shared/mail/imap-awareness.ts'
+import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
 import type { AttachmentRequest, OpenWithChoice } from '#shared/types/attachment-requests.ts'
@@ -67,6 +68,7 @@ import type { MailSearch } from '#shared/types/mail-search.ts'
 import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
+import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import type { AddAccountOptions, OauthReturn } from '#shared/types/oauth-return.ts'
 import type {
   DraftSyncState,
@@ -406,6 +408,28 @@ export const mailTable = {
   /** No event of the run follows. Safe with any id. */
   translateCancel: operation<[run: Readonly<{ reqId: string }>], true>(),
   onTranslateEvent: event<MailTranslateEvent>(),
+
+  /** As the server keeps them. A change is announced with `onAccountsUpdated`. */
+  getNotificationSettings: operation<[], CloudNotificationSettings>(),
+  /** Answers the saved mode. */
+  setNotificationMode: operation<[mode: MailNotificationMode], MailNotificationMode>(),
+  /** Null: the mailbox follows the default mode again. */
+  setAccountNotificationMode: operation<
+    [accountId: string, mode: MailNotificationMode | null],
+    CloudNotificationSettings
+  >(),
+  setEnhancedNotificationsEnabled: operation<[isEnabled: boolean], CloudNotificationSettings>(),
+  /** This device follows the modes of the user again. */
+  resetDeviceNotificationSettings: operation<[], CloudNotificationSettings>(),
+  listNotificationAccounts: operation<[], readonly Account[]>(),
+  /** The one choice for all mailboxes that counts without enhanced notifications. This device keeps it. */
+  getLegacyNotificationMode: operation<[], 'all' | 'none'>(),
+  setLegacyNotificationMode: operation<[mode: 'all' | 'none'], 'all' | 'none'>(),
+  /** The number on the application's icon. */
+  getNotificationBadgeCount: operation<[], number>(),
+  /** The main window's own unread count, whenever it changes. */
+  reportBadgeCount: operation<[count: number], true>(),
+  onNotificationBadgeUpdated: event<number>(),
 
   onOpsQueueChanged: event<OpsQueueSummary>(),
   onOpsDrainErrors: event<OpsDrainSummary>(),

@@ -11,6 +11,8 @@ export type AccountsUpdate = Readonly<{
   /** The folder that the user has just created, and the account that has it. */
   createdFolderId?: string
   createdFolderAccountId?: string
+  /** Which mail raises a notification has changed. */
+  reason?: 'notification_scope'
 }>
 
 export type AccountsRefresh = Readonly<{

@@ -11,6 +11,7 @@ import { keymapHandlers } from './keymap-handlers.ts'
 import { localeHandlers } from './locale-handlers.ts'
 import { logHandlers } from './log-handlers.ts'
 import { type AttachmentServices, attachmentHandlers } from './mail/attachment-handlers.ts'
+import { type BadgeServices, badgeHandlers } from './mail/badge-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { type SemanticSearchServices, semanticSearchHandlers } from './mail/semantic-search-handlers.ts'
@@ -35,6 +36,7 @@ export type BridgeServices = AuthServices &
   MenuServices &
   NativeAgentServices &
   AttachmentServices &
+  BadgeServices &
   PrintServices &
   PushServices &
   SemanticSearchServices &
@@ -61,6 +63,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     mail: {
       ...mailHandlers(services),
       ...attachmentHandlers(services),
+      ...badgeHandlers(services),
       ...printHandlers(services),
       ...semanticSearchHandlers(services),
       ...sideWindowHandlers(services),

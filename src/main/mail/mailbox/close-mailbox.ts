@@ -66,6 +66,7 @@ const endSession = (mailbox: MailboxContext): void => {
   mailbox.unreadCountRefreshGeneration++
   mailbox.unreadCorrections.reset()
   resetUnreadState(mailbox.unread)
+  mailbox.notificationState.clear()
   abandonAttempts(mailbox.adding)
   mailbox.closing.abort()
   mailbox.emptyFolderRefetchTimer.cancel()

@@ -6,9 +6,12 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
+import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ViewportCounts } from '#shared/types/mail-lists.ts'
+import type { MailboxNotifications, MailDelivery, NotificationDelivery } from '#shared/types/notifications.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { DefaultMailControlPlane } from '../mail-control-plane.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
@@ -43,7 +46,19 @@ import { _onSyncFolderIdRejected, _resolveCanonicalFolderId } from './folder-ids
 import { _resolveInboxFolderId, isCountedFromCache } from './folder-lookups.ts'
 import { clearLocalCache, getCacheDir, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
 import { createMailboxContext, type MailboxContext, type MailboxSurroundings } from './mailbox-context.ts'
+import {
+  countNotificationBadge,
+  listNotificationEmails,
+  type NotificationPage,
+} from './notifications/badge-emails.ts'
+import { notifyClassifiedMailArrived, resolveNotificationDelivery } from './notifications/deliveries.ts'
+import {
+  getNotificationBadgeMode,
+  getNotificationMode,
+  isEnhancedNotificationsEnabled,
+} from './notifications/settings.ts'
 import { openMailbox } from './open-mailbox.ts'
+import { getLocalEmailById } from './reading/thread-members.ts'
 import { listActiveFolderReadOps } from './unread/folder-read.ts'
 import { _refreshUnreadCountsNow, UNREAD_COUNTS_MIN_INTERVAL_MS } from './unread/refresh-counts.ts'
 
@@ -53,7 +68,7 @@ export type MailServiceOptions = Omit<MailboxSurroundings, Defaulted | 'api' | '
   Partial<Pick<MailboxSurroundings, Defaulted>> &
   Readonly<{ emailApi: EmailApiService }>
 
-export class MailService {
+export class MailService implements MailboxNotifications {
   /** For those who use an operation directly. */
   readonly context: MailboxContext
   readonly controlPlane: DefaultMailControlPlane
@@ -276,6 +291,54 @@ export class MailService {
 
   listActiveFolderReadOps(accountId: string): Promise<readonly ActiveFolderRead[]> {
     return listActiveFolderReadOps(this.context, accountId)
+  }
+
+  /** Without an account, the one for mailboxes that have none of their own. */
+  getNotificationMode(accountId?: string): MailNotificationMode {
+    return getNotificationMode(this.context, accountId)
+  }
+
+  isEnhancedNotificationsEnabled(): boolean {
+    return isEnhancedNotificationsEnabled(this.context)
+  }
+
+  onNotificationDeliveries(listener: (deliveries: readonly NotificationDelivery[]) => unknown): () => void {
+    const { notificationEvents } = this.context
+    notificationEvents.on('notificationDeliveries', listener)
+    return () => void notificationEvents.off('notificationDeliveries', listener)
+  }
+
+  /** The settings have changed, or what the server makes of some mail. */
+  onNotificationStateChanged(listener: () => void): () => void {
+    const { notificationEvents } = this.context
+    notificationEvents.on('notificationStateChanged', listener)
+    return () => void notificationEvents.off('notificationStateChanged', listener)
+  }
+
+  resolveNotificationDelivery(delivery: MailDelivery): EmailRow | null {
+    return resolveNotificationDelivery(this.context, delivery)
+  }
+
+  notifyClassifiedMailArrived(accountId: string): void {
+    notifyClassifiedMailArrived(this.context, accountId)
+  }
+
+  getLocalEmailById(emailId: string): Promise<EmailRow | null> {
+    return getLocalEmailById(this.context, emailId)
+  }
+
+  listNotificationEmails(accountId: string, offset: number, sinceTs: number): Promise<NotificationPage> {
+    return listNotificationEmails(this.context, accountId, offset, sinceTs)
+  }
+
+  getNotificationBadgeMode(): ReturnType<typeof getNotificationBadgeMode> {
+    return getNotificationBadgeMode(this.context)
+  }
+
+  /** Waits for the stored accounts. */
+  async countNotificationBadge(): Promise<number> {
+    await this.waitForHydration()
+    return countNotificationBadge(this.context)
   }
 
   hadAnyAccount(): Promise<boolean> {

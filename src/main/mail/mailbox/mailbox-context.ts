@@ -1,5 +1,6 @@
 // The state of the mailbox service. It lives as long as the process; every operation receives it first.
 
+import { EventEmitter } from 'node:events'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
@@ -34,6 +35,8 @@ import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
 import type { AddingState, AddingSurroundings } from './accounts/adding/adding-state.ts'
 import { createMailboxHintState, type MailboxHintState } from './accounts/hints/hint-state.ts'
 import type { DraftStep } from './drafts/draft-chains.ts'
+import type { NotificationEvents } from './notifications/deliveries.ts'
+import { NotificationSyncState } from './notifications/notification-state.ts'
 import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
 import { createUnreadState, type UnreadState } from './unread/unread-state.ts'
 
@@ -133,6 +136,11 @@ export const createSessionState = () => ({
   /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
   draftSteps: new Set<DraftStep>(),
 
+  /** The first snapshot of notifications has arrived. */
+  notificationStreamInitialized: false,
+  /** Settles when the latest write of the notification settings has ended. Never rejects. */
+  lastNotificationWrite: Promise.resolve() as Promise<unknown>,
+
   /** -1 until it is measured. */
   dbSizeBytesCached: -1,
 })
@@ -151,6 +159,10 @@ export type MailboxContext = MailboxSurroundings &
       refetchAccounts(): void
       enterFolder(accountId: string, folderId: string): void
     }>
+    readonly notificationState: NotificationSyncState
+    readonly notificationEvents: EventEmitter<NotificationEvents>
+    /** Tells a read of the notification settings that a write has overtaken it. */
+    notificationSettingsWriteRevision: number
     hints: MailboxHintState
     /** Shared by the sync manager and the queue; new at each opening. */
     rateLimitGate: RateLimitGate
@@ -222,6 +234,9 @@ export const createMailboxContext = (
     accountsClock,
     emptyFolderRefetchTimer: new SingleTimer(accountsClock),
     emptyFolderRecovery,
+    notificationState: new NotificationSyncState(),
+    notificationEvents: new EventEmitter(),
+    notificationSettingsWriteRevision: 0,
     hints: createMailboxHintState(),
     accounts: new Map(),
     closing,

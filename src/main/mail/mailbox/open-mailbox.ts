@@ -29,6 +29,7 @@ import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { observeNetwork, reportPollResult } from './network-signals.ts'
+import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
 import { warmSignatureCache } from './signatures.ts'
@@ -76,6 +77,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   startRepair(mailbox, { storage, segmentStore, syncManager })
   const scheduler = createScheduler(mailbox)
   mailbox.scheduler = scheduler
+  mailbox.notificationState.subscribe(() => mailbox.notificationEvents.emit('notificationStateChanged'))
   mailbox.longPollService = createLongPoll(mailbox, storage)
   observeNetwork(mailbox)
 
@@ -229,6 +231,7 @@ const createLongPoll = (mailbox: MailboxContext, storage: SqliteStorageProxy): L
       onHealthEdge: () => _reconcileLongPollHealth(mailbox),
       onPollResult: result => reportPollResult(mailbox, result),
       onTrack: trackEvent,
+      onNotifications: snapshot => _applyNotificationSnapshot(mailbox, snapshot),
     },
     mailbox.longPollOptions,
   )

@@ -1,6 +1,10 @@
 // Turns what the sync manager announces into pushes to the windows.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import {
+  isCategoryNotificationMode,
+  passesProviderNotificationMode,
+} from '#shared/mail/notification-modes.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
 import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
@@ -8,6 +12,7 @@ import { getAccountSelfEmails } from './accounts/lookups.ts'
 import { _resolveInboxFolderId } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
+import { getNotificationMode, isEnhancedNotificationsEnabled } from './notifications/settings.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
 import { readFirstSnoozes } from './snooze/first-snoozes.ts'
@@ -88,6 +93,13 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
     getAccountSelfEmails: () => getAccountSelfEmails(mailbox, accountId),
   }).filter(email => !isFolderReadMasked(folderReads, { email, folderId: inboxId }))
   void wakeAnsweredThreads(mailbox, accountId, arrivals)
-  if (arrivals.length > 0)
-    sendToRenderers('mail', 'onNewMailArrived', { accountId, enhancedNotificationsEnabled: false })
+  if (arrivals.length === 0) return
+  const enhancedNotificationsEnabled = isEnhancedNotificationsEnabled(mailbox)
+  if (enhancedNotificationsEnabled) {
+    // In a category mode, the server's deliveries tell of new mail.
+    const mode = getNotificationMode(mailbox, accountId)
+    if (isCategoryNotificationMode(mode)) return
+    if (!arrivals.some(email => passesProviderNotificationMode(mode, email))) return
+  }
+  sendToRenderers('mail', 'onNewMailArrived', { accountId, enhancedNotificationsEnabled })
 }

@@ -9,6 +9,7 @@ import { invitationHandlers } from './invitation-handlers.ts'
 import { listHandlers } from './list-handlers.ts'
 import type { MailServices } from './mail-calls.ts'
 import { menuHandlers } from './menu-handlers.ts'
+import { notificationHandlers } from './notification-handlers.ts'
 import { nudgeHandlers } from './nudge-handlers.ts'
 import { outboxHandlers } from './outbox-handlers.ts'
 import { readingHandlers } from './reading-handlers.ts'
@@ -29,6 +30,7 @@ export const mailHandlers = (services: MailServices) =>
     ...draftHandlers(services),
     ...invitationHandlers(services),
     ...listHandlers(services),
+    ...notificationHandlers(services),
     ...nudgeHandlers(services),
     ...outboxHandlers(services),
     ...menuHandlers,

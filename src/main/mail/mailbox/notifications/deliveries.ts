@@ -1,0 +1,65 @@
+// Takes what the server says about notifications along with the mail's changes.
+
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { shouldNotifyCategory } from '#shared/mail/notification-modes.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { MailDelivery, NotificationDelivery, NotificationSnapshot } from '#shared/types/notifications.ts'
+import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import {
+  _notifyNotificationSettingsChanged,
+  getNotificationMode,
+  isEnhancedNotificationsEnabled,
+} from './settings.ts'
+
+export type NotificationEvents = {
+  /** The settings, or the verdict on some mail. */
+  notificationStateChanged: []
+  notificationDeliveries: [deliveries: readonly NotificationDelivery[]]
+}
+
+export const _applyNotificationSnapshot = (mailbox: MailboxContext, snapshot: NotificationSnapshot): void => {
+  // The first one tells how things stand, which is no news.
+  const isNews = mailbox.notificationStreamInitialized
+  mailbox.notificationStreamInitialized = true
+  mailbox.notificationState.apply(snapshot)
+  if (snapshot.settings) _notifyNotificationSettingsChanged(mailbox)
+  if (isNews && snapshot.deliveries?.length)
+    mailbox.notificationEvents.emit('notificationDeliveries', snapshot.deliveries)
+}
+
+/** The message to announce. Null when the settings do not ask for it, or no mailbox here has it. */
+export const resolveNotificationDelivery = (
+  mailbox: MailboxContext,
+  delivery: MailDelivery,
+): EmailRow | null => {
+  if (!isEnhancedNotificationsEnabled(mailbox)) return null
+  const provider = canonicalPlatform(delivery.platform)
+  const account = [...mailbox.accounts.values()].find(
+    ({ email, platform }) =>
+      email.toLowerCase() === delivery.account.toLowerCase() && canonicalPlatform(platform) === provider,
+  )
+  if (!account || !shouldNotifyCategory(getNotificationMode(mailbox, account.id), delivery.category))
+    return null
+  return {
+    id: delivery.message_id,
+    threadId: delivery.thread_id,
+    accountId: account.id,
+    from: delivery.sender,
+    subject: delivery.subject,
+    date: delivery.date,
+    snippet: '',
+    unread: true,
+    isStarred: false,
+    isDraft: false,
+    hasAttachments: false,
+    folderId: _resolveInboxFolderId(mailbox, account.id),
+  }
+}
+
+/** Classified mail has been announced outside the window. */
+export const notifyClassifiedMailArrived = (mailbox: MailboxContext, accountId: string): void =>
+  mailbox.sendToRenderers('mail', 'onNewMailArrived', {
+    accountId,
+    enhancedNotificationsEnabled: isEnhancedNotificationsEnabled(mailbox),
+  })

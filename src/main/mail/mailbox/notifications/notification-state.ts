@@ -1,0 +1,142 @@
+// What the server has last said about notifications: the user's settings, and its verdict on each recent message.
+
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type {
+  CloudNotificationSettings,
+  NotificationAnchor,
+  NotificationSnapshot,
+} from '#shared/types/notifications.ts'
+
+export type ClassificationState =
+  | Readonly<{ status: 'classified'; category: string }>
+  | Readonly<{ status: 'filtered' | 'pending' | 'unavailable' }>
+
+/** Something that the badge may count. */
+export type BadgeTodo = Readonly<{
+  kind: string
+  /** Only "active" ones count. */
+  status: string
+  category: string
+  meta: Readonly<{
+    accountEmail: string
+    platform: string
+    messageId: string
+    /** Stands in for an empty `messageId`. */
+    emailId?: string
+    threadId: string
+    date: string
+  }>
+}>
+
+type AccountAddress = Pick<Account, 'email'>
+
+export class NotificationSyncState {
+  settings: CloudNotificationSettings | null = null
+  #classifying: Pick<NotificationSnapshot, 'classification_enabled' | 'unavailable_accounts'> = {}
+  readonly #anchors = new Map<string, NotificationAnchor>()
+  readonly #listeners = new Set<() => void>()
+
+  apply(snapshot: NotificationSnapshot): void {
+    if (snapshot.reset) this.#anchors.clear()
+    // What a later snapshot leaves out stays as it was.
+    const { classification_enabled = this.#classifying.classification_enabled } = snapshot
+    const { unavailable_accounts = this.#classifying.unavailable_accounts } = snapshot
+    this.#classifying = omitUndefined({ classification_enabled, unavailable_accounts })
+    if (snapshot.settings) this.settings = snapshot.settings
+    for (const anchor of snapshot.classifications) this.#anchor(anchor)
+    this.#announce()
+  }
+
+  applySettings(settings: CloudNotificationSettings): void {
+    this.settings = settings
+    this.#announce()
+  }
+
+  clear(): void {
+    this.settings = null
+    this.#classifying = {}
+    this.#anchors.clear()
+    this.#listeners.clear()
+  }
+
+  /** Until the state is cleared. */
+  subscribe(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  mode(account?: AccountAddress | null): MailNotificationMode {
+    if (!this.settings) return 'all'
+    const own = account && this.settings.accounts[account.email.toLowerCase()]
+    return own?.mode ?? this.settings.default_mode
+  }
+
+  classifications(
+    account: Pick<Account, 'id' | 'email' | 'platform'>,
+    emails: readonly Pick<EmailRow, 'id' | 'threadId' | 'date'>[],
+  ): ReadonlyMap<string, ClassificationState> {
+    const anchors = [...this.#anchors.values()].filter(anchor => isAnchorOf(anchor, account))
+    const byMessage = new Map(anchors.map(anchor => [anchor.message_id, anchor]))
+    const latestByThread = new Map<string, number>()
+    for (const { thread_id: threadId, date } of anchors)
+      latestByThread.set(threadId, Math.max(latestByThread.get(threadId) ?? 0, Date.parse(date) || 0))
+    const isUnavailable =
+      this.#classifying.classification_enabled === false ||
+      this.#classifying.unavailable_accounts?.includes(account.id)
+
+    const classify = ({ id, threadId, date }: (typeof emails)[number]): ClassificationState => {
+      const anchor = byMessage.get(id)
+      if (anchor?.status === 'classified') return { status: 'classified', category: anchor.category }
+      if (anchor) return { status: anchor.status }
+      // A later message of the conversation speaks for it.
+      if ((latestByThread.get(threadId || id) ?? 0) > Date.parse(date)) return { status: 'filtered' }
+      return { status: isUnavailable ? 'unavailable' : 'pending' }
+    }
+    return new Map(emails.map(email => [email.id, classify(email)]))
+  }
+
+  badgeTodos(): readonly BadgeTodo[] {
+    return [...this.#anchors.values()]
+      .filter(({ status }) => status === 'classified')
+      .map(({ category, account, platform, message_id, thread_id, date }) => ({
+        kind: 'mail',
+        status: 'active',
+        category,
+        meta: { accountEmail: account, platform, messageId: message_id, threadId: thread_id, date },
+      }))
+  }
+
+  /** A to-do belongs to one message at a time. */
+  #anchor(anchor: NotificationAnchor): void {
+    const key = keyOf(anchor)
+    const replaced = this.#anchors.get(key)
+    if (anchor.todo_id) {
+      for (const [otherKey, other] of this.#anchors)
+        if (other.todo_id === anchor.todo_id) this.#anchors.delete(otherKey)
+    }
+    if (anchor.deleted || !anchor.message_id) return
+    this.#anchors.set(key, { ...anchor, todo_id: anchor.todo_id || (replaced?.todo_id ?? '') })
+  }
+
+  #announce(): void {
+    for (const listener of this.#listeners) listener()
+  }
+}
+
+const normalize = (address: string): string => address.trim().toLowerCase()
+
+const keyOf = ({ platform, account, message_id: messageId }: NotificationAnchor): string =>
+  JSON.stringify([canonicalPlatform(platform), normalize(account), messageId])
+
+const isAnchorOf = (anchor: NotificationAnchor, account: Pick<Account, 'email' | 'platform'>): boolean => {
+  const provider = canonicalPlatform(anchor.platform)
+  return (
+    provider !== null &&
+    provider === canonicalPlatform(account.platform) &&
+    normalize(anchor.account) === normalize(account.email)
+  )
+}
