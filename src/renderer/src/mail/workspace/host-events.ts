@@ -1,7 +1,7 @@
 // What the main process and the other screens ask of the mail screen.
 
 import { onScopeDispose, watch } from 'vue'
-import { listenToMain } from '#renderer/core/bridge.ts'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.ts'
@@ -49,6 +49,12 @@ export const createHostEvents = ({ store, shell, intents, actions }: Context) =>
 
   // The store hears each push before the page does.
   onScopeDispose(store.attachEventBus())
+  // Not the store's `dockBadgeCount`, which can itself come from the main process.
+  watch(
+    () => store.newMessageCount,
+    count => void callMain(main => main.mail?.reportBadgeCount(count)),
+    { immediate: true },
+  )
   // Without a wait before it: once the page is mounted, the main process sends what has waited since the start.
   listenToMain(main => main.inbox?.onAction(onInboxAction))
   onScopeDispose(intents.register('mail', onMailIntent))

@@ -3,7 +3,6 @@
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { EmailContext } from '../context.ts'
-import { awaitedMail } from './awaited-mail.ts'
 
 type Store = EmailContext<'persistHasNewMail'>
 
@@ -29,7 +28,7 @@ export const createNotificationPushes =
 const followSetting = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
   const readSetting = async (): Promise<void> => {
     const isLatest = user.fenceLatest('notificationSettings')
-    const answer = await callMain(main => awaitedMail(main)?.getNotificationSettings?.())
+    const answer = await callMain(main => main.mail?.getNotificationSettings())
     if (answer.success && isFollowing() && isLatest())
       internal.enhancedNotificationsEnabled = answer.data?.enhanced_notifications_enabled === true
   }
@@ -40,12 +39,12 @@ const followSetting = ({ internal, user }: Store, isFollowing: () => boolean): S
 const followBadge = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
   let hasPushedCount = false
   const stop = user.listen(main =>
-    awaitedMail(main)?.onNotificationBadgeUpdated?.(count => {
+    main.mail?.onNotificationBadgeUpdated(count => {
       hasPushedCount = true
       if (isFollowing()) internal.notificationUnreadCount = count
     }),
   )
-  void callMain(main => awaitedMail(main)?.getNotificationBadgeCount?.()).then(answer => {
+  void callMain(main => main.mail?.getNotificationBadgeCount()).then(answer => {
     if (answer.success && typeof answer.data === 'number' && isFollowing() && !hasPushedCount)
       internal.notificationUnreadCount = answer.data
   })
