@@ -148,8 +148,10 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     const window = await open()
     const id = await findWindow()
     await waitFor('the focus', () => hasFocus(id))
+    await expect.poll(window.isFocused).toBe(true)
     await screen.run('xdotool', 'windowminimize', id)
     await expect.poll(window.isMinimized).toBe(true)
+    expect(window.isFocused()).toBe(false)
     await screen.run('xdotool', 'windowactivate', id)
     await expect.poll(window.isMinimized).toBe(false)
     // A page that is looked at from outside counts as visible, and would not notice that it was minimised.

@@ -91,6 +91,8 @@ export type PlatformWindow = Readonly<{
   isMaximized(): boolean
   /** Also while it is hidden. */
   isMinimized(): boolean
+  /** The user looks at it, or types into it. */
+  isFocused(): boolean
   getBounds(): Rectangle
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
   getNormalBounds(): Rectangle

@@ -130,7 +130,7 @@ test("a stranger's text stays text, whatever it holds", async () => {
     )
     expect(body.startsWith(start)).toBe(true)
     expect(body).toMatch(/é…$/)
-    expect(body.length).toBeLessThan(600)
+    expect(body.length).toBeLessThan(250)
     expect(title.startsWith('<b>Ahoy</b> & "[31mé')).toBe(true)
   }
 })

@@ -62,7 +62,7 @@ type NotificationServiceOptions = Readonly<{
 /** How many notices can still be clicked, on the screen or in the desktop's list of earlier ones. */
 export const MAX_LIVE_NOTIFICATIONS = 100
 /** No desktop shows more of it, and some show nothing of a very long one. */
-const LONGEST_TEXT = /^.{500}(?=.)/su
+const LONGEST_TEXT = /^.{200}(?=.)/su
 
 const log = getLogger('main')
 

@@ -110,6 +110,8 @@ export const openApplicationWindow = async (
     toggleFullScreen: () => attempt(bounds.toggleFullScreen()),
     isMaximized: bounds.isMaximized,
     isMinimized: () => bounds.state() === 'minimized',
+    // The page of a window that was minimised may not have said yet that its focus is gone.
+    isFocused: () => !isClosed && hasFocus && bounds.state() !== 'minimized',
     getBounds: bounds.current,
     getNormalBounds: bounds.normal,
     setBounds: wanted => attempt(bounds.place(wanted)),

@@ -42,6 +42,7 @@ export const createTestWindow = (): TestWindow => {
     toggleFullScreen: action('full screen'),
     isMaximized: () => isMaximized,
     isMinimized: () => isMinimized,
+    isFocused: () => !isMinimized,
     getBounds: () => (isMaximized ? { x: 0, y: 0, width: 1920, height: 1040 } : bounds),
     getNormalBounds: () => bounds,
     async setBounds(change) {

@@ -7,6 +7,7 @@ import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import type { NotificationService } from '#main/notifications/notification-service.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
 import { installBodyContextMenu } from '../menus/body-menu.ts'
@@ -20,7 +21,11 @@ const BYTES_PER_MIB = 1024 * 1024
 
 const log = getLogger('main')
 
-export const createMail = (core: Core, { sessionRestored }: SessionServices) => {
+export const createMail = (
+  core: Core,
+  { sessionRestored }: SessionServices,
+  notificationService: Pick<NotificationService, 'notifySendFailed'>,
+) => {
   const { appWindows, auth, config, environment, keychain, launch, sendToAllWindows, userInfo } = core
   const emailApi = createEmailApiService({ auth, environment, keychain })
   const attachmentCache = new AttachmentDiskCache({ baseDir: launch.facts.userDataFolder })
@@ -43,6 +48,7 @@ export const createMail = (core: Core, { sessionRestored }: SessionServices) => 
     bootProbe: createNetFetchProbe(() => environment.getProbeUrl()),
     onBootTransportStall: BootTelemetry.transportStall,
     isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
+    notifySendFailed: notice => notificationService.notifySendFailed(notice),
     fakesInvitationAnswers: !launch.facts.isPackaged && process.env.VEDOVUD_DEV_FAKE_RSVP === '1',
   })
   let isQuitting = false

@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { composeData } from './support/compose-data.ts'
+import { startNoticeService } from './support/desktop/notice-service.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const NOTICE_LIMIT_MS = 3000
+
+test('the desktop tells a hidden window’s user of mail, and a click opens it', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 5 })
+  const { app, gmail, outlook, readingPane, listColumn } = screen
+  const dovecot = await screen.addDovecotAccount()
+  const desktop = await startNoticeService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`)
+  await screen.signIn()
+  await app.backend.requests.waitFor('GET /api/vu-zodar/poll/mail')
+  const page = () => app.page()
+  const hide = () => page().evaluate(() => vedovudBridge.window.minimize())
+  const isHidden = () => page().evaluate('document.hidden')
+  const clickNotice = async (text: string) => {
+    const { id } = await desktop.waitForNotice(text)
+    desktop.click(id)
+    await waitFor('the notice to go', () => desktop.withdrawn.includes(id))
+  }
+
+  await hide()
+  const start = performance.now()
+  gmail.deliver({ subject: 'Regatta on Sunday' })
+  await desktop.waitForNotice('Regatta on Sunday')
+  expect(performance.now() - start).toBeLessThan(NOTICE_LIMIT_MS)
+  await clickNotice('Regatta on Sunday')
+  await readingPane().getByRole('heading', { name: 'Regatta on Sunday' }).waitFor()
+  await waitFor('the window', async () => !(await isHidden()))
+
+  await hide()
+  await dovecot.otherClient.append('INBOX', 'From: Ben <ben@mail.test>\r\nSubject: Tea\r\n\r\nTea?')
+  const inbox = { accountId: dovecot.accountId, folderId: 'INBOX' }
+  await page().evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox)
+  await desktop.waitForNotice('Ben: Tea')
+  // The mail screen is not there yet when the click comes.
+  const loadedAnew = page().waitForEvent('load')
+  await page().evaluate(() => void vedovudBridge.window.reload())
+  await loadedAnew
+  await clickNotice('Ben: Tea')
+  await readingPane().getByRole('heading', { name: 'Tea' }).waitFor()
+
+  await hide()
+  app.backend.store.of(outlookSends).outcome = 'bounce'
+  const report = composeData({ accountId: outlook.accountId, to: ['ada@example.com'], subject: 'Report' })
+  const { emailId } = await dataOf(page().evaluate(draft => vedovudBridge.mail.upsertDraft(draft), report))
+  await dataOf(page().evaluate(sent => vedovudBridge.mail.send(sent), { ...report, emailId }))
+  await clickNotice('“Report” could not be delivered')
+  await listColumn().getByText('Report').waitFor()
+
+  await hide()
+  const { threadId } = gmail.deliver({ subject: 'Later, please' })
+  await desktop.waitForNotice('Later, please')
+  const snooze = {
+    accountId: gmail.accountId,
+    platform: 'gmail',
+    threadId,
+    snoozedUntil: new Date(Date.now() + 3000).toISOString(),
+  }
+  await dataOf(page().evaluate(asked => vedovudBridge.mail.snoozeThread(asked), snooze))
+  await clickNotice('Back from snooze')
+  await readingPane().getByRole('heading', { name: 'Later, please' }).waitFor()
+
+  await hide()
+  gmail.deliver({ subject: 'Left behind' })
+  await desktop.waitForNotice('Left behind')
+  await app.process().quit()
+  expect(desktop.withdrawn.toSorted((one, other) => one - other)).toEqual(desktop.notices.map(({ id }) => id))
+}, 180_000)
