@@ -76,8 +76,8 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, agent, ai, files, printing, telemetry, links, menus, sideWindows } =
-      this.#features
+    const { windows, session, mail, agent, ai, files, printing, telemetry } = this.#features
+    const { links, notifications, menus, sideWindows } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -129,13 +129,14 @@ export class MainApp {
   }
 
   async onBeforeQuit(): Promise<void> {
-    const { windows, heartbeat, mail, agent, menus, telemetry, installation } = this.#features
+    const { windows, heartbeat, mail, notifications, agent, menus, telemetry, installation } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
       ...windows.quit,
       ...heartbeat.quit,
       ...telemetry.quit(startMs),
+      ...notifications.quit,
       ...menus.quit,
       ...agent.quit,
       ...mail.quit,
@@ -146,25 +147,27 @@ export class MainApp {
 
   #open(signedIn: Session, isRestored: boolean): Promise<void> {
     const { auth, userInfo } = this.#core
-    const { mail, account, session, telemetry } = this.#features
+    const { mail, notifications, account, session, telemetry } = this.#features
     // Windows ask for a user's features only once, and do not wait for the sign-out before.
     userInfo.initialize()
     const begun = this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,
       mailbox: mail.open(userIdOf(signedIn)),
-      account: [...account.open, ...session.open(isRestored), ...telemetry.open],
+      account: [...notifications.open, ...account.open, ...session.open(isRestored), ...telemetry.open],
     })
     mail.services.mailService.expectOpening(begun)
     return begun
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, sideWindows, agent, ai, session, printing, gates, mail, account } = this.#features
+    const { links, notifications, sideWindows, agent, ai } = this.#features
+    const { session, printing, gates, mail, account } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [
         ...links.signOut,
+        ...notifications.signOut,
         ...sideWindows.signOut,
         ...agent.signOut,
         ...ai.signOut,
