@@ -15,7 +15,7 @@ type Answer<Choice> = Readonly<{
 const RELATED_WORDS: readonly (readonly string[])[] = [
   ['invoic', 'bill', 'receipt', 'payment', 'paid', 'money', 'budget'],
   ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'railway', 'hotel'],
-  ['meeting', 'appointment', 'conference', 'agenda', 'minutes'],
+  ['meeting', 'appointment', 'conference', 'agenda'],
   ['bike', 'bicycl', 'cycling'],
   ['wood', 'timber', 'larch', 'lumber'],
   ['lamp', 'light', 'lantern'],
