@@ -1,0 +1,94 @@
+// One file for each hang. The newest ones travel in a diagnostic bundle.
+
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { freemem, totalmem } from 'node:os'
+import { join } from 'node:path'
+import { envProvider } from '#main/foundation/env-provider.ts'
+import { ANR_REPORT_KEEP, ANR_REPORT_PREFIX, capFrames, getDiagnosticsDir } from '../watch-rules.ts'
+import type { StackFrame } from './hang-judges.ts'
+
+type Facts = Readonly<Record<string, unknown>>
+
+export type AnrReportInput = Readonly<{
+  ctx: 'main' | 'renderer'
+  /** -1 while a window still hangs. */
+  durationMs: number
+  /** The hang had not ended when this was written. */
+  ongoing?: boolean
+  /** Of the main thread. */
+  frames?: readonly StackFrame[]
+  /** Of each thread, by its name. */
+  threads?: Readonly<Record<string, readonly StackFrame[]>>
+  /** Of a window's page. */
+  stackText?: string
+  /** How long a page was silent, on the wall and as its user experienced it. */
+  waitedMs?: number
+  waitedActiveMs?: number
+  power?: Facts
+  pressure?: Facts
+}>
+
+/** Answers the file's name. */
+export const writeAnrReport = async (input: AnrReportInput): Promise<string> => {
+  const folder = getDiagnosticsDir()
+  await mkdir(folder, { recursive: true })
+  const timestamp = new Date().toISOString()
+  const name = `${ANR_REPORT_PREFIX}${timestamp.replace(/[:.]/g, '-')}-${input.ctx}.json`
+  await writeFile(join(folder, name), JSON.stringify(describeHang(input, timestamp), undefined, 2))
+  await removeOldReports(folder)
+  return name
+}
+
+const describeHang = (input: AnrReportInput, timestamp: string) => {
+  const { ctx, durationMs, ongoing = false, frames, threads, stackText = null } = input
+  const main = frames && capFrames(frames)
+  const { heapUsed, rss } = process.memoryUsage()
+  return {
+    timestamp,
+    app: {
+      version: envProvider.appVersion,
+      environment: envProvider.environmentName,
+      channel: envProvider.channelName,
+    },
+    anr: {
+      ctx,
+      durationMs: Math.round(durationMs),
+      ongoing,
+      frames: main?.frames ?? null,
+      framesTruncated: main?.cut ?? 0,
+      threads: threads ? describeThreads(threads) : null,
+      stackText,
+      waitedMs: toWholeMs(input.waitedMs),
+      waitedActiveMs: toWholeMs(input.waitedActiveMs),
+    },
+    power: input.power ?? null,
+    pressure: input.pressure ?? null,
+    envelope: {
+      heapUsedMb: toMib(heapUsed),
+      rssMb: toMib(rss),
+      sysFreeMb: toMib(freemem()),
+      totalMemMb: toMib(totalmem()),
+      uptimeS: Math.floor(process.uptime()),
+    },
+  }
+}
+
+const describeThreads = (threads: NonNullable<AnrReportInput['threads']>) =>
+  Object.fromEntries(
+    Object.entries(threads).map(([name, all]) => {
+      const { frames, cut: truncated } = capFrames(all)
+      return [name, { frames, truncated }]
+    }),
+  )
+
+/** Their names sort in the order of time. */
+const removeOldReports = async (folder: string): Promise<void> => {
+  const reports = (await readdir(folder))
+    .filter(name => name.startsWith(ANR_REPORT_PREFIX) && name.endsWith('.json'))
+    .toSorted()
+  // One that stays is tried again after the next hang.
+  await Promise.allSettled(reports.slice(0, -ANR_REPORT_KEEP).map(name => rm(join(folder, name))))
+}
+
+const toWholeMs = (ms: number | undefined): number | null => (ms === undefined ? null : Math.round(ms))
+const toMib = (bytes: number): number => Math.round(bytes / 2 ** 20)
