@@ -21,9 +21,9 @@ const KEY = 'sk-hunter2'
 
 /** The own user's translation, with an endpoint on loopback as the model. */
 const openTranslation = async (conduct: Conduct, silenceMs = 60_000) => {
-  const server = createServer(async (request, response) =>
-    conduct(response, (await json(request)) as ChatRequest, request),
-  )
+  const server = createServer((request, response) => {
+    void json(request).then(asked => conduct(response, asked as ChatRequest, request))
+  })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   afterUse(() => {
     server.closeAllConnections()
