@@ -1,6 +1,16 @@
+import { randomUUID } from 'node:crypto'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
+import type {
+  CalendarReminderDelivery,
+  NotificationAnchor,
+  NotificationDelivery,
+} from '#shared/types/notifications.ts'
+import type { SampleMessage } from '../sample/records.ts'
 import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
+import { categoryOf, type MailCategory } from './mail-category.ts'
+import type { Mailbox } from './mailbox.ts'
+import { type MailboxChange, mailboxes } from './mailboxes.ts'
 
 type Modes = Readonly<{
   default_mode: MailNotificationMode
@@ -9,18 +19,35 @@ type Modes = Readonly<{
 
 type Change = Partial<Modes> & Readonly<{ enhanced_notifications_enabled?: boolean }>
 
+/** With the version that it has made. */
+type Versioned<Entry> = Readonly<{ version: number; entry: Entry }>
+
 const USER_MODES: Modes = { default_mode: 'all', accounts: {} }
 
 const deviceModes = keptRecords<Modes>('device-notification-modes')
 const enhancedOptIn = keptValue('enhanced-notifications', false)
 
-/** Which new mail raises a notification: for the user, and for devices that have chosen differently. */
+/**
+ * Which new mail raises a notification: for the user, and for devices that have chosen differently. While the user
+ * wants it, new sample mail is classified, and what deserves a notification is delivered.
+ */
 class NotificationState {
   readonly #store: UserStore
-  #version = Date.now()
+  readonly #anchors: Versioned<NotificationAnchor>[] = []
+  readonly #deliveries: Versioned<NotificationDelivery>[] = []
+  readonly #firstVersion = Date.now()
+  #version = this.#firstVersion
+  #settingsVersion = this.#firstVersion
+  #changed = new AbortController()
 
   constructor(store: UserStore) {
     this.#store = store
+    store.of(mailboxes).onChange(change => this.#takeMail(change))
+  }
+
+  /** Aborted by the next change. */
+  get changed(): AbortSignal {
+    return this.#changed.signal
   }
 
   /** As this device sees them. */
@@ -43,26 +70,109 @@ class NotificationState {
       if (Object.keys(modes).length > 0)
         devices.set(deviceId, { ...(devices.get(deviceId) ?? USER_MODES), ...modes })
     })
-    this.#version += 1
+    this.#settingsVersion = this.#advance()
   }
 
   reset(deviceId: string): void {
     this.#store.of(deviceModes).delete(deviceId)
-    this.#version += 1
+    this.#settingsVersion = this.#advance()
   }
 
-  /** Nothing for a device that knows the present version. */
-  snapshotAfter(version: string, deviceId: string) {
-    if (version === String(this.#version)) return undefined
+  /** Also changes the verdict on a message that has one. Nobody is notified. */
+  classify({ provider, owner }: Mailbox, message: SampleMessage, category: MailCategory): void {
+    const entry: NotificationAnchor = {
+      ...placeOf(provider, owner.address, message),
+      category,
+      todo_id: '',
+      status: 'classified',
+      notify: category !== 'cleanup',
+    }
+    this.#anchors.push({ version: this.#advance(), entry })
+  }
+
+  /** For a test: an event of the user's calendar is near. */
+  remind(details: Partial<Omit<CalendarReminderDelivery, 'delivery_type'>> = {}): CalendarReminderDelivery {
+    const reminder: CalendarReminderDelivery = {
+      delivery_type: 'calendar_reminder',
+      delivery_id: randomUUID(),
+      event_id: 'sample-event',
+      calendar_provider: 'google',
+      notification_type: 'reminder',
+      title: 'Planning the spring evening',
+      body: 'Begins in 10 minutes',
+      deep_link: 'vedovud://open_local_page?page=calendar_event&event_id=sample-event',
+      occurred_at: new Date().toISOString(),
+      ...details,
+    }
+    this.deliver(reminder)
+    return reminder
+  }
+
+  /** Once more for a repeated one. */
+  deliver(entry: NotificationDelivery): void {
+    this.#deliveries.push({ version: this.#advance(), entry })
+  }
+
+  /** Everything for a device that knows no version of this run, and nothing for one that knows the present one. */
+  snapshotAfter(knownVersion: string, deviceId: string) {
+    const version = Number(knownVersion)
+    if (version === this.#version) return undefined
+    const isKnown = version >= this.#firstVersion && version < this.#version
+    const listNew = <Entry>(entries: readonly Versioned<Entry>[]): readonly Entry[] =>
+      entries.filter(entry => !isKnown || entry.version > version).map(({ entry }) => entry)
     return {
       version: String(this.#version),
-      settings: this.settings(deviceId),
-      classifications: [],
-      classification_enabled: this.#store.of(enhancedOptIn).get(),
-      unavailable_accounts: [],
+      reset: !isKnown,
+      classifications: listNew(this.#anchors),
+      deliveries: listNew(this.#deliveries),
+      ...((!isKnown || this.#settingsVersion > version) && {
+        settings: this.settings(deviceId),
+        classification_enabled: this.#isClassifying(),
+        unavailable_accounts: this.#store
+          .of(mailboxes)
+          .all.filter(({ provider }) => provider === 'imap')
+          .map(({ accountId }) => accountId),
+      }),
     }
   }
+
+  #isClassifying(): boolean {
+    return this.#store.sample !== undefined && this.#store.of(enhancedOptIn).get()
+  }
+
+  #takeMail({ type, mailbox, ...change }: MailboxChange): void {
+    if (type !== 'added' || !('message' in change) || !this.#isClassifying()) return
+    const { message } = change
+    const { provider, owner } = mailbox
+    const isNews = message.unread && message.folderIds.includes(mailbox.folderId('inbox'))
+    if (provider === 'imap' || !isNews || message.from.address === owner.address) return
+    const category = categoryOf(message)
+    this.classify(mailbox, message, category)
+    if (category === 'cleanup') return
+    this.deliver({
+      ...placeOf(provider, owner.address, message),
+      event_id: `mail-${message.id}`,
+      category,
+      sender: `${message.from.name} <${message.from.address}>`,
+      subject: message.subject,
+    })
+  }
+
+  #advance(): number {
+    this.#version += 1
+    this.#changed.abort()
+    this.#changed = new AbortController()
+    return this.#version
+  }
 }
+
+const placeOf = (platform: string, account: string, { id, threadId, date }: SampleMessage) => ({
+  platform,
+  account,
+  message_id: id,
+  thread_id: threadId,
+  date: new Date(date).toISOString(),
+})
 
 export const notificationState = (store: UserStore): NotificationState => new NotificationState(store)
 

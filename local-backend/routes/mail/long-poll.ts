@@ -53,12 +53,14 @@ export default [
     if (cursor !== NO_CURSOR && !mail.since(position))
       return json({ status: 1, error: 'cursor_expired', message: 'Ask without a cursor' }, 410)
 
-    const notifications =
-      knownVersion === undefined
-        ? undefined
-        : store.of(notificationState).snapshotAfter(knownVersion, deviceOf(request))
+    const state = store.of(notificationState)
+    const readNotifications = () =>
+      knownVersion === undefined ? undefined : state.snapshotAfter(knownVersion, deviceOf(request))
     const timeoutMs = Math.min(Math.max(wantedMs, 1000), 30_000)
-    if (!notifications) await mail.waitForChange(position, isStreamed, { timeoutMs, signal })
+    if (!readNotifications()) {
+      const ends = knownVersion === undefined ? signal : AbortSignal.any([signal, state.changed])
+      await mail.waitForChange(position, isStreamed, { timeoutMs, signal: ends })
+    }
 
     const events = mail.changes
       .filter(change => change.position > position && isStreamed(change))
@@ -67,7 +69,7 @@ export default [
       status: 0,
       events: events.map(eventRecord),
       next_stream_id: streamId(events.at(-1)?.position ?? mail.position),
-      notifications,
+      notifications: readNotifications(),
     })
   }),
 ]

@@ -3,6 +3,7 @@ import { isMailNotificationMode, type MailNotificationMode } from '#shared/mail/
 import { ok } from '../../answers.ts'
 import { accountOrder } from '../../mail/accounts.ts'
 import { Categories, InboxSettings, inboxSettings } from '../../mail/inbox-settings.ts'
+import { categoryOf } from '../../mail/mail-category.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { deviceOf, notificationState } from '../../mail/notification-state.ts'
 import { type RouteRequest, userRoute } from '../../router.ts'
@@ -73,7 +74,6 @@ export default [
     return settingsAnswer(request, store)
   }),
 
-  /** Mail that people wrote needs the user; the rest can be cleaned up. */
   userRoute('POST /api/velmora-agent/notification-classifications', (request, store) => {
     const { platform: provider, account_email: address, arrivals } = request.readBody(Arrivals)
     const mailbox = store
@@ -82,7 +82,7 @@ export default [
     const classify = (messageId: string) => {
       const message = mailbox?.find(messageId)
       if (!message) return { status: 'unavailable' }
-      return { status: 'classified', category: message.isBulk ? 'cleanup' : 'needs_you' }
+      return { status: 'classified', category: categoryOf(message) }
     }
     return ok({ states: Object.fromEntries(arrivals.map(({ message_id: id }) => [id, classify(id)])) })
   }),

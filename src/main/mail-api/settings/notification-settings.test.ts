@@ -90,7 +90,7 @@ test('when another user signs in during a request, nothing of the first one is r
 test('every arrival gets its classification, or all fail', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('gmail')
-  const letter = mailbox.deliver({ isBulk: false })
+  const letter = mailbox.deliver({ subject: 'A question', isBulk: false })
   const arrival = { threadId: 'thread', receivedAt: 'Sat, 2 Jan 2027 08:00:00 -0800 (PST)' }
   const classify = (messageIds: readonly string[], receivedAt = arrival.receivedAt) =>
     api.getNotificationClassifications({
