@@ -19,7 +19,8 @@ const log = getLogger('main')
 export const boot = async (): Promise<void> => {
   applyUserDataOverride()
   const { userDataFolder } = appFacts
-  const lifecycle = openLifecycle({ log, systemBus: openMessageBus('system') })
+  const systemBus = openMessageBus('system')
+  const lifecycle = openLifecycle({ log, systemBus })
   const links = openLinks([envProvider.deepLinkScheme, envProvider.emailDeepLinkScheme], log)
   const instance = await claimInstance({
     userDataFolder,
@@ -43,7 +44,7 @@ export const boot = async (): Promise<void> => {
   lifecycle.beforeQuit(keychain.close)
 
   const { startApplication } = await import('./start-application.ts')
-  await startApplication({ lifecycle, links, sessionBus, keychain, browserLaunch }, instance)
+  await startApplication({ lifecycle, links, sessionBus, systemBus, keychain, browserLaunch }, instance)
 }
 
 const startLog = (): void => {

@@ -9,6 +9,7 @@ import { createAccount } from './features/account.ts'
 import { createAgent } from './features/agent.ts'
 import { createAi } from './features/ai.ts'
 import { type Core, createCore, type Desktop } from './features/core.ts'
+import { createDiagnostics } from './features/diagnostics.ts'
 import { createFiles } from './features/files.ts'
 import { createGates } from './features/gates.ts'
 import { createHeartbeat } from './features/heartbeat.ts'
@@ -45,7 +46,8 @@ const createFeatures = (core: Core) => {
   const notifications = createNotifications(core, notices, mail.services, links.openNotification)
   const menus = createMenus(core, links.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
-  const heartbeat = createHeartbeat([mail.gauges, agent.gauges])
+  const diagnostics = createDiagnostics(core, mail.gauges)
+  const heartbeat = createHeartbeat([diagnostics.gauges, agent.gauges, mail.gauges])
   return {
     installation,
     windows,
@@ -62,6 +64,7 @@ const createFeatures = (core: Core) => {
     notifications,
     menus,
     sideWindows,
+    diagnostics,
     heartbeat,
   }
 }
@@ -77,7 +80,7 @@ export class MainApp {
     this.#core = core
     this.#features = createFeatures(core)
     const { windows, session, mail, agent, ai, files, printing, telemetry } = this.#features
-    const { links, notifications, menus, sideWindows } = this.#features
+    const { links, notifications, menus, sideWindows, diagnostics } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -93,6 +96,7 @@ export class MainApp {
       ...notifications.services,
       ...menus.services,
       ...sideWindows.services,
+      ...diagnostics.services,
     })
     core.appWindows.startRuntime({ calls, schemes: mail.schemes }, mail.drainDraftWrites)
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
@@ -101,7 +105,7 @@ export class MainApp {
 
   /** Settles when the main window is there. The session comes back in the background. */
   async initialize(): Promise<void> {
-    const { windows, session, installation, telemetry, gates, heartbeat, menus } = this.#features
+    const { windows, session, installation, telemetry, diagnostics, gates, heartbeat, menus } = this.#features
     const logFailure = (step: string, error: unknown) =>
       log.error(`[App] Start step failed step:${step}`, error)
     log.info('[App] Initializing')
@@ -110,6 +114,7 @@ export class MainApp {
       ...session.start(restored => this.#open(restored, true)),
       ...installation.start,
       ...telemetry.start,
+      ...diagnostics.start,
       ...gates.start,
       ...heartbeat.start,
     ]
@@ -130,11 +135,13 @@ export class MainApp {
 
   async onBeforeQuit(): Promise<void> {
     const { windows, heartbeat, mail, notifications, agent, menus, telemetry, installation } = this.#features
+    const { diagnostics } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
       ...windows.quit,
       ...heartbeat.quit,
+      ...diagnostics.quit,
       ...telemetry.quit(startMs),
       ...notifications.quit,
       ...menus.quit,

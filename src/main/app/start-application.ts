@@ -1,6 +1,7 @@
 // The second half of the start, with the browser already on its way.
 
 import { arch, platform } from 'node:process'
+import { perfSpan } from '#main/diagnostics/main-spans.ts'
 import { installChildProcessWatch } from '#main/foundation/child-process-watch.ts'
 import { initCrashReporter } from '#main/foundation/crash-reporter.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
@@ -25,25 +26,31 @@ export const startApplication = async (
   const { lifecycle, sessionBus } = desktop
   initCrashReporter()
   log.info(`[Boot] App ready env:${JSON.stringify(envProvider)}`)
-  logPhase('logger')
+  endPhase('logger')
   installChildProcessWatch(lifecycle)
   setProxyResolver(createProxyResolver({ variables: process.env, sessionBus }))
   installSystemCATrust()
   logLaunchFacts(appFacts)
 
+  const constructedFromMs = performance.now()
   const app = new MainApp({ ...desktop, shell: createShell({ sessionBus, log }) })
   lifecycle.beforeQuit(() => app.onBeforeQuit())
   lifecycle.beforeQuit(() => instance.refuseStarts())
-  logPhase('main_app_construct')
+  endPhase('main_app_construct', constructedFromMs)
   // The system takes its time to write the registration down, and nobody needs it yet.
-  void app.deepLinkService.register().then(() => logPhase('deep_link_register'))
+  const openedFromMs = performance.now()
+  void app.deepLinkService.register().then(() => endPhase('deep_link_register', openedFromMs))
   await app.initialize()
-  logPhase('main_app_initialize')
+  endPhase('main_app_initialize', openedFromMs)
   log.info(`[Boot] Boot complete total_ms:${elapsedMs()} is_dev:${!appFacts.isPackaged}`)
   writeBootSmokeMarker({ version: envProvider.appVersion, platform, arch, elapsedMs: elapsedMs() })
 }
 
-const logPhase = (phase: string): void => log.info(`[Boot] Boot phase:${phase} elapsed_ms:${elapsedMs()}`)
+/** The span is the phase alone, the line tells when it ended. Both times count from the start of the process. */
+const endPhase = (phase: string, fromMs = 0): void => {
+  perfSpan.record(`boot.${phase}`, performance.now() - fromMs)
+  log.info(`[Boot] Boot phase:${phase} elapsed_ms:${elapsedMs()}`)
+}
 
 /** Since the start of the process. */
 const elapsedMs = (): number => Math.round(performance.now())

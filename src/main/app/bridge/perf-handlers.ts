@@ -1,21 +1,34 @@
-import { notePageStats } from '#main/diagnostics/page-stats.ts'
-import { getLogger } from '#main/foundation/logger.ts'
-import { isPageVisible } from '../windows/page-visibility.ts'
+import type { VisibilitySnapshot } from '#main/diagnostics/hangs/page-hang-evidence.ts'
+import type { PerfWatch } from '#main/diagnostics/performance-watch.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import type { LongFrameSymptom, PagePerformanceStats } from '#shared/types/page-performance.ts'
+import { readVisibility } from '../windows/page-visibility.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 
-const HANG_THRESHOLD_MS = 2000
-const MAX_ATTRIBUTION_LENGTH = 500
-const log = getLogger('main')
+export type PerfServices = Readonly<{
+  perfWatch: Pick<PerfWatch, 'onRendererStats' | 'isScreenLocked'>
+  handleRendererLongFrame: (report: LongFrameSymptom, visibility: VisibilitySnapshot) => Promise<void>
+  /** The page of this window has answered a ping. */
+  hearPong: (window: PlatformWindow) => void
+}>
 
-export const perfHandlers = {
-  reportStats: (_window, stats) => answer(() => notePageStats(stats)),
-  reportSymptom: (window, { kind, durationMs, blockingMs, attribution }) =>
-    answer(() => {
-      if (kind !== 'long_frame' || !(durationMs >= HANG_THRESHOLD_MS) || !isPageVisible(window)) return
-      const scripts = String(attribution).replace(/\s+/g, ' ').slice(0, MAX_ATTRIBUTION_LENGTH)
-      log.warn(
-        `[Perf] anr_detect ctx:renderer kind:long_frame duration_ms:${durationMs} blocking_ms:${blockingMs} attribution:${scripts}`,
-      )
-    }),
-} satisfies HandlersOf<'perf'>
+const FIGURES: readonly (keyof PagePerformanceStats)[] = [
+  'longFrames',
+  'longFrameTotalMs',
+  'longFrameMaxMs',
+  'heapUsedMb',
+  'listRows',
+  'threadCacheEntries',
+]
+
+export const perfHandlers = ({ perfWatch, handleRendererLongFrame }: PerfServices) =>
+  ({
+    reportStats: (_window, stats) =>
+      answer(() => {
+        // One that is no number would spoil the sums of a whole hour.
+        if (FIGURES.every(name => Number.isFinite(stats[name]))) perfWatch.onRendererStats(stats)
+      }),
+    reportSymptom: (window, symptom) =>
+      answer(() => handleRendererLongFrame(symptom, readVisibility(window, perfWatch.isScreenLocked()))),
+  }) satisfies HandlersOf<'perf'>

@@ -19,7 +19,7 @@ import { type TranslationServices, translationHandlers } from './mail/translatio
 import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
 import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
-import { perfHandlers } from './perf-handlers.ts'
+import { type PerfServices, perfHandlers } from './perf-handlers.ts'
 import { answerPageCalls, type HandlersOf } from './registrar.ts'
 import { type SendCheckServices, sendCheckHandlers } from './send-check-handlers.ts'
 import { type ShellServices, shellHandlers } from './shell-handlers.ts'
@@ -37,6 +37,7 @@ export type BridgeServices = AuthServices &
   NativeAgentServices &
   AttachmentServices &
   BadgeServices &
+  PerfServices &
   PrintServices &
   PushServices &
   SemanticSearchServices &
@@ -70,13 +71,17 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...translationHandlers(services),
     } satisfies HandlersOf<'mail'>,
     nativeAgent: nativeAgentHandlers(services),
-    perf: perfHandlers,
+    perf: perfHandlers(services),
     sendCheck: sendCheckHandlers(services),
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),
     userCenter: userCenterHandlers(services),
     window: windowHandlers(services),
   }
-  const receivers = { ...pageReceivers, latestEventWanted: services.repeatLatestEvent }
+  const receivers = {
+    ...pageReceivers,
+    latestEventWanted: services.repeatLatestEvent,
+    perfPong: services.hearPong,
+  }
   return answerPageCalls(handlers, receivers, getLogger('main'))
 }

@@ -1,11 +1,11 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
-import { describePageStats } from '#main/diagnostics/page-stats.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import type { PagePerformanceStats } from '#shared/types/page-performance.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { followPage, openAuthWorld } from '#tests/support/auth-world.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
@@ -33,6 +33,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   const restored = Promise.withResolvers<void>()
   const user = { isDogfood: true } as UserCenterInfo
   const opened: string[] = []
+  const pageStats: PagePerformanceStats[] = []
   const { loginEndpoint, loginEndpointId, httpDomain, deepLinkScheme } = envProvider
   const getURL = (path: string) => envProvider.getURL(path)
   const backend = { loginEndpoint, loginEndpointId, httpDomain, getURL }
@@ -69,6 +70,12 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     onInboxReady: () => {},
     openApplicationMenu: () => {},
     repeatLatestEvent: () => {},
+    perfWatch: {
+      onRendererStats: (stats: PagePerformanceStats) => void pageStats.push(stats),
+      isScreenLocked: () => false,
+    },
+    handleRendererLongFrame: async () => {},
+    hearPong: () => {},
     // No test here asks for mail or its files.
     ...({ mailService: {} } as AttachmentServices &
       BadgeServices &
@@ -96,7 +103,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     await auth.handleCallback(await followPage(await waitFor('the browser to open', () => pages[0])))
     return result
   }
-  return { folder, opened, finishRestore: restored.resolve, openPage, signIn }
+  return { folder, opened, pageStats, finishRestore: restored.resolve, openPage, signIn }
 }
 
 test('a sign-in and its end reach every window, and the id of the session reaches none', async () => {
@@ -182,9 +189,12 @@ test('pages of the backend open in the browser, meetings in their program where 
   }
 })
 
-test('the last figures of the pages stand in the heartbeat', async () => {
-  const { perf } = (await openWorld()).openPage()
+test('the figures of a page are taken whole or not at all', async () => {
+  const { openPage, pageStats } = await openWorld()
+  const { perf } = openPage()
   const frames = { longFrames: 3, longFrameTotalMs: 400, longFrameMaxMs: 250 }
-  await perf.reportStats({ ...frames, heapUsedMb: 90, listRows: 50, threadCacheEntries: -1 })
-  expect(describePageStats()).toMatchObject({ renderer_heap_mb: 90, renderer_long_frame_max_ms: 250 })
+  const stats = { ...frames, heapUsedMb: 90, listRows: 50, threadCacheEntries: -1 }
+  await perf.reportStats(stats)
+  await perf.reportStats(frames as PagePerformanceStats)
+  expect(pageStats).toEqual([stats])
 })

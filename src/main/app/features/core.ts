@@ -24,6 +24,7 @@ export type Desktop = Readonly<{
   lifecycle: Lifecycle
   links: Links
   sessionBus: MessageBus
+  systemBus: MessageBus
   keychain: Keychain
   shell: Shell
   browserLaunch: BrowserLaunch

@@ -1,3 +1,4 @@
+import { perfSpan } from '#main/diagnostics/main-spans.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
 import { trustSystemAuthorities } from '#platform/network/certificates.ts'
@@ -10,5 +11,6 @@ export const installSystemCATrust = (): void => {
   const line = `[Boot] Trust store result:${result} ${counts} elapsed_ms:${durationMs}${reason ? ` reason:${reason.slice(0, 160)}` : ''}`
   const isExpected = result === 'merged' || result === 'no_system_certs'
   getLogger('main')[isExpected ? 'info' : 'warn'](line)
+  perfSpan.record('boot.system_ca', durationMs)
   TransportTelemetry.systemCaMerged(outcome)
 }

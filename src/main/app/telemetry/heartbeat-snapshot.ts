@@ -1,9 +1,8 @@
-import { describePageStats } from '#main/diagnostics/page-stats.ts'
 import { openProcessMeter, type ProcessUse } from '#platform/browser/child-processes.ts'
 
 const megabytes = (bytes: number): number => Math.round(bytes / 2 ** 20)
 
-/** What the application uses, memory in megabytes and processors in percent of one core, and how its pages fare. */
+/** What the application uses, memory in megabytes and processors in percent of one core. */
 export const createHeartbeatSnapshot =
   (readUse = openProcessMeter()) =>
   (): Readonly<Record<string, number>> => {
@@ -28,6 +27,5 @@ export const createHeartbeatSnapshot =
       total_rss_mb: megabytes(rss) + renderer + gpu + utility,
       cpu_main_pct: processorOf('main'),
       cpu_renderer_pct: processorOf('renderer'),
-      ...describePageStats(),
     }
   }

@@ -1,12 +1,43 @@
+import { resolvePageVisible } from '#main/diagnostics/hangs/hang-judges.ts'
+import type { VisibilitySnapshot } from '#main/diagnostics/hangs/page-hang-evidence.ts'
+import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 
-const visiblePages = new WeakSet<PlatformWindow>()
+type PageReport = Readonly<{ isVisible: boolean; atMs: number }>
+
+const reports = new WeakMap<PlatformWindow, PageReport>()
+const shownAtMs = new WeakMap<PlatformWindow, number>()
 
 export const notePageVisibility = (window: PlatformWindow, isVisible: boolean): void => {
-  if (isVisible) visiblePages.add(window)
-  else visiblePages.delete(window)
+  if (reports.get(window)?.isVisible !== isVisible)
+    getLogger('main').info(`[PageVisibility] renderer_page_visibility wc:${window.id} visible:${isVisible}`)
+  reports.set(window, { isVisible, atMs: Date.now() })
 }
 
-/** As the window's page last said; false when it is minimised, and before its first page. */
+/** A page that hangs cannot say that it shows again, so its window's return counts too. */
+export const followVisibility = (window: PlatformWindow): void => {
+  window.on('minimizeChanged', isMinimized => {
+    if (!isMinimized) shownAtMs.set(window, Date.now())
+  })
+}
+
+/** As the window's page last said; false when it is minimized, and before its first page. */
 export const isPageVisible = (window: PlatformWindow): boolean =>
-  !window.isClosed() && visiblePages.has(window)
+  !window.isClosed() && reports.get(window)?.isVisible === true
+
+export const isWindowShown = (window: PlatformWindow): boolean => !window.isClosed() && !window.isMinimized()
+
+/** What the user sees of it. A page that has said nothing counts as visible. */
+export const readVisibility = (window: PlatformWindow, screenLocked: boolean): VisibilitySnapshot => {
+  const report = reports.get(window)
+  return {
+    screenLocked,
+    winShown: isWindowShown(window),
+    pageVisible: resolvePageVisible({
+      reported: report?.isVisible,
+      reportedAtMs: report?.atMs ?? 0,
+      shownAtMs: shownAtMs.get(window) ?? 0,
+    }),
+    winFocused: window.isFocused(),
+  }
+}

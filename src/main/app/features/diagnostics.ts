@@ -1,0 +1,57 @@
+import { createLongFrameHandler } from '#main/diagnostics/hangs/long-frames.ts'
+import { PageHangEvidence } from '#main/diagnostics/hangs/page-hang-evidence.ts'
+import {
+  installRendererAnrWatch,
+  type RendererHangWatch,
+} from '#main/diagnostics/hangs/renderer-hang-watch.ts'
+import { startSpanFlush, stopSpanFlush } from '#main/diagnostics/main-spans.ts'
+import { PerfWatch } from '#main/diagnostics/performance-watch.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { openPower } from '#platform/system/power.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { followVisibility, readVisibility } from '../windows/page-visibility.ts'
+import type { Core } from './core.ts'
+
+type MailGauges = () => Readonly<{ db_size_mb: number; op_queue_depth: number }>
+
+/** Watches how the application fares, and lets its makers hear of it. */
+export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
+  const { appWindows, device, sessionBus, systemBus } = core
+  const power = openPower({ sessionBus, systemBus })
+  const perfWatch = new PerfWatch({ power, getSystemInfo: () => device.getSystemInfo(), track: trackEvent })
+  perfWatch.setGaugeProvider(() => {
+    const { db_size_mb: dbSizeMb, op_queue_depth: opQueueDepth } = readMailGauges()
+    return { dbSizeMb, opQueueDepth }
+  })
+
+  const requestAnrAutoUpload = () => undefined
+  const evidence = new PageHangEvidence({ perfWatch, track: trackEvent, requestAnrAutoUpload })
+  let mainWindowWatch: RendererHangWatch | undefined
+  appWindows.events.on('mainOpened', window => {
+    followVisibility(window)
+    mainWindowWatch = installRendererAnrWatch(window, {
+      evidence,
+      readVisibility: watched => readVisibility(watched, perfWatch.isScreenLocked()),
+    })
+  })
+  appWindows.events.on('mainPageGone', () => mainWindowWatch?.forgetPage())
+
+  return {
+    services: {
+      perfWatch,
+      handleRendererLongFrame: createLongFrameHandler(evidence),
+      hearPong: (window: PlatformWindow) => mainWindowWatch?.hearPong(window),
+    },
+    gauges: () => perfWatch.readHeartbeatStats(),
+    start: [
+      { name: 'performance watch', run: () => perfWatch.start() },
+      { name: 'spans', run: startSpanFlush },
+    ],
+    /** Before the usage events end, so that the last figures still leave. */
+    quit: [
+      { name: 'performance watch', run: () => perfWatch.stop() },
+      { name: 'spans', run: stopSpanFlush },
+      { name: 'power', run: () => power.close() },
+    ],
+  }
+}

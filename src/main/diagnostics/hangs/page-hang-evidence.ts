@@ -1,0 +1,94 @@
+// What a hang of a page leaves behind, however it was noticed: an event, and a report with the state of the machine.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { assessPressure, pressureClassification } from '#main/foundation/pressure-monitor.ts'
+import type { Tracker } from '#main/foundation/tracking/facade.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { PerfWatch } from '../performance-watch.ts'
+import { RateLimiter } from '../rate-limiter.ts'
+import { SUMMARY_INTERVAL_MS, SYMPTOM_MAX_PER_HOUR } from '../watch-rules.ts'
+import type { RequestAnrAutoUpload } from './hang-auto-upload.ts'
+import { type AnrReportInput, writeAnrReport } from './hang-report.ts'
+
+/** How much of a window its user can see. */
+export type VisibilitySnapshot = Readonly<{
+  screenLocked: boolean
+  /** It is on the screen and not minimised. */
+  winShown: boolean
+  pageVisible: boolean
+  winFocused: boolean
+}>
+
+export type PageHangNeeds = Readonly<{
+  perfWatch: Pick<
+    PerfWatch,
+    'isSuspendedOrInResumeGrace' | 'sinceResumeS' | 'recentStallOverlaps' | 'activeRead'
+  >
+  track: Tracker['track']
+  requestAnrAutoUpload: RequestAnrAutoUpload
+}>
+
+/** Taken when the hang is noticed: they may change while its stack is read. */
+export type HangFacts = Required<Pick<AnrReportInput, 'power' | 'pressure'>>
+
+const log = getLogger('main')
+const say = (words: string): void => log.info(`[RendererHang] ${words}`)
+const warn = (words: string): void => log.warn(`[RendererHang] ${words}`)
+
+export const hourlyBudget = (): RateLimiter => new RateLimiter(SYMPTOM_MAX_PER_HOUR, SUMMARY_INTERVAL_MS)
+
+export class PageHangEvidence {
+  readonly perfWatch: PageHangNeeds['perfWatch']
+  readonly requestUpload: () => void
+  readonly say = say
+  readonly warn = warn
+  readonly #track: PageHangNeeds['track']
+  readonly #symptomLimiter = hourlyBudget()
+
+  constructor({ perfWatch, track, requestAnrAutoUpload }: PageHangNeeds) {
+    this.perfWatch = perfWatch
+    this.requestUpload = () => requestAnrAutoUpload('renderer')
+    this.#track = track
+  }
+
+  isMachineWaking(): boolean {
+    return this.perfWatch.isSuspendedOrInResumeGrace(Date.now())
+  }
+
+  readFacts({ screenLocked, winShown, pageVisible }: VisibilitySnapshot): HangFacts {
+    const now = Date.now()
+    const assessment = assessPressure(now)
+    const { cpuDutyPct, slowDomains, slowOps, localEvidence } = assessment
+    return {
+      power: {
+        sinceResumeS: this.perfWatch.sinceResumeS(now),
+        screenLocked,
+        winVisible: winShown,
+        pageVisible,
+      },
+      pressure: {
+        classification: pressureClassification(assessment),
+        cpuDutyPct,
+        slowDomains,
+        slowOps,
+        localEvidence,
+      },
+    }
+  }
+
+  /** Everything that is worth a report shares one budget. */
+  trackSymptom(properties: Readonly<Record<string, unknown>>, limiter = this.#symptomLimiter): void {
+    const now = Date.now()
+    if (!limiter.tryAcquire(now)) return
+    const classification = pressureClassification(assessPressure(now))
+    this.#track('perf_symptom', { ctx: 'renderer', classification, ...properties })
+  }
+
+  async writeReport(input: Omit<AnrReportInput, 'ctx'>): Promise<void> {
+    try {
+      say(`anr report written file:${await writeAnrReport({ ctx: 'renderer', ...input })}`)
+    } catch (error) {
+      warn(`anr report write failed reason:${messageOf(error)}`)
+    }
+  }
+}

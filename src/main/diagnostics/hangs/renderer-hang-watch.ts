@@ -1,0 +1,168 @@
+// Notices from the outside when the UI of a window answers no more. The page's bridge script answers every ping; time
+// in which this process itself stood still does not count as silence.
+
+import { setTimeout as delay } from 'node:timers/promises'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { isUserVisible, judgePingTick } from './hang-judges.ts'
+import { hourlyBudget, type PageHangEvidence, type VisibilitySnapshot } from './page-hang-evidence.ts'
+
+export type RendererHangWatch = Readonly<{
+  hearPong(from: PlatformWindow): void
+  /** Its page is gone or begins anew. */
+  forgetPage(): void
+}>
+
+export type RendererWatchNeeds = Readonly<{
+  evidence: PageHangEvidence
+  readVisibility: (window: PlatformWindow) => VisibilitySnapshot
+}>
+
+const PING_INTERVAL_MS = 1_000
+const STACK_CAPTURE_TIMEOUT_MS = 3_000
+const MAX_STACK_HEAD_CHARS = 200
+
+/** Ends with the window. */
+export const installRendererAnrWatch = (
+  window: PlatformWindow,
+  { evidence, readVisibility }: RendererWatchNeeds,
+): RendererHangWatch => {
+  const { perfWatch, say, warn } = evidence
+  const pingReportLimiter = hourlyBudget()
+  let pingSequence = 0
+  let isAlive = true
+  let hasPonged = false
+  let lastPong = { atMs: 0, activeMs: 0 }
+  let hangStartMs: number | undefined
+  let unresponsiveSinceMs: number | undefined
+
+  const noteAnswer = (activeMs = perfWatch.activeRead().activeMs): void => {
+    lastPong = { atMs: Date.now(), activeMs }
+  }
+
+  const perfRendererPingTick = (): void => {
+    if (!isAlive || window.isClosed()) return
+    pingSequence += 1
+    window.push('perfPing', pingSequence)
+    const now = Date.now()
+    const { activeMs, stale } = perfWatch.activeRead()
+    const decision = judgePingTick({
+      nowActiveMs: activeMs,
+      lastPongActiveMs: lastPong.activeMs,
+      everPonged: hasPonged,
+      suspendedOrGrace: perfWatch.isSuspendedOrInResumeGrace(now),
+      screenLockedOrHidden: !isUserVisible(readVisibility(window)),
+      readStale: stale,
+      hangActive: hangStartMs !== undefined,
+    })
+    if (decision === 'reset_baseline') noteAnswer(activeMs)
+    if (decision === 'flag_hang') void reportSilence(now - lastPong.atMs, activeMs - lastPong.activeMs)
+  }
+
+  const reportSilence = async (waitedMs: number, waitedActiveMs: number): Promise<void> => {
+    hangStartMs = lastPong.atMs
+    warn(
+      `anr_detect ctx:renderer state:ping_timeout waited_ms:${waitedMs} waited_active_ms:${waitedActiveMs}`,
+    )
+    const facts = evidence.readFacts(readVisibility(window))
+    const stack = await _captureStack(window)
+    if (evidence.isMachineWaking()) {
+      hangStartMs = undefined
+      noteAnswer()
+      return say(`anr ctx:renderer dropped reason:freeze_or_resume_grace waited_ms:${waitedMs}`)
+    }
+    logStack('detect:ping duration_ms:-1', stack)
+    if (pingReportLimiter.tryAcquire(Date.now()))
+      await evidence.writeReport({ ...ongoingHang(stack), waitedMs, waitedActiveMs, ...facts })
+    evidence.trackSymptom({
+      kind: 'anr',
+      detect: 'ping',
+      duration_ms: -1,
+      waited_ms: waitedMs,
+      waited_active_ms: waitedActiveMs,
+      since_resume_s: facts.power.sinceResumeS,
+      top_frames: headOf(stack),
+    })
+    evidence.requestUpload()
+  }
+
+  /** The runtime asks the page in its own way, and more patiently. */
+  const reportUnresponsive = async (): Promise<void> => {
+    const state = 'anr_detect ctx:renderer state:unresponsive'
+    if (hangStartMs !== undefined) return warn(`${state} dup:true`)
+    if (evidence.isMachineWaking() || !isUserVisible(readVisibility(window)))
+      return say(`${state} dropped reason:not_user_visible`)
+    const sinceMs = Date.now()
+    unresponsiveSinceMs = sinceMs
+    const facts = evidence.readFacts(readVisibility(window))
+    warn(state)
+    const stack = await _captureStack(window)
+    if (evidence.isMachineWaking())
+      return say('anr ctx:renderer detect:unresponsive dropped reason:freeze_or_resume_grace')
+    logStack(`duration_ms:-1 elapsed_ms:${Date.now() - sinceMs}`, stack)
+    await evidence.writeReport({ ...ongoingHang(stack), ...facts })
+    evidence.trackSymptom({
+      kind: 'anr',
+      duration_ms: -1,
+      since_resume_s: facts.power.sinceResumeS,
+      top_frames: headOf(stack),
+    })
+    evidence.requestUpload()
+  }
+
+  const logStack = (words: string, stack: string | undefined): void => {
+    warn(`anr ctx:renderer ${words} stack_head:${headOf(stack).replace(/\s+/g, '_')}`)
+    if (stack) warn(`anr renderer stack:\n${stack}`)
+  }
+
+  const forgetPage = (): void => {
+    hasPonged = false
+    hangStartMs = undefined
+  }
+
+  const timer = setInterval(perfRendererPingTick, PING_INTERVAL_MS).unref()
+  window.on('closed', () => clearInterval(timer))
+  window.on('crashed', () => {
+    forgetPage()
+    isAlive = false
+  })
+  window.on('loaded', () => {
+    isAlive = true
+  })
+  window.on('unresponsive', () => void reportUnresponsive())
+  window.on('responsive', () => {
+    if (unresponsiveSinceMs === undefined) return
+    say(`anr_recovered ctx:renderer duration_ms:${Date.now() - unresponsiveSinceMs}`)
+    unresponsiveSinceMs = undefined
+  })
+
+  return {
+    hearPong(from) {
+      if (from !== window) return
+      if (hangStartMs !== undefined)
+        say(`anr_recovered ctx:renderer detect:ping duration_ms:${Date.now() - hangStartMs}`)
+      hangStartMs = undefined
+      hasPonged = true
+      noteAnswer()
+    },
+    forgetPage,
+  }
+}
+
+/** A page that answers nothing even now must not hold up its report. */
+const _captureStack = async (window: PlatformWindow): Promise<string | undefined> => {
+  const stack = window.readCallStack().catch(() => undefined)
+  return (
+    (await Promise.race([stack, delay(STACK_CAPTURE_TIMEOUT_MS, undefined, { ref: false })])) || undefined
+  )
+}
+
+const ongoingHang = (stack: string | undefined) => ({
+  durationMs: -1,
+  ongoing: true,
+  ...(stack && { stackText: stack }),
+})
+
+const headOf = (stack: string | undefined): string => {
+  const head = stack?.split('\n').find(line => line.trim())
+  return head?.trim().slice(0, MAX_STACK_HEAD_CHARS) || 'unavailable'
+}
