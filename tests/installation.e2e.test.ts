@@ -88,5 +88,5 @@ test('installs into a home with a blank in its path, starts with its backend, al
   await waitFor('the removal', () => removal().then(() => true))
   expect(listData()).toEqual(data)
   expect(existsSync(join(home, '.config/Vedovud/user-config.json'))).toBe(true)
-  expect(globSync('.local/**/*vedovud*', { cwd: home })).toEqual(['.local/share/vedovud-backend'])
+  expect(globSync('{.cache,.local}/**/*[Vv]edovud*', { cwd: home })).toEqual(['.local/share/vedovud-backend'])
 })

@@ -1,5 +1,6 @@
 // Installs the unpacked application for one user, or takes it away again. Nothing of it needs root.
 
+import { execFileSync } from 'node:child_process'
 import {
   constants,
   cpSync,
@@ -13,7 +14,7 @@ import {
   rmSync,
   symlinkSync,
 } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { basename, delimiter, dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
@@ -30,6 +31,11 @@ const schemes = [deepLinkScheme, emailDeepLinkScheme]
 const installation = installationFolderOf(appFacts.homeFolder)
 const [versions, current] = [join(installation, 'versions'), join(installation, 'current')]
 const launcher = join(current, 'vedovud')
+/** The browser keeps the cache of a profile there, and not in the profile. */
+const browserCache = join(
+  process.env.XDG_CACHE_HOME || join(appFacts.homeFolder, '.cache'),
+  basename(appFacts.userDataFolder),
+)
 const commandsFolder = join(appFacts.homeFolder, '.local/bin')
 const command = join(commandsFolder, 'vedovud')
 
@@ -75,12 +81,18 @@ const copyVersion = (target: string): void => {
         recursive: true,
         mode: constants.COPYFILE_FICLONE,
       })
-    if (existsSync(target)) renameSync(target, join(staging, 'old'))
+    if (existsSync(target)) {
+      allowChanges(target)
+      renameSync(target, join(staging, 'old'))
+    }
     renameSync(fresh, target)
   } finally {
     rmSync(staging, { recursive: true, force: true })
   }
 }
+
+/** A user may have made the installed files read-only, and a copy from a read-only medium is. */
+const allowChanges = (folder: string): void => void execFileSync('chmod', ['-R', 'u+w', folder])
 
 /** In one step, so that there is no moment without it. */
 const replaceLink = (target: string, link: string): void => {
@@ -100,7 +112,8 @@ const remove = async (): Promise<void> => {
     throw new Error('Vedovud is open. Quit it first, and run this again.')
   if (isThere(command) && isOurCommand()) rmSync(command)
   await unregisterLinks({ applicationName, schemes, facts: appFacts })
-  for (const path of [current, versions]) rmSync(path, { recursive: true, force: true })
+  if (existsSync(versions)) allowChanges(versions)
+  for (const path of [current, versions, browserCache]) rmSync(path, { recursive: true, force: true })
   if (existsSync(installation)) rmdirSync(installation)
   console.log(
     `Vedovud is removed. Your data stays in ${userDataFolder} and ${dirname(installation)}/vedovud-backend`,
