@@ -55,6 +55,13 @@ test('text stays in the mail while other modes show, and goes with a screen that
   await expect.element(letter).toBeVisible()
 })
 
+test('the search takes every letter from its first opening on', async () => {
+  showComponent(MainShell, { screens: { settings } })
+  await entry('Search mail, people and events').click()
+  await userEvent.keyboard('lantern')
+  await expect.element(page.getByRole('textbox', { name: 'Search mail and people' })).toHaveValue('lantern')
+})
+
 test('what has waited for the mail screen comes once, when that screen listens', async () => {
   const steps: string[] = []
   openPageBridge({
