@@ -3,7 +3,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { messageOf } from '#shared/outside-values.ts'
 
 export type Backend = Readonly<{ close(): Promise<void> }>
 
@@ -25,7 +24,7 @@ export const openBackend = async (variables: NodeJS.ProcessEnv): Promise<Backend
       if (!isWanted || restarts === MOST_RESTARTS) return
       restarts += 1
       latest = open().catch(error => {
-        console.error(messageOf(error))
+        console.error('The local backend has died and does not start again', error)
         return undefined
       })
     })
@@ -42,7 +41,7 @@ export const openBackend = async (variables: NodeJS.ProcessEnv): Promise<Backend
   }
 }
 
-/** Nothing when one is running already. */
+/** Nothing when one is running already. Fails with the key of a message, or with the backend's own sentence. */
 const start = async (variables: NodeJS.ProcessEnv): Promise<ChildProcess | undefined> => {
   const program = spawn(process.execPath, [PROGRAM], {
     env: variables,
@@ -54,7 +53,7 @@ const start = async (variables: NodeJS.ProcessEnv): Promise<ChildProcess | undef
   const [outcome] = await Promise.race([once(program, 'message'), once(program, 'close')])
   if (outcome === 'ready') return program
   if (outcome === 0) return undefined
-  throw new Error(typeof outcome === 'string' ? outcome : 'The local server of Vedovud has failed.')
+  throw new Error(typeof outcome === 'string' ? outcome : 'main.launcher.backendFailed')
 }
 
 const end = async (program: ChildProcess): Promise<void> => {

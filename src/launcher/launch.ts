@@ -16,8 +16,14 @@ const APPLICATION = join(import.meta.dirname, '../main/main.mjs')
 const { NODE_COMPILE_CACHE, VEDOVUD_PLATFORM_PORT: _, ...variables } = process.env
 const environment = variables.APP_ENV || 'localhost'
 
-/** Whoever starts a program from the menu sees no terminal. */
-const explainFailure = async (sentence: string): Promise<void> => {
+/**
+ * Whoever starts a program from the menu sees no terminal. Speaks the system's language: the user's settings are the
+ * application's, which did not start. The reason is the key of a message, or a sentence as it is.
+ */
+const explainFailure = async (reason: string): Promise<void> => {
+  const { initMainI18n, t } = await import('#main/foundation/translations.ts')
+  initMainI18n(undefined)
+  const sentence = t(reason)
   console.error(sentence)
   const { openMessageBus } = await import('#platform/system/message-bus.ts')
   const bus = openMessageBus('session')
@@ -26,7 +32,7 @@ const explainFailure = async (sentence: string): Promise<void> => {
     path: '/org/freedesktop/Notifications',
     interface: 'org.freedesktop.Notifications',
   }
-  const body = ['Vedovud', 0, '', 'Vedovud cannot start', sentence, [], {}, -1]
+  const body = ['Vedovud', 0, '', t('main.launcher.cannotStart'), sentence, [], {}, -1]
   await bus
     .call({ ...notifications, member: 'Notify', signature: 'susssasa{sv}i', body })
     .catch(() => console.error('The desktop shows no notifications.'))
@@ -69,8 +75,7 @@ const launch = async (words: readonly string[]): Promise<number> => {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, passOn)
 
-  if (!findBrowser())
-    throw new Error('No browser was found to draw the windows. Install Chromium, Chrome or Edge.')
+  if (!findBrowser()) throw new Error('main.launcher.noBrowser')
   backend.resolve(
     environment.toLowerCase() === 'localhost' ? openBackend({ ...variables, NODE_COMPILE_CACHE }) : undefined,
   )
