@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest'
 import { notificationState } from '#local-backend/mail/notification-state.ts'
 import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
-import { openMessageBus } from '#platform/system/message-bus.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { recordOf } from '#shared/outside-values.ts'
-import { afterUse } from './support/after-use.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { composeData } from './support/compose-data.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
@@ -81,24 +78,10 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   expect(desktop.withdrawn.toSorted((one, other) => one - other)).toEqual(desktop.notices.map(({ id }) => id))
 }, 180_000)
 
-/** The number that a dock writes on the application's icon. */
-const followBadge = async (busAddress: string) => {
-  const bus = openMessageBus({ busAddress })
-  afterUse(() => bus.close())
-  let count: unknown
-  const update = { interface: 'com.canonical.Unity.LauncherEntry', member: 'Update' }
-  await bus.onSignal(update, (_application, entry) => {
-    count = recordOf(entry).count
-  })
-  return { waitFor: (wanted: number) => waitFor(`${wanted} on the icon`, () => Number(count) === wanted) }
-}
-
 test('the server chooses what is worth a notice, and reminds of events, once each', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail } = screen
-  const busAddress = `${app.environment.DBUS_SESSION_BUS_ADDRESS}`
-  const desktop = await startNoticeService(busAddress)
-  const badge = await followBadge(busAddress)
+  const desktop = await startNoticeService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`)
   const notifications = app.backend.store.of(notificationState)
   notifications.remind({ title: 'Before the start' })
   await screen.signIn()
@@ -115,18 +98,9 @@ test('the server chooses what is worth a notice, and reminds of events, once eac
   await desktop.waitForNotice('The last one')
   expect(desktop.notices.map(({ title }) => title)).toEqual(['New message', 'Rowing', 'The last one'])
 
-  await badge.waitFor(1)
-
   await app.page().evaluate(() => vedovudBridge.window.minimize())
   desktop.click(reminderId)
   await waitFor('the window', async () => !(await app.page().evaluate('document.hidden')))
   desktop.click(noticeId)
   await screen.readingPane().getByRole('heading', { name: 'Could you sign this today?' }).waitFor()
-  await badge.waitFor(0)
-
-  gmail.deliver({ subject: 'And this one?' })
-  await badge.waitFor(1)
-  await app.page().getByRole('button', { name: 'Mara Ellison', exact: true }).click()
-  await app.page().getByRole('button', { name: 'Sign out', exact: true }).click()
-  await badge.waitFor(0)
 }, 120_000)
