@@ -53,7 +53,8 @@ const reasonOf = (exitCode: number): ChildProcessEnd['reason'] => {
 export const openProcessMeter = (): (() => readonly ProcessUse[]) => {
   let latest: readonly ProcessUse[] = []
   let processorMs = new Map<number, number>()
-  let readAt = performance.now()
+  // The first reading counts from the start of this process, as the system does.
+  let readAt = 0
 
   const read = async () => {
     const rows = selectProcessTree(process.pid, await listProcesses())
