@@ -1,10 +1,17 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { threadCheckIns } from '#platform/thread-stacks.ts'
 import type { Log } from '#shared/types/log.ts'
 
+const CHECK_IN_INTERVAL_MS = 1_000
 const WORKER_LOOP_LOG_INTERVAL_MS = 600_000
 
-/** Tells every ten minutes how long this thread's loop was held up. Does not keep the thread alive. */
+/**
+ * Tells every ten minutes how long this thread's loop was held up, and checks in, so that the report of a hang also says
+ * what the database did. Does not keep the thread alive.
+ */
 export const startWorkerLoopProbe = (log: () => Log): void => {
+  threadCheckIns.tick()
+  setInterval(threadCheckIns.tick, CHECK_IN_INTERVAL_MS).unref()
   const delay = monitorEventLoopDelay({ resolution: 20 })
   delay.enable()
   const milliseconds = (nanoseconds: number) => Math.round(nanoseconds / 1_000_000)

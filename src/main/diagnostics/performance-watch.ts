@@ -21,7 +21,7 @@ import { ActiveClock, type ActiveReading } from './active-clock.ts'
 import { followGarbageCollection } from './garbage-watch.ts'
 import { toLogWords } from './log-words.ts'
 import { MachineState } from './machine-state.ts'
-import { RateLimiter } from './rate-limiter.ts'
+import { hourlyBudget } from './rate-limiter.ts'
 import { SessionSummary } from './session-summary.ts'
 import {
   classifyStall,
@@ -29,7 +29,6 @@ import {
   FREEZE_CLASSIFY_MS,
   RECENT_STALL_RING_SIZE,
   SUMMARY_INTERVAL_MS,
-  SYMPTOM_MAX_PER_HOUR,
   SYMPTOM_STALL_MS,
   stallOverlapsWindow,
 } from './watch-rules.ts'
@@ -57,15 +56,14 @@ const STALL_FIGURES = ['stalls_short', 'stalls_medium', 'stalls_long'] as const
 const log = getLogger('main')
 const toMib = (bytes: number): number => Math.round(bytes / BYTES_PER_MIB)
 const toMs = (nanoseconds: number): number => Math.round(nanoseconds / 1e6)
-const symptomLimiter = () => new RateLimiter(SYMPTOM_MAX_PER_HOUR, SUMMARY_INTERVAL_MS)
 
 export class PerfWatch {
   readonly #needs: PerfWatchNeeds
   readonly #machine = new MachineState()
   readonly #activeClock = new ActiveClock(Date.now(), DRIFT_CHECK_INTERVAL_MS)
   // Apart, so that a storm of slow database calls leaves room for the stalls.
-  readonly #symptomLimiter = symptomLimiter()
-  readonly #boundarySymptomLimiter = symptomLimiter()
+  readonly #symptomLimiter = hourlyBudget()
+  readonly #boundarySymptomLimiter = hourlyBudget()
   #timers: readonly NodeJS.Timeout[] = []
   #hasListeners = false
   #loopDelay: ELDHistogram | undefined

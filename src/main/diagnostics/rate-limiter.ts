@@ -1,3 +1,5 @@
+import { SUMMARY_INTERVAL_MS, SYMPTOM_MAX_PER_HOUR } from './watch-rules.ts'
+
 /** Lets through no more than a number of things within any window of time. */
 export class RateLimiter {
   readonly #cap: number
@@ -21,3 +23,6 @@ export class RateLimiter {
     this.#acquiredAtMs.pop()
   }
 }
+
+/** What each kind of symptom may send, or write to the disk. */
+export const hourlyBudget = (): RateLimiter => new RateLimiter(SYMPTOM_MAX_PER_HOUR, SUMMARY_INTERVAL_MS)

@@ -1,13 +1,7 @@
 // What counts as a hang, of the main process and of a window, and who is to blame: our own code, or a machine that let
-// nothing run. The watchdog's thread loads this file too, so it imports nothing.
+// nothing run. The watchdog's thread loads this file too, so it stays free of services.
 
-/** A call on a thread's stack, the innermost first in every list. */
-export type StackFrame = Readonly<{
-  /** Empty when it has no name. */
-  function: string
-  filename?: string
-  lineno: number
-}>
+import type { StackFrame } from '#platform/thread-stacks.ts'
 
 export type WorkerBlockVerdict = Readonly<{ detect: boolean; startMs: number }>
 export type DriftSummary = Readonly<{ p95Ms: number; maxMs: number }>

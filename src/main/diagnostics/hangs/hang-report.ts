@@ -4,8 +4,8 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { freemem, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { envProvider } from '#main/foundation/env-provider.ts'
+import type { StackFrame, ThreadStacks } from '#platform/thread-stacks.ts'
 import { ANR_REPORT_KEEP, ANR_REPORT_PREFIX, capFrames, getDiagnosticsDir } from '../watch-rules.ts'
-import type { StackFrame } from './hang-judges.ts'
 
 type Facts = Readonly<Record<string, unknown>>
 
@@ -18,7 +18,7 @@ export type AnrReportInput = Readonly<{
   /** Of the main thread. */
   frames?: readonly StackFrame[]
   /** Of each thread, by its name. */
-  threads?: Readonly<Record<string, readonly StackFrame[]>>
+  threads?: ThreadStacks
   /** Of a window's page. */
   stackText?: string
   /** How long a page was silent, on the wall and as its user experienced it. */
@@ -73,7 +73,7 @@ const describeHang = (input: AnrReportInput, timestamp: string) => {
   }
 }
 
-const describeThreads = (threads: NonNullable<AnrReportInput['threads']>) =>
+const describeThreads = (threads: ThreadStacks) =>
   Object.fromEntries(
     Object.entries(threads).map(([name, all]) => {
       const { frames, cut: truncated } = capFrames(all)

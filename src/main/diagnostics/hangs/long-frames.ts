@@ -1,11 +1,12 @@
 import type { LongFrameSymptom } from '#shared/types/page-performance.ts'
+import { hourlyBudget } from '../rate-limiter.ts'
 import {
   ANR_THRESHOLD_MS,
   classifyFocusTier,
   classifyLongFrameNoise,
   MULTI_CTX_OVERLAP_SLACK_MS,
 } from './hang-judges.ts'
-import { hourlyBudget, type PageHangEvidence, type VisibilitySnapshot } from './page-hang-evidence.ts'
+import type { PageHangEvidence, VisibilitySnapshot } from './page-hang-evidence.ts'
 
 const MAX_ATTRIBUTION_CHARS = 500
 const MAX_SCRIPTS_TEXT_CHARS = 4000

@@ -5,8 +5,7 @@ import { assessPressure, pressureClassification } from '#main/foundation/pressur
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { PerfWatch } from '../performance-watch.ts'
-import { RateLimiter } from '../rate-limiter.ts'
-import { SUMMARY_INTERVAL_MS, SYMPTOM_MAX_PER_HOUR } from '../watch-rules.ts'
+import { hourlyBudget } from '../rate-limiter.ts'
 import type { RequestAnrAutoUpload } from './hang-auto-upload.ts'
 import { type AnrReportInput, writeAnrReport } from './hang-report.ts'
 
@@ -34,8 +33,6 @@ export type HangFacts = Required<Pick<AnrReportInput, 'power' | 'pressure'>>
 const log = getLogger('main')
 const say = (words: string): void => log.info(`[RendererHang] ${words}`)
 const warn = (words: string): void => log.warn(`[RendererHang] ${words}`)
-
-export const hourlyBudget = (): RateLimiter => new RateLimiter(SYMPTOM_MAX_PER_HOUR, SUMMARY_INTERVAL_MS)
 
 export class PageHangEvidence {
   readonly perfWatch: PageHangNeeds['perfWatch']

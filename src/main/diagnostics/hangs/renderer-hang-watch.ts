@@ -3,8 +3,9 @@
 
 import { setTimeout as delay } from 'node:timers/promises'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import { hourlyBudget } from '../rate-limiter.ts'
 import { isUserVisible, judgePingTick } from './hang-judges.ts'
-import { hourlyBudget, type PageHangEvidence, type VisibilitySnapshot } from './page-hang-evidence.ts'
+import type { PageHangEvidence, VisibilitySnapshot } from './page-hang-evidence.ts'
 
 export type RendererHangWatch = Readonly<{
   hearPong(from: PlatformWindow): void
