@@ -58,7 +58,7 @@ export type WindowEvents = {
   loadFailed: [reason: string]
   /** The page's process is gone. The window stays and can be reloaded. */
   crashed: [reason: string, exitCode: number]
-  /** The page has given no answer for some seconds. A press of the close button still arrives. */
+  /** The page has given no answer for 15 seconds. A press of the close button still arrives. */
   unresponsive: []
   responsive: []
   /** The user asked to close. Emitted only while `holdClose` is on; the window stays until `close()` is called. */

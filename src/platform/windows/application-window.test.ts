@@ -193,7 +193,6 @@ test('a page that hangs tells where, lets the close button through, and can be l
   await begun
   expect(await window.readCallStack()).toMatch(/^ +at sortMail \(https:.*:\d+:\d+\)$/)
 
-  await hear('unresponsive')
   page.session.send('Page.close').catch(() => undefined)
   await hear('closeRequested')
   await window.reload()

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -8,10 +8,13 @@ import { watchForHangs } from './hang-watch.ts'
 import { openPages } from './pages.ts'
 
 const HANGING_SCRIPT = `
-  setTimeout(function sortMail() { console.log('begun'); for (;;); })
+  setTimeout(function sortMail() {
+    console.log('begun')
+    while (!globalThis.isEnough);
+  })
   //# sourceURL=https://ui.test/sort.js`
 
-test('a page that hangs tells where, also when the first request to pause is lost', async () => {
+const openPage = async (): Promise<ProtocolSession> => {
   process.env.VEDOVUD_HEADLESS = '1'
   const browser = await startBrowser(temporaryFolder())
   afterUse(browser.close)
@@ -21,6 +24,18 @@ test('a page that hangs tells where, also when the first request to pause is los
     const expression = "location.protocol === 'data:' && document.readyState === 'complete'"
     return (await session.send('Runtime.evaluate', { expression })).result.value
   })
+  return session
+}
+
+const hang = async (session: ProtocolSession): Promise<void> => {
+  await session.send('Runtime.enable')
+  const begun = new Promise(resolve => session.on('Runtime.consoleAPICalled', resolve))
+  session.send('Runtime.evaluate', { expression: HANGING_SCRIPT }).catch(() => undefined)
+  await begun
+}
+
+test('a page that hangs tells where, also when the first request to pause is lost', async () => {
+  const session = await openPage()
   let pauseCount = 0
   const lossy = {
     on: session.on.bind(session),
@@ -31,10 +46,27 @@ test('a page that hangs tells where, also when the first request to pause is los
         : session.send(method, ...details),
   } as ProtocolSession
   const hangs = await watchForHangs(lossy, { unresponsive() {}, responsive() {} })
-
-  await session.send('Runtime.enable')
-  const begun = new Promise(resolve => session.on('Runtime.consoleAPICalled', resolve))
-  session.send('Runtime.evaluate', { expression: HANGING_SCRIPT }).catch(() => undefined)
-  await begun
+  await hang(session)
   expect(await hangs.readCallStack()).toContain('sortMail')
+})
+
+test('a page is called unresponsive once, after 15 seconds, until it answers again', async () => {
+  const session = await openPage()
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  afterUse(() => void vi.useRealTimers())
+  const reports: string[] = []
+  await watchForHangs(session, {
+    unresponsive: () => reports.push('unresponsive'),
+    responsive: () => reports.push('responsive'),
+  })
+  await hang(session)
+  vi.advanceTimersByTime(15_000)
+  expect(reports).toEqual([])
+  vi.advanceTimersByTime(10_000)
+  expect(reports).toEqual(['unresponsive'])
+
+  // The pauses let this through, though the page's own script goes on.
+  await session.send('Runtime.evaluate', { expression: 'globalThis.isEnough = true' })
+  await waitFor('the answer', () => reports.length > 1)
+  expect(reports).toEqual(['unresponsive', 'responsive'])
 })

@@ -15,8 +15,10 @@ export type HangWatch = Readonly<{
 export type HangReports = Readonly<{ unresponsive(): void; responsive(): void }>
 
 const ASK_INTERVAL_MS = 1000
-/** A page that works hard may owe this many answers. */
-const PATIENCE = 3
+/** A page that works hard may owe this many answers. One that owes more is paused, so that the close button works. */
+const ANSWERS_UNTIL_PAUSE = 3
+/** Later than a watch that the application keeps by itself, so that one hang is not told twice. */
+const ANSWERS_UNTIL_REPORT = 15
 const LEAVE_LIMIT_MS = 1000
 
 export const watchForHangs = async (page: ProtocolSession, reports: HangReports): Promise<HangWatch> => {
@@ -35,7 +37,7 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     isAsked = true
     await nextTurn()
     isAsked = false
-    if (missedAnswers >= PATIENCE) reports.responsive()
+    if (missedAnswers >= ANSWERS_UNTIL_REPORT) reports.responsive()
     missedAnswers = 0
   }
 
@@ -62,8 +64,8 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     if (stackQuestion) page.send('Debugger.pause').catch(ignore)
     if (!isAsked) return void ask()
     missedAnswers += 1
-    if (missedAnswers === PATIENCE) reports.unresponsive()
-    if (missedAnswers >= PATIENCE) void readCallStack()
+    if (missedAnswers === ANSWERS_UNTIL_REPORT) reports.unresponsive()
+    if (missedAnswers >= ANSWERS_UNTIL_PAUSE) void readCallStack()
   }
 
   page.on('Debugger.paused', ({ callFrames }) => {
