@@ -1,3 +1,5 @@
+import { classifyFocusTier } from '#main/diagnostics/hangs/hang-judges.ts'
+import { AnrWatchdog } from '#main/diagnostics/hangs/hang-watchdog.ts'
 import { createLongFrameHandler } from '#main/diagnostics/hangs/long-frames.ts'
 import { PageHangEvidence } from '#main/diagnostics/hangs/page-hang-evidence.ts'
 import {
@@ -9,7 +11,7 @@ import { PerfWatch } from '#main/diagnostics/performance-watch.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { openPower } from '#platform/system/power.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { followVisibility, readVisibility } from '../windows/page-visibility.ts'
+import { followVisibility, isWindowShown, readVisibility } from '../windows/page-visibility.ts'
 import type { Core } from './core.ts'
 
 type MailGauges = () => Readonly<{ db_size_mb: number; op_queue_depth: number }>
@@ -25,14 +27,22 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
   })
 
   const requestAnrAutoUpload = () => undefined
+  const readWindow = (window: PlatformWindow) => readVisibility(window, perfWatch.isScreenLocked())
   const evidence = new PageHangEvidence({ perfWatch, track: trackEvent, requestAnrAutoUpload })
+  const anrWatchdog = new AnrWatchdog({
+    perfWatch,
+    track: trackEvent,
+    requestAnrAutoUpload,
+    mainFocusTier: () => {
+      const window = appWindows.main()
+      return window ? classifyFocusTier(readWindow(window)) : 'hidden'
+    },
+    anyWindowVisible: () => appWindows.all().some(isWindowShown),
+  })
   let mainWindowWatch: RendererHangWatch | undefined
   appWindows.events.on('mainOpened', window => {
     followVisibility(window)
-    mainWindowWatch = installRendererAnrWatch(window, {
-      evidence,
-      readVisibility: watched => readVisibility(watched, perfWatch.isScreenLocked()),
-    })
+    mainWindowWatch = installRendererAnrWatch(window, { evidence, readVisibility: readWindow })
   })
   appWindows.events.on('mainPageGone', () => mainWindowWatch?.forgetPage())
 
@@ -45,11 +55,13 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
     gauges: () => perfWatch.readHeartbeatStats(),
     start: [
       { name: 'performance watch', run: () => perfWatch.start() },
+      { name: 'hang watchdog', run: () => anrWatchdog.start() },
       { name: 'spans', run: startSpanFlush },
     ],
     /** Before the usage events end, so that the last figures still leave. */
     quit: [
       { name: 'performance watch', run: () => perfWatch.stop() },
+      { name: 'hang watchdog', run: () => anrWatchdog.stop() },
       { name: 'spans', run: stopSpanFlush },
       { name: 'power', run: () => power.close() },
     ],
