@@ -1,5 +1,5 @@
 import type { CreditSummary, UserCenterInfo } from '#shared/types/session.ts'
-import { operation, plainOperation } from './table.ts'
+import { event, operation, plainOperation } from './table.ts'
 
 export type CampaignVariant = 'free' | 'invitee'
 export type LegalPage = 'terms' | 'privacy'
@@ -8,6 +8,8 @@ export type LegalPage = 'terms' | 'privacy'
 export const userCenterTable = {
   /** Null when nobody is signed in, and while the backend does not tell. */
   getInfo: plainOperation<[], UserCenterInfo | null>(),
+  /** The backend has told about the user for the first time: after a start without a network, that can be late. */
+  onInfoArrived: event(),
   getCredits: plainOperation<[], CreditSummary | null>(),
   openAccountHub: operation<[], true>(),
   /** Rejects when the page did not open. */

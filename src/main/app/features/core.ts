@@ -43,6 +43,11 @@ export const createCore = (desktop: Desktop) => {
   const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell, browserLaunch })
   const { showMessageBox } = appWindows
   const auth = new AuthService({ environment, keychain, shell, config, launch, showMessageBox })
+  const pushes = createWindowPushes(() => appWindows.all(), {
+    accountsChanged: () => appWindows.events.emit('accountsChanged'),
+    unreadChanged: () => appWindows.events.emit('unreadChanged'),
+  })
+  const onFirstAnswer = () => pushes.sendToAllWindows('userCenter', 'onInfoArrived', undefined)
   return {
     ...desktop,
     environment,
@@ -51,11 +56,8 @@ export const createCore = (desktop: Desktop) => {
     device: deviceConfigService,
     appWindows,
     fileDialogs: createFileDialogs({ sessionBus, log: getLogger('main') }),
-    ...createWindowPushes(() => appWindows.all(), {
-      accountsChanged: () => appWindows.events.emit('accountsChanged'),
-      unreadChanged: () => appWindows.events.emit('unreadChanged'),
-    }),
+    ...pushes,
     auth,
-    userInfo: new UserInfoService({ auth, environment, launch }),
+    userInfo: new UserInfoService({ auth, environment, launch, onFirstAnswer }),
   }
 }

@@ -35,11 +35,12 @@ const openService = async (variables: Readonly<Record<string, string>> = {}, isP
     getSessionId: () => auth.session?.sessionId ?? null,
   }
   const environment = new EnvProvider(createLoginEndpoints(backend.port), launch)
-  const service = new UserInfoService({ auth, environment, launch })
+  const onFirstAnswer = vi.fn()
+  const service = new UserInfoService({ auth, environment, launch, onFirstAnswer })
   afterUse(() => service.destroy())
   const tellUser = (user: object) =>
     backend.faults.plan(USER, { answer: json({ status: 0, data: { dorov: user } }) })
-  return { backend, auth, signIn, service, tellUser }
+  return { backend, auth, signIn, service, tellUser, onFirstAnswer }
 }
 
 const gatesOf = (service: UserInfoService) => [
@@ -82,6 +83,20 @@ test('tells who the user is and asks the backend again after five minutes', asyn
   expect(backend.requests.to(USER)).toHaveLength(5)
   backend.faults.plan(USER, { answer: json({}, 500) })
   expect(await service.refresh()).toBeNull()
+})
+
+test('says when it first knows a user, however late, and once for each', async () => {
+  const { backend, auth, signIn, service, onFirstAnswer } = await openService()
+  backend.faults.plan(USER, { answer: json({}, 500) }, 2)
+  const told: number[] = []
+  const ask = async () => {
+    await service.getUserCenterInfo()
+    told.push(onFirstAnswer.mock.calls.length)
+  }
+  for (let attempt = 0; attempt < 4; attempt += 1) await ask()
+  auth.session = signIn('noor')
+  await ask()
+  expect(told).toEqual([0, 0, 1, 1, 2])
 })
 
 const PRO = { personal_plan: 'pro' }

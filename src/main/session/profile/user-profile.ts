@@ -14,7 +14,11 @@ import { readCreditSummary } from './credits.ts'
 import { type Membership, readMembership } from './membership.ts'
 
 type UserInfoCollaborators = Pick<AuthCollaborators, 'environment' | 'launch'> &
-  Readonly<{ auth: Pick<AuthService, 'getSession' | 'getSessionId'> }>
+  Readonly<{
+    auth: Pick<AuthService, 'getSession' | 'getSessionId'>
+    /** Nothing was known about this user before. */
+    onFirstAnswer?: () => void
+  }>
 
 /** Of one session: another user never sees it. */
 type Snapshot = Readonly<{ session: Session; membership: Membership; fetchedAt: number }>
@@ -116,7 +120,7 @@ export class UserInfoService {
   }
 
   async #fetchSnapshot(): Promise<void> {
-    const { auth, launch } = this.#collaborators
+    const { auth, launch, onFirstAnswer } = this.#collaborators
     const session = auth.getSession()
     if (!session) return
     const client = await askBackend(this.#collaborators, '/api/user')
@@ -135,8 +139,10 @@ export class UserInfoService {
       log.info('[UserInfo] Dropping stale membership answer from a previous session')
       return
     }
+    const isFirst = !this.#current
     this.#snapshot = { session, membership, fetchedAt: Date.now() }
     log.info(`[UserInfo] Membership ${outlineOfMembership(membership)}`)
+    if (isFirst) onFirstAnswer?.()
   }
 }
 

@@ -34,7 +34,7 @@ const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess[
     value: { ...readFromMain(main => main), mail },
     configurable: true,
   })
-  return { writes, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
+  return { writes, push, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
 }
 
 const scope = 'google:ada@example.com'
@@ -108,6 +108,16 @@ test('after a sign-out every gate is closed, and late answers for the former use
     snoozeEffective: false,
     unifiedCategoriesEnabled: false,
   })
+})
+
+test('what the account has shows also when the backend could only be asked after the start', async () => {
+  let isKnown = false
+  const { push } = openConfig({ getSnoozeEffective: () => isKnown })
+  await initAppPreferences()
+  expect(appPreferences.snoozeEffective).toBe(false)
+  isKnown = true
+  push('userCenter', 'onInfoArrived', undefined)
+  await expect.poll(() => appPreferences.snoozeEffective).toBe(true)
 })
 
 const everySetter: readonly (() => Promise<boolean>)[] = [

@@ -66,12 +66,13 @@ const gateNames = Object.keys(GATES) as GateName[]
 /** Called once, at the start of the window. Each value arrives by itself: one that fails holds up no other. */
 export const initAppPreferences = async (): Promise<void> => {
   listenToMain(main => main.auth?.onLoggedOut(closeGates))
+  listenToMain(main => main.userCenter?.onInfoArrived(() => void readGates()))
   await Promise.all([loadDogfoodPrefs(), ...settingNames.map(readSetting), readAccountPreferences()])
 }
 
 /** What belongs to the signed-in account. Read again after each sign-in. */
 export const readAccountPreferences = async (): Promise<void> => {
-  await Promise.all([...gateNames.map(readGate), readUnifiedCategories()])
+  await Promise.all([readGates(), readUnifiedCategories()])
 }
 
 export const refreshSidebarFolderOrder = (): Promise<void> => readSetting('sidebarFolderOrder')
@@ -82,6 +83,8 @@ export const readGate = async (name: GateName): Promise<void> => {
   const isOpen = (await readConfig(name)) === true
   if (isLatest()) applyConfirmed({ [name]: isOpen })
 }
+
+const readGates = (): Promise<unknown> => Promise.all(gateNames.map(readGate))
 
 const readUnifiedCategories = async (): Promise<void> => {
   const isLatest = startRequest('unifiedCategories')
