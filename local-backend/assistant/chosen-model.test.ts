@@ -127,6 +127,11 @@ test.each<[name: string, conduct: Conduct, reason: string]>([
   ],
   ['falls silent', response => say(response, '{"t0": "Hal'), 'The model has fallen silent'],
   [
+    'sends broken pieces',
+    response => response.write('data: Hallo Anna\n\n'),
+    'The model sends pieces that are no JSON',
+  ],
+  [
     'answers something else',
     response => {
       say(response, 'Hallo')

@@ -93,8 +93,17 @@ export async function* askModel(
 }
 
 const readPiece = (data: string): string => {
-  const piece: unknown = JSON.parse(data)
+  const piece = parsePiece(data)
   if (!isRecord(piece) || piece.error) throw new Error('The model has reported an error')
   const [choice] = wireList(piece.choices)
   return textOrNull(recordOf(recordOf(choice).delta).content) ?? ''
+}
+
+const parsePiece = (data: string): unknown => {
+  try {
+    return JSON.parse(data)
+  } catch {
+    // The parser's message quotes the mail.
+    throw new Error('The model sends pieces that are no JSON')
+  }
 }

@@ -30,13 +30,14 @@ test('a damaged or foreign file reads as none, but one that cannot be read now i
   const readLog = captureLog()
   const { folder, path, file } = openFile()
   mkdirSync(folder, { recursive: true })
-  for (const text of ['', '{"schema":3,', '{"schema":2}', '{"schema":"3"}', '[3]', 'null']) {
+  for (const text of ['', '{"schema":3,"to":hunter2', '{"schema":2}', '{"schema":"3"}', '[3]', 'null']) {
     writeFileSync(path, text)
     expect(await file.read(), text).toBeUndefined()
   }
   const log = await readLog()
   expect(log.match(/\[Notes\] parse failed err:/g)).toHaveLength(2)
   expect(log).not.toContain('[Notes] read failed')
+  expect(log).not.toContain('hunter2')
 
   const unreadable = openFile()
   mkdirSync(unreadable.path, { recursive: true })

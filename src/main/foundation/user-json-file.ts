@@ -4,7 +4,7 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { userFileName } from '#shared/config/user-files.ts'
-import { isRecord, messageOf, recordOf } from '#shared/outside-values.ts'
+import { errorNameOf, isRecord, messageOf, recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import { getLogger } from './logger.ts'
 import { replaceFile } from './replace-file.ts'
@@ -47,7 +47,8 @@ export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOption
     try {
       return JSON.parse(text)
     } catch (error) {
-      log.warn(`${tag} parse failed err:${messageOf(error)}`)
+      // The parser's message quotes the file, which can hold somebody's mail.
+      log.warn(`${tag} parse failed err:${errorNameOf(error)}`)
       return undefined
     }
   }
