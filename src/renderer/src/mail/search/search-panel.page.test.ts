@@ -97,6 +97,23 @@ test('the keyboard alone walks through people and mail, and opens a message from
   ])
 })
 
+test('what the assistant has added is no longer named once a further page brings it too', async () => {
+  const { store } = await openPanel()
+  await userEvent.keyboard('lar')
+  await expect.element(mailRow('2')).toBeVisible()
+  const email = emailOf('3')
+  const judgement = { relevance: 'exact', keepProbability: 0.9, confidence: 0.9 } as const
+  const blanks = { from: '', conversationId: null, senderPhotoUrl: null, hasAttachments: false }
+  const hit = { ...email, ...judgement, ...blanks }
+  const counts = { shards: 1, shardsFailed: 0, judged: 40, hits: 1, elapsedMs: 1, inputTokens: 0 }
+  store.setSweepResults([hit], { ...counts, applied: true, model: null })
+  await expect.element(page.getByText('Also found').first()).toBeVisible()
+
+  store.appendInstantResults([email], false)
+  await expect.element(page.getByText('Also found')).not.toBeInTheDocument()
+  await expect.element(mailRow('3')).toBeVisible()
+})
+
 test('a person leads to their mail or to a new message, and the panel remembers what was searched', async () => {
   const { searches, intents, store, field } = await openPanel()
   await userEvent.keyboard('lar')
