@@ -1,0 +1,18 @@
+import { getLogger } from '#main/foundation/logger.ts'
+import { toLogWords } from '../log-words.ts'
+
+type Words = Parameters<typeof toLogWords>[0]
+
+/** Writes the lines of one upload, which all carry its id. */
+export type BundleSay = (level: 'info' | 'warn' | 'error', event: string, words?: Words) => void
+
+const log = getLogger('main')
+
+const sayAs =
+  (tag: string) =>
+  (uploadId: string): BundleSay =>
+  (level, event, words) =>
+    log[level](`[${tag}] ${event} ${toLogWords({ upload_id: uploadId, ...words })}`)
+
+export const sayInBundle = sayAs('DiagnosticBundle')
+export const sayInUpload = sayAs('LogUpload')
