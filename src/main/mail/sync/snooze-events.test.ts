@@ -87,6 +87,16 @@ test('a page without events puts back what its writes have undone', async () => 
   expect([listInbox(), listSortTimes()[0]]).toEqual([['b', 'c'], Date.parse(UNTIL)])
 })
 
+test('a conversation that a pulled page brings back right when it is due still raises its notice, once', async () => {
+  const { apply, writePage, record, accountId } = await openThreads()
+  const due = record('snoozeResurfaced')
+  await apply(eventOf(HIDE, 'a'))
+  await writePage()
+  await apply(eventOf(RESTORE, 'a'))
+  await apply(eventOf(RESTORE, 'a'))
+  expect(due).toEqual([{ accountId, threadIds: ['a'] }])
+})
+
 test('events that are older than the record, or name another mailbox, change nothing', async () => {
   const { apply, listInbox, record } = await openThreads()
   const seen = record('snoozeAckDownlinkApplied')

@@ -190,9 +190,12 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
   const which = `account_id:${accountId} thread_id:${threadId}`
   const sortMs = Date.parse(event.effectiveSortAt ?? '') || Date.parse(event.snoozedUntil ?? '') || sync.now()
   const effectiveSortAt = new Date(sortMs).toISOString()
-  if (
-    !(await sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'resurfaced', effectiveSortAt }))
-  ) {
+  // Asked in one go, so that nothing is written between the two.
+  const [before, isWritten] = await Promise.all([
+    sync.storage.getThreadSnooze(accountId, threadId),
+    sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'resurfaced', effectiveSortAt }),
+  ])
+  if (!isWritten) {
     _log(
       sync,
       'info',
@@ -201,7 +204,9 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     return 'unchanged'
   }
   assertLease(lease)
-  if (!(await sync.storage.restoreThreadToFolder(threadId, accountId, folderId, sortMs))) return 'unchanged'
+  // A page that was pulled at the same time may have put it back already, and the user still has to hear of it.
+  const wasMissing = (await sync.storage.restoreThreadToFolder(threadId, accountId, folderId, sortMs)) > 0
+  if (!wasMissing && before?.state !== 'snoozed') return 'unchanged'
   if (!isEarlyWake(event)) return 'due'
   _log(sync, 'info', `snooze due notify skipped reason:early_wake ${which}`)
   return 'woken'
