@@ -36,9 +36,10 @@ export const smtpServer = async (
   const mails: ReceivedMail[] = []
   const mailboxes: MailAccount[] = []
   const server = await startSmtpServer(account, certificates, async mail => {
-    mails.push(mail)
     for (const mailbox of mailboxes.filter(({ address }) => mail.recipients.includes(address)))
       await appendToInbox(mailbox, mail)
+    // Last: whoever sees it here also finds it in those inboxes.
+    mails.push(mail)
   })
   afterUse(server.close)
   return { ...server, mails, deliverTo: recipient => void mailboxes.push(recipient) }
