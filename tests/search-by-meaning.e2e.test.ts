@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { sessionIdOf } from '#local-backend/sessions.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+
+declare const vedovudBridge: VedovudBridge
 
 const JUDGE = 'POST /api/inbox-brain/zara'
 const NEVER = new Promise(() => undefined)
@@ -33,8 +37,12 @@ test('a search puts what is meant first, adds what the words have missed, and wo
   screen.gmail.deliver({ subject: 'Your bike is ready', ...at(2) })
   screen.gmail.deliver({ subject: 'Bicycle insurance', ...at(3) })
   screen.gmail.deliver({ subject: 'Lunch', ...at(4) })
+  const endOutage = screen.app.backend.faults.plan('GET /api/user', { answer: json({}, 500) }, 1000)
   await screen.signIn()
   await screen.line('Lunch').waitFor()
+  // Whether this user may search so is only known now.
+  endOutage()
+  await page.evaluate(() => vedovudBridge.userCenter.getInfo())
 
   await openPanel()
   await page.keyboard.type('bike')
