@@ -66,6 +66,11 @@ export default [
     })
   }),
 
+  userRoute('GET /api/voice-realtime/feedback/get-upload-url', (request, store) => {
+    const { fileId, putUrl } = signUpload(request, store)
+    return ok({ data: { upload_url: putUrl, private_storage_url: PRIVATE_URL_PREFIX + fileId } })
+  }),
+
   route(
     'PUT /blob/{id}',
     async (request, { reachableUsers }) => {
