@@ -56,7 +56,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   const { emailId } = await dataOf(page().evaluate(draft => vedovudBridge.mail.upsertDraft(draft), report))
   await dataOf(page().evaluate(sent => vedovudBridge.mail.send(sent), { ...report, emailId }))
   await clickNotice('“Report” could not be delivered')
-  await listColumn().getByText('Report').waitFor()
+  await listColumn().getByRole('heading', { name: 'Drafts' }).waitFor()
 
   await hide()
   const { threadId } = gmail.deliver({ subject: 'Later, please' })
