@@ -1,3 +1,4 @@
+import { createAnrAutoUpload } from '#main/diagnostics/hangs/hang-auto-upload.ts'
 import { classifyFocusTier } from '#main/diagnostics/hangs/hang-judges.ts'
 import { AnrWatchdog } from '#main/diagnostics/hangs/hang-watchdog.ts'
 import { createLongFrameHandler } from '#main/diagnostics/hangs/long-frames.ts'
@@ -8,9 +9,11 @@ import {
 } from '#main/diagnostics/hangs/renderer-hang-watch.ts'
 import { startSpanFlush, stopSpanFlush } from '#main/diagnostics/main-spans.ts'
 import { PerfWatch } from '#main/diagnostics/performance-watch.ts'
+import { LogUploadService } from '#main/diagnostics/upload/log-upload.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { openPower } from '#platform/system/power.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import { isDogfoodUser } from '../bridge/gates.ts'
 import { followVisibility, isWindowShown, readVisibility } from '../windows/page-visibility.ts'
 import type { Core } from './core.ts'
 
@@ -18,7 +21,7 @@ type MailGauges = () => Readonly<{ db_size_mb: number; op_queue_depth: number }>
 
 /** Watches how the application fares, and lets its makers hear of it. */
 export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
-  const { appWindows, device, sessionBus, systemBus } = core
+  const { appWindows, auth, config, device, sessionBus, systemBus, userInfo } = core
   const power = openPower({ sessionBus, systemBus })
   const perfWatch = new PerfWatch({ power, getSystemInfo: () => device.getSystemInfo(), track: trackEvent })
   perfWatch.setGaugeProvider(() => {
@@ -26,7 +29,11 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
     return { dbSizeMb, opQueueDepth }
   })
 
-  const requestAnrAutoUpload = () => undefined
+  const logUpload = new LogUploadService({ config })
+  const { configureAnrAutoUpload, requestAnrAutoUpload } = createAnrAutoUpload({
+    msSinceLastStall: () => perfWatch.msSinceLastStall(Date.now()),
+    uploadLogs: (onProgress, options) => logUpload.uploadLogs(onProgress, options),
+  })
   const readWindow = (window: PlatformWindow) => readVisibility(window, perfWatch.isScreenLocked())
   const evidence = new PageHangEvidence({ perfWatch, track: trackEvent, requestAnrAutoUpload })
   const anrWatchdog = new AnrWatchdog({
@@ -57,6 +64,13 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
       { name: 'performance watch', run: () => perfWatch.start() },
       { name: 'hang watchdog', run: () => anrWatchdog.start() },
       { name: 'spans', run: startSpanFlush },
+      {
+        name: 'log upload',
+        run() {
+          logUpload.setTokenProvider(auth)
+          configureAnrAutoUpload({ isDogfood: () => isDogfoodUser(userInfo) })
+        },
+      },
     ],
     /** Before the usage events end, so that the last figures still leave. */
     quit: [
@@ -64,6 +78,8 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
       { name: 'hang watchdog', run: () => anrWatchdog.stop() },
       { name: 'spans', run: stopSpanFlush },
       { name: 'power', run: () => power.close() },
+      // Its archive would stay in a folder that others can read.
+      { name: 'log upload', run: () => logUpload.cancelUpload() },
     ],
   }
 }

@@ -1,0 +1,42 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApp, type TestApp } from './support/app/start-app.ts'
+import { waitFor } from './support/wait-for.ts'
+
+/** A function that holds up the page for 8 seconds, as if it came with the UI. Before that the page answers pings. */
+const HANGING_SCRIPT = `
+  globalThis.hasSorted = false
+  setTimeout(function sortMail() {
+    for (const end = performance.now() + 8000; performance.now() < end;);
+    globalThis.hasSorted = true
+  }, 3000)
+  //# sourceURL=https://ui.test/sort.js`
+
+const readReports = ({ userDataFolder }: TestApp) =>
+  readdirSync(userDataFolder).includes('diagnostics')
+    ? readdirSync(join(userDataFolder, 'diagnostics')).map(name =>
+        JSON.parse(readFileSync(join(userDataFolder, 'diagnostics', name), 'utf8')),
+      )
+    : []
+
+test('a window that hangs leaves one report that names the function, and one that nobody sees leaves none', async () => {
+  const app = await startApp()
+  const output = () => app.process().output()
+  const hang = async () => {
+    await app.page().evaluate(HANGING_SCRIPT)
+    return waitFor('the page to be back', () => app.page().evaluate('hasSorted'))
+  }
+  await waitFor('the page to show', () => output().includes('renderer_page_visibility wc:1 visible:true'))
+  const back = hang()
+  await waitFor('the report', () => readReports(app).length > 0)
+  expect(output()).not.toContain('anr_recovered')
+  await back
+  await waitFor('the end of the hang', () => output().includes('anr_recovered ctx:renderer detect:ping'))
+
+  await app.page().evaluate('vedovudBridge.window.minimize()')
+  await hang()
+  expect(readReports(app)).toMatchObject([
+    { anr: { ctx: 'renderer', ongoing: true, stackText: expect.stringContaining('sortMail') } },
+  ])
+})
