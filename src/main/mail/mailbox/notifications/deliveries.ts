@@ -3,7 +3,7 @@
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { shouldNotifyCategory } from '#shared/mail/notification-modes.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { MailDelivery, NotificationDelivery, NotificationSnapshot } from '#shared/types/notifications.ts'
+import type { MailDelivery, NotificationSnapshot } from '#shared/types/notifications.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import {
@@ -11,12 +11,6 @@ import {
   getNotificationMode,
   isEnhancedNotificationsEnabled,
 } from './settings.ts'
-
-export type NotificationEvents = {
-  /** The settings, or the verdict on some mail. */
-  notificationStateChanged: []
-  notificationDeliveries: [deliveries: readonly NotificationDelivery[]]
-}
 
 export const _applyNotificationSnapshot = (mailbox: MailboxContext, snapshot: NotificationSnapshot): void => {
   // The first one tells how things stand, which is no news.

@@ -8,6 +8,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type {
   CloudNotificationSettings,
   NotificationAnchor,
+  NotificationDelivery,
   NotificationSnapshot,
 } from '#shared/types/notifications.ts'
 
@@ -31,6 +32,12 @@ export type BadgeTodo = Readonly<{
     date: string
   }>
 }>
+
+export type NotificationEvents = {
+  /** The settings, or the verdict on some mail. */
+  notificationStateChanged: []
+  notificationDeliveries: [deliveries: readonly NotificationDelivery[]]
+}
 
 type AccountAddress = Pick<Account, 'email'>
 

@@ -52,16 +52,28 @@ test('the first snapshot is no news; later deliveries resolve only for mailboxes
   await waitFor('its delivery', () => deliveries.length === 2)
   expect(pushed('onNewMailArrived')).toHaveLength(announced)
 
+  await settings.setAccountNotificationMode(mailbox, gmail.accountId, 'primary_only')
+  const promotion = gmail.deliver({ subject: 'Half price', category: 'promotions', attachments: [] })
+  await waitFor('the promotion', () => service.getLocalEmailById(promotion.id))
+  gmail.deliver({ subject: 'Dinner', category: 'primary', attachments: [] })
+  await waitFor('the news of the dinner', () => pushed('onNewMailArrived').length > announced)
+  expect(pushed('onNewMailArrived').slice(announced)).toEqual([
+    { accountId: gmail.accountId, enhancedNotificationsEnabled: true },
+  ])
+
   await settings.setEnhancedNotificationsEnabled(mailbox, false)
   expect(isWanted()).toBe(false)
   await service.close()
   expect(mailbox.notificationState.settings).toBeNull()
-  server.remind()
+  const missed = server.remind()
   await service.openForUser('user')
   await waitFor('the first snapshot of the new opening', () => mailbox.notificationStreamInitialized)
   const reminder = server.remind()
-  await waitFor('the later reminder', () => deliveries.length === 3)
-  expect(deliveries[2]).toEqual(reminder)
+  await waitFor('the later reminder', () => {
+    expect(deliveries).toContainEqual(reminder)
+    return true
+  })
+  expect(deliveries).not.toContainEqual(missed)
 })
 
 test('the badge counts by category, and whole inboxes of mailboxes that are told of everything', async () => {
