@@ -70,7 +70,7 @@ test('what one process encrypted the next one reads, and nobody without the same
     expect(() => next.decrypt(damaged)).toThrow()
 })
 
-test('without a keychain, or with one that hangs, nothing is encrypted and the reason is in the log', async () => {
+test('without a keychain, or until it answers, nothing is encrypted and the reason is in the log', async () => {
   const { address, lines, open } = await openWorld()
   const without = await open('/data')
   expect([without.isAvailable(), without.backend()]).toEqual([false, 'none'])
@@ -78,11 +78,16 @@ test('without a keychain, or with one that hangs, nothing is encrypted and the r
 
   const service = await startSecretService(address)
   service.kill('SIGSTOP')
-  expect((await open('/data', 300)).isAvailable()).toBe(false)
+  const slow = await open('/data', 300)
+  expect(slow.isAvailable()).toBe(false)
   expect(lines).toEqual([
     expect.stringMatching(/^\[Keychain\] No encryption available.* reason:.+/),
     expect.stringContaining('sign in again at every start'),
     expect.stringMatching(/reason:no answer$/),
     expect.stringContaining('sign in again at every start'),
   ])
+
+  service.kill('SIGCONT')
+  await waitFor('the late key', slow.isAvailable)
+  expect(slow.decrypt(slow.encrypt('secret'))).toBe('secret')
 })

@@ -34,6 +34,7 @@ export type KeychainOptions = Readonly<{
 }>
 
 type KeyReader = ChildProcessByStdio<null, Readable, Readable>
+type KeyAnswer = Readonly<{ printed: string; reason: string }>
 
 const SERVICE = 'Vedovud'
 const PATIENCE_MS = 15_000
@@ -61,15 +62,21 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
   let key: Buffer | undefined
   let isClosed = false
 
-  const readKey = async () => {
-    const start = performance.now()
-    const { printed, reason } = await waitForKey(reader, sessionBus, patienceMs)
+  const start = performance.now()
+  const takeAnswer = ({ printed, reason }: KeyAnswer): void => {
     const received = Buffer.from(printed, 'base64')
     if (received.length === KEY_BYTES) key = received
     const elapsed = `elapsed_ms:${Math.round(performance.now() - start)}`
     if (key) log.info(`[Keychain] Ready ${elapsed}`)
     else log.warn(`[Keychain] No encryption available, secrets stay in memory ${elapsed} reason:${reason}`)
     if (!key && !isClosed) log.warn(NO_KEYCHAIN_ADVICE)
+  }
+  const readKey = async (): Promise<void> => {
+    const answer = readAnswer(reader)
+    if (await comesInTime(answer, sessionBus, patienceMs)) return takeAnswer(await answer)
+    takeAnswer({ printed: '', reason: 'no answer' })
+    // A slow machine still starts its keychain. What is stored from then on outlives this process.
+    void answer.then(late => late.printed && takeAnswer(late))
   }
 
   const keyOrThrow = (): Buffer => {
@@ -90,22 +97,25 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
   }
 }
 
-const waitForKey = async (
-  reader: KeyReader,
-  sessionBus: MessageBus,
-  patienceMs: number,
-): Promise<Readonly<{ printed: string; reason: string }>> => {
-  const answer = Promise.all([text(reader.stdout), text(reader.stderr)])
+const readAnswer = async (reader: KeyReader): Promise<KeyAnswer> => {
   const failure = new Promise<readonly string[]>(done =>
     reader.once('error', error => done(['', error.message])),
   )
-  for (;;) {
-    const first = await Promise.race([answer, failure, pause(patienceMs, undefined, { ref: false })])
-    if (first) return { printed: first[0] ?? '', reason: first[1] || 'no key' }
-    if (await isLocked(sessionBus)) continue
-    reader.kill()
-    return { printed: '', reason: 'no answer' }
-  }
+  const output = Promise.all([text(reader.stdout), text(reader.stderr)])
+  const [printed = '', reason] = await Promise.race([output, failure])
+  return { printed, reason: reason || 'no key' }
+}
+
+const comesInTime = async (
+  answer: Promise<KeyAnswer>,
+  sessionBus: MessageBus,
+  patienceMs: number,
+): Promise<boolean> => {
+  const hasCome = answer.then(() => true)
+  do {
+    if (await Promise.race([hasCome, pause(patienceMs, false, { ref: false })])) return true
+  } while (await isLocked(sessionBus))
+  return false
 }
 
 /** A locked keychain asks the user for a password, and that may take its time. */
