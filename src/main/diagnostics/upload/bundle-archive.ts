@@ -1,7 +1,7 @@
 // Writes the archive of a diagnostic bundle once, piece by piece.
 
 import { once } from 'node:events'
-import { createWriteStream } from 'node:fs'
+import { createWriteStream, rmSync } from 'node:fs'
 import { type FileHandle, open, rm } from 'node:fs/promises'
 import { addAbortSignal, type Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
@@ -29,6 +29,14 @@ type Failure = Readonly<{ tag: string; error: unknown }>
 
 const COMPRESSION = { compressionLevel: 6 }
 
+/** Those that lie on the disk. */
+const archives = new Set<string>()
+
+// Somebody quits during an upload.
+process.on('exit', () => {
+  for (const path of archives) rmSync(path, { force: true })
+})
+
 export const abortError = (words: string): DOMException => new DOMException(words, 'AbortError')
 
 /** After a failure there is no archive. */
@@ -45,10 +53,7 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
   zip.on('error', error => stop('Archiver error', error))
   // The folder is everybody's: the archive is made anew, and for its user alone.
   const archive = createWriteStream(zipPath, { flags: 'wx', mode: 0o600 })
-  let isCreated = false
-  archive.once('open', () => {
-    isCreated = true
-  })
+  archive.once('open', () => archives.add(zipPath))
   archive.once('error', error => stop('WriteStream error', error))
   try {
     await Promise.all([
@@ -69,15 +74,18 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
     const { tag, error }: Failure = stopping.signal.reason ?? { tag: 'Archiver error', error: thrown }
     say('error', tag, { error: messageOf(error) })
     if (!archive.closed) await once(archive, 'close')
-    if (isCreated) await cleanupTempFile(zipPath)
+    if (archives.has(zipPath)) await cleanupTempFile(zipPath)
     throw error
   } finally {
     options.signal?.removeEventListener('abort', stopForCaller)
   }
 }
 
-/** One that stays lies in the temporary folder, which the system empties. */
-export const cleanupTempFile = (path: string): Promise<void> => rm(path, { force: true }).catch(() => {})
+/** One that cannot be deleted lies in the temporary folder, which the system empties. */
+export const cleanupTempFile = async (path: string): Promise<void> => {
+  await rm(path, { force: true }).catch(() => {})
+  archives.delete(path)
+}
 
 const fillArchive = async (zip: ZipFile, pass: ArchivePass, signal: AbortSignal): Promise<void> => {
   const { files, databaseFiles, options, environment, sizeCap, rawBytes } = pass

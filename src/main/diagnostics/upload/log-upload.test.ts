@@ -1,0 +1,148 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { unzipSync } from 'fflate'
+import { expect, test, vi } from 'vitest'
+import { json, ok } from '#local-backend/answers.ts'
+import type { Fault } from '#local-backend/http/faults.ts'
+import { findStoredFile, readFileBytes } from '#local-backend/mail/files.ts'
+import { registeredFeedback } from '#local-backend/routes/registered-feedback.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
+import { sessions } from '#local-backend/sessions.ts'
+import { EnvProvider } from '#main/foundation/env-provider.ts'
+import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
+import { startBackend } from '#tests/support/local-backend.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { type LogUploadProgress, LogUploadService } from './log-upload.ts'
+
+const SIGN = 'GET /api/voice-realtime/feedback/get-upload-url'
+const PUT = 'PUT /blob/{id}'
+const SUBMIT = 'POST /api/voice-realtime/feedback/submit'
+
+const openUploads = async ({ totalTimeoutMs }: Readonly<{ totalTimeoutMs?: number }> = {}) => {
+  const backend = await startBackend()
+  const folder = temporaryFolder()
+  const facts = { ...appFacts, logsFolder: join(folder, 'logs'), temporaryFolder: join(folder, 'tmp') }
+  for (const path of [facts.logsFolder, facts.temporaryFolder]) mkdirSync(path)
+  writeFileSync(join(facts.logsFolder, 'app.log'), 'what happened')
+  const tracked: [name: string, properties?: Readonly<Record<string, unknown>>][] = []
+  setTracker({ track: (...event) => void tracked.push(event) })
+  afterUse(() => setTracker(undefined))
+
+  const launch = { variables: { APP_ENV: 'localhost' }, facts }
+  const environment = new EnvProvider(createLoginEndpoints(backend.port), launch)
+  const uploads = new LogUploadService({ config: { clientId: 'client-1' }, environment, totalTimeoutMs })
+  const session = backend.store.of(sessions).open()
+  uploads.setTokenProvider({ getSessionId: () => session })
+  const progress: LogUploadProgress[] = []
+  return {
+    backend,
+    session,
+    uploads,
+    tracked,
+    upload: () => uploads.uploadLogs(record => void progress.push(record), { trigger: 'anr_auto' }),
+    lastStages: () =>
+      progress.map(({ type }) => type).filter(type => !/ing_files|compress|uploading/.test(type)),
+    leftovers: () => readdirSync(facts.temporaryFolder),
+  }
+}
+
+test('logs reach the blob store without the session, are registered, and no signature is logged', async () => {
+  const readLog = captureLog()
+  const { backend, session, uploads, upload, tracked, lastStages, leftovers } = await openUploads()
+  vi.spyOn(Math, 'random').mockReturnValue(0)
+  backend.faults.plan(PUT, { answer: json({}, 503) }, 2)
+  const first = upload()
+  const { uploadId } = await uploads.uploadLogs()
+  expect(await first).toEqual({ status: 'success', uploadId })
+
+  const [registration] = backend.store.of(registeredFeedback).all()
+  expect(registration).toMatchObject({
+    feedback_type: 'debug_log',
+    client_id: 'client-1',
+    description: 'Vedovud auto diagnostic upload (anr)',
+  })
+  const file = findStoredFile(backend.store, registration?.blob_path ?? '')
+  const archive = file && (await readFileBytes(backend.store, file))
+  const files = unzipSync(archive ?? new Uint8Array())
+  expect(Buffer.from(files['logs/app.log'] ?? []).toString()).toBe('what happened')
+
+  const puts = backend.requests.to(PUT)
+  expect(puts.map(({ headers }) => headers.cookie)).toEqual([undefined, undefined, undefined])
+  expect(lastStages()).toEqual(['success'])
+  expect(leftovers()).toEqual([])
+  expect(tracked.map(([name]) => name)).toEqual([
+    'feedback_logs_upload_started',
+    'feedback_logs_upload_completed',
+  ])
+  const log = await readLog()
+  expect(log).toContain('dropped_count:1')
+  for (const secret of [session, puts[0]?.query.get('sig')]) expect(log).not.toContain(secret)
+})
+
+type Ending = Readonly<{
+  what: string
+  at: typeof SIGN | typeof PUT | typeof SUBMIT
+  fault: Fault
+  error: string
+  stage?: string
+  totalTimeoutMs?: number
+  meanwhile?: (uploads: LogUploadService, backend: LocalBackend) => Promise<void>
+}>
+
+const cancelDuringPut: Ending['meanwhile'] = async (uploads, backend) => {
+  await backend.requests.waitFor(PUT)
+  uploads.cancelUpload()
+}
+
+const hanging = { heldUntil: new Promise(() => {}) }
+const signedWithoutPath = ok({ data: { upload_url: 'http://127.0.0.1/blob/1?sig=S3CR3T' } })
+
+test.for<Ending>([
+  { what: 'refused by the blob store', at: PUT, fault: { answer: json({}, 403) }, error: 'put_failed' },
+  { what: 'without a path', at: SIGN, fault: { answer: signedWithoutPath }, error: 'presign_failed' },
+  {
+    what: 'not registered',
+    at: SUBMIT,
+    fault: { answer: json({ status: 5 }) },
+    error: 'metadata_api_status_5',
+  },
+  {
+    what: 'met by a login page',
+    at: SUBMIT,
+    fault: { answer: { status: 200, body: '<html>' } },
+    error: 'metadata_api_status_-1',
+  },
+  {
+    what: 'cancelled',
+    at: PUT,
+    fault: hanging,
+    meanwhile: cancelDuringPut,
+    error: 'cancelled',
+    stage: 'cancelled',
+  },
+  { what: 'too slow', at: PUT, fault: hanging, totalTimeoutMs: 500, error: 'timeout', stage: 'timeout' },
+])('an upload that is $what ends once, and leaves nothing behind', async testCase => {
+  const { at, fault, error, stage = 'failed', meanwhile, totalTimeoutMs } = testCase
+  const readLog = captureLog()
+  const { backend, uploads, upload, tracked, lastStages, leftovers } = await openUploads({ totalTimeoutMs })
+  backend.faults.plan(at, fault)
+  const uploading = upload()
+  await meanwhile?.(uploads, backend)
+  expect(await uploading).toMatchObject({ status: 'failed', error })
+  expect(lastStages()).toEqual([stage])
+  expect(leftovers()).toEqual([])
+  expect(backend.store.of(registeredFeedback).all()).toEqual([])
+  const ending =
+    stage === 'cancelled'
+      ? ['feedback_logs_upload_cancelled', undefined]
+      : ['feedback_logs_upload_failed', { error }]
+  expect(tracked.slice(1)).toEqual([ending])
+  expect(await readLog()).not.toContain('S3CR3T')
+
+  // The next one is not turned away.
+  expect((await uploads.uploadLogs()).status).not.toBe('already_in_progress')
+})
