@@ -1,7 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp, type TestApp } from './support/app/start-app.ts'
+import { registeredFeedback } from '#local-backend/routes/registered-feedback.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+import type { TestApp } from './support/app/start-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** A function that holds up the page for 8 seconds, as if it came with the UI. Before that the page answers pings. */
@@ -13,6 +15,9 @@ const HANGING_SCRIPT = `
   }, 3000)
   //# sourceURL=https://ui.test/sort.js`
 
+/** An upload waits until the main process has done without a stall for a while. A machine full of tests has many. */
+const LONGEST_WAIT_FOR_QUIET_MS = 130_000
+
 const readReports = ({ userDataFolder }: TestApp) =>
   readdirSync(userDataFolder).includes('diagnostics')
     ? readdirSync(join(userDataFolder, 'diagnostics')).map(name =>
@@ -20,23 +25,28 @@ const readReports = ({ userDataFolder }: TestApp) =>
       )
     : []
 
-test('a window that hangs leaves one report that names the function, and one that nobody sees leaves none', async () => {
-  const app = await startApp()
+test('a window that hangs leaves one report that names the function, and one that nobody sees leaves none', {
+  timeout: 240_000,
+}, async () => {
+  // The sample user works on the product, so the evidence is uploaded too.
+  const { app } = await startMailScreen()
   const output = () => app.process().output()
+  const uploads = () => app.backend.store.of(registeredFeedback).all().length
   const hang = async () => {
     await app.page().evaluate(HANGING_SCRIPT)
     return waitFor('the page to be back', () => app.page().evaluate('hasSorted'))
   }
-  await waitFor('the page to show', () => output().includes('renderer_page_visibility wc:1 visible:true'))
   const back = hang()
   await waitFor('the report', () => readReports(app).length > 0)
   expect(output()).not.toContain('anr_recovered')
   await back
   await waitFor('the end of the hang', () => output().includes('anr_recovered ctx:renderer detect:ping'))
+  await waitFor('the upload', () => uploads() > 0, LONGEST_WAIT_FOR_QUIET_MS)
 
   await app.page().evaluate('vedovudBridge.window.minimize()')
   await hang()
   expect(readReports(app)).toMatchObject([
     { anr: { ctx: 'renderer', ongoing: true, stackText: expect.stringContaining('sortMail') } },
   ])
+  expect(uploads()).toBe(1)
 })
