@@ -13,6 +13,8 @@ import {
 } from './settings.ts'
 
 export const _applyNotificationSnapshot = (mailbox: MailboxContext, snapshot: NotificationSnapshot): void => {
+  // The stream ends a little later than the session.
+  if (mailbox.userId === null) return
   // The first one tells how things stand, which is no news.
   const isNews = mailbox.notificationStreamInitialized
   mailbox.notificationStreamInitialized = true

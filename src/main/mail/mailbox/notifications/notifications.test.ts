@@ -3,6 +3,7 @@ import { json } from '#local-backend/answers.ts'
 import { notificationState } from '#local-backend/mail/notification-state.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { _applyNotificationSnapshot } from './deliveries.ts'
 import * as settings from './settings.ts'
 
 const SETTINGS = '/api/vu-zodar/settings'
@@ -63,8 +64,16 @@ test('the first snapshot is no news; later deliveries resolve only for mailboxes
 
   await settings.setEnhancedNotificationsEnabled(mailbox, false)
   expect(isWanted()).toBe(false)
+  const { settings: lastSettings } = mailbox.notificationState
   await service.close()
-  expect(mailbox.notificationState.settings).toBeNull()
+  const late = {
+    version: '1',
+    reset: false,
+    classifications: [],
+    ...(lastSettings && { settings: lastSettings }),
+  }
+  _applyNotificationSnapshot(mailbox, late)
+  expect([mailbox.notificationState.settings, mailbox.notificationStreamInitialized]).toEqual([null, false])
   const missed = server.remind()
   await service.openForUser('user')
   await waitFor('the first snapshot of the new opening', () => mailbox.notificationStreamInitialized)
