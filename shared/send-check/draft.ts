@@ -1,6 +1,6 @@
 // The message that is reviewed, as plain texts and counted facts.
 
-import { previewFields, type SendCheckPreviewMessage } from './fields.ts'
+import { isGiven, previewFields, type SendCheckPreviewMessage } from './fields.ts'
 
 export type SendCheckAttachment = Readonly<{
   filename: string
@@ -74,8 +74,6 @@ export const parseSendCheckDraft = (value: unknown): SendCheckDraft => {
     ...(isGiven(draft.threadUpdate) && { threadUpdate: parseThreadUpdate(draft.threadUpdate) }),
   }
 }
-
-const isGiven = (value: unknown): boolean => value !== undefined && value !== null
 
 const parseAttachment = (value: unknown): SendCheckAttachment => {
   const { filename, mimeType, size, inline, status } = object(value)

@@ -16,6 +16,9 @@ export type SendCheckPreviewMessage = Readonly<{
   body: string
 }>
 
+/** For what an answer may leave out or set to null. */
+export const isGiven = (value: unknown): boolean => value !== undefined && value !== null
+
 /** Lengths count UTF-16 units, as the server does. */
 export const isTextUpTo = (value: unknown, limit: number): value is string =>
   typeof value === 'string' && value.length <= limit

@@ -3,7 +3,7 @@
 
 import { MAX_SEND_CHECK_RULES } from './constants.ts'
 import { parseSendCheckDraft, type SendCheckDraft } from './draft.ts'
-import { simulationFields } from './fields.ts'
+import { isGiven, simulationFields } from './fields.ts'
 import { parseSendCheckResult, type SendCheckResult } from './result.ts'
 import { parseSendCheckRuleSettings, type SendCheckRuleSettings } from './rules.ts'
 
@@ -128,8 +128,6 @@ export const parseSimulationEvaluation = (value: unknown): SendCheckSimulationEv
   })
   return { ...outline, status, ...parseSendCheckResult(value), ruleMatches }
 }
-
-const isGiven = (value: unknown): boolean => value !== undefined && value !== null
 
 const mapValues = <Value>(
   record: unknown,

@@ -3,8 +3,19 @@
 import type { EmailRow } from './email.ts'
 import type { CorpusRow, MailSearch, MailSearchFilters } from './mail-search.ts'
 
-export type SearchIntent = 'person' | 'organization' | 'document' | 'event' | 'action' | 'topic' | 'literal'
-export type SearchRelevance = 'exact' | 'related' | 'unrelated'
+export const SEARCH_INTENTS = [
+  'person',
+  'organization',
+  'document',
+  'event',
+  'action',
+  'topic',
+  'literal',
+] as const
+export type SearchIntent = (typeof SEARCH_INTENTS)[number]
+
+export const SEARCH_RELEVANCES = ['exact', 'related', 'unrelated'] as const
+export type SearchRelevance = (typeof SEARCH_RELEVANCES)[number]
 
 export type SemanticReport = Readonly<{
   /** The results were reordered. */

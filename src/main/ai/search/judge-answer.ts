@@ -2,7 +2,13 @@
 
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { finiteNumber, textOrNull, wireNumber, wordOf } from '#shared/read-fields.ts'
-import type { SearchIntent, SearchRelevance, SemanticVerdict } from '#shared/types/semantic-search.ts'
+import {
+  SEARCH_INTENTS,
+  SEARCH_RELEVANCES,
+  type SearchIntent,
+  type SearchRelevance,
+  type SemanticVerdict,
+} from '#shared/types/semantic-search.ts'
 
 export type JudgeOutcome = Readonly<{
   model: string | null
@@ -21,17 +27,6 @@ type Verdict = Omit<SemanticVerdict, 'emailId'>
 type RuleMatchVerdict = Readonly<{ choice: SearchRelevance; matchProbability: number; confidence: number }>
 type Scores = Readonly<Record<SearchRelevance, number>>
 
-const INTENTS: readonly SearchIntent[] = [
-  'person',
-  'organization',
-  'document',
-  'event',
-  'action',
-  'topic',
-  'literal',
-]
-const RELEVANCES: readonly SearchRelevance[] = ['exact', 'related', 'unrelated']
-
 /** Where an answer carries no probabilities. */
 const CHOICE_FALLBACK_SCORE: Scores = { exact: 0.95, related: 0.6, unrelated: 0.05 }
 const RULE_MATCH_FALLBACK_SCORE: Scores = { exact: 1, related: 0.6, unrelated: 0 }
@@ -39,7 +34,7 @@ const RULE_MATCH_FALLBACK_SCORE: Scores = { exact: 1, related: 0.6, unrelated: 0
 export const parseJudgeAnswers = (payload: unknown, candidateIds: readonly string[]): JudgeOutcome | null => {
   const { answers, model } = recordOf(payload)
   if (!isRecord(answers)) return null
-  const intent = wordOf(INTENTS, choiceOf(answers.intent)) ?? null
+  const intent = wordOf(SEARCH_INTENTS, choiceOf(answers.intent)) ?? null
   const verdicts = candidateIds.flatMap((emailId, place) => {
     const verdict = parseRelevanceAnswer(answers[`rel_${place}`])
     return verdict ? [{ emailId, ...verdict }] : []
@@ -50,7 +45,7 @@ export const parseJudgeAnswers = (payload: unknown, candidateIds: readonly strin
 }
 
 export const parseRelevanceAnswer = (answer: unknown): Verdict | null => {
-  const relevance = wordOf(RELEVANCES, choiceOf(answer))
+  const relevance = wordOf(SEARCH_RELEVANCES, choiceOf(answer))
   if (!relevance) return null
   const keepProbability = matchProbabilityOf(answer) ?? CHOICE_FALLBACK_SCORE[relevance]
   return { relevance, keepProbability, confidence: confidenceOf(answer) }
@@ -73,7 +68,7 @@ export const parseRuleMatchAnswers = (
 }
 
 const parseRuleMatchAnswer = (answer: unknown): RuleMatchVerdict | null => {
-  const choice = wordOf(RELEVANCES, choiceOf(answer))
+  const choice = wordOf(SEARCH_RELEVANCES, choiceOf(answer))
   if (!choice) return null
   const probability = choice === 'unrelated' ? undefined : matchProbabilityOf(answer)
   const matchProbability = probability ?? RULE_MATCH_FALLBACK_SCORE[choice]
