@@ -1,3 +1,4 @@
+import { DatabaseSync } from 'node:sqlite'
 import { beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import type { RemoteStore } from '#main/mail/database/store-proxies.ts'
 import { joinOperations } from '#shared/join-operations.ts'
@@ -5,6 +6,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { StoreContext } from './core/store-context.ts'
+import { checkpoint } from './file/checkpoint.ts'
 import { SQLiteStorage } from './mail-store.ts'
 
 const newTally = () => ({ calls: 0 })
@@ -50,6 +52,21 @@ test('what was to run later does not run on a closed file', async () => {
   later(5, () => ran.push('eve'))
   await waitFor('the timer', () => ran.length > 0)
   expect(ran).toEqual(['eve'])
+})
+
+test('somebody who reads the file for long holds up neither its checkpoint nor its closing', () => {
+  const start = performance.now()
+  storage.open('ada')
+  const path = storage.handle?.location() ?? ''
+  using reader = new DatabaseSync(path, { readOnly: true })
+  reader.exec('BEGIN; SELECT * FROM contacts')
+  storage.handle?.exec(`INSERT INTO contacts (email_lower) VALUES ('bob@post.example')`)
+  checkpoint(storage.context).checkpoint()
+  storage.close()
+  // Each of them would have waited for 5 s.
+  expect(performance.now() - start).toBeLessThan(5_000)
+  storage.open('ada')
+  expect(storage.context.count('SELECT count(*) AS count FROM contacts')).toBe(1)
 })
 
 test('the types of the proxy follow from the files, and a name can be given once', () => {

@@ -11,6 +11,7 @@ import type { FileStore, StoreSurroundings } from '../stores.ts'
 import { createQueries } from './core/queries.ts'
 import { OFFLINE_STORAGE_CONFIG } from './core/storage-config.ts'
 import type { FolderResolver, StoreContext } from './core/store-context.ts'
+import { emptyJournal } from './file/checkpoint.ts'
 import { damagedCopyOf, removeDatabase } from './file/damaged-file.ts'
 import { openDatabase } from './file/open-database.ts'
 import { OpenFile } from './file/open-file.ts'
@@ -61,7 +62,7 @@ export class SQLiteStorage implements FileStore {
     const file = this.#file
     this.#file = undefined
     try {
-      file?.connection.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+      if (file) emptyJournal(file.connection)
     } catch (error) {
       this.#warn('close-time wal_checkpoint failed', error)
     }

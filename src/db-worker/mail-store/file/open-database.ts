@@ -7,6 +7,7 @@ import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 import { inTransaction } from '../../transaction.ts'
 import { _backfillFolderKinds } from '../core/folder-kinds.ts'
 import { columnsOf, copyRows, hasTable } from '../core/tables.ts'
+import { emptyJournal } from './checkpoint.ts'
 import { DamagedDefinitionsError, finishPuttingAside, isDamage, putAside } from './damaged-file.ts'
 import { migrate, QUEUE_STASH } from './migrations.ts'
 import { _applyBakedQueryStats } from './planner-stats.ts'
@@ -64,7 +65,7 @@ const openFile = (path: string, log: Log): DatabaseSync => {
     connection.exec('PRAGMA foreign_keys = ON')
     if (hasFreeSpace) tidyOrWarn('VACUUM', log, () => compact(connection, log))
     refreshFolderKinds(connection, log)
-    tidyOrWarn('wal_checkpoint', log, () => connection.exec('PRAGMA wal_checkpoint(TRUNCATE)'))
+    tidyOrWarn('wal_checkpoint', log, () => emptyJournal(connection))
     _applyBakedQueryStats(connection, log)
     return connection
   } catch (error) {
