@@ -8,6 +8,7 @@ import {
 import type { PowerEvent } from '#platform/system/power.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { ActiveClock } from './active-clock.ts'
+import { frameFunctionName, OBSERVER_FRAME_FUNCTIONS } from './hangs/hang-judges.ts'
 import { PerfWatch } from './performance-watch.ts'
 import { RateLimiter } from './rate-limiter.ts'
 
@@ -151,6 +152,32 @@ test('a boundary that is slow again and again is reported', () => {
   const { events } = openWatch()
   for (let call = 0; call < 5; call++) recordBoundary('db_rpc', 'test:recurring', 1_500, 0)
   expect(events).toMatchObject([{ kind: 'boundary_recurring', op: 'test:recurring', count: 5 }])
+})
+
+test('what runs at every tick bears a name that a hang report blames for nothing', () => {
+  const blamed: string[] = []
+  const noteStack = () => {
+    const lines = (new Error().stack ?? '').split('\n').filter(line => /diagnostics\/(?!.*\.test)/.test(line))
+    blamed.push(
+      ...lines.map(line => frameFunctionName({ function: line.split(/ at | \(/)[1] ?? '', lineno: 0 })),
+    )
+  }
+  const { events } = openWatch()
+  const { resourceUsage } = process
+  const usage = vi.spyOn(process, 'resourceUsage').mockImplementation(() => {
+    noteStack()
+    return resourceUsage()
+  })
+  afterUse(() => usage.mockRestore())
+  events.push = (...added) => {
+    noteStack()
+    return added.length
+  }
+  vi.advanceTimersByTime(1000)
+  usage.mockRestore()
+  vi.advanceTimersByTime(HOUR_MS)
+  expect(blamed).toEqual(['_onClockTick', 'perfDriftTick', '_emitSummary', 'perfSummaryTick'])
+  expect(blamed.filter(name => !OBSERVER_FRAME_FUNCTIONS.has(name))).toEqual([])
 })
 
 test('experienced time counts only what a tick has witnessed', () => {
