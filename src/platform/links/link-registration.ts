@@ -42,7 +42,8 @@ export const registerLinks = async (registration: LinkRegistration, log: Log): P
 
 /**
  * The variables of a development run. Without them a link to an application that has ended would start another one,
- * with other data and other servers. A session that was handed in stays out: the registration lies open on the disk.
+ * with other data and other servers. A session that was handed in stays out, and so does the local backend's model with
+ * its key: the registration lies open on the disk.
  */
 export const variablesOfRun = (
   variables: Readonly<Record<string, string | undefined>>,
@@ -51,7 +52,7 @@ export const variablesOfRun = (
     Object.entries(variables).filter(
       (entry): entry is [string, string] =>
         entry[1] !== undefined &&
-        /^(APP_ENV|APP_LOGIN_ENDPOINT|VEDOVUD_(?!\w*SESSION_ID)\w+)$/.test(entry[0]),
+        /^(APP_ENV|APP_LOGIN_ENDPOINT|VEDOVUD_(?!MODEL_|\w*SESSION_ID)\w+)$/.test(entry[0]),
     ),
   )
 

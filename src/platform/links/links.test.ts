@@ -137,12 +137,13 @@ test('takes only links of its schemes, keeps them for the listener, and tells no
   expect(lines.join()).not.toMatch(/secret|Forged/)
 })
 
-test('a registration carries the run, but no session', () => {
+test('a registration carries the run, but no session and no key', () => {
   const run = { APP_ENV: 'localhost', VEDOVUD_DEV: '1', VEDOVUD_PLATFORM_PORT: '5000' }
   const others = {
     HOME: '/home/anna',
     VEDOVUD_SESSION_ID: 's',
     VEDOVUD_SESSION_ID_OVERRIDE: 's',
+    VEDOVUD_MODEL_KEY: 'k',
     VIRIRORO_SESSION_ID: 's',
   }
   expect(variablesOfRun({ ...run, ...others, VEDOVUD_UNSET: undefined })).toEqual(run)
