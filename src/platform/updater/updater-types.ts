@@ -3,6 +3,7 @@
 import type { Response } from 'undici'
 import type { Log } from '#shared/types/log.ts'
 import type { Lifecycle } from '../process/lifecycle.ts'
+import type { IsVersionNewer } from '../process/version-folders.ts'
 
 export type DownloadProgress = Readonly<{ percent: number; transferredBytes: number; totalBytes: number }>
 
@@ -24,7 +25,7 @@ export type UpdaterEvents = {
 export type UpdateCheck = Readonly<{
   /** Absent when there is none that is newer. */
   version?: string
-  /** Of the download that the check has started. */
+  /** Of this version, also when `download` starts it later. Without one under way, `cancel` does nothing. */
   download?: Readonly<{ cancel(): void }>
 }>
 
@@ -72,12 +73,24 @@ export type UpdaterOptions = Readonly<{
   channel: string
   /** The one that runs. */
   version: string
+  /** False for a text that is no version. */
+  isVersionNewer: IsVersionNewer
   /** Of the application and its launcher. */
   userDataFolder: string
   sendRequest: SendUpdateRequest
   /** A plain quit installs what is staged once the steps that were named later are done. */
   lifecycle: Pick<Lifecycle, 'beforeQuit' | 'quit'>
   log: Log
+  findInstallation?: FindInstallation
+}>
+
+/** Nothing for a build that cannot update itself. */
+export type FindInstallation = (isDevelopment: boolean) => Installation | undefined
+
+export type Installation = Readonly<{
+  folder: string
+  /** In PEM form. Releases are signed with its other half. */
+  updateKey: string
 }>
 
 /** Sends no cookie but the one in the headers, and follows no redirect. */
@@ -89,11 +102,3 @@ export type SendUpdateRequest = (
     redirect: 'manual'
   }>,
 ) => Promise<Response>
-
-export class DownloadCancelledError extends Error {
-  override readonly name = 'DownloadCancelledError'
-
-  constructor() {
-    super('The download was cancelled')
-  }
-}

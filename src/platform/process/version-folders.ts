@@ -1,0 +1,106 @@
+// The installed versions lie beside each other in `versions/`. One is there whole or not at all, and the link `current`
+// always leads to one of them.
+
+import { execFile } from 'node:child_process'
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { promisify } from 'node:util'
+
+export type IsVersionNewer = (candidate: string, than: string) => boolean
+
+const STAGING = /^\.staging-(?:(\d+)-)?/
+
+export const versionFolderOf = (installation: string, version: string): string =>
+  join(installation, 'versions', version)
+
+/** For whatever becomes a version, or was one. Belongs to this process: once that is gone, anybody may delete it. */
+export const createStagingFolder = (installation: string): string => {
+  const versions = join(installation, 'versions')
+  mkdirSync(versions, { recursive: true })
+  return mkdtempSync(join(versions, `.staging-${process.pid}-`))
+}
+
+/** Moves a whole version from the staging folder to its place. One that lies there already goes into that folder. */
+export const placeVersion = async (fresh: string, target: string, staging: string): Promise<void> => {
+  if (existsSync(target)) await moveAway(target, staging)
+  renameSync(fresh, target)
+}
+
+/** The next start runs this version. In one step, so that there is no moment without one. */
+export const makeCurrent = (installation: string, version: string): void => {
+  replaceLink(join('versions', version), join(installation, 'current'))
+  // Without it, a power cut could bring back the old link, and the versions it leads to may be gone by then.
+  const folder = openSync(installation, 'r')
+  fsyncSync(folder)
+  closeSync(folder)
+}
+
+export const readCurrentVersion = (installation: string): string =>
+  basename(readlinkSync(join(installation, 'current')))
+
+export const replaceLink = (target: string, link: string): void => {
+  const fresh = `${link}.new`
+  rmSync(fresh, { force: true })
+  symlinkSync(target, fresh)
+  renameSync(fresh, link)
+}
+
+/** A user may have made the installed files read-only, and a copy from a read-only medium is. */
+export const allowChanges = async (folder: string): Promise<void> =>
+  void (await promisify(execFile)('chmod', ['-R', 'u+w', folder]))
+
+/**
+ * Deletes what a killed process has left, and the versions that are older than the one before the running one. That one
+ * stays: its launcher may still be ending.
+ */
+export const removeLeftovers = async (
+  installation: string,
+  running: string,
+  isNewer: IsVersionNewer,
+): Promise<void> => {
+  const names = readdirSync(join(installation, 'versions'))
+  const older = names.filter(name => isNewer(running, name))
+  const outdated = older.filter(name => older.some(other => isNewer(other, name)))
+  if (outdated.length > 0) {
+    const staging = createStagingFolder(installation)
+    for (const name of outdated) await moveAway(versionFolderOf(installation, name), staging)
+    await rm(staging, { recursive: true, force: true })
+  }
+  for (const name of names.filter(isAbandoned)) {
+    const folder = versionFolderOf(installation, name)
+    await allowChanges(folder)
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+const isAbandoned = (name: string): boolean => {
+  const [isStaging, owner] = STAGING.exec(name) ?? []
+  return isStaging !== undefined && !isRunning(Number(owner))
+}
+
+const isRunning = (processId: number): boolean => {
+  try {
+    return process.kill(processId, 0)
+  } catch {
+    return false
+  }
+}
+
+/** Never deleted in its place: a kill would leave half a version there. */
+const moveAway = async (version: string, staging: string): Promise<void> => {
+  await allowChanges(version)
+  renameSync(version, join(staging, `old-${basename(version)}`))
+}

@@ -1,0 +1,17 @@
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { appFacts } from '../process/app-facts.ts'
+import { findLauncher, installationFolderOf, VERSION_FOLDER } from '../process/installation.ts'
+import type { FindInstallation } from './updater-types.ts'
+
+/** A run from source has no place of its own: for developers, its updates go to where a user's would. */
+export const findInstallation: FindInstallation = isDevelopment => {
+  const { config } = JSON.parse(readFileSync(join(import.meta.dirname, '../../../package.json'), 'utf8'))
+  const updateKey = config?.updateKey
+  if (!updateKey) return undefined
+  if (appFacts.isPackaged && findLauncher()?.isInstalled)
+    return { folder: dirname(dirname(VERSION_FOLDER)), updateKey }
+  return isDevelopment && !appFacts.isPackaged
+    ? { folder: installationFolderOf(appFacts.homeFolder), updateKey }
+    : undefined
+}

@@ -1,0 +1,116 @@
+// From an offered release to a version that only has to become the current one. Everything happens in a staging folder:
+// whatever fails or is killed, the installed versions stay as they are.
+
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { createWriteStream, existsSync } from 'node:fs'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
+import { createStagingFolder, placeVersion, versionFolderOf } from '../process/version-folders.ts'
+import { failureOf, UpdaterError } from './updater-errors.ts'
+import type { Installation, UpdateFile } from './updater-types.ts'
+
+export type StagingOptions = Readonly<{
+  installation: Installation
+  version: string
+  file: Pick<UpdateFile, 'size' | 'sha512'>
+  signal: AbortSignal
+  /** Asked only if the version has to be downloaded. */
+  openArchive(): Promise<AsyncIterable<Uint8Array>>
+  onProgress(transferredBytes: number): void
+}>
+
+const TRIAL_LIMIT_MS = 60_000
+
+const run = promisify(execFile)
+
+export const stageVersion = async (options: StagingOptions): Promise<void> => {
+  const { installation, version, signal, openArchive } = options
+  const target = versionFolderOf(installation.folder, version)
+  // Left by a process that ended before it could install it.
+  if (existsSync(target) && (await startsWell(target, options))) return
+
+  const archive = await openArchive()
+  const staging = createStagingFolder(installation.folder)
+  try {
+    const [file, unpacked] = [join(staging, 'archive.tar.gz'), join(staging, 'unpacked')]
+    await save(archive, file, options)
+    await unpack(file, unpacked, signal)
+    const fresh = join(unpacked, `vedovud-${version}`)
+    await tryVersion(fresh, options)
+    // All of it has to be on the disk before its name is.
+    await run('sync', ['--file-system', fresh], { signal })
+    signal.throwIfAborted()
+    await placeVersion(fresh, target, staging)
+    await run('sync', [join(target, '..')])
+  } catch (error) {
+    throw failureOf('The update cannot be prepared', error)
+  } finally {
+    await rm(staging, { recursive: true, force: true })
+  }
+}
+
+const save = async (
+  archive: AsyncIterable<Uint8Array>,
+  path: string,
+  { file, signal, onProgress }: StagingOptions,
+): Promise<void> => {
+  const hash = createHash('sha512')
+  let transferred = 0
+  const check = async function* (chunks: AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunks) {
+      transferred += chunk.length
+      if (transferred > file.size) throw new UpdaterError('The download is larger than announced')
+      hash.update(chunk)
+      onProgress(transferred)
+      yield chunk
+    }
+  }
+  try {
+    await pipeline(archive, check, createWriteStream(path, { flags: 'wx' }), { signal })
+  } catch (error) {
+    throw failureOf('The download stopped', error)
+  }
+  if (transferred < file.size) throw new UpdaterError('The download ended too early')
+  if (hash.digest('base64') !== file.sha512) throw new UpdaterError('The download is damaged')
+}
+
+const unpack = async (archive: string, folder: string, signal: AbortSignal): Promise<void> => {
+  // The library comes with the first update.
+  const { extract } = await import('tar')
+  await mkdir(folder)
+  await extract({
+    file: archive,
+    cwd: folder,
+    strict: true,
+    onEntry: ({ type }) => {
+      signal.throwIfAborted()
+      if (type !== 'File' && type !== 'Directory')
+        throw new UpdaterError('The update holds something else than files and folders')
+    },
+  })
+}
+
+const startsWell = (folder: string, options: StagingOptions): Promise<boolean> =>
+  tryVersion(folder, options).then(
+    () => true,
+    () => false,
+  )
+
+/** Its own Node loads what a start loads first. That fails for a missing library, and for a Node that cannot run here. */
+const tryVersion = async (folder: string, { version, signal }: StagingOptions): Promise<void> => {
+  const app = join(folder, 'app')
+  const manifest = JSON.parse(await readFile(join(app, 'package.json'), 'utf8'))
+  if (manifest.version !== version) throw new UpdaterError('The update holds another version than announced')
+  const start = pathToFileURL(join(app, 'src/main/app/boot.ts')).href
+  const program = `await import(${JSON.stringify(start)}); process.exit()`
+  const settings = { signal, timeout: TRIAL_LIMIT_MS, cwd: folder }
+  try {
+    await run(join(folder, 'node'), ['--input-type=module', '--eval', program], settings)
+  } catch (error) {
+    throw new UpdaterError('The new version does not start', { cause: error })
+  }
+}

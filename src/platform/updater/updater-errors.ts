@@ -1,0 +1,28 @@
+// The application sorts the updater's failures by their text. So none of them holds a path or a word of a server.
+
+import { getSystemErrorMessage } from 'node:util'
+
+export class UpdaterError extends Error {
+  override readonly name: string = 'UpdaterError'
+}
+
+export class DownloadCancelledError extends UpdaterError {
+  override readonly name = 'DownloadCancelledError'
+
+  constructor() {
+    super('The download was cancelled')
+  }
+}
+
+/** "The download stopped: ENOSPC: no space left on device". The original stays as the cause. */
+export const failureOf = (step: string, error: unknown): UpdaterError => {
+  if (error instanceof UpdaterError) return error
+  return new UpdaterError(`${step}: ${reasonOf(error)}`, { cause: error })
+}
+
+const reasonOf = (error: unknown): string => {
+  if (!(error instanceof Error)) return 'unknown reason'
+  const { code, errno } = error as NodeJS.ErrnoException
+  if (typeof code !== 'string') return error.cause ? reasonOf(error.cause) : error.name
+  return typeof errno === 'number' ? `${code}: ${getSystemErrorMessage(errno)}` : code
+}

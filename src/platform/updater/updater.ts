@@ -1,0 +1,176 @@
+// Finds new versions of the application, prepares them beside the one that runs, and installs them by one rename.
+
+import { EventEmitter } from 'node:events'
+import { askForRestart } from '../process/restart-mark.ts'
+import { makeCurrent, readCurrentVersion, removeLeftovers } from '../process/version-folders.ts'
+import { findInstallation as findOwnInstallation } from './find-installation.ts'
+import { type OfferedRelease, readReleaseFeed } from './release-feed.ts'
+import { isSignedRelease } from './signed-release.ts'
+import { stageVersion } from './staging.ts'
+import { requestUpdate } from './update-requests.ts'
+import { DownloadCancelledError, failureOf, UpdaterError } from './updater-errors.ts'
+import type { FeedProvider, Installation, Updater, UpdaterEvents, UpdaterOptions } from './updater-types.ts'
+
+type Offer = Readonly<{ installation: Installation; release: OfferedRelease; provider: FeedProvider }>
+type Download = Readonly<{ version: string; end: AbortController }>
+type Staged = Readonly<{ installation: Installation; version: string }>
+
+const FEED_LIMIT_MS = 60_000
+
+export const openUpdater = (options: UpdaterOptions): Updater => {
+  const { channel, isVersionNewer, lifecycle, log, userDataFolder } = options
+  const findInstallation = options.findInstallation ?? findOwnInstallation
+  const events = new EventEmitter<UpdaterEvents>()
+  let feed: FeedProvider | undefined
+  let offer: Offer | undefined
+  let running: Download | undefined
+  let staged: Staged | undefined
+
+  const emit = <Name extends keyof UpdaterEvents>(name: Name, ...details: UpdaterEvents[Name]): void => {
+    if (events.listenerCount(name) > 0) events.emit(name, ...(details as never))
+  }
+
+  const fail = (error: UpdaterError): UpdaterError => {
+    log.error(error.message, error.cause)
+    emit('error', error)
+    return error
+  }
+
+  const request = (address: string, provider: FeedProvider, signal: AbortSignal) => {
+    const cookieOrigin = new URL(provider.url).origin
+    const settings = { address, cookieOrigin, headers: updater.requestHeaders, signal }
+    return requestUpdate(settings, options.sendRequest, response => emit('responseReceived', response))
+  }
+
+  const readFeed = async (provider: FeedProvider): Promise<OfferedRelease> => {
+    const address = `${provider.url}${channel}.yml`
+    const response = await request(address, provider, AbortSignal.timeout(FEED_LIMIT_MS))
+    return readReleaseFeed(await response.text(), address)
+  }
+
+  const cancelDownload = () => {
+    const download = running
+    if (!download) return
+    running = undefined
+    download.end.abort()
+    emit('downloadCancelled', download.version)
+    emit('error', new DownloadCancelledError())
+  }
+
+  const stage = async ({ installation, release, provider }: Offer, signal: AbortSignal): Promise<void> => {
+    const { version, signature, file } = release
+    if (!isSignedRelease({ channel, version, ...file }, signature, installation.updateKey))
+      throw new UpdaterError('The update is not signed by the maker of this application')
+    let lastPercent = -1
+    await stageVersion({
+      installation,
+      version,
+      file,
+      signal,
+      openArchive: async () => {
+        const [{ url } = file] = provider.resolveFiles([file])
+        const { body } = await request(url, provider, signal)
+        if (!body) throw new UpdaterError('The download is empty')
+        return body
+      },
+      onProgress: transferredBytes => {
+        const percent = (transferredBytes / file.size) * 100
+        if (Math.floor(percent) === lastPercent) return
+        lastPercent = Math.floor(percent)
+        emit('downloadProgress', { percent, transferredBytes, totalBytes: file.size })
+      },
+    })
+  }
+
+  const install = ({ installation, version }: Staged) => {
+    // Another process of the user may have installed a newer one since.
+    if (!isVersionNewer(readCurrentVersion(installation.folder), version))
+      makeCurrent(installation.folder, version)
+    staged = undefined
+    log.info(`Installed version:${version}`)
+  }
+
+  const updater: Updater = {
+    downloadsAutomatically: true,
+    installsOnQuit: true,
+    usesDevelopmentConfiguration: false,
+    requestHeaders: {},
+
+    setFeed: provider => {
+      feed = provider
+    },
+    on: (name, listener) => {
+      events.on(name, listener as never)
+      return () => void events.off(name, listener as never)
+    },
+
+    async check() {
+      emit('checkStarted')
+      const provider = feed
+      const installation = findInstallation(updater.usesDevelopmentConfiguration)
+      if (!installation || !provider) {
+        log.info('This build does not update itself')
+        emit('upToDate', options.version)
+        return {}
+      }
+      const release = await readFeed(provider).catch(error => {
+        throw fail(failureOf('The update feed cannot be read', error))
+      })
+      const { version } = release
+      if (!isVersionNewer(version, options.version)) {
+        emit('upToDate', version)
+        return {}
+      }
+      cancelDownload()
+      offer = { installation, release, provider }
+      emit('updateAvailable', version)
+      // Its failure is an event.
+      if (updater.downloadsAutomatically) void updater.download().catch(() => undefined)
+      return {
+        version,
+        download: {
+          cancel: () => {
+            if (running?.version === version) cancelDownload()
+          },
+        },
+      }
+    },
+
+    async download() {
+      if (!offer) throw new UpdaterError('There is no update to download')
+      cancelDownload()
+      const { installation, release } = offer
+      const { version } = release
+      const download: Download = { version, end: new AbortController() }
+      running = download
+      try {
+        await stage(offer, download.end.signal)
+      } catch (error) {
+        if (running !== download) throw new DownloadCancelledError()
+        running = undefined
+        throw fail(failureOf('The update cannot be prepared', error))
+      }
+      if (running !== download) throw new DownloadCancelledError()
+      running = undefined
+      staged = { installation, version }
+      emit('updateStaged', version)
+    },
+
+    quitAndInstall({ startsAgain }) {
+      if (!staged) throw new UpdaterError('There is no update to install')
+      install(staged)
+      if (startsAgain) askForRestart(userDataFolder)
+      void lifecycle.quit()
+    },
+  }
+
+  lifecycle.beforeQuit(() => {
+    if (staged && updater.installsOnQuit) install(staged)
+  })
+  const installation = findInstallation(false)
+  if (installation)
+    removeLeftovers(installation.folder, options.version, isVersionNewer).catch(error =>
+      log.warn('Old versions cannot be removed', error),
+    )
+  return updater
+}
