@@ -157,6 +157,25 @@ test('a read that a write overtakes answers what was written, and writes do not 
   expect(pushed('onAccountsUpdated').at(-1)).toEqual({ reason: 'notification_scope' })
 })
 
+test('what the stream brings from before a write does not undo it', async () => {
+  const { backend, mail, mailbox, service } = await openEnhanced()
+  const POLL = 'GET /api/vu-zodar/poll/mail'
+  const { settings: before } = mailbox.notificationState
+  const adopted: unknown[] = []
+  service.onNotificationStateChanged(() => adopted.push(mailbox.notificationState.settings?.default_mode))
+  const written = Promise.withResolvers<void>()
+  const old = { version: 'old', reset: false, classifications: [], settings: before }
+  const answer = json({ status: 0, events: [], next_stream_id: '0-0', notifications: old })
+  backend.faults.plan(POLL, { answer, heldUntil: written.promise })
+  const polls = backend.requests.to(POLL).length
+  mail.of('gmail').deliver({ subject: 'Wakes the stream' })
+  await backend.requests.waitFor(POLL, polls + 1)
+  await settings.setNotificationMode(mailbox, 'none')
+  written.resolve()
+  await backend.requests.waitFor(POLL, polls + 2)
+  expect(new Set(adopted)).toEqual(new Set(['none']))
+})
+
 test('a write that is refused, or answered when the user has gone, changes nothing', async () => {
   const { backend, mail, mailbox, config, api } = await openMailbox({ longPollOptions: { enabled: false } })
   const before = await settings.getCloudNotificationSettings(mailbox)

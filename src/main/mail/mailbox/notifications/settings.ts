@@ -131,6 +131,8 @@ const writeSettings = async (
   const settings = await turn
   assertSameSession()
   mailbox.notificationSettingsWriteRevision += 1
+  // What the stream is just bringing may still hold the settings from before.
+  mailbox.longPollService?.resetNotifications()
   _adoptNotificationSettings(mailbox, settings)
   return settings
 }
