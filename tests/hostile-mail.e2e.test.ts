@@ -27,25 +27,26 @@ const SCRIPTS = `<script>${RUN}</script><img src=x onerror="${RUN}"><svg onload=
   <svg></p><style><a id="</style><img src=1 onerror=${RUN}>"></style></svg>
   <form><math><mtext></form><form><mglyph><style></math><img src onerror="${RUN}"></style>`
 
-/** Place and look of everything around the quote, and whether something else lies over it. */
-const readWindow = (page: Page): Promise<string[]> =>
-  page.evaluate(`[...document.querySelectorAll('body *')]
-    .filter(element => !element.closest('#vedovud-reference-message-container'))
-    .map(element => {
-      const { x, y, width, height } = element.getBoundingClientRect()
-      const { color, backgroundColor, letterSpacing } = getComputedStyle(element)
-      const onTop = document.elementFromPoint(x + width / 2, y + height / 2)
-      const isQuote = Boolean(onTop?.closest('#vedovud-reference-message-container'))
-      return [element.localName, element.className, x, y, width, height, color, backgroundColor, letterSpacing, isQuote].join()
-    })`)
-
-/** Leaves its place as it is. */
-const emptyQuote = (page: Page): Promise<void> =>
-  page.evaluate(`{
+/**
+ * Place and look of everything around the quote, and whether something else lies over it: with the quote, and once that is
+ * empty but as large. In one go, because the window goes on with its own work.
+ */
+const readWindowWithAndWithoutQuote = (page: Page): Promise<[string[], string[]]> =>
+  page.evaluate(`(() => {
     const quote = document.querySelector('#vedovud-reference-message-container')
+    const readWindow = () => [...document.querySelectorAll('body *')]
+      .filter(element => !quote.contains(element))
+      .map(element => {
+        const { x, y, width, height } = element.getBoundingClientRect()
+        const { color, backgroundColor, letterSpacing } = getComputedStyle(element)
+        const isQuote = quote.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+        return [element.localName, element.className, x, y, width, height, color, backgroundColor, letterSpacing, isQuote].join()
+      })
+    const withQuote = readWindow()
     quote.style.height = quote.getBoundingClientRect().height + 'px'
     quote.replaceChildren()
-  }`)
+    return [withQuote, readWindow()]
+  })()`)
 
 test('a hostile mail runs nothing and leaves the window as it was, wherever it shows', async () => {
   const hosts = await startNamedHosts()
@@ -95,9 +96,8 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
     await editor().getByText('Dear Mara').waitFor()
     await expect.poll(() => [...hosts.reached]).toContain('quoted')
     await editor().evaluate('editor => editor.querySelectorAll("button").forEach(target => target.click())')
-    const shown = await readWindow(page())
-    await emptyQuote(page())
-    expect(shown).toEqual(await readWindow(page()))
+    const [withQuote, withoutQuote] = await readWindowWithAndWithoutQuote(page())
+    expect(withQuote).toEqual(withoutQuote)
     await expectUntouched()
     await button('Save draft and close').click()
   }

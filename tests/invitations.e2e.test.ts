@@ -47,7 +47,7 @@ test('an invitation on an IMAP server is answered once by mail, and keeps its an
 
   const countReplies = async () => (await organizersClient.status('INBOX', { messages: true })) || {}
   await expect.poll(countReplies).toMatchObject({ messages: 1 })
-  expect(smtp.mails).toHaveLength(1)
+  await expect.poll(() => smtp.mails).toHaveLength(1)
   expect(smtp.mails[0]?.content).toContain('Subject: Accepted: Design review')
 
   await app.process().quit()

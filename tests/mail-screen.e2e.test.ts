@@ -46,5 +46,5 @@ test('mail of every account opens by click and by request, and a folder keeps it
 
   await screen.clickNotification({ accountId: gmail.accountId })
   await expect.poll(readBody).toContain('Friday suits us.')
-  expect(await screen.line('Drawing').count()).toBe(0)
+  await expect.poll(() => screen.line('Drawing').count()).toBe(0)
 })

@@ -79,13 +79,13 @@ test('the window opens where it last stood, also when it was maximised', async (
 
   await app.startAgain()
   await heading(app.page()).waitFor()
-  expect([await place(), await isMaximized()]).toEqual(['40,30,1250,820', false])
+  await expect.poll(async () => [await place(), await isMaximized()]).toEqual(['40,30,1250,820', false])
   await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
   await app.process().quit()
 
   await app.startAgain()
   await heading(app.page()).waitFor()
-  expect(await isMaximized()).toBe(true)
+  await expect.poll(isMaximized).toBe(true)
   await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
   await waitFor('the window to be as before', async () => (await place()) === '40,30,1250,820')
 })

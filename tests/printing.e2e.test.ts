@@ -64,5 +64,7 @@ test('a long mail is printed as its preview shows it, and saved where there is n
   await expect.poll(() => readdirSync(downloads)).toHaveLength(2)
   expect(await app.page().getByRole('alert').count()).toBe(0)
   expect(countConnections()).toBe(0)
-  expect(readdirSync(app.environment.TMPDIR ?? '').filter(name => name.includes('print'))).toEqual([])
+  await expect
+    .poll(() => readdirSync(app.environment.TMPDIR ?? '').filter(name => name.includes('print')))
+    .toEqual([])
 })

@@ -58,6 +58,7 @@ test('mail is found from any screen, as text, and a message that is being writte
   await searchButton.click()
   await page.keyboard.type('visit')
   await page.keyboard.press('Enter')
-  await screen.line('Site visit').waitFor()
-  expect([await screen.listTitle().innerText(), await screen.lines().count()]).toEqual(['Inbox', 1])
+  await expect
+    .poll(async () => [await screen.listTitle().innerText(), await screen.lines().allInnerTexts()])
+    .toEqual(['Inbox', [expect.stringContaining('Site visit')]])
 })

@@ -30,14 +30,16 @@ test('a conversation has one window, which closes with its mailbox and at the si
   const [first, second] = [gmail.deliver(), gmail.deliver()]
 
   // Two quick requests for one conversation are one window.
-  const opened = [first, first].map(message => openReader(app, gmail, message))
-  await Promise.all([...opened, openReader(app, outlook, outlook.deliver())])
+  await Promise.all([first, first].map(message => openReader(app, gmail, message)))
+  await openReader(app, outlook, outlook.deliver())
   await openReader(app, gmail, second)
   await expect.poll(() => readers().length).toBe(3)
   const { threadId } = first
   expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId })
-  const [[x = 0, y = 0, ...size] = [], ...others] = await Promise.all(readers().map(readPlace))
-  expect(others).toEqual([24, 48].map(offset => [x + offset, y + offset, ...size]))
+  const [x = 0, y = 0, ...size] = (await readPlace(readers()[0])) ?? []
+  await expect
+    .poll(() => Promise.all(readers().map(readPlace)))
+    .toEqual([0, 24, 48].map(offset => [x + offset, y + offset, ...size]))
   const unknown = { accountId: 'unknown' }
   expect(await openReader(app, unknown, first)).toMatchObject({
     error: { message: 'account_not_registered' },
@@ -74,5 +76,5 @@ test('after a restart such a window opens where the last one stood', async () =>
   await lines().first().waitFor()
   await openReader(app, gmail, gmail.deliver())
   const next = await waitFor('the next window', () => app.process().windows()[1])
-  expect(await readPlace(next)).toEqual([60, 40, 700, 600])
+  await expect.poll(() => readPlace(next)).toEqual([60, 40, 700, 600])
 })
