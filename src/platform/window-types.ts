@@ -56,6 +56,8 @@ export type WindowEvents = {
   /** The page has loaded; again after each reload. */
   loaded: []
   loadFailed: [reason: string]
+  /** The page still runs, but another one takes its place: what it is told now may be lost. */
+  reloading: []
   /** The page's process is gone. The window stays and can be reloaded. */
   crashed: [reason: string, exitCode: number]
   /** The page has given no answer for 15 seconds. A press of the close button still arrives. */
@@ -105,6 +107,8 @@ export type PlatformWindow = Readonly<{
   reload(): Promise<void>
   /** What the page's script does right now, also when it hangs; nothing when it does nothing. Takes milliseconds. */
   readCallStack(): Promise<string | undefined>
+  /** What the page shows, as PNG. Rejects when it shows nothing: it hangs, or its window is hidden. */
+  capturePage(): Promise<Uint8Array>
   /** Closes also when the page refuses. */
   close(): Promise<void>
   /** While on, a press of the window's close button is reported instead of carried out. */

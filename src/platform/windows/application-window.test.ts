@@ -1,3 +1,4 @@
+import sharp from 'sharp'
 import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -127,6 +128,20 @@ test('a window has its size, place and title, and comes back to them', async () 
   await window.setBounds({ width: 500 })
   await hear('maximizeChanged false')
   expect(window.getBounds()).toEqual({ ...first, width: 500 })
+  await window.close()
+})
+
+test('a window gives a picture of its page, unless nobody can see it', async () => {
+  const { window, run } = await openWindow()
+  await run('document.body.style.background = "rgb(1, 120, 3)"')
+  const { data, info } = await sharp(await window.capturePage())
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  expect([info.width, info.height]).toEqual([await run('innerWidth'), await run('innerHeight')])
+  expect([...data.subarray(-3)]).toEqual([1, 120, 3])
+  await window.minimize()
+  await expect(window.capturePage()).rejects.toThrow('drawn nothing')
   await window.close()
 })
 

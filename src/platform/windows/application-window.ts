@@ -4,6 +4,7 @@ import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { type EditingServices, openPageEditing } from '../editing/page-editing.ts'
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
+import { capturePage } from './capture-page.ts'
 import { holdCloseRequests } from './close-requests.ts'
 import { guardFrames } from './frame-guard.ts'
 import { watchForHangs } from './hang-watch.ts'
@@ -80,6 +81,7 @@ export const openApplicationWindow = async (
 
   const reload = async (): Promise<void> => {
     isReplacingPage = true
+    events.emit('reloading')
     try {
       await hangs.makeWay()
       await load()
@@ -128,6 +130,7 @@ export const openApplicationWindow = async (
     close: () => attempt(closeRequests.letLeave(close)),
     holdClose: closeRequests.hold,
     readCallStack: () => hangs.readCallStack(),
+    capturePage: () => capturePage(page),
     edit: command => attempt(editing.edit(command)),
     writeClipboard: content => editing.writeClipboard(content),
     pickFile: extensions => pickFile(parts.page, extensions),

@@ -54,6 +54,7 @@ export const createTestWindow = (): TestWindow => {
     setThemeSource: action('theme'),
     reload: action('reload'),
     readCallStack: async () => undefined,
+    capturePage: async () => new Uint8Array(),
     edit: async command => void told.push(command),
     writeClipboard: async content =>
       void told.push('text' in content ? `copy ${content.text}` : 'copy picture'),
