@@ -5,6 +5,7 @@ import { calendarTable } from './calendar.ts'
 import { cloudFilesTable } from './cloud-files.ts'
 import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
+import { feedbackTable } from './feedback.ts'
 import { inboxTable } from './inbox.ts'
 import { keymapTable } from './keymap.ts'
 import { localeTable } from './locale.ts'
@@ -28,6 +29,7 @@ export const bridgeTables = {
   cloudFiles: cloudFilesTable,
   config: configTable,
   crash: crashTable,
+  feedback: feedbackTable,
   inbox: inboxTable,
   keymap: keymapTable,
   locale: localeTable,

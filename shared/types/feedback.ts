@@ -39,7 +39,7 @@ export type FeedbackResult = Readonly<{
   /** The message to show for the failure, where there is one. */
   errorKey?: string
   error?: string
-  /** A report arrives without its logs when only they fail. */
-  logs: 'attached' | 'failed' | 'not_requested'
+  /** A report arrives without its logs when only they fail. Missing where nothing was tried. */
+  logs?: 'attached' | 'failed' | 'not_requested'
   logsFailureStage?: string
 }>

@@ -6,6 +6,7 @@ import { calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
+import { type FeedbackServices, feedbackHandlers } from './feedback-handlers.ts'
 import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
 import { keymapHandlers } from './keymap-handlers.ts'
 import { localeHandlers } from './locale-handlers.ts'
@@ -32,6 +33,7 @@ type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, chann
 export type BridgeServices = AuthServices &
   CloudFileServices &
   ConfigServices &
+  FeedbackServices &
   InboxServices &
   MenuServices &
   NativeAgentServices &
@@ -57,6 +59,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     cloudFiles: cloudFileHandlers(services),
     config: configHandlers(services),
     crash: crashHandlers,
+    feedback: feedbackHandlers(services),
     inbox: inboxHandlers(services),
     keymap: keymapHandlers(services),
     locale: localeHandlers(services),

@@ -13,6 +13,7 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
+import type { FeedbackServices } from './feedback-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { BadgeServices } from './mail/badge-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
@@ -37,7 +38,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   const { loginEndpoint, loginEndpointId, httpDomain, deepLinkScheme } = envProvider
   const getURL = (path: string) => envProvider.getURL(path)
   const backend = { loginEndpoint, loginEndpointId, httpDomain, getURL }
-  const environment = { ...backend, deepLinkScheme, isMac, isWindows: false } as const
+  const environment = { ...backend, deepLinkScheme, isMac, isWindows: false, userDataPath: folder } as const
   const services = {
     auth,
     config,
@@ -85,7 +86,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       SideWindowServices &
       TranslationServices &
       Pick<NativeAgentServices, 'nativeAgentService'> &
-      Pick<CloudFileServices, 'cloudFiles'>),
+      Pick<CloudFileServices, 'cloudFiles'> &
+      Pick<FeedbackServices, 'submitFeedback'>),
   }
   const calls = registerIpcHandlers(services)
   pushAuthEvents({ auth, environment: envProvider, windows: () => windows })

@@ -9,7 +9,9 @@ import {
 } from '#main/diagnostics/hangs/renderer-hang-watch.ts'
 import { startSpanFlush, stopSpanFlush } from '#main/diagnostics/main-spans.ts'
 import { PerfWatch } from '#main/diagnostics/performance-watch.ts'
+import { type FeedbackParams, submitFeedback } from '#main/diagnostics/upload/feedback.ts'
 import { LogUploadService } from '#main/diagnostics/upload/log-upload.ts'
+import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { openPower } from '#platform/system/power.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -57,6 +59,8 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
     services: {
       perfWatch,
       handleRendererLongFrame: createLongFrameHandler(evidence),
+      submitFeedback: (params: FeedbackParams, tokenProvider: TokenProvider) =>
+        submitFeedback(params, tokenProvider, { config }),
       hearPong: (window: PlatformWindow) => mainWindowWatch?.hearPong(window),
     },
     gauges: () => perfWatch.readHeartbeatStats(),

@@ -1,58 +1,35 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { unzipSync } from 'fflate'
 import { expect, test, vi } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
-import { findStoredFile, readFileBytes } from '#local-backend/mail/files.ts'
 import { registeredFeedback } from '#local-backend/routes/registered-feedback.ts'
 import type { LocalBackend } from '#local-backend/server.ts'
-import { sessions } from '#local-backend/sessions.ts'
-import { EnvProvider } from '#main/foundation/env-provider.ts'
-import { createLoginEndpoints } from '#main/foundation/login-endpoints.ts'
-import { setTracker } from '#main/foundation/tracking/facade.ts'
-import { appFacts } from '#platform/process/app-facts.ts'
-import { afterUse } from '#tests/support/after-use.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
-import { startBackend } from '#tests/support/local-backend.ts'
-import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { openUploads } from '#tests/support/open-uploads.ts'
 import { type LogUploadProgress, LogUploadService } from './log-upload.ts'
 
 const SIGN = 'GET /api/voice-realtime/feedback/get-upload-url'
 const PUT = 'PUT /blob/{id}'
 const SUBMIT = 'POST /api/voice-realtime/feedback/submit'
 
-const openUploads = async ({ totalTimeoutMs }: Readonly<{ totalTimeoutMs?: number }> = {}) => {
-  const backend = await startBackend()
-  const folder = temporaryFolder()
-  const facts = { ...appFacts, logsFolder: join(folder, 'logs'), temporaryFolder: join(folder, 'tmp') }
-  for (const path of [facts.logsFolder, facts.temporaryFolder]) mkdirSync(path)
-  writeFileSync(join(facts.logsFolder, 'app.log'), 'what happened')
-  const tracked: [name: string, properties?: Readonly<Record<string, unknown>>][] = []
-  setTracker({ track: (...event) => void tracked.push(event) })
-  afterUse(() => setTracker(undefined))
-
-  const launch = { variables: { APP_ENV: 'localhost' }, facts }
-  const environment = new EnvProvider(createLoginEndpoints(backend.port), launch)
+const openLogUpload = async ({ totalTimeoutMs }: Readonly<{ totalTimeoutMs?: number }> = {}) => {
+  const machine = await openUploads()
+  const { environment, session } = machine
   const uploads = new LogUploadService({ config: { clientId: 'client-1' }, environment, totalTimeoutMs })
-  const session = backend.store.of(sessions).open()
   uploads.setTokenProvider({ getSessionId: () => session })
   const progress: LogUploadProgress[] = []
   return {
-    backend,
-    session,
+    ...machine,
     uploads,
-    tracked,
     upload: () => uploads.uploadLogs(record => void progress.push(record), { trigger: 'anr_auto' }),
     lastStages: () =>
       progress.map(({ type }) => type).filter(type => !/ing_files|compress|uploading/.test(type)),
-    leftovers: () => readdirSync(facts.temporaryFolder),
   }
 }
 
 test('logs reach the blob store without the session, are registered, and no signature is logged', async () => {
   const readLog = captureLog()
-  const { backend, session, uploads, upload, tracked, lastStages, leftovers } = await openUploads()
+  const machine = await openLogUpload()
+  const { backend, session, uploads, upload, tracked, lastStages, leftovers, readArchive } = machine
   vi.spyOn(Math, 'random').mockReturnValue(0)
   backend.faults.plan(PUT, { answer: json({}, 503) }, 2)
   const first = upload()
@@ -65,9 +42,7 @@ test('logs reach the blob store without the session, are registered, and no sign
     client_id: 'client-1',
     description: 'Vedovud auto diagnostic upload (anr)',
   })
-  const file = findStoredFile(backend.store, registration?.blob_path ?? '')
-  const archive = file && (await readFileBytes(backend.store, file))
-  const files = unzipSync(archive ?? new Uint8Array())
+  const files = await readArchive(registration?.blob_path)
   expect(Buffer.from(files['logs/app.log'] ?? []).toString()).toBe('what happened')
 
   const puts = backend.requests.to(PUT)
@@ -128,7 +103,7 @@ test.for<Ending>([
 ])('an upload that is $what ends once, and leaves nothing behind', async testCase => {
   const { at, fault, error, stage = 'failed', meanwhile, totalTimeoutMs } = testCase
   const readLog = captureLog()
-  const { backend, uploads, upload, tracked, lastStages, leftovers } = await openUploads({ totalTimeoutMs })
+  const { backend, uploads, upload, tracked, lastStages, leftovers } = await openLogUpload({ totalTimeoutMs })
   backend.faults.plan(at, fault)
   const uploading = upload()
   await meanwhile?.(uploads, backend)

@@ -12,7 +12,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ViewportCounts } from '#shared/types/mail-lists.ts'
 import type { MailboxNotifications, MailDelivery, NotificationDelivery } from '#shared/types/notifications.ts'
-import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import type { ActiveFolderRead, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { DefaultMailControlPlane } from '../mail-control-plane.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
 import { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
@@ -354,8 +354,12 @@ export class MailService implements MailboxNotifications {
     return !this.context.opsService?.isOffline()
   }
 
+  opsQueueSummary(): OpsQueueSummary {
+    return this.context.opsService?.getQueueSummary() ?? { pending: 0, dead: 0 }
+  }
+
   getOpsQueueDepth(): number {
-    return this.context.opsService?.getQueueSummary().pending ?? 0
+    return this.opsQueueSummary().pending
   }
 
   /** Sends what the user could still undo, and answers how much that was. Never fails. */

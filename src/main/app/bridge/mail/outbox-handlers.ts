@@ -7,12 +7,7 @@ import { answerMail, type MailServices, requireText } from './mail-calls.ts'
 export const outboxHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
   return {
-    opsQueueSummary: () =>
-      answerMail(
-        mailService,
-        'opsQueueSummary',
-        () => mailbox.opsService?.getQueueSummary() ?? { pending: 0, dead: 0 },
-      ),
+    opsQueueSummary: () => answerMail(mailService, 'opsQueueSummary', () => mailService.opsQueueSummary()),
     opsListOutbox: () =>
       answerMail(mailService, 'opsListOutbox', () => mailbox.opsService?.listOutbox() ?? []),
     opsRetryDead: (_window, opId) =>

@@ -1,12 +1,11 @@
 // The user wants to report something. The picture of the window is taken before the form covers it.
 
 import { nextTick, ref, shallowRef } from 'vue'
-import { callMainPlain, readFromMain } from '#renderer/core/bridge.ts'
+import { callMainPlain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 
 const log = getLogger('FeedbackForm')
 
-/** `open` is missing where nobody takes a report. */
 export const useFeedbackForm = () => {
   const isOpen = ref(false)
   const screenshot = shallowRef<string | null>(null)
@@ -24,7 +23,7 @@ export const useFeedbackForm = () => {
   const close = () => {
     isOpen.value = false
   }
-  return { isOpen, screenshot, open: readFromMain(main => main.feedback) && open, close }
+  return { isOpen, screenshot, open, close }
 }
 
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))

@@ -1,7 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
-import { type MainProcess, readFromMain } from '#renderer/core/bridge.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { CrashNotice } from '#shared/types/crash-notice.ts'
 import type { FeedbackResult, FeedbackSubmission } from '#shared/types/feedback.ts'
@@ -17,22 +16,19 @@ const SENT: FeedbackResult = { success: true, feedbackId: 'f1', logs: 'attached'
 const openService = (...answers: (FeedbackResult | Error | Promise<FeedbackResult>)[]) => {
   const events = recordCalls<[name: string, properties: object]>()
   const submissions: FeedbackSubmission[] = []
-  openPageBridge({ tracking: { event: events.answer } })
-  const feedback = {
-    captureScreenshot: async () => null,
-    getMailContext: async () => {
-      throw new Error('closed')
+  openPageBridge({
+    tracking: { event: events.answer },
+    feedback: {
+      getMailContext() {
+        throw new Error('closed')
+      },
+      submit(submission) {
+        submissions.push(submission)
+        const answer = answers.shift() ?? new Error('One submission too many')
+        if (answer instanceof Error) throw answer
+        return answer
+      },
     },
-    submit: async submission => {
-      submissions.push(submission)
-      const answer = answers.shift() ?? new Error('One submission too many')
-      if (answer instanceof Error) throw answer
-      return answer
-    },
-  } satisfies MainProcess['feedback']
-  Object.defineProperty(globalThis, BRIDGE_GLOBAL, {
-    value: { ...readFromMain(main => main), feedback },
-    configurable: true,
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
   return { submissions, events: events.calls }
@@ -81,7 +77,7 @@ test('a crash can be reported again after a failure, and stays on the screen mea
   ])
 })
 
-test('a report names the crash, and nobody is offered one that nobody takes', async () => {
+test('a report names the crash, and need not be sent', async () => {
   const { submissions, events } = openService({ success: false, error: 'HTTP 500', logs: 'failed' })
   const notice = { reason: 'crashed', exitCode: 5, crashCount: 2, atMs: Date.UTC(2026, 0, 2) }
   showCrash(notice)
@@ -94,11 +90,6 @@ test('a report names the crash, and nobody is offered one that nobody takes', as
     ['error_crash_logs_upload_failed', { reason: 'api_error' }],
     ['error_crash_notice_dismissed', { crash_count: 2 }],
   ])
-
-  openPageBridge({})
-  showCrash(notice)
-  await expect.element(button('Close')).toBeVisible()
-  expect(page.getByRole('button').elements()).toHaveLength(1)
 })
 
 const showForm = () => {
@@ -195,10 +186,11 @@ test('pictures of a report become small, and what is none is left out', async ()
   expect(thumbnails()).toEqual([])
 })
 
-test('a report that could not be sent keeps its text and pictures', async () => {
+test('a report that could not be sent keeps its text and pictures, and one without its logs says so', async () => {
   const slow = Promise.withResolvers<FeedbackResult>()
   const failed = { success: false, logs: 'not_requested' } as const
-  openService(slow.promise, { ...failed, error: 'HTTP 500' }, new Error('no line'), SENT)
+  const withoutLogs: FeedbackResult = { ...SENT, logs: 'failed', logsFailureStage: 'put' }
+  openService(slow.promise, { ...failed, error: 'HTTP 500' }, new Error('no line'), withoutLogs)
   showForm()
   await textBox.fill('   ')
   await expect.element(button('Send')).toBeDisabled()
@@ -224,5 +216,7 @@ test('a report that could not be sent keeps its text and pictures', async () => 
     expect(thumbnails()).toHaveLength(1)
     await button('Send').click()
   }
-  await expect.element(page.getByText('Your report has arrived.')).toBeVisible()
+  await expect
+    .element(page.getByText('Your report has arrived, but its logs could not be sent.'))
+    .toBeVisible()
 })
