@@ -10,7 +10,7 @@ import { redactText, redactUrlForLog } from '#main/foundation/http/redact-url.ts
 import { extractJsonBody } from '#main/session/json-answer.ts'
 import { errorNameOf, isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
-import { sayInBundle } from './bundle-log.ts'
+import { elapsedSince, sayInBundle } from './bundle-log.ts'
 
 type Refusal = Readonly<{ ok: false; reason: string }>
 
@@ -95,7 +95,7 @@ const _getPresignedUrl = async (
     return refuse('bad_response', 'Presigned response missing blob_path', { keys: Object.keys(data) })
   say('info', 'Presigned URL ok', {
     ...outline(),
-    url: redactUrlForLog(uploadUrl),
+    url_prefix: redactUrlForLog(uploadUrl),
     blob_path: outlineBlobPath(blobPath),
   })
   return { ok: true, uploadUrl, blobPath }
@@ -143,5 +143,3 @@ const _putToAzureBlob = async (
   say('error', 'Azure PUT failed', { ...outline(), status, bytes, body: redactText(client.dataAsText) })
   return { ok: false, reason: `http_${status}` }
 }
-
-const elapsedSince = (startedMs: number): number => Math.round(performance.now() - startedMs)

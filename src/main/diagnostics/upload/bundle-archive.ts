@@ -9,7 +9,7 @@ import { ZipFile } from 'yazl'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { _buildDiagnosticContext, _buildSystemInfo } from './bundle-facts.ts'
-import { sayInBundle } from './bundle-log.ts'
+import { elapsedSince, sayInBundle } from './bundle-log.ts'
 import type { BundleEntry, BundleOptions, DiagnosticBundle, SizeCapRecord } from './bundle-records.ts'
 import { readDatabaseFile } from './database-hold.ts'
 
@@ -67,7 +67,7 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
       raw_bytes: rawBytes,
       compression_ratio: rawBytes === 0 ? '-' : (size / rawBytes).toFixed(3),
       limit_bytes: sizeCap.limitBytes,
-      elapsed_ms: Math.round(performance.now() - startedMs),
+      elapsed_ms: elapsedSince(startedMs),
     })
     return { zipPath, size, rawBytes, sizeCap }
   } catch (thrown) {

@@ -16,3 +16,5 @@ const sayAs =
 
 export const sayInBundle = sayAs('DiagnosticBundle')
 export const sayInUpload = sayAs('LogUpload')
+
+export const elapsedSince = (startedMs: number): number => Math.round(performance.now() - startedMs)

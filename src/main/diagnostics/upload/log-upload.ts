@@ -10,7 +10,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { getDiagnosticsDir } from '../watch-rules.ts'
 import { uploadToBlob } from './blob-upload.ts'
 import { cleanupTempFile } from './bundle-archive.ts'
-import { type BundleSay, sayInUpload } from './bundle-log.ts'
+import { type BundleSay, elapsedSince, sayInUpload } from './bundle-log.ts'
 import type { BundleOptions, DiagnosticBundle } from './bundle-records.ts'
 import { createDiagnosticBundle, MAX_BUNDLE_ZIP_BYTES } from './diagnostic-bundle.ts'
 import { _submitMetadata } from './log-registration.ts'
@@ -253,5 +253,3 @@ const finishFailed = ({ id, say, send, startedMs }: Upload, error: string): LogU
     trackEvent('feedback_logs_upload_failed', { error: error.slice(0, REPORTED_ERROR_LENGTH) })
   return { status: 'failed', uploadId: id, error }
 }
-
-const elapsedSince = (startedMs: number): number => Math.round(performance.now() - startedMs)
