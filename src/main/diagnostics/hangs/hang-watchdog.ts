@@ -75,7 +75,7 @@ export class AnrWatchdog {
   }
 
   /** Runs right after the hang: until then nothing could. */
-  private _onReport(report: AnrReport): void {
+  _onReport(report: AnrReport): void {
     if (report.kind !== 'anr' || typeof report.durationMs !== 'number') return
     const { perfWatch, track, mainFocusTier } = this.#needs
     const now = Date.now()
