@@ -38,6 +38,9 @@ type KeyAnswer = Readonly<{ printed: string; reason: string }>
 
 const SERVICE = 'Vedovud'
 const PATIENCE_MS = 15_000
+/** How often that is waited for a keychain that works, but has no key for us yet: the machine is busy with its start. */
+const WAITS_FOR_SLOW = 4
+const LOOK_LIMIT_MS = 3000
 const NO_KEYCHAIN_ADVICE =
   'No keychain (such as GNOME Keyring or KWallet) can be used, so you will have to sign in again at every start.'
 const CIPHER = 'aes-256-gcm'
@@ -112,24 +115,26 @@ const comesInTime = async (
   patienceMs: number,
 ): Promise<boolean> => {
   const hasCome = answer.then(() => true)
-  do {
+  for (let waits = 1; ; waits++) {
     if (await Promise.race([hasCome, pause(patienceMs, false, { ref: false })])) return true
-  } while (await isLocked(sessionBus))
-  return false
+    const isLocked = await askWhetherLocked(sessionBus)
+    // A locked keychain asks the user for a password, and that may take its time.
+    if (isLocked === undefined || (!isLocked && waits >= WAITS_FOR_SLOW)) return false
+  }
 }
 
-/** A locked keychain asks the user for a password, and that may take its time. */
-const isLocked = async (sessionBus: MessageBus): Promise<boolean> => {
+/** Undefined when nobody answers. */
+const askWhetherLocked = async (sessionBus: MessageBus): Promise<boolean | undefined> => {
   const collection = {
     destination: 'org.freedesktop.secrets',
     path: '/org/freedesktop/secrets/aliases/default',
     interface: 'org.freedesktop.Secret.Collection',
-    timeoutMs: 1000,
+    timeoutMs: LOOK_LIMIT_MS,
   }
   try {
     return (await sessionBus.getProperty(collection, 'Locked')) === true
   } catch {
-    return false
+    return undefined
   }
 }
 
