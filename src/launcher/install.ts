@@ -1,13 +1,11 @@
 // Installs the unpacked application for one user, or takes it away again. Nothing of it needs root.
 
-import { execFileSync } from 'node:child_process'
 import {
   constants,
   cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readlinkSync,
   renameSync,
   rmdirSync,
@@ -22,6 +20,13 @@ import { registerLinks, unregisterLinks } from '#platform/links/link-registratio
 import { appFacts } from '#platform/process/app-facts.ts'
 import { installationFolderOf, VERSION_FOLDER } from '#platform/process/installation.ts'
 import { handOverToRunning } from '#platform/process/single-instance.ts'
+import {
+  allowChanges,
+  createStagingFolder,
+  makeCurrent,
+  placeVersion,
+  versionFolderOf,
+} from '#platform/process/version-folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
 const PARTS = ['node', 'install', 'vedovud', 'app']
@@ -40,9 +45,9 @@ const commandsFolder = join(appFacts.homeFolder, '.local/bin')
 const command = join(commandsFolder, 'vedovud')
 
 const install = async (): Promise<void> => {
-  const target = join(versions, version)
-  if (VERSION_FOLDER !== target) copyVersion(target)
-  replaceLink(join('versions', version), current)
+  const target = versionFolderOf(installation, version)
+  if (VERSION_FOLDER !== target) await copyVersion(target)
+  makeCurrent(installation, version)
   const isCommandOurs = !isThere(command) || isOurCommand()
   if (isCommandOurs) {
     mkdirSync(commandsFolder, { recursive: true })
@@ -71,9 +76,8 @@ const install = async (): Promise<void> => {
 }
 
 /** Whole under another name first: whatever stops it, `versions/` holds no half version. */
-const copyVersion = (target: string): void => {
-  mkdirSync(versions, { recursive: true })
-  const staging = mkdtempSync(join(versions, '.staging-'))
+const copyVersion = async (target: string): Promise<void> => {
+  const staging = createStagingFolder(installation)
   try {
     const fresh = join(staging, 'new')
     for (const part of PARTS)
@@ -81,18 +85,11 @@ const copyVersion = (target: string): void => {
         recursive: true,
         mode: constants.COPYFILE_FICLONE,
       })
-    if (existsSync(target)) {
-      allowChanges(target)
-      renameSync(target, join(staging, 'old'))
-    }
-    renameSync(fresh, target)
+    await placeVersion(fresh, target, staging)
   } finally {
     rmSync(staging, { recursive: true, force: true })
   }
 }
-
-/** A user may have made the installed files read-only, and a copy from a read-only medium is. */
-const allowChanges = (folder: string): void => void execFileSync('chmod', ['-R', 'u+w', folder])
 
 /** In one step, so that there is no moment without it. */
 const replaceLink = (target: string, link: string): void => {
@@ -112,7 +109,7 @@ const remove = async (): Promise<void> => {
     throw new Error('Vedovud is open. Quit it first, and run this again.')
   if (isThere(command) && isOurCommand()) rmSync(command)
   await unregisterLinks({ applicationName, schemes, facts: appFacts })
-  if (existsSync(versions)) allowChanges(versions)
+  if (existsSync(versions)) await allowChanges(versions)
   for (const path of [current, versions, browserCache]) rmSync(path, { recursive: true, force: true })
   if (existsSync(installation)) rmdirSync(installation)
   console.log(

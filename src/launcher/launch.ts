@@ -1,11 +1,14 @@
 // Starts the local backend and the application, and ends the backend after it. One launcher runs for each user: a later
-// one hands over what it was given. So a start during a quit gets a backend that stays.
+// one hands over what it was given. So a start during a quit gets a backend that stays. After an update the launcher of the
+// new version takes over.
 
 import { type ChildProcess, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { applyUserDataOverride } from '#main/foundation/start-overrides.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
+import { findLauncher } from '#platform/process/installation.ts'
+import { forgetRestart, isRestartWanted } from '#platform/process/restart-mark.ts'
 import { claimInstance, handOverToRunning } from '#platform/process/single-instance.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { type Backend, openBackend } from './backend.ts'
@@ -46,7 +49,9 @@ const launch = async (words: readonly string[]): Promise<number> => {
 
   const applications = new Set<ChildProcess>()
   const allEnded = Promise.withResolvers<number>()
+  const forNextVersion: string[] = []
   const open = (given: readonly string[]) => {
+    if (isRestartWanted(userDataFolder)) return void forNextVersion.push(...given)
     const env = { ...variables, APP_ENV: environment }
     const application = spawn(process.execPath, [APPLICATION, ...given], { env, stdio: 'inherit' })
     applications.add(application)
@@ -67,6 +72,8 @@ const launch = async (words: readonly string[]): Promise<number> => {
       ),
   })
   if (!instance) return 0
+  // Of an application whose launcher was killed.
+  forgetRestart(userDataFolder)
 
   const passOn = (signal: NodeJS.Signals) => {
     if (applications.size === 0) process.exit(1)
@@ -84,7 +91,17 @@ const launch = async (words: readonly string[]): Promise<number> => {
   const exitCode = await allEnded.promise
   instance.refuseStarts()
   await started?.close()
+  if (isRestartWanted(userDataFolder)) startInstalledVersion(forNextVersion)
   return exitCode
+}
+
+/** It waits until this process has ended, and removes the mark. */
+const startInstalledVersion = (words: readonly string[]): void => {
+  const launcher = findLauncher()
+  if (!launcher) return
+  const program = spawn(launcher.path, words, { env: variables, detached: true, stdio: 'ignore' })
+  program.on('error', error => console.error('The new version does not start', error))
+  program.unref()
 }
 
 try {

@@ -12,7 +12,7 @@ import {
   readdirSync,
   readlinkSync,
   renameSync,
-  rmSync,
+  rmdirSync,
   symlinkSync,
 } from 'node:fs'
 import { rm } from 'node:fs/promises'
@@ -39,10 +39,14 @@ export const placeVersion = async (fresh: string, target: string, staging: strin
   renameSync(fresh, target)
 }
 
-/** The next start runs this version. In one step, so that there is no moment without one. */
+/** The next start runs this version. The link changes in one step, so that there is no moment without a version. */
 export const makeCurrent = (installation: string, version: string): void => {
-  replaceLink(join('versions', version), join(installation, 'current'))
-  // Without it, a power cut could bring back the old link, and the versions it leads to may be gone by then.
+  const staging = createStagingFolder(installation)
+  const fresh = join(staging, 'current')
+  symlinkSync(join('versions', version), fresh)
+  renameSync(fresh, join(installation, 'current'))
+  rmdirSync(staging)
+  // Otherwise a power cut could bring back the old link, and its version may be gone by then.
   const folder = openSync(installation, 'r')
   fsyncSync(folder)
   closeSync(folder)
@@ -50,13 +54,6 @@ export const makeCurrent = (installation: string, version: string): void => {
 
 export const readCurrentVersion = (installation: string): string =>
   basename(readlinkSync(join(installation, 'current')))
-
-export const replaceLink = (target: string, link: string): void => {
-  const fresh = `${link}.new`
-  rmSync(fresh, { force: true })
-  symlinkSync(target, fresh)
-  renameSync(fresh, link)
-}
 
 /** A user may have made the installed files read-only, and a copy from a read-only medium is. */
 export const allowChanges = async (folder: string): Promise<void> =>

@@ -7,7 +7,6 @@ import { createWriteStream, existsSync } from 'node:fs'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import { createStagingFolder, placeVersion, versionFolderOf } from '../process/version-folders.ts'
 import { failureOf, UpdaterError } from './updater-errors.ts'
@@ -100,16 +99,13 @@ const startsWell = (folder: string, options: StagingOptions): Promise<boolean> =
     () => false,
   )
 
-/** Its own Node loads what a start loads first. That fails for a missing library, and for a Node that cannot run here. */
 const tryVersion = async (folder: string, { version, signal }: StagingOptions): Promise<void> => {
   const app = join(folder, 'app')
   const manifest = JSON.parse(await readFile(join(app, 'package.json'), 'utf8'))
   if (manifest.version !== version) throw new UpdaterError('The update holds another version than announced')
-  const start = pathToFileURL(join(app, 'src/main/app/boot.ts')).href
-  const program = `await import(${JSON.stringify(start)}); process.exit()`
   const settings = { signal, timeout: TRIAL_LIMIT_MS, cwd: folder }
   try {
-    await run(join(folder, 'node'), ['--input-type=module', '--eval', program], settings)
+    await run(join(folder, 'node'), [join(app, 'src/launcher/try-start.ts')], settings)
   } catch (error) {
     throw new UpdaterError('The new version does not start', { cause: error })
   }
