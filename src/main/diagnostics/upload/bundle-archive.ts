@@ -5,7 +5,7 @@ import { createWriteStream, rmSync } from 'node:fs'
 import { type FileHandle, open, rm } from 'node:fs/promises'
 import { addAbortSignal, type Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
-import { ZipFile } from 'yazl'
+import type { ZipFile } from 'yazl'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { _buildDiagnosticContext, _buildSystemInfo } from './bundle-facts.ts'
@@ -43,11 +43,14 @@ export const abortError = (words: string): DOMException => new DOMException(word
 export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => {
   const { zipPath, options, rawBytes, sizeCap, startedMs } = pass
   const say = sayInBundle(options.uploadId)
+  // Not at the start of the application: most people never need it.
+  const { ZipFile } = await import('yazl')
   const stopping = new AbortController()
   // Only the first reason counts.
   const stop = (tag: string, error: unknown): void => stopping.abort({ tag, error } satisfies Failure)
   const stopForCaller = (): void => stop('Bundle aborted', abortError('aborted by caller'))
   options.signal?.addEventListener('abort', stopForCaller)
+  if (options.signal?.aborted) stopForCaller()
 
   const zip = new ZipFile()
   zip.on('error', error => stop('Archiver error', error))

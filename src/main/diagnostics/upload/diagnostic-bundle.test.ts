@@ -191,7 +191,10 @@ test.for([
   expect(unpack(made).names).toEqual(['system-info.txt', 'diagnostic-context.json'])
 })
 
-test('an aborted bundle leaves nothing behind', async () => {
+test.for([
+  { when: 'before its archive is opened', leastBytes: 0 },
+  { when: 'half way', leastBytes: 1 },
+])('a bundle that is aborted $when leaves nothing behind', async ({ leastBytes }) => {
   const { at, bundle, write, leftovers } = openMachine()
   for (const name of ['a.log', 'b.log']) write(`logs/${name}`, randomBytes(2000 * KIB))
   const mail = openBusyDatabase(at('cache/ada/offline-mail.db'))
@@ -202,7 +205,7 @@ test('an aborted bundle leaves nothing behind', async () => {
     activeUserId: 'ada',
     signal,
     onProgress: progress => {
-      if (progress.stage === 'compressing' && progress.bytesProcessed > 0) stopping.abort()
+      if (progress.stage === 'compressing' && progress.bytesProcessed >= leastBytes) stopping.abort()
     },
   })
   await expect(making).rejects.toMatchObject({ name: 'AbortError', message: 'aborted by caller' })
