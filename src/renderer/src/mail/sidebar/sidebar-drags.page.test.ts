@@ -71,21 +71,21 @@ const showFolders = async (drag: Partial<MailDragPayload> = {}) => {
   return { drops, setSidebarFolderOrder, event }
 }
 
-test('dragged mail lands in another folder of its own account, and nowhere else', async () => {
+// Each drag takes a busy browser some seconds.
+test.for([
+  ['rows of its account that take none', outlook, ['Inbox', 'Scheduled', 'Snoozed', 'Studio']],
+  ['rows of all mailboxes that take none', null, ['Inbox', 'Sent', 'Snoozed']],
+  ['another account', gmail, ['Trash']],
+] as const)('dragged mail does not land on %s', async ([, account, labels]) => {
   const { drops } = await showFolders()
-  for (const [account, label] of [
-    [outlook, 'Inbox'],
-    [outlook, 'Scheduled'],
-    [outlook, 'Snoozed'],
-    [outlook, 'Studio'],
-    [gmail, 'Trash'],
-    [null, 'Inbox'],
-    [null, 'Sent'],
-    [null, 'Snoozed'],
-  ] as const) {
+  for (const label of labels) {
     await userEvent.dragAndDrop(mail, row(account, label))
     expect(drops, label).toEqual([])
   }
+})
+
+test('dragged mail lands in another folder of its own account', async () => {
+  const { drops } = await showFolders()
   await userEvent.dragAndDrop(mail, row(outlook, 'Y'))
   await userEvent.dragAndDrop(mail, row(null, 'Archive'))
   expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['Y', 'archive'])
@@ -99,15 +99,13 @@ test('Gmail fills some labels itself, and they take no mail', async () => {
   expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['TRASH'])
 })
 
-test('a folder is dragged to a new place among its siblings only, also after mail was dragged in vain', async () => {
-  const { setSidebarFolderOrder, event } = await showFolders()
-  await userEvent.dragAndDrop(mail, row(outlook, 'Inbox'))
-  event.mockClear()
+const dragFolder = (moved: string, target: string, edge: 'before' | 'after') =>
+  userEvent.dragAndDrop(row(outlook, moved), row(outlook, target), {
+    targetPosition: { x: 60, y: edge === 'before' ? 4 : 24 },
+  })
 
-  const drag = (moved: string, target: string, edge: 'before' | 'after') =>
-    userEvent.dragAndDrop(row(outlook, moved), row(outlook, target), {
-      targetPosition: { x: 60, y: edge === 'before' ? 4 : 24 },
-    })
+test('a folder is not dragged to where it stands, nor away from its siblings', async () => {
+  const { setSidebarFolderOrder } = await showFolders()
   for (const [moved, target] of [
     ['B', 'C'],
     ['B', 'B'],
@@ -116,14 +114,20 @@ test('a folder is dragged to a new place among its siblings only, also after mai
     ['A', 'Drafts'],
     ['Drafts', 'Scheduled'],
   ] as const)
-    await drag(moved, target, 'before')
+    await dragFolder(moved, target, 'before')
   await userEvent.dragAndDrop(row(outlook, 'Drafts'), row(gmail, 'Trash'))
   expect(setSidebarFolderOrder).not.toHaveBeenCalled()
+})
+
+test('a folder is dragged to a new place among its siblings, also after mail was dragged in vain', async () => {
+  const { setSidebarFolderOrder, event } = await showFolders()
+  await userEvent.dragAndDrop(mail, row(outlook, 'Inbox'))
+  event.mockClear()
 
   const top = ['inbox', 'drafts', 'archive', 'Parent']
-  await drag('C', 'A', 'before')
-  await drag('X', 'Y', 'after')
-  await drag('Drafts', 'Archive', 'after')
+  await dragFolder('C', 'A', 'before')
+  await dragFolder('X', 'Y', 'after')
+  await dragFolder('Drafts', 'Archive', 'after')
   expect(setSidebarFolderOrder.mock.calls).toEqual([
     [outlook.id, SIDEBAR_ROOT_SCOPE, [...top, 'C', 'A', 'B']],
     [outlook.id, 'Parent', ['Y', 'X']],

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
@@ -32,6 +33,11 @@ const EMAIL: OpenEmail = {
   isDraft: false,
   textBody: 'Hello Ada',
 }
+
+// The server of the page tests prepares these large files only once, and may take long for it.
+beforeAll(async () => {
+  await Promise.all([import('pdfjs-dist'), fetch(workerAddress).then(answer => answer.text())])
+})
 
 type Preparation = Readonly<{ request: EmailPrintRequest; answer(pdfBase64?: string): void }>
 
