@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
 import {
@@ -19,6 +19,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { isRestartWanted } from '../process/restart-mark.ts'
+import { updateUntilKilled } from './fixtures/update-until-killed.ts'
 import { isNewer } from './fixtures/versions.ts'
 import { signRelease } from './signed-release.ts'
 import { openUpdater } from './updater.ts'
@@ -181,8 +182,10 @@ test('no release that is forged, damaged or broken ever takes the place of the r
     ['older version', { archive: good, version: '0.9.0' }, 'upToDate 0.9.0'],
     [
       'other content',
-      { archive: pack('1.5.0'), version: '2.0.0' },
-      'The update cannot be prepared: ENOENT: no such file or directory',
+      {
+        archive: pack('2.0.0', '', top => writeFiles(top, { 'app/package.json': '{ "version": "1.5.0" }' })),
+      },
+      'The update holds another version than announced',
     ],
     ['link', { archive: linked }, 'The update holds something else than files and folders'],
     ['way out', { archive: escaping }, 'The update cannot be prepared: TAR_ENTRY_ERROR'],
@@ -304,9 +307,8 @@ test('a cancelled download reports itself at once and leaves nothing', async () 
 test('after a kill at any moment a version starts, the leftovers go, and the update succeeds', async () => {
   const folder = createInstallation('0.9.0', '1.0.0')
   const server = await startServer()
-  const program = join(import.meta.dirname, 'fixtures/update-until-killed.ts')
-  const killWhen = async (words: readonly string[], isReached: () => unknown) => {
-    const updating = spawn(process.execPath, [program, folder, publicKey, ...words], { stdio: 'inherit' })
+  const killWhen = async (feedUrl: string | undefined, isReached: () => unknown) => {
+    const updating = updateUntilKilled(folder, publicKey, feedUrl)
     const ended = once(updating, 'exit')
     await waitFor('the moment of the kill', isReached).finally(() => updating.kill('SIGKILL'))
     expect(await ended).toEqual([null, 'SIGKILL'])
@@ -327,18 +329,18 @@ test('after a kill at any moment a version starts, the leftovers go, and the upd
   )
   server.publish({ archive: slow })
   server.answer(ARCHIVE, response => void response.write(slow.subarray(0, 100)))
-  await killWhen([server.url], () => stagingFolders().some(path => existsSync(join(path, 'archive.tar.gz'))))
+  await killWhen(server.url, () => stagingFolders().some(path => existsSync(join(path, 'archive.tar.gz'))))
   const many = pack('2.0.0', '', top =>
     writeFiles(top, Object.fromEntries(Array.from({ length: 500 }, (_, index) => [`app/${index}`, 'text']))),
   )
   server.publish({ archive: many })
-  await killWhen([server.url], () => stagingFolders().some(path => existsSync(join(path, 'unpacked'))))
+  await killWhen(server.url, () => stagingFolders().some(path => existsSync(join(path, 'unpacked'))))
   server.publish({ archive: slow })
-  await killWhen([server.url], () => existsSync(trying))
+  await killWhen(server.url, () => existsSync(trying))
   expect(stagingFolders()).toHaveLength(1)
   for (let kill = 0; kill < 3; kill += 1) {
     const before = readlinkSync(join(folder, 'current'))
-    await killWhen([], () => readlinkSync(join(folder, 'current')) !== before)
+    await killWhen(undefined, () => readlinkSync(join(folder, 'current')) !== before)
   }
 
   const { update, quit } = startUpdater(folder, server.url)
