@@ -85,10 +85,10 @@ const READ_OWN_STACK = {
   })()`,
 }
 
-/** `answer` is what `READ_OWN_STACK` gave. */
+/** `answer` is what `READ_OWN_STACK` gave: nothing where a recursion has left no room for it. */
 const toStack = (answer: unknown): readonly StackFrame[] => {
-  const { result } = answer as Readonly<{ result: { value: readonly StackFrame[] } }>
-  return result.value.map(frame =>
+  const { value = [] } = (answer as Readonly<{ result: { value?: readonly StackFrame[] } }>).result
+  return value.map(frame =>
     frame.filename?.startsWith('file:') ? { ...frame, filename: fileURLToPath(frame.filename) } : frame,
   )
 }
@@ -112,7 +112,7 @@ const readWorkerStacks = async (session: Session): Promise<ThreadStacks> => {
   if (waiting.size === 0) return stacks
   const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: READ_OWN_STACK })
   for (const sessionId of waiting.keys())
-    session.post('NodeWorker.sendMessageToWorker', { sessionId, message }).catch(allRead.reject)
+    session.post('NodeWorker.sendMessageToWorker', { sessionId, message }).catch(() => allRead.resolve())
   await Promise.race([allRead.promise, delay(WORKER_LIMIT_MS)])
   return stacks
 }
