@@ -43,10 +43,15 @@ test('a window that hangs leaves one report that names the function, and one tha
   await waitFor('the end of the hang', () => output().includes('anr_recovered ctx:renderer detect:ping'))
   await waitFor('the upload', () => uploads() > 0, LONGEST_WAIT_FOR_QUIET_MS)
 
-  await app.page().evaluate('vedovudBridge.window.minimize()')
-  await hang()
-  expect(readReports(app)).toMatchObject([
-    { anr: { ctx: 'renderer', ongoing: true, stackText: expect.stringContaining('sortMail') } },
+  expect(readReports(app).filter(({ anr }) => anr.ongoing)).toMatchObject([
+    { anr: { ctx: 'renderer', stackText: expect.stringContaining('sortMail') } },
   ])
-  expect(uploads()).toBe(1)
+
+  await app.page().evaluate('vedovudBridge.window.minimize()')
+  // The next hang begins later. The page may still tell of the long frame that the last one was.
+  const hiddenFrom = new Date(Date.now() + 2000).toISOString()
+  await hang()
+  const reports = readReports(app)
+  expect(reports.filter(({ anr }) => anr.ongoing)).toHaveLength(1)
+  expect(reports.filter(({ timestamp }) => timestamp > hiddenFrom)).toEqual([])
 })

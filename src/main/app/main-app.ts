@@ -120,7 +120,7 @@ export class MainApp {
     ]
     startAll(steps, logFailure)
     await this.#core.appWindows.openMain()
-    startAll(menus.startTray, logFailure)
+    startAll([...diagnostics.startWatchdog, ...menus.startTray], logFailure)
     log.info('[App] Initialized')
   }
 

@@ -66,7 +66,6 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
     gauges: () => perfWatch.readHeartbeatStats(),
     start: [
       { name: 'performance watch', run: () => perfWatch.start() },
-      { name: 'hang watchdog', run: () => anrWatchdog.start() },
       { name: 'spans', run: startSpanFlush },
       {
         name: 'log upload',
@@ -76,13 +75,15 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
         },
       },
     ],
+    /** Its thread takes time to load, so the main window goes first. */
+    startWatchdog: [{ name: 'hang watchdog', run: () => anrWatchdog.start() }],
     /** Before the usage events end, so that the last figures still leave. */
     quit: [
       { name: 'performance watch', run: () => perfWatch.stop() },
       { name: 'hang watchdog', run: () => anrWatchdog.stop() },
       { name: 'spans', run: stopSpanFlush },
       { name: 'power', run: () => power.close() },
-      // Its archive would stay in a folder that others can read.
+      // Nobody waits for an upload that a hang began.
       { name: 'log upload', run: () => logUpload.cancelUpload() },
     ],
   }
