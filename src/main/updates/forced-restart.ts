@@ -1,0 +1,271 @@
+// Whoever never restarts keeps an old build although a newer one is ready. That is installed unasked once the build is
+// stale and its user away, and only a few times for each version, in case it does not help.
+
+import type { Clock } from '#main/foundation/clock.ts'
+import { SingleTimer } from '#main/foundation/clock.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { Tracker } from '#main/foundation/tracking/facade.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { ageInDays, parseJson, restartFile } from './restart-files.ts'
+
+/** What the state of the update itself has against a restart. */
+export type ForcedRestartBlocker =
+  'restaging' | 'not_staged' | 'install_in_progress' | 'auth_required' | 'read_only_volume'
+
+export type HoldReason =
+  | 'no_staged_update'
+  | ForcedRestartBlocker
+  | 'unknown_build_time'
+  | 'build_not_stale'
+  | 'attempts_exhausted'
+  | 'uptime_too_short'
+  | 'user_active'
+
+export type ForcedRestartSituation = Readonly<{
+  /** 0 when the build does not know it. */
+  buildTimeMs: number
+  nowMs: number
+  uptimeMs: number
+  idleMs: number
+  targetVersion: string | undefined
+  blocked: ForcedRestartBlocker | undefined
+  attemptsSpent: number
+}>
+
+export type ForcedRestartDecision = Readonly<
+  ({ restart: true } | { restart: false; reason: HoldReason }) & {
+    /** It may come to a restart of this version, whatever the user does at the moment. */
+    qualifies: boolean
+    buildAgeDays: number
+    /** The number that this restart would carry. */
+    attempt: number
+  }
+>
+
+/** Only the last version that was installed by force. */
+export type ForcedRestartLedger = Readonly<{ version: string; attempts: number; lastAt: number }>
+
+export type ForcedRestartNeeds = Readonly<{
+  clock: Clock
+  /** Since the user last touched the machine. Nothing where the system does not tell. */
+  readIdleMs(): Promise<number | undefined>
+  getUptimeMs(): number
+  buildTimeMs: number
+  getBlocker(): ForcedRestartBlocker | undefined
+  /** Whether the application now ends for the installation. */
+  install(): boolean
+  track: Tracker['track']
+}>
+
+const DAY_MS = 86_400_000
+const STALE_BUILD_MS = 14 * DAY_MS
+const MIN_UPTIME_MS = 4 * 60 * 60_000
+const IDLE_REQUIRED_MS = 30 * 60_000
+const MAX_FORCED_ATTEMPTS = 3
+const POLL_INTERVAL_MS = 60_000
+
+const log = getLogger('main')
+const ledgerFile = restartFile('forced-restart.json')
+
+export const decideForcedRestart = (situation: ForcedRestartSituation): ForcedRestartDecision => {
+  const { buildTimeMs, nowMs, targetVersion, blocked, attemptsSpent } = situation
+  const knowsBuildTime = buildTimeMs > 0
+  const isStale = knowsBuildTime && nowMs - buildTimeMs >= STALE_BUILD_MS
+  const reason = findHoldReason(situation)
+  return {
+    ...(reason === undefined ? { restart: true } : { restart: false, reason }),
+    qualifies:
+      targetVersion !== undefined &&
+      blocked !== 'not_staged' &&
+      isStale &&
+      attemptsSpent < MAX_FORCED_ATTEMPTS,
+    buildAgeDays: knowsBuildTime ? ageInDays(buildTimeMs, nowMs) : 0,
+    attempt: attemptsSpent + 1,
+  }
+}
+
+const findHoldReason = (situation: ForcedRestartSituation): HoldReason | undefined => {
+  const { buildTimeMs, nowMs, uptimeMs, idleMs, targetVersion, blocked, attemptsSpent } = situation
+  if (targetVersion === undefined) return 'no_staged_update'
+  if (blocked) return blocked
+  if (buildTimeMs <= 0) return 'unknown_build_time'
+  if (nowMs - buildTimeMs < STALE_BUILD_MS) return 'build_not_stale'
+  if (attemptsSpent >= MAX_FORCED_ATTEMPTS) return 'attempts_exhausted'
+  if (uptimeMs < MIN_UPTIME_MS) return 'uptime_too_short'
+  if (idleMs < IDLE_REQUIRED_MS) return 'user_active'
+  return undefined
+}
+
+export class ForcedRestartScheduler {
+  readonly #needs: ForcedRestartNeeds
+  readonly #poll: SingleTimer
+  #version: string | undefined
+  /** The ledger may be impossible to write, and this count still ends the attempts. */
+  #attemptsOfThisProcess = 0
+  /** As it was read or written last, so that no pass of the poll reads the disk. */
+  #ledger: ForcedRestartLedger | undefined
+  #isEligibilityTracked = false
+  #isAbandoned = false
+  #lastReason: HoldReason | undefined
+
+  constructor(needs: ForcedRestartNeeds) {
+    this.#needs = needs
+    this.#poll = new SingleTimer(needs.clock)
+  }
+
+  /** Each time a version is staged, and after an installation that failed. */
+  arm(version: string): void {
+    if (version !== this.#version) {
+      this.#version = version
+      this.#attemptsOfThisProcess = 0
+      this.#isEligibilityTracked = false
+      this.#isAbandoned = false
+      this.#lastReason = undefined
+    } else if (this.#isAbandoned || this.isArmed()) return
+    this.#ledger = readForcedRestartLedger()
+    this.#startPoll()
+    log.info(`[ForcedRestart] Armed target_version:${version} attempts_spent:${this.#attemptsSpent()}`)
+  }
+
+  disarm(): void {
+    this.#poll.cancel()
+  }
+
+  isArmed(): boolean {
+    return this.#poll.isArmed
+  }
+
+  /** One pass of the policy. */
+  evaluate(idleMs: number): void {
+    const version = this.#version
+    if (version === undefined) return
+    const { clock, buildTimeMs, getUptimeMs, getBlocker, track } = this.#needs
+    const nowMs = clock.now()
+    const decision = decideForcedRestart({
+      buildTimeMs,
+      nowMs,
+      uptimeMs: getUptimeMs(),
+      idleMs,
+      targetVersion: version,
+      blocked: getBlocker(),
+      attemptsSpent: this.#attemptsSpent(),
+    })
+    if (decision.qualifies && !this.#isEligibilityTracked) {
+      this.#isEligibilityTracked = true
+      track('update_forced_restart_eligible', {
+        version,
+        build_age_days: decision.buildAgeDays,
+        attempt: decision.attempt,
+        hold_reason: decision.restart ? 'none' : decision.reason,
+      })
+    }
+    if (decision.restart) this.#restart(version, decision, nowMs, idleMs)
+    else this.#hold(version, decision.reason)
+  }
+
+  #startPoll(): void {
+    this.#poll.arm(POLL_INTERVAL_MS, () => {
+      this.#startPoll()
+      void this.#evaluateWithIdleTime()
+    })
+  }
+
+  async #evaluateWithIdleTime(): Promise<void> {
+    const idleMs = await this.#needs.readIdleMs().catch(() => undefined)
+    // Also for what is no number: nobody is sent away who may be at work.
+    if (this.isArmed()) this.evaluate(idleMs || 0)
+  }
+
+  #restart(
+    version: string,
+    { buildAgeDays, attempt }: ForcedRestartDecision,
+    nowMs: number,
+    idleMs: number,
+  ): void {
+    this.#lastReason = undefined
+    log.info(
+      `[ForcedRestart] Forcing restart target_version:${version} build_age_days:${buildAgeDays} ` +
+        `idle_ms:${idleMs} attempt:${attempt}`,
+    )
+    this.disarm()
+    if (!this.#needs.install()) {
+      log.warn(
+        `[ForcedRestart] Install declined the forced restart target_version:${version} — not spending an attempt`,
+      )
+      return
+    }
+    this.#attemptsOfThisProcess = attempt
+    recordForcedRestartAttemptSync(version, attempt, nowMs)
+    this.#ledger = { version, attempts: attempt, lastAt: nowMs }
+    this.#needs.track('update_forced_restart', {
+      version,
+      build_age_days: buildAgeDays,
+      idle_ms: idleMs,
+      attempt,
+      max_attempts: MAX_FORCED_ATTEMPTS,
+    })
+  }
+
+  #hold(version: string, reason: HoldReason): void {
+    if (reason === 'attempts_exhausted') {
+      this.disarm()
+      if (!this.#isAbandoned) this.#abandon(version, reason)
+      return
+    }
+    // The build time does not change while the process runs.
+    const isFinal = reason === 'unknown_build_time'
+    if (reason !== this.#lastReason)
+      log.info(
+        `[ForcedRestart] Holding target_version:${version} reason:${reason}${isFinal ? ' — disarming' : ''}`,
+      )
+    this.#lastReason = reason
+    if (isFinal) this.disarm()
+  }
+
+  #abandon(version: string, reason: HoldReason): void {
+    this.#isAbandoned = true
+    const attempts = this.#attemptsSpent()
+    log.warn(`[ForcedRestart] Giving up on forced restart target_version:${version} attempts:${attempts}`)
+    this.#needs.track('update_forced_restart_abandoned', { version, reason, attempts })
+  }
+
+  #attemptsSpent(): number {
+    const recorded = this.#ledger?.version === this.#version ? (this.#ledger?.attempts ?? 0) : 0
+    return Math.max(recorded, this.#attemptsOfThisProcess)
+  }
+}
+
+/** Nothing when it is missing or damaged. */
+export const readForcedRestartLedger = (): ForcedRestartLedger | undefined => {
+  try {
+    const ledger = parseJson(ledgerFile.read() ?? '')
+    if (!isRecord(ledger)) return undefined
+    const { version, attempts, lastAt } = ledger
+    if (typeof version !== 'string' || typeof attempts !== 'number' || typeof lastAt !== 'number')
+      return undefined
+    return { version, attempts, lastAt }
+  } catch (error) {
+    log.warn(`[ForcedRestart] Ledger read failed reason:${messageOf(error)}`)
+    return undefined
+  }
+}
+
+export const recordForcedRestartAttemptSync = (version: string, attempts: number, lastAt: number): void => {
+  try {
+    ledgerFile.write({ version, attempts, lastAt })
+  } catch (error) {
+    log.warn(`[ForcedRestart] Ledger write failed target_version:${version} reason:${messageOf(error)}`)
+  }
+}
+
+/** Once at the start: a version that runs needs no further attempts. */
+export const settleForcedRestartLedger = (runningVersion: string): void => {
+  const ledger = readForcedRestartLedger()
+  if (ledger?.version !== runningVersion) return
+  log.info(`[ForcedRestart] Forced restart landed version:${runningVersion} attempts:${ledger.attempts}`)
+  try {
+    ledgerFile.remove()
+  } catch (error) {
+    log.warn(`[ForcedRestart] Ledger removal failed reason:${messageOf(error)}`)
+  }
+}

@@ -1,0 +1,38 @@
+// Small files by which one start of the application tells the next what became of an update.
+
+import { readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { toJsonText, writeJsonTextSync } from '#main/foundation/deferred-json.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import { recordOf } from '#shared/outside-values.ts'
+
+/** Everything is done at once: the process may be about to end. */
+export const restartFile = (name: string) => {
+  const path = () => join(appFacts.userDataFolder, name)
+  return {
+    /** Nothing when there is none. */
+    read(): string | undefined {
+      try {
+        return readFileSync(path(), 'utf8')
+      } catch (error) {
+        if (recordOf(error).code === 'ENOENT') return undefined
+        throw error
+      }
+    },
+    write: (content: unknown) => writeJsonTextSync(path(), toJsonText(content)),
+    remove: () => rmSync(path(), { force: true }),
+  }
+}
+
+/** Nothing for a damaged text. */
+export const parseJson = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** In days with two decimals. */
+export const ageInDays = (sinceMs: number, nowMs: number): number =>
+  Math.round(((nowMs - sinceMs) / 86_400_000) * 100) / 100
