@@ -1,17 +1,8 @@
-import { execFile, spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { existsSync, globSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, globSync, lstatSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { createPackageFolder } from '../dev/package/package-folder.ts'
 import { withMainWindow } from '../dev/sample/application.ts'
-import { afterUse } from './support/after-use.ts'
-import { startPrivateBus } from './support/desktop/private-bus.ts'
-import { startSecretService } from './support/desktop/secret-service.ts'
-import { createUserBrowser } from './support/desktop/user-desktop.ts'
-import { freePort } from './support/free-port.ts'
-import { temporaryFolder } from './support/temporary-folder.ts'
+import { createUserAccount, packVersion } from './support/app/installed-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // A build for users always takes this port, so only one test at a time can run one.
@@ -26,50 +17,26 @@ const isBackendThere = () =>
   )
 
 test('installs into a home with a blank in its path, starts with its backend, also by a link, and goes without a trace', async () => {
-  const [folder, home] = [join(temporaryFolder(), 'vedovud'), join(temporaryFolder(), "Anna's home")]
-  mkdirSync(home)
-  createPackageFolder({ folder, pagesFolder: join(import.meta.dirname, '../build'), version: '1.2.3' })
+  const folder = packVersion('1.2.3')
   const packed = globSync('**/*', { cwd: folder })
   expect(
     packed.filter(file => /\.test\.ts$/.test(file) || lstatSync(join(folder, file)).isSymbolicLink()),
   ).toEqual([])
 
-  const bus = await startPrivateBus()
-  await startSecretService(bus.address)
-  const browser = createUserBrowser()
-  const debugPort = await freePort()
-  const env = {
-    PATH: process.env.PATH,
-    HOME: home,
-    LANG: 'en_US.UTF-8',
-    DBUS_SESSION_BUS_ADDRESS: bus.address,
-    VEDOVUD_HEADLESS: '1',
-    VEDOVUD_DEBUG_PORT: String(debugPort),
-    ...browser.environment,
-  }
-  const run = promisify(execFile)
-  await run(join(folder, 'install'), { env })
+  const { home, installation, browser, debugPort, run, openLink, start } = await createUserAccount()
+  await run(join(folder, 'install'))
   rmSync(folder, { recursive: true })
-  const installation = join(home, '.local/share/vedovud')
-  // Nobody waits for its end: it may be that of the application.
-  const openLink = (link: string) =>
-    spawn('xdg-open', [link], {
-      env: { ...env, DISPLAY: ':none', XDG_CURRENT_DESKTOP: 'GNOME' },
-      stdio: 'ignore',
-    })
 
-  const launcher = spawn(join(home, '.local/bin/vedovud'), { env, stdio: 'ignore' })
-  const ended = once(launcher, 'exit')
-  afterUse(() => launcher.kill())
+  const launcher = start()
   await withMainWindow(debugPort, async page => {
     await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: LIMIT_MS })
     openLink(await browser.followPage(OWN))
     await page.getByRole('button', { name: OWN }).first().waitFor({ timeout: LIMIT_MS })
   })
-  const removal = () => run(join(installation, 'current/install'), ['--remove'], { env })
+  const removal = () => run(join(installation, 'current/install'), ['--remove'])
   await expect(removal()).rejects.toThrow('Vedovud is open')
-  launcher.kill()
-  expect(await ended).toEqual([0, null])
+  launcher.quit()
+  expect(await launcher.ended).toEqual([0, null])
   expect(await isBackendThere()).toBe(false)
 
   openLink('vedovud://notif')

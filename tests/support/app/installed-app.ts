@@ -1,0 +1,63 @@
+// The application as a user installs it, for a home folder and a desktop of the test's own.
+
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { createPackageFolder } from '../../../dev/package/package-folder.ts'
+import { afterUse } from '../after-use.ts'
+import { startPrivateBus } from '../desktop/private-bus.ts'
+import { startSecretService } from '../desktop/secret-service.ts'
+import { createUserBrowser } from '../desktop/user-desktop.ts'
+import { freePort } from '../free-port.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+
+/** Answers the folder that a user would unpack. */
+export const packVersion = (version: string, updateKey?: string): string => {
+  const folder = join(temporaryFolder(), `vedovud-${version}`)
+  createPackageFolder({
+    folder,
+    pagesFolder: join(import.meta.dirname, '../../../build'),
+    version,
+    updateKey,
+  })
+  return folder
+}
+
+export const createUserAccount = async () => {
+  const home = join(temporaryFolder(), "Anna's home")
+  mkdirSync(home)
+  const bus = await startPrivateBus()
+  await startSecretService(bus.address)
+  const browser = createUserBrowser()
+  const debugPort = await freePort()
+  const env = {
+    PATH: process.env.PATH,
+    HOME: home,
+    LANG: 'en_US.UTF-8',
+    DBUS_SESSION_BUS_ADDRESS: bus.address,
+    VEDOVUD_HEADLESS: '1',
+    VEDOVUD_DEBUG_PORT: String(debugPort),
+    ...browser.environment,
+  }
+  return {
+    home,
+    installation: join(home, '.local/share/vedovud'),
+    browser,
+    debugPort,
+    run: (program: string, words: readonly string[] = []) => promisify(execFile)(program, words, { env }),
+    /** Nobody waits for its end: it may be that of the application. */
+    openLink: (link: string) =>
+      void spawn('xdg-open', [link], {
+        env: { ...env, DISPLAY: ':none', XDG_CURRENT_DESKTOP: 'GNOME' },
+        stdio: 'ignore',
+      }),
+    start: () => {
+      const launcher = spawn(join(home, '.local/bin/vedovud'), { env, stdio: 'ignore' })
+      const ended = once(launcher, 'exit')
+      afterUse(() => launcher.kill())
+      return { ended, quit: () => void launcher.kill() }
+    },
+  }
+}
