@@ -3,9 +3,11 @@
 
 import { execFile } from 'node:child_process'
 import {
+  accessSync,
   closeSync,
   existsSync,
   fsyncSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   openSync,
@@ -41,6 +43,7 @@ export const placeVersion = async (fresh: string, target: string, staging: strin
 
 /** The next start runs this version. The link changes in one step, so that there is no moment without a version. */
 export const makeCurrent = (installation: string, version: string): void => {
+  accessSync(join(versionFolderOf(installation, version), 'vedovud'))
   const staging = createStagingFolder(installation)
   const fresh = join(staging, 'current')
   symlinkSync(join('versions', version), fresh)
@@ -52,8 +55,11 @@ export const makeCurrent = (installation: string, version: string): void => {
   closeSync(folder)
 }
 
-export const readCurrentVersion = (installation: string): string =>
-  basename(readlinkSync(join(installation, 'current')))
+/** Empty before the first installation. */
+export const readCurrentVersion = (installation: string): string => {
+  const link = join(installation, 'current')
+  return lstatSync(link, { throwIfNoEntry: false }) ? basename(readlinkSync(link)) : ''
+}
 
 /** A user may have made the installed files read-only, and a copy from a read-only medium is. */
 export const allowChanges = async (folder: string): Promise<void> =>

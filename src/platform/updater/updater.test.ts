@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -284,6 +285,18 @@ test('a plain quit installs the newest that is staged, but never over a newer on
   expect(await second.update()).toBe('updateStaged 2.0.0')
   await second.quit()
   expect(readlinkSync(join(folder, 'current'))).toBe('versions/3.0.0')
+
+  const third = startUpdater(folder, server.url)
+  server.publish({ archive: pack('4.0.0'), version: '4.0.0' })
+  expect(await third.update()).toBe('updateStaged 4.0.0')
+  rmSync(join(folder, 'versions/4.0.0'), { recursive: true })
+  expect(() => third.updater.quitAndInstall({ isSilent: true, startsAgain: true })).toThrow(
+    'The update cannot be installed: ENOENT: no such file or directory',
+  )
+  expect([third.events.at(-1), readlinkSync(join(folder, 'current'))]).toEqual([
+    'updateStaged 4.0.0',
+    'versions/3.0.0',
+  ])
 })
 
 test('a cancelled download reports itself at once and leaves nothing', async () => {

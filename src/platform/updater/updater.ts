@@ -82,12 +82,17 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
     })
   }
 
-  const install = ({ installation, version }: Staged) => {
-    // Another process of the user may have installed a newer one since.
-    if (!isVersionNewer(readCurrentVersion(installation.folder), version))
-      makeCurrent(installation.folder, version)
+  const install = ({ installation: { folder }, version }: Staged) => {
+    const current = readCurrentVersion(folder)
+    // Installed by the user, or by another process of the application.
+    const isOutdated = isVersionNewer(current, version)
+    try {
+      if (!isOutdated) makeCurrent(folder, version)
+    } catch (error) {
+      throw failureOf('The update cannot be installed', error)
+    }
     staged = undefined
-    log.info(`Installed version:${version}`)
+    log.info(`Installed version:${isOutdated ? current : version}`)
   }
 
   const updater: Updater = {
