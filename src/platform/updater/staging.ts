@@ -48,7 +48,8 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
   } catch (error) {
     throw failureOf('The update cannot be prepared', error)
   } finally {
-    await rm(staging, { recursive: true, force: true })
+    // What cannot go now, goes at a later start.
+    await rm(staging, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
   }
 }
 
