@@ -32,6 +32,9 @@ export type EditingCommand =
 /** A picture in any format that a page can show arrives as PNG. */
 export type ClipboardContent = Readonly<{ text: string }> | Readonly<{ picture: Uint8Array; type?: string }>
 
+/** A page that is wider is scaled down. The quality ends at 100. */
+export type PictureOptions = Readonly<{ largestWidth: number; quality: number }>
+
 /** A right click, or a press of the menu key, where the page has no menu of its own. */
 export type MenuRequest = Readonly<{
   /** In the window's page. */
@@ -107,8 +110,8 @@ export type PlatformWindow = Readonly<{
   reload(): Promise<void>
   /** What the page's script does right now, also when it hangs; nothing when it does nothing. Takes milliseconds. */
   readCallStack(): Promise<string | undefined>
-  /** What the page shows, as PNG. Rejects when it shows nothing: it hangs, or its window is hidden. */
-  capturePage(): Promise<Uint8Array>
+  /** What the page shows, as JPEG. Rejects when it shows nothing, because its window is hidden or closes. */
+  capturePage(options: PictureOptions): Promise<Uint8Array>
   /** Closes also when the page refuses. */
   close(): Promise<void>
   /** While on, a press of the window's close button is reported instead of carried out. */

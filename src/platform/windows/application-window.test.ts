@@ -134,14 +134,17 @@ test('a window has its size, place and title, and comes back to them', async () 
 test('a window gives a picture of its page, unless nobody can see it', async () => {
   const { window, run } = await openWindow()
   await run('document.body.style.background = "rgb(1, 120, 3)"')
-  const { data, info } = await sharp(await window.capturePage())
-    .removeAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true })
-  expect([info.width, info.height]).toEqual([await run('innerWidth'), await run('innerHeight')])
-  expect([...data.subarray(-3)]).toEqual([1, 120, 3])
+  const size = await run('[innerWidth, innerHeight]')
+  const capture = async (largestWidth: number) => {
+    const picture = await window.capturePage({ largestWidth, quality: 80 })
+    const { data, info } = await sharp(picture).raw().toBuffer({ resolveWithObject: true })
+    const [red = 255, green = 0] = data.subarray(-3)
+    expect(green - red).toBeGreaterThan(100)
+    return [info.width, info.height]
+  }
+  expect([await capture(1280), await capture(400)]).toEqual([size, [400, expect.any(Number)]])
   await window.minimize()
-  await expect(window.capturePage()).rejects.toThrow('drawn nothing')
+  await expect(window.capturePage({ largestWidth: 400, quality: 80 })).rejects.toThrow('drawn nothing')
   await window.close()
 })
 

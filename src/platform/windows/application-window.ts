@@ -130,7 +130,7 @@ export const openApplicationWindow = async (
     close: () => attempt(closeRequests.letLeave(close)),
     holdClose: closeRequests.hold,
     readCallStack: () => hangs.readCallStack(),
-    capturePage: () => capturePage(page),
+    capturePage: options => capturePage(page, options),
     edit: command => attempt(editing.edit(command)),
     writeClipboard: content => editing.writeClipboard(content),
     pickFile: extensions => pickFile(parts.page, extensions),

@@ -1,18 +1,28 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import type { PictureOptions } from '../window-types.ts'
 
 const LIMIT_MS = 3000
 
-/** A PNG picture. Rejects when the page draws nothing, because it hangs or nobody can see its window. */
-export const capturePage = async (page: ProtocolSession): Promise<Uint8Array> => {
+/**
+ * The first picture of a film. For a single one the browser would scale the page itself, before the user's eyes.
+ */
+export const capturePage = async (
+  page: ProtocolSession,
+  { largestWidth, quality }: PictureOptions,
+): Promise<Uint8Array> => {
+  const film = Promise.withResolvers<string>()
+  const stopHearing = page.on('Page.screencastFrame', ({ data }) => film.resolve(data))
   const tooLate = new AbortController()
-  const picture = page.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true })
-  const limit = delay(LIMIT_MS, undefined, { ref: false, signal: tooLate.signal })
   try {
-    const captured = await Promise.race([picture, limit])
-    if (!captured) throw new Error('The page has drawn nothing')
-    return Buffer.from(captured.data, 'base64')
+    await page.send('Page.startScreencast', { format: 'jpeg', quality, maxWidth: largestWidth })
+    const limit = delay(LIMIT_MS, undefined, { ref: false, signal: tooLate.signal })
+    const picture = await Promise.race([film.promise, limit, page.ended])
+    if (!picture) throw new Error('The page has drawn nothing')
+    return Buffer.from(picture, 'base64')
   } finally {
     tooLate.abort()
+    stopHearing()
+    page.send('Page.stopScreencast').catch(() => undefined)
   }
 }

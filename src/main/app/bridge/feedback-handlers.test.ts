@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { FeedbackParams } from '#main/diagnostics/upload/feedback.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import type { Session } from '#main/session/auth-context.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FeedbackSubmission } from '#shared/types/feedback.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
@@ -20,22 +20,14 @@ const openHandlers = () => {
   const world = {
     session: ADA as Session | null,
     isDogfood: true,
-    widths: [] as readonly number[],
+    windows: [] as readonly PlatformWindow[],
     accounts: [] as readonly Account[],
     cacheDir: null as string | null,
     checkpoint: async () => {},
   }
   const submitted: [params: FeedbackParams, tokenProvider: TokenProvider][] = []
   const handlers = feedbackHandlers({
-    windows: () =>
-      world.widths.map((width, index) => ({
-        ...createTestWindow().window,
-        isFocused: () => index === 1,
-        capturePage: () =>
-          sharp({ create: { width, height: width / 2, channels: 3, background: 'red' } })
-            .png()
-            .toBuffer(),
-      })),
+    windows: () => world.windows,
     auth: { getSession: () => world.session },
     userInfo: {
       getUserCenterInfo: async () => null,
@@ -57,21 +49,22 @@ const openHandlers = () => {
   return { ...handlers, world, userDataPath, submitted, send: () => handlers.submit(window, REPORT) }
 }
 
-test('the picture shows the window in use, and is no wider than it needs to be', async () => {
+test('the picture shows the window in use', async () => {
   const { world, captureScreenshot } = openHandlers()
   expect(await captureScreenshot()).toBeNull()
-  const sizes = []
-  for (const widths of [[300], [300, 2560]]) {
-    world.widths = widths
-    const { format, width, height } = await sharp(
-      Buffer.from((await captureScreenshot()) ?? '', 'base64'),
-    ).metadata()
-    sizes.push([format, width, height])
-  }
-  expect(sizes).toEqual([
-    ['jpeg', 300, 150],
-    ['jpeg', 1280, 640],
-  ])
+  const show = (content: string, isFocused: boolean) => ({
+    ...createTestWindow().window,
+    isFocused: () => isFocused,
+    capturePage: async () => Buffer.from(content),
+  })
+  const read = async () => Buffer.from((await captureScreenshot()) ?? '', 'base64').toString()
+  world.windows = [show('first', false)]
+  expect(await read()).toBe('first')
+  world.windows = [show('first', false), show('in use', true)]
+  expect(await read()).toBe('in use')
+  const capturePage = () => Promise.reject(new Error('The page has drawn nothing'))
+  world.windows = [{ ...show('', true), capturePage }]
+  expect(await captureScreenshot()).toBeNull()
 })
 
 test('the mailboxes are described without their addresses', async () => {

@@ -29,8 +29,7 @@ export type FeedbackServices = Readonly<{
   submitFeedback: (params: FeedbackParams, tokenProvider: TokenProvider) => Promise<FeedbackResult>
 }>
 
-const LARGEST_WIDTH = 1280
-const JPEG_QUALITY = 80
+const PICTURE = { largestWidth: 1280, quality: 80 }
 
 const log = getLogger('main')
 
@@ -41,7 +40,8 @@ export const feedbackHandlers = (services: FeedbackServices) => {
       try {
         const open = windows()
         const window = open.find(one => one.isFocused()) ?? open[0]
-        return window && !window.isClosed() ? await captureAsJpeg(window) : null
+        if (!window || window.isClosed()) return null
+        return Buffer.from(await window.capturePage(PICTURE)).toString('base64')
       } catch (error) {
         log.warn(`[Bridge] captureScreenshot failed reason:${messageOf(error)}`)
         return null
@@ -73,17 +73,6 @@ export const feedbackHandlers = (services: FeedbackServices) => {
       }
     },
   } satisfies HandlersOf<'feedback'>
-}
-
-const captureAsJpeg = async (window: PlatformWindow): Promise<string> => {
-  const picture = await window.capturePage()
-  // It is large and seldom needed.
-  const { default: sharp } = await import('sharp')
-  const jpeg = await sharp(picture)
-    .resize({ width: LARGEST_WIDTH, withoutEnlargement: true })
-    .jpeg({ quality: JPEG_QUALITY })
-    .toBuffer()
-  return jpeg.toString('base64')
 }
 
 const describeMail = async (mailService: FeedbackServices['mailService']): Promise<FeedbackMailContext> => {
