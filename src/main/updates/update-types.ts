@@ -21,16 +21,18 @@ export type UpdateControls = Readonly<{
   openDownloadPage(entry?: DownloadPageEntry): Promise<true>
 }>
 
+/** Why the user has to install the application by hand. */
+export type ReinstallReason = 'owner_mismatch' | 'download_failed'
+
+type OwnFields = Omit<UpdateStatus, 'authRequired' | 'authDeclined' | 'reinstallRequired' | 'readOnlyVolume'>
+
 /** The part of the shown status that is not worked out anew each time. */
-export type OwnStatus = Omit<
-  UpdateStatus,
-  'authRequired' | 'authDeclined' | 'reinstallRequired' | 'readOnlyVolume'
->
+export type OwnStatus = { -readonly [Field in keyof OwnFields]: OwnFields[Field] }
 
 /** All of it lives in memory. */
 export type UpdateState = {
-  status: OwnStatus
-  stagedVersion?: string | undefined
+  readonly status: OwnStatus
+  stagedVersion?: string
   /** A newer version downloads while the staged one stays on offer. */
   isRestaging: boolean
   restageActivityAtMs: number
@@ -41,7 +43,7 @@ export type UpdateState = {
   /** How many checks have begun. One that ends after a newer one began is ignored. */
   checkGeneration: number
   checkStartedAtMs: number
-  download?: Readonly<{ cancel(): void }> | undefined
+  download?: Readonly<{ cancel(): void }>
   /** 0 when nothing downloads. */
   downloadActivityAtMs: number
   /** The highest one that was reported of this download. */
@@ -55,8 +57,8 @@ export type UpdateState = {
   /** Downloads keep failing, and the user is sent to the download page. */
   isDownloadBlocked: boolean
   /** Its download failed with a status that a repetition would only bring again. Empty when its number is unknown. */
-  repeatingFailureVersion?: string | undefined
-  cacheBustToken?: string | undefined
+  repeatingFailureVersion?: string
+  cacheBustToken?: string
   cacheBustCount: number
   /** Of the last failed answer: they tell a cached error from one of the server itself. */
   errorResponseHeaders: Readonly<Record<string, string>>
@@ -66,8 +68,8 @@ export type UpdateState = {
   /** A refused prompt proves it too, and stays for the life of the process. */
   hasRefusedAdministrator: boolean
   hasForeignOwner: boolean
-  declined?: Readonly<{ version: string | undefined; code: string }> | undefined
+  declined?: Readonly<{ version: string | undefined; code: string }>
   isDogfood: boolean
   /** Events that are reported once in the life of the process. */
-  reported: Set<'auth_required' | 'owner_mismatch' | 'download_failed'>
+  readonly reported: Set<'auth_required' | ReinstallReason>
 }

@@ -1,0 +1,85 @@
+// Counts the downloads that fail, and gets around a cache that repeats an old error.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { isDeterministicDownloadStatus, parseDownloadHttpStatus } from './failure-texts.ts'
+import type { UpdateContext } from './update-context.ts'
+
+/** Of a failure's text, in usage events and for the user. */
+export const REPORTED_LENGTH = 200
+const LOGGED_LENGTH = 120
+/** About one full round of retries. */
+const MANUAL_DOWNLOAD_AFTER_FAILURES = 5
+
+/** They tell a cached error from one of the server itself. */
+const DIAGNOSTIC_HEADERS: ReadonlyMap<string, string> = new Map([
+  ['cf-cache-status', 'cf_cache_status'],
+  ['cf-ray', 'cf_ray'],
+  ['x-azure-ref', 'x_azure_ref'],
+  ['x-cache', 'x_cache'],
+  ['age', 'age'],
+])
+
+const log = getLogger('main')
+
+export const pickDiagnosticHeaders = (
+  headers: Readonly<Record<string, string | readonly string[]>> = {},
+): Readonly<Record<string, string>> =>
+  Object.fromEntries(
+    Object.entries(headers).flatMap(([name, value]) => {
+      const property = DIAGNOSTIC_HEADERS.get(name.toLowerCase())
+      return property ? [[property, String(value).slice(0, LOGGED_LENGTH)]] : []
+    }),
+  )
+
+/** Once for each check, however often it is reported. */
+export const noteDownloadFailure = (updates: UpdateContext, reason: string): void => {
+  const { state, system, track } = updates
+  if (state.isDownloadFailureCounted) return
+  state.isDownloadFailureCounted = true
+  state.downloadFailureStreak += 1
+  const streak = state.downloadFailureStreak
+  const { version } = state.status
+  const httpStatus = parseDownloadHttpStatus(reason)
+  const diagnostics = takeDiagnostics(updates, httpStatus)
+  track('update_download_failed', {
+    error: reason.slice(0, REPORTED_LENGTH),
+    version: version ?? '',
+    streak,
+    http_status: httpStatus ?? 0,
+    cache_bust: state.cacheBustCount,
+    ...diagnostics,
+  })
+  rotateCacheBustOnHttpFailure(updates, httpStatus, diagnostics, version)
+  // The download page has no installer for Linux.
+  if (state.isDownloadBlocked || streak < MANUAL_DOWNLOAD_AFTER_FAILURES || system.platform === 'linux')
+    return
+  state.isDownloadBlocked = true
+  log.warn(
+    `[Updater] Download keeps failing, offering manual reinstall streak:${streak} ` +
+      `reason:${reason.slice(0, LOGGED_LENGTH)}`,
+  )
+}
+
+/** Of the last failed answer. They say nothing of a failure without one. */
+export const takeDiagnostics = ({ state }: UpdateContext, httpStatus: number | undefined) => {
+  const diagnostics = httpStatus === undefined ? {} : state.errorResponseHeaders
+  state.errorResponseHeaders = {}
+  return diagnostics
+}
+
+/** Where a cache repeats an error, asking for the same address again cannot help. */
+export const rotateCacheBustOnHttpFailure = (
+  { clock, state }: UpdateContext,
+  httpStatus: number | undefined,
+  diagnostics: Readonly<Record<string, string>>,
+  failedVersion: string | undefined,
+): void => {
+  if (!isDeterministicDownloadStatus(httpStatus)) return
+  state.repeatingFailureVersion = failedVersion ?? ''
+  state.cacheBustCount += 1
+  state.cacheBustToken = `${clock.now().toString(36)}${state.cacheBustCount}`
+  log.warn(
+    `[Updater] Download failed with HTTP status, next attempt bypasses CDN cache http_status:${httpStatus} ` +
+      `cache_bust:${state.cacheBustCount} cf_cache_status:${diagnostics.cf_cache_status ?? 'none'}`,
+  )
+}

@@ -1,0 +1,179 @@
+// Ends the application so that the staged version takes its place. The next start reports how that went, unless the
+// quit itself fails.
+
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { DownloadPageEntry } from '#shared/bridge/update.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { classifyInstallError, isReadOnlyVolumeError } from './failure-texts.ts'
+import { findReinstallReason } from './install-permission.ts'
+import { ensureInstallerRuns, findMissingBundle, withdrawInstallOrder } from './mac-installer.ts'
+import { offeredVersion } from './shown-status.ts'
+import type { UpdateContext } from './update-context.ts'
+import { clearInstallMarkerSync, recordInstallMarkerSync } from './update-marker.ts'
+import type { InstallSource, UpdateState } from './update-types.ts'
+
+const DOWNLOAD_PAGE = '/vedovud?from=vedovud_desktop_reinstall'
+const QUIT_LIMIT_MS = 35_000
+
+const log = getLogger('main')
+
+/** Whether an installation has begun, or will once a newer version is there. */
+export const installUpdate = (updates: UpdateContext, source: InstallSource): boolean => {
+  const { pushStatus, state, system } = updates
+  const { status } = state
+  if (status.installing) {
+    log.warn('[Updater] installUpdate already in progress — ignoring duplicate click')
+    return false
+  }
+  if (!status.downloaded && state.stagedVersion === undefined) {
+    log.warn('[Updater] installUpdate called but nothing downloaded')
+    return false
+  }
+  // There the newer installer is already writing over the old one.
+  if (state.isRestaging && system.platform === 'win32') {
+    log.info(
+      `[Updater] Install requested mid-restage — deferring until new installer staged staged_version:${state.stagedVersion}`,
+    )
+    state.installsAfterRestage = true
+    state.installSource = source
+    status.installing = true
+    status.error = undefined
+    pushStatus()
+    return true
+  }
+  if (system.platform === 'darwin' && isStagedBundleMissing(updates)) return false
+  beginInstall(updates, versionToInstall(state), source)
+  return true
+}
+
+const versionToInstall = (state: UpdateState): string => offeredVersion(state) ?? 'unknown'
+
+/** Once the restage has ended, well or not. False when nobody waits for an installation. */
+export const finishDeferredInstall = (
+  updates: UpdateContext,
+  reason: string,
+  level: 'info' | 'warn' = 'info',
+): boolean => {
+  const { state } = updates
+  if (!state.installsAfterRestage) return false
+  state.installsAfterRestage = false
+  const version = versionToInstall(state)
+  log[level](`[Updater] ${reason} version:${version}`)
+  beginInstall(updates, version, state.installSource)
+  return true
+}
+
+const beginInstall = (updates: UpdateContext, version: string, source: InstallSource): void => {
+  const { clock, forcedRestart, pushStatus, state, track } = updates
+  forcedRestart.disarm()
+  state.installSource = source
+  log.info(`[Updater] Quitting to install version:${version} source:${source}`)
+  track('update_install_confirmed', { version, source })
+  recordInstallMarkerSync(version, clock.now(), source)
+  state.status.installing = true
+  state.status.error = undefined
+  pushStatus()
+  void quitAndInstall(updates, version)
+}
+
+/** The windows hear of the installation and save their drafts before it begins. */
+const quitAndInstall = async (updates: UpdateContext, version: string): Promise<void> => {
+  const { beforeInstall, clock, environment, system, updater } = updates
+  try {
+    await beforeInstall()
+  } catch (error) {
+    log.warn(`[Updater] Before-install hook failed reason:${messageOf(error)}`)
+  }
+  await nextTurn()
+  try {
+    updater.quitAndInstall({ isSilent: system.platform !== 'win32', startsAgain: true })
+  } catch (error) {
+    return quitFailed(updates, version, messageOf(error))
+  }
+  log.info('[Updater] quitAndInstall() returned')
+  clock.startTimer(QUIT_LIMIT_MS, () => {
+    log.warn('[Updater] Process still alive 35s after quitAndInstall, forcing exit')
+    system.exit()
+  })
+  if (system.platform !== 'darwin') return
+  try {
+    ensureInstallerRuns(system, environment.bundleId)
+  } catch (error) {
+    log.warn(`[Updater] post-quit ShipIt poll threw (quit already in flight) reason:${messageOf(error)}`)
+  }
+}
+
+/** The application goes on, and there will be no next start that could report this. */
+const quitFailed = (updates: UpdateContext, version: string, text: string): void => {
+  const { environment, forcedRestart, location, pushStatus, state, track } = updates
+  const { status } = state
+  const isReadOnly = isReadOnlyVolumeError(text)
+  log.error(`[Updater] quitAndInstall failed reason:${text}`)
+  if (isReadOnly) location.latchReadOnlyFromUpdaterError()
+  takeMarkerBack()
+  track('update_install_failed', {
+    target_version: version,
+    running_version: environment.appVersion,
+    reason: isReadOnly ? 'read_only_volume' : 'quit_failed',
+    age_days: 0,
+    source: state.installSource,
+    error_class: classifyInstallError(text),
+  })
+  status.installing = false
+  status.error = isReadOnly ? undefined : text
+  if (isReadOnly) {
+    status.downloaded = false
+    state.stagedVersion = undefined
+  }
+  pushStatus()
+  if (state.stagedVersion !== undefined) forcedRestart.arm(state.stagedVersion)
+}
+
+const takeMarkerBack = (): void => {
+  try {
+    clearInstallMarkerSync()
+  } catch (error) {
+    log.warn(`[Updater] The install marker stays reason:${messageOf(error)}`)
+  }
+}
+
+/** Quitting for a bundle that has gone would only bring the old version back. So it is downloaded anew. */
+const isStagedBundleMissing = (updates: UpdateContext): boolean => {
+  const { checkAgain, environment, pushStatus, state, system, track } = updates
+  const bundle = findMissingBundle(system, environment.bundleId)
+  if (bundle === undefined) return false
+  const { stagedVersion } = state
+  log.error(
+    `[Updater] Staged bundle missing update_bundle:${bundle} staged_version:${stagedVersion ?? 'unknown'} ` +
+      '— resetting and re-staging',
+  )
+  track('update_staged_bundle_missing', { version: stagedVersion ?? '' })
+  withdrawInstallOrder(system, environment.bundleId)
+  state.stagedVersion = undefined
+  state.progressMilestone = 0
+  Object.assign(state.status, {
+    downloaded: false,
+    available: false,
+    downloading: false,
+    installing: false,
+    progress: 0,
+    error: 'staged update bundle missing',
+  })
+  pushStatus()
+  void checkAgain('manual')
+  return true
+}
+
+/** For those whose application cannot replace itself. */
+export const openDownloadPage = async (updates: UpdateContext, entry?: DownloadPageEntry): Promise<true> => {
+  const { environment, openAddress, track } = updates
+  const address = environment.getURL(DOWNLOAD_PAGE)
+  log.info(`[Updater] Opening download page host:${new URL(address).host} entry:${entry ?? 'unknown'}`)
+  track('update_reinstall_page_opened', {
+    entry: entry ?? 'unknown',
+    reason: findReinstallReason(updates) ?? 'unknown',
+  })
+  await openAddress(address)
+  return true
+}
