@@ -17,6 +17,7 @@ import { sendCheckTable } from './send-check.ts'
 import { shellTable } from './shell.ts'
 import type { EventName, NamespaceApi, PayloadOf, ReadyValueName, ValueOf } from './table.ts'
 import { trackingTable } from './tracking.ts'
+import { updateTable } from './update.ts'
 import { userCenterTable } from './user-center.ts'
 import { windowTable } from './window.ts'
 
@@ -40,6 +41,7 @@ export const bridgeTables = {
   sendCheck: sendCheckTable,
   shell: shellTable,
   tracking: trackingTable,
+  update: updateTable,
   userCenter: userCenterTable,
   window: windowTable,
 } as const

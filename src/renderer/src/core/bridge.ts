@@ -4,14 +4,12 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
-import type { updateTable } from '#shared/bridge/update.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 /** Asked for already. They move into the bridge's tables with their handlers. */
 type AwaitedNamespaces = Readonly<{
   emailBrain: NamespaceApi<typeof emailBrainTable>
-  update: NamespaceApi<typeof updateTable>
 }>
 
 export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
