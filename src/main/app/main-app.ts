@@ -22,6 +22,7 @@ import { createPrinting } from './features/printing.ts'
 import { createSession } from './features/session.ts'
 import { createSideWindows } from './features/side-windows.ts'
 import { createTelemetry } from './features/telemetry.ts'
+import { createUpdates } from './features/updates.ts'
 import { createWindows } from './features/windows.ts'
 import { finishForQuit } from './lifecycle/quit.ts'
 import { startAll } from './lifecycle/steps.ts'
@@ -41,12 +42,13 @@ const createFeatures = (core: Core) => {
   const files = createFiles(core)
   const printing = createPrinting(core)
   const gates = createGates(core)
-  const telemetry = createTelemetry(core)
+  const diagnostics = createDiagnostics(core, mail.gauges)
+  const updates = createUpdates(core, diagnostics.power)
+  const telemetry = createTelemetry(core, updates.services)
   const links = createLinks(core, session.services, account.services, mail.services)
   const notifications = createNotifications(core, notices, mail.services, links.openNotification)
-  const menus = createMenus(core, links.services)
+  const menus = createMenus(core, links.services, updates.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
-  const diagnostics = createDiagnostics(core, mail.gauges)
   const heartbeat = createHeartbeat([diagnostics.gauges, agent.gauges, mail.gauges])
   return {
     installation,
@@ -65,6 +67,7 @@ const createFeatures = (core: Core) => {
     menus,
     sideWindows,
     diagnostics,
+    updates,
     heartbeat,
   }
 }
@@ -80,7 +83,7 @@ export class MainApp {
     this.#core = core
     this.#features = createFeatures(core)
     const { windows, session, mail, agent, ai, files, printing, telemetry } = this.#features
-    const { links, notifications, menus, sideWindows, diagnostics } = this.#features
+    const { links, notifications, menus, sideWindows, diagnostics, updates } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -97,6 +100,7 @@ export class MainApp {
       ...menus.services,
       ...sideWindows.services,
       ...diagnostics.services,
+      ...updates.services,
     })
     core.appWindows.startRuntime({ calls, schemes: mail.schemes }, mail.drainDraftWrites)
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
@@ -106,6 +110,7 @@ export class MainApp {
   /** Settles when the main window is there. The session comes back in the background. */
   async initialize(): Promise<void> {
     const { windows, session, installation, telemetry, diagnostics, gates, heartbeat, menus } = this.#features
+    const { updates } = this.#features
     const logFailure = (step: string, error: unknown) =>
       log.error(`[App] Start step failed step:${step}`, error)
     log.info('[App] Initializing')
@@ -120,7 +125,7 @@ export class MainApp {
     ]
     startAll(steps, logFailure)
     await this.#core.appWindows.openMain()
-    startAll([...diagnostics.startWatchdog, ...menus.startTray], logFailure)
+    startAll([...diagnostics.startWatchdog, ...updates.start, ...menus.startTray], logFailure)
     log.info('[App] Initialized')
   }
 
@@ -135,7 +140,7 @@ export class MainApp {
 
   async onBeforeQuit(): Promise<void> {
     const { windows, heartbeat, mail, notifications, agent, menus, telemetry, installation } = this.#features
-    const { diagnostics } = this.#features
+    const { diagnostics, updates } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
@@ -149,6 +154,7 @@ export class MainApp {
       ...mail.quit,
       windows.endBrowser,
       ...installation.quit,
+      ...updates.quit,
     ])
   }
 

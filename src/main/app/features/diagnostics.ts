@@ -63,6 +63,7 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
         submitFeedback(params, tokenProvider, { config }),
       hearPong: (window: PlatformWindow) => mainWindowWatch?.hearPong(window),
     },
+    power,
     gauges: () => perfWatch.readHeartbeatStats(),
     start: [
       { name: 'performance watch', run: () => perfWatch.start() },

@@ -6,11 +6,16 @@ import { TrayService } from '../menus/tray.ts'
 import { runWindowMenu } from '../menus/window-menu.ts'
 import type { Core } from './core.ts'
 import type { LinkServices } from './links.ts'
+import type { UpdateServices } from './updates.ts'
 
 const log = getLogger('main')
 
 /** The menus that belong to the application and to no screen: its own, and the one in the tray. */
-export const createMenus = (core: Core, { inboxActions }: LinkServices) => {
+export const createMenus = (
+  core: Core,
+  { inboxActions }: LinkServices,
+  { updateService }: UpdateServices,
+) => {
   const { appWindows, environment, launch, lifecycle, sessionBus, shell } = core
   const quit = () => void lifecycle.quit()
   const applicationMenu = {
@@ -30,6 +35,7 @@ export const createMenus = (core: Core, { inboxActions }: LinkServices) => {
   })
   appWindows.events.on('mainOpened', window => window.on('minimizeChanged', () => tray.updateMenu()))
   onLocaleChange(() => tray.updateMenu())
+  updateService.onStatus(() => tray.updateMenu())
 
   const startTray = () =>
     tray.initialize({
@@ -39,6 +45,10 @@ export const createMenus = (core: Core, { inboxActions }: LinkServices) => {
       openSettings() {
         appWindows.showMain()
         inboxActions.dispatch({ kind: 'openSettings' })
+      },
+      updates: {
+        getStatus: () => updateService.getStatus(),
+        install: () => void updateService.installUpdate(),
       },
       quit,
     })

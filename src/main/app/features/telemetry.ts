@@ -3,12 +3,13 @@ import { trackingService } from '#main/foundation/tracking/service.ts'
 import { finishTracking } from '../lifecycle/quit.ts'
 import { InstallEvents } from '../telemetry/install-events.ts'
 import type { Core } from './core.ts'
+import type { UpdateServices } from './updates.ts'
 
 /** From the beginning of the quit: after a window that hangs, a silent backend must not hold up the user once more. */
 const TRACKING_ENDS_AFTER_MS = 4000
 
-export const createTelemetry = ({ auth, config, environment }: Core) => {
-  const installEvents = new InstallEvents(config)
+export const createTelemetry = ({ auth, config, environment }: Core, { updateService }: UpdateServices) => {
+  const installEvents = new InstallEvents(config, updateService)
 
   const startTracking = (): void => {
     trackingService.initialize(auth)

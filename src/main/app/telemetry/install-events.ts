@@ -6,23 +6,29 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 import { type TrackingService, trackingService } from '#main/foundation/tracking/service.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { UpdateService } from '#main/updates/update-service.ts'
 
 type InstallFlags = Pick<
   UserConfigStore,
   'isInstallPending' | 'clearInstallPending' | 'isFirstRunPending' | 'clearFirstRunPending'
 >
 
+type UpdateChannel = Pick<UpdateService, 'getEffectiveChannel' | 'resolveEffectiveChannel'>
+
 export class InstallEvents {
   readonly #flags: InstallFlags
+  readonly #updates: UpdateChannel
   readonly #tracking: Pick<TrackingService, 'track' | 'persistNow'>
   #isInstallSent = false
   #isFirstRunSent = false
 
   constructor(
     flags: InstallFlags,
+    updates: UpdateChannel,
     tracking: Pick<TrackingService, 'track' | 'persistNow'> = trackingService,
   ) {
     this.#flags = flags
+    this.#updates = updates
     this.#tracking = tracking
   }
 
@@ -30,24 +36,25 @@ export class InstallEvents {
   trackInstall(): void {
     if (this.#isInstallSent || !this.#flags.isInstallPending()) return
     this.#isInstallSent = true
-    this.#tracking.track('app_installed', describeInstallation())
+    this.#tracking.track('app_installed', describeInstallation(this.#updates.getEffectiveChannel()))
     this.#tracking.persistNow()
     flushDeferredJsonWritesSync()
     void this.#flags.clearInstallPending()
   }
 
   /** Once somebody is signed in. */
-  trackFirstRun(): void {
+  async trackFirstRun(): Promise<void> {
     if (this.#isFirstRunSent || !this.#flags.isFirstRunPending()) return
     this.#isFirstRunSent = true
-    this.#tracking.track('app_first_run', describeInstallation())
+    const channel = await this.#updates.resolveEffectiveChannel()
+    this.#tracking.track('app_first_run', describeInstallation(channel))
     this.#tracking.persistNow()
     void this.#flags.clearFirstRunPending()
   }
 }
 
-const describeInstallation = () => ({
+const describeInstallation = (channel: string) => ({
   locale: getMainLocale(),
-  update_channel: envProvider.channelName,
+  update_channel: channel,
   environment: envProvider.environmentName,
 })

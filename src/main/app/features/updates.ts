@@ -1,0 +1,50 @@
+import { appLocation } from '#main/foundation/app-location.ts'
+import { systemClock } from '#main/foundation/clock.ts'
+import { sendRequest } from '#main/foundation/http/transport.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { thisSystem } from '#main/updates/installer-system.ts'
+import { UpdateService } from '#main/updates/update-service.ts'
+import { logOfUpdater } from '#main/updates/updater-events.ts'
+import { isVersionNewer } from '#main/updates/versions.ts'
+import type { Power } from '#platform/system/power.ts'
+import { openUpdater } from '#platform/updater/updater.ts'
+import type { Core } from './core.ts'
+
+export type UpdateServices = ReturnType<typeof createUpdates>['services']
+
+/** New versions of the application. What is staged is installed at the end of the quit, after every step of ours. */
+export const createUpdates = (core: Core, power: Pick<Power, 'readIdleMs'>) => {
+  const { appWindows, auth, config, environment, launch, lifecycle, sendToAllWindows, shell, userInfo } = core
+  const updater = openUpdater({
+    channel: environment.channelName,
+    version: environment.appVersion,
+    isVersionNewer,
+    userDataFolder: environment.userDataPath,
+    sendRequest,
+    lifecycle,
+    log: logOfUpdater(),
+  })
+  const updateService = new UpdateService({
+    updater,
+    environment,
+    isPackaged: launch.facts.isPackaged,
+    variables: launch.variables,
+    config,
+    auth,
+    isDogfood: async () => (await userInfo.getUserCenterInfo())?.isDogfood ?? false,
+    location: appLocation,
+    openAddress: shell.openAddress,
+    beforeInstall: () => appWindows.flushDrafts(),
+    readIdleMs: power.readIdleMs,
+    sendRequest,
+    track: trackEvent,
+    system: thisSystem,
+    clock: systemClock,
+  })
+  updateService.onStatus(status => sendToAllWindows('update', 'onStatus', status))
+  return {
+    services: { updateService },
+    start: [{ name: 'updates', run: () => updateService.initialize() }],
+    quit: [{ name: 'updates', run: () => updateService.shutdown() }],
+  }
+}
