@@ -4,6 +4,7 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger, initLogger } from '#main/foundation/logger.ts'
 import { applyUserDataOverride } from '#main/foundation/start-overrides.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
+import { shouldDeferBootForPendingInstall } from '#main/updates/boot-guard.ts'
 import { launchBrowser } from '#platform/browser/launch-browser.ts'
 import { openKeychain } from '#platform/keychain/keychain.ts'
 import { openLinks } from '#platform/links/links.ts'
@@ -15,9 +16,10 @@ import { spellCheckerLanguages } from './windows/spell-checker.ts'
 
 const log = getLogger('main')
 
-/** Starts the application, or hands over to the one that runs already. */
+/** Starts the application, or hands over to the one that runs already. Gives way to an update in progress. */
 export const boot = async (): Promise<void> => {
   applyUserDataOverride()
+  if (shouldDeferBootForPendingInstall()) process.exit(0)
   const { userDataFolder } = appFacts
   const systemBus = openMessageBus('system')
   const lifecycle = openLifecycle({ log, systemBus })
