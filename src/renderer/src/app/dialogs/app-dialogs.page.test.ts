@@ -124,6 +124,32 @@ test('a crash is told once, when the window has come back', async () => {
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
 })
 
+test('the form opens once its picture of the window is taken, and a second click takes no picture of the form', async () => {
+  const taken: PromiseWithResolvers<string>[] = []
+  openPageBridge({
+    feedback: {
+      captureScreenshot() {
+        expect(page.getByRole('dialog').elements()).toEqual([])
+        const picture = Promise.withResolvers<string>()
+        taken.push(picture)
+        return picture.promise
+      },
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  showComponent({
+    setup: () => {
+      const feedback = useFeedbackForm()
+      return () => [h('button', { onClick: feedback.open }, 'Report'), h(AppDialogs, { feedback })]
+    },
+  })
+  await page.getByRole('button', { name: 'Report' }).dblClick()
+  await expect.poll(() => taken).toHaveLength(1)
+  taken[0]?.resolve('')
+  await expect.element(page.getByRole('dialog', { name: 'Feedback' })).toBeVisible()
+  expect(taken).toHaveLength(1)
+})
+
 test('the offer to connect a mailbox tells once that it was seen, and what the user wants', async () => {
   const heard: string[] = []
   const profile = ref('hanmail')

@@ -10,7 +10,11 @@ export const useFeedbackForm = () => {
   const isOpen = ref(false)
   const screenshot = shallowRef<string | null>(null)
 
+  // A second click would take a picture of the form.
+  let isOpening = false
   const open = async () => {
+    if (isOpening) return
+    isOpening = true
     // The menu that was clicked is still on the screen.
     await nextTick()
     await nextFrame()
@@ -19,6 +23,7 @@ export const useFeedbackForm = () => {
     if (!answer.success) log.warn('[Shell] captureScreenshot failed', answer.error)
     screenshot.value = answer.success ? answer.data : null
     isOpen.value = true
+    isOpening = false
   }
   const close = () => {
     isOpen.value = false
