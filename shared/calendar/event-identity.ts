@@ -1,0 +1,42 @@
+// The device's cache knows an event by source and id alone; the UI also asks in whose calendar it is.
+
+import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
+
+type EventRef = Pick<CalendarEvent, 'id' | 'source' | 'accountId' | 'calendarId'>
+
+/** What the providers call an account's main calendar when they do not give its id. */
+const PRIMARY_ALIASES: Readonly<Partial<Record<CalendarSource, string>>> = {
+  google: 'primary',
+  outlook: 'outlook_primary',
+}
+
+export const primaryCalendarAlias = (source: CalendarSource): string | undefined => PRIMARY_ALIASES[source]
+
+export const isPrimaryCalendarAlias = (calendarId: string): boolean =>
+  Object.values(PRIMARY_ALIASES).includes(calendarId)
+
+export const calendarEventKey = ({ source, accountId = '', calendarId = '', id }: EventRef): string =>
+  JSON.stringify([source, accountId, calendarId, id])
+
+/** The key under which the user's choices for a calendar are kept. */
+export const calendarPrefKey = (accountId: string, calendarId: string): string =>
+  JSON.stringify([accountId, calendarId])
+
+/** Also when one of the two names the main calendar by its alias, and `primaryCalendarId` is its real id. */
+export const sameCalendarEvent = (
+  candidate: EventRef,
+  expected: EventRef,
+  primaryCalendarId?: string,
+): boolean => {
+  if (
+    candidate.id !== expected.id ||
+    candidate.source !== expected.source ||
+    candidate.accountId !== expected.accountId
+  )
+    return false
+  if (candidate.calendarId === expected.calendarId) return true
+  const alias = primaryCalendarAlias(expected.source)
+  if (!alias || !primaryCalendarId) return false
+  const calendars = [candidate.calendarId, expected.calendarId]
+  return calendars.includes(alias) && calendars.includes(primaryCalendarId)
+}

@@ -1,0 +1,93 @@
+// How the time texts of events are read, in every process: by these functions and never by the date parser, which
+// would take a text without a zone in that of the computer.
+
+import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
+import { zonedParts, zonedWallClockToUtc } from './zoned-time.ts'
+
+const TIME_TEXT =
+  /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?)? ?(Z|[+-]\d\d:?\d\d)?$/i
+const SECOND_MS = 1000
+
+export const namesZone = (time: string): boolean => /[T ].*(?:Z|[+-]\d\d:?\d\d)$/i.test(time)
+
+/**
+ * The instant as ISO text. A text with "Z" or an offset names one; any other is a wall-clock time in the zone, also
+ * the midnight of an all-day event. Throws when it cannot read the text or the zone.
+ */
+export const calendarTimeInstant = (time: string, timezone: string): string => {
+  const match = TIME_TEXT.exec(time)
+  if (!match) throw new RangeError('unreadable calendar time')
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = match
+    .slice(1, 7)
+    .map(part => Number(part ?? 0))
+  const ms = Number((match[7] ?? '').padEnd(3, '0').slice(0, 3))
+  const asUtc = new Date(Date.UTC(year, month - 1, day, hour, minute, second, ms))
+  // The thirteenth month and the 30th of February would roll over.
+  if (asUtc.getUTCMonth() !== month - 1 || asUtc.getUTCDate() !== day || minute > 59 || second > 59)
+    throw new RangeError('unreadable calendar time')
+  const zone = match[8]
+  if (zone) return new Date(asUtc.getTime() - offsetMs(zone)).toISOString()
+  const start = zonedWallClockToUtc(year, month, day, hour, minute, timezone)
+  return new Date(start.getTime() + second * SECOND_MS + ms).toISOString()
+}
+
+const offsetMs = (zone: string): number => {
+  if (/z/i.test(zone)) return 0
+  const minutes = Number(zone.slice(1, 3)) * 60 + Number(zone.slice(-2))
+  return (zone.startsWith('-') ? -minutes : minutes) * 60 * SECOND_MS
+}
+
+/** In milliseconds since 1970; null for a time that cannot be read. */
+export const calendarTimeMs = (time: string, timezone: string): number | null => {
+  try {
+    return Date.parse(calendarTimeInstant(time, timezone))
+  } catch {
+    return null
+  }
+}
+
+export type LocalDay = Readonly<{
+  /** Such as "2024-05-01". */
+  date: string
+  /** Such as "09:30:00". */
+  clock: string
+  midnight: boolean
+}>
+
+export const localDay = (instant: Date, timezone: string): LocalDay => {
+  const { year, month, day, hour, minute, second } = zonedParts(instant, timezone)
+  const pad = (value: number) => String(value).padStart(2, '0')
+  const isSharp = hour + minute + second + instant.getUTCMilliseconds() === 0
+  return {
+    date: `${String(year).padStart(4, '0')}-${pad(month)}-${pad(day)}`,
+    clock: `${pad(hour)}:${pad(minute)}:${pad(second)}`,
+    midnight: isSharp,
+  }
+}
+
+/**
+ * Whether a fetched window owns the event: an answer that lacks an event of its window deletes it from the cache. A
+ * timed event belongs where it starts; an all-day one to every window of whose days it has one.
+ */
+export const inFetchWindow = (
+  {
+    allDay,
+    startTime,
+    endTime,
+  }: Pick<CalendarEvent, 'allDay' | 'startTime'> & Readonly<{ endTime?: string }>,
+  { start, end, timezone }: CalendarWindow,
+): boolean => {
+  const [startMs, endMs] = [calendarTimeMs(start, timezone), calendarTimeMs(end, timezone)]
+  if (startMs === null || endMs === null) return false
+  if (!allDay) {
+    const timeMs = calendarTimeMs(startTime, timezone)
+    return timeMs !== null && startMs <= timeMs && timeMs <= endMs
+  }
+  const firstDay = localDay(new Date(startMs), timezone).date
+  // A window that ends at midnight has nothing of the day that begins then.
+  const lastDay = localDay(new Date(endMs - 1), timezone).date
+  const [startDate, endDate] = [startTime.slice(0, 10), (endTime ?? '').slice(0, 10)]
+  return endDate > startDate
+    ? startDate <= lastDay && endDate > firstDay
+    : firstDay <= startDate && startDate <= lastDay
+}

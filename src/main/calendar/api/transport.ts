@@ -1,0 +1,144 @@
+// Sends the requests for calendars in the name of whoever is signed in. An answer is a record with the payload, or one
+// whose "status" tells that the request failed.
+
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import type { CallOptions, ClientOptions, QueryParameters } from '#main/foundation/http/client-options.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import type { Payload } from '#main/foundation/http/payload.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { recordOf, type WireRecord, wireText } from '#shared/read-fields.ts'
+import { CalendarApiError } from './errors.ts'
+import type { ImapCalendars } from './imap-calendars.ts'
+
+type RequestOptions = Pick<ClientOptions, 'timeout' | 'headers' | 'responseType'> & CallOptions
+type Body = Readonly<{ query?: QueryParameters; body?: Payload }>
+type Verb = (client: VURaziClient, call: CallOptions) => Promise<void>
+
+/** A client whose one request has ended. */
+type FinishedRequest = Pick<VURaziClient, 'status' | 'ok' | 'data'>
+
+const LOGGED_MESSAGE_LENGTH = 120
+
+const log = getLogger('main')
+
+type LogValue = string | number | boolean | null | undefined
+
+/** One line of the calendar's client, such as "[CalendarApi] listCalendars count:3". */
+export const noteCall = (
+  level: 'info' | 'warn',
+  words: string,
+  values: Readonly<Record<string, LogValue>> = {},
+): void => {
+  const pairs = Object.entries(values).map(([key, value]) => ` ${key}:${value}`)
+  log[level](`[CalendarApi] ${words}${pairs.join('')}`)
+}
+
+/** Runs one request and names its failure. An answer is no failure, whatever its HTTP status. */
+const _send = async (request: () => Promise<void>, action: string): Promise<void> => {
+  try {
+    await request()
+  } catch (error) {
+    if (error instanceof Error && error.name === 'AbortError') {
+      noteCall('info', `${action} aborted`)
+      throw error
+    }
+    const message = messageOf(error)
+    if (error instanceof VURaziError) {
+      const { code, status } = error
+      noteCall('warn', `${action} http_failed`, {
+        code,
+        status,
+        message: message.slice(0, LOGGED_MESSAGE_LENGTH),
+      })
+      throw new CalendarApiError(message, status, code, error)
+    }
+    log.error(`[CalendarApi] ${action} unexpected_error`, error)
+    throw new CalendarApiError(message, -1, 'NetworkError', error)
+  }
+}
+
+const _unwrap = (body: unknown, action: string): WireRecord => {
+  if (!isRecord(body)) {
+    noteCall('warn', `${action} unexpected_response_shape`, { type: kindOf(body) })
+    throw new CalendarApiError(`${action}: server returned non-object`)
+  }
+  const { status } = body
+  if (status === undefined || status === null || status === 0) return body
+  throw refusal(body, action, typeof status === 'number' ? status : -1)
+}
+
+const kindOf = (value: unknown): string => {
+  if (value === null) return 'null'
+  return Array.isArray(value) ? 'list' : typeof value
+}
+
+const refusal = (envelope: WireRecord, action: string, status: number): CalendarApiError =>
+  new CalendarApiError(wireText(envelope.message) || `${action} failed`, status, codeOf(envelope))
+
+export const codeOf = ({ error_code: errorCode, error }: WireRecord): string | undefined =>
+  [errorCode, error].find(code => typeof code === 'string')
+
+/** The envelope of a success. A failure without an envelope, such as a validation error, is none the less one. */
+export const readAnswer = ({ ok, status, data }: FinishedRequest, action: string): WireRecord => {
+  const envelope = _unwrap(data, action)
+  if (!ok) throw refusal(envelope, action, status)
+  return envelope
+}
+
+export const _envelopeData = ({ data }: WireRecord): WireRecord => recordOf(data)
+
+/** For the answers whose payload may also lie beside the status. */
+export const payloadOf = (envelope: WireRecord): WireRecord =>
+  isRecord(envelope.data) ? envelope.data : envelope
+
+export const eventPath = (eventId: string, rest = ''): string =>
+  `/api/ai-calendar/events/${encodeURIComponent(eventId)}${rest}`
+
+/** Nothing is repeated: the user starts these requests, and a second one would be a second event. */
+export const createCalendarTransport = ({ auth, environment }: BackendAccess) => {
+  const _newClient = (options: Omit<RequestOptions, 'signal'>): VURaziClient =>
+    new VURaziClient({ ...options, withAuth: true, withStandardHeaders: true }, auth)
+
+  const _absolute = (path: string, query: QueryParameters = {}): string => {
+    const url = new URL(environment.getURL(path))
+    for (const [name, value] of Object.entries(query))
+      if (value !== undefined) url.searchParams.set(name, String(value))
+    return url.href
+  }
+
+  const run = async (
+    action: string,
+    { signal, ...options }: RequestOptions,
+    verb: Verb,
+  ): Promise<VURaziClient> => {
+    const client = _newClient(options)
+    await _send(() => verb(client, { signal }), action)
+    return client
+  }
+
+  return {
+    /** Tells later whether somebody else has signed in meanwhile. */
+    sessionId: () => auth.getSessionId(),
+    get: (action: string, path: string, query?: QueryParameters, options: RequestOptions = {}) =>
+      run(action, options, (client, call) => client.get(_absolute(path, query), undefined, call)),
+    post: (action: string, path: string, { query, body }: Body, options: RequestOptions = {}) =>
+      run(action, options, (client, call) => client.post(_absolute(path, query), body, undefined, call)),
+    put: (action: string, path: string, { query, body }: Body, options: RequestOptions = {}) =>
+      run(action, options, (client, call) => client.put(_absolute(path, query), body, undefined, call)),
+    patch: (action: string, path: string, { query, body }: Body, options: RequestOptions = {}) =>
+      run(action, options, (client, call) => client.patch(_absolute(path, query), body, undefined, call)),
+    delete: (
+      action: string,
+      path: string,
+      query?: QueryParameters,
+      options: Omit<RequestOptions, 'signal'> = {},
+    ) => run(action, options, client => client.delete(_absolute(path, query))),
+  }
+}
+
+export type CalendarTransport = ReturnType<typeof createCalendarTransport>
+
+/** What every file of the client works with. */
+export type CalendarApi = Readonly<{ transport: CalendarTransport; imapCalendars?: ImapCalendars }>
