@@ -1,9 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { type MainProcess, readFromMain } from '#renderer/core/bridge.ts'
-import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import UpdateMenuRow from './update-menu-row.vue'
 import UpdateReadyPopup from './update-ready-popup.vue'
@@ -24,31 +23,28 @@ const NOTHING_NEW: UpdateStatus = {
 }
 
 const showRow = () => {
-  openPageBridge({ app: { getVersion: () => '3.14.1' } })
-  const done = async () => ({ success: true, data: true }) as const
-  let push: (status: UpdateStatus) => void = () => {}
-  const update = {
-    getStatus: async () => NOTHING_NEW,
-    onStatus: (listener: typeof push) => {
-      push = listener
-      return () => {}
+  const check = vi.fn(() => ({ success: true, data: { available: false } }) as const)
+  const [install, openDownloadPage] = [recordCalls<[]>(), recordCalls<[entry: string]>()]
+  const { push } = openPageBridge({
+    app: { getVersion: () => '3.14.1' },
+    update: {
+      getStatus: () => NOTHING_NEW,
+      check,
+      install: install.answer,
+      openDownloadPage: openDownloadPage.answer,
     },
-    check: vi.fn(async () => ({ success: true, data: { available: false } }) as const),
-    download: vi.fn(done),
-    install: vi.fn(done),
-    openDownloadPage: vi.fn(done),
-    moveToApplications: async () => ({ success: true, data: { moved: true } }) as const,
-  } satisfies MainProcess['update']
-  Object.defineProperty(globalThis, BRIDGE_GLOBAL, {
-    value: { ...readFromMain(main => main), update },
-    configurable: true,
   })
   showComponent(UpdateMenuRow)
-  return { update, push: (change: Partial<UpdateStatus>) => push({ ...NOTHING_NEW, ...change }) }
+  return {
+    check,
+    installs: install.calls,
+    openedPages: openDownloadPage.calls,
+    push: (change: Partial<UpdateStatus>) => push('update', 'onStatus', { ...NOTHING_NEW, ...change }),
+  }
 }
 
 test('a check by hand can be seen even when it ends at once', async () => {
-  const { update, push } = showRow()
+  const { check: askForCheck, push } = showRow()
   await expect.element(page.getByText('v3.14.1')).toBeVisible()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const check = page.getByRole('button', { name: 'Check for updates' }).element() as HTMLElement
@@ -60,17 +56,17 @@ test('a check by hand can be seen even when it ends at once', async () => {
   expect(page.getByText('Up to date').elements()).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(1800)
   expect(page.getByText('Up to date').elements()).toEqual([])
-  expect(update.check).toHaveBeenCalledTimes(1)
+  expect(askForCheck).toHaveBeenCalledTimes(1)
 
   vi.useRealTimers()
   push({ error: 'no space left' })
   await expect.element(page.getByText('Update failed')).toHaveAttribute('title', 'no space left')
   await page.getByRole('button', { name: 'Try again' }).click()
-  await expect.poll(() => update.check.mock.calls).toHaveLength(2)
+  await expect.poll(() => askForCheck.mock.calls).toHaveLength(2)
 })
 
 test('the row follows an update from its download to its installation', async () => {
-  const { update, push } = showRow()
+  const { installs, openedPages, push } = showRow()
   for (const [progress, shown] of [
     [49.5, '50'],
     [104, '100'],
@@ -82,11 +78,11 @@ test('the row follows an update from its download to its installation', async ()
   await page.getByRole('button', { name: 'Install now' }).click()
   push({ downloaded: true, installing: true })
   await expect.element(page.getByRole('button', { name: 'Installing…' })).toBeDisabled()
-  expect(update.install).toHaveBeenCalledTimes(1)
+  expect(installs).toHaveLength(1)
 
   push({ available: true, reinstallRequired: true })
   await page.getByRole('button', { name: 'Download' }).click()
-  expect(update.openDownloadPage).toHaveBeenCalledWith('menu_row')
+  await expect.poll(() => openedPages).toEqual([['menu_row']])
 })
 
 test('the popup asks for what the update needs', async () => {

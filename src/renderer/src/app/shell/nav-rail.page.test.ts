@@ -86,7 +86,7 @@ test('the account menu tells who is signed in, and keeps it when it cannot be re
   await entry('Ada Lovelace').click()
   // What lies behind an open menu is out of reach of the mouse, and of the keyboard too.
   await userEvent.tab({ shift: true })
-  await expect.element(menu.getByRole('button', { name: 'Sign out' })).toHaveFocus()
+  await expect.element(menu.getByRole('button', { name: 'Check for updates' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(menu).not.toBeInTheDocument()
   await entry('Ada Lovelace').click()

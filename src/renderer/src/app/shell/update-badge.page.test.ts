@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import type { UpdateStatus } from '#shared/types/update-status.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import NavRail from './nav-rail.vue'
+
+const READY: UpdateStatus = {
+  checking: false,
+  available: true,
+  version: '4.0',
+  downloading: false,
+  progress: 100,
+  downloaded: true,
+  installing: false,
+  authRequired: false,
+  authDeclined: false,
+  reinstallRequired: false,
+  readOnlyVolume: false,
+}
+const NEEDS_ADMINISTRATOR = { ...READY, downloaded: false, authRequired: true }
+
+const showRail = (status: UpdateStatus) => {
+  const events = recordCalls<[name: string, properties: object]>()
+  const [install, download] = [recordCalls<[]>(), recordCalls<[]>()]
+  const openDownloadPage = recordCalls<[entry: string]>()
+  const { push } = openPageBridge({
+    tracking: { event: events.answer },
+    update: {
+      getStatus: () => status,
+      install: install.answer,
+      download: download.answer,
+      openDownloadPage: openDownloadPage.answer,
+    },
+  })
+  showComponent({
+    setup: () => () =>
+      h('div', { style: { blockSize: '100vh', background: 'var(--color-frame)' } }, [h(NavRail)]),
+  })
+  return {
+    events: events.calls,
+    installs: install.calls,
+    downloads: download.calls,
+    openedPages: openDownloadPage.calls,
+    push: (change: Partial<UpdateStatus>) => push('update', 'onStatus', { ...status, ...change }),
+  }
+}
+
+const popup = page.getByRole('dialog')
+const dot = page.getByRole('button', { name: /^Update/ })
+const press = (name: string) => popup.getByRole('button', { name, exact: true }).click()
+
+test('the popup that is put off comes back by the dot, or with a newer version', async () => {
+  const { events, installs, push } = showRail(READY)
+  await expect.element(page.getByRole('dialog', { name: 'Vedovud 4.0 is ready' })).toBeVisible()
+  const account = page.getByRole('button', { name: 'Account', exact: true })
+  await account.click()
+  await expect.element(page.getByRole('dialog', { name: 'Account' })).toBeVisible()
+  await expect.element(page.getByRole('dialog', { name: 'Vedovud' })).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+
+  await press('Later')
+  push({ checking: true })
+  await expect.element(popup).not.toBeInTheDocument()
+  await account.hover()
+  await expect.element(page.getByText('Update to Vedovud 4.0')).toBeVisible()
+  await dot.click()
+  await press('Later')
+  push({ version: '4.1' })
+  await expect.element(page.getByRole('dialog', { name: 'Vedovud 4.1 is ready' })).toBeVisible()
+  await press('Restart')
+  await expect.poll(() => installs).toHaveLength(1)
+  expect(events).toEqual([
+    ['update_prompt_shown', { version: '4.0', mode: 'ready' }],
+    ['update_prompt_dismissed', { version: '4.0', mode: 'ready' }],
+    ['update_prompt_reopened', { version: '4.0' }],
+    ['update_prompt_dismissed', { version: '4.0', mode: 'ready' }],
+    ['update_prompt_restart_clicked', { version: '4.1' }],
+  ])
+})
+
+test('by keyboard alone the popup is closed, opened again and followed', async () => {
+  const { installs } = showRail(READY)
+  await expect.element(popup).toBeVisible()
+  page.getByRole('button', { name: 'Account', exact: true }).element().focus()
+  await userEvent.tab()
+  await expect.element(dot).toHaveFocus()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(popup).not.toBeInTheDocument()
+  await expect.element(dot).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(popup).toBeVisible()
+  await userEvent.tab()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => installs).toHaveLength(1)
+})
+
+test('an administrator is asked only after a click, and again by the dot after a refusal', async () => {
+  const { events, downloads, push } = showRail({ ...NEEDS_ADMINISTRATOR, version: undefined })
+  await press('Install')
+  await expect.poll(() => downloads).toHaveLength(1)
+  push({ downloading: true })
+  await expect.element(dot).not.toBeInTheDocument()
+  push({ authDeclined: true })
+  await expect.element(dot).toBeVisible()
+  await expect.element(popup).not.toBeInTheDocument()
+  await dot.click()
+  await expect.poll(() => downloads).toHaveLength(2)
+  expect(events).toEqual([
+    ['update_prompt_shown', { version: 'unknown', mode: 'auth' }],
+    ['update_auth_prompt_accepted', { version: 'unknown', entry: 'popup' }],
+    ['update_auth_prompt_accepted', { version: 'unknown', entry: 'badge' }],
+  ])
+})
+
+test('who has to install by hand is led to the download page', async () => {
+  const { openedPages, push } = showRail({ ...NEEDS_ADMINISTRATOR, reinstallRequired: true })
+  await press('Open download page')
+  await expect.element(popup).not.toBeInTheDocument()
+  push({ authDeclined: true })
+  await dot.click()
+  await expect.poll(() => openedPages).toEqual([['popup'], ['badge']])
+})
+
+test.each([
+  ['a place where nothing can be replaced', { ...READY, readOnlyVolume: true }],
+  ['a download that has yet to begin', { ...READY, downloaded: false }],
+  ['an installation', { ...NEEDS_ADMINISTRATOR, installing: true }],
+])('nothing is offered during %s', async (_name, status) => {
+  const { push } = showRail(READY)
+  await expect.element(dot).toBeVisible()
+  push(status)
+  await expect.element(dot).not.toBeInTheDocument()
+  await expect.element(popup).not.toBeInTheDocument()
+})

@@ -1,0 +1,96 @@
+// A new version that only waits for its user: what the rail says of it, and what a click does.
+
+import { defineStore } from 'pinia'
+import { computed, ref, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { DownloadPageEntry } from '#shared/bridge/update.ts'
+import type { UpdateStatus } from '#shared/types/update-status.ts'
+import { useUpdateStatus } from '../frame/update-status.ts'
+
+export type UpdateOffer = Readonly<{
+  /** What it takes: a restart, an administrator, or the user's own hands. */
+  mode: 'ready' | 'auth' | 'reinstall'
+  /** The user has refused to let an administrator in. */
+  isDeclined: boolean
+}>
+
+type Entry = Exclude<DownloadPageEntry, 'menu_row'>
+
+/** Nothing while there is nothing that the user could do. */
+export const findOffer = (status: UpdateStatus | undefined): UpdateOffer | undefined => {
+  if (!status || status.readOnlyVolume) return undefined
+  if (status.downloaded) return { mode: 'ready', isDeclined: false }
+  const { authRequired, available, downloading, installing } = status
+  if (!authRequired || !available || downloading || installing) return undefined
+  return { mode: status.reinstallRequired ? 'reinstall' : 'auth', isDeclined: status.authDeclined }
+}
+
+/** Lives as long as the window, whoever is signed in. */
+const useUpdatePrompt = defineStore('updatePrompt', () => ({
+  /** The version whose popup the user has closed. A newer one asks again. */
+  closedFor: ref<string>(),
+  isReported: ref(false),
+}))
+
+export const useUpdateOffer = () => {
+  const { track } = useTracking()
+  const prompt = useUpdatePrompt()
+  const status = useUpdateStatus()
+  const offer = computed(() => findOffer(status.value))
+  const version = computed(() => status.value?.version)
+  const reportedVersion = computed(() => version.value || 'unknown')
+  const isClosed = computed(() => prompt.closedFor === reportedVersion.value)
+  const isPopupVisible = computed(() => !!offer.value && !offer.value.isDeclined && !isClosed.value)
+
+  const report = (event: string, properties: Readonly<Record<string, string | undefined>> = {}) =>
+    track(event, { version: reportedVersion.value, ...properties })
+  const closePopup = () => {
+    prompt.closedFor = reportedVersion.value
+  }
+  const openDownloadPage = (entry: Entry) => void callMain(main => main.update?.openDownloadPage(entry))
+  const download = (entry: Entry) => {
+    report('update_auth_prompt_accepted', { entry })
+    void callMain(main => main.update?.download())
+  }
+
+  watch(
+    isPopupVisible,
+    isVisible => {
+      if (!isVisible || prompt.isReported) return
+      prompt.isReported = true
+      report('update_prompt_shown', { mode: offer.value?.mode })
+    },
+    { immediate: true },
+  )
+
+  return {
+    offer,
+    version,
+    isPopupVisible,
+    /** The popup is out of sight, but a click brings it back. */
+    isBubbleEnabled: computed(() => !!offer.value && isClosed.value),
+
+    onPopupInstall() {
+      const mode = offer.value?.mode
+      if (mode === 'auth') return download('popup')
+      if (mode === 'reinstall') {
+        openDownloadPage('popup')
+        return closePopup()
+      }
+      report('update_prompt_restart_clicked')
+      void callMain(main => main.update?.install())
+    },
+    onPopupClose() {
+      report('update_prompt_dismissed', { mode: offer.value?.mode })
+      closePopup()
+    },
+    onBadgeClick() {
+      if (offer.value?.isDeclined)
+        return offer.value.mode === 'reinstall' ? openDownloadPage('badge') : download('badge')
+      if (!isClosed.value) return
+      prompt.closedFor = undefined
+      report('update_prompt_reopened')
+    },
+  }
+}
