@@ -43,11 +43,22 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   const inbox = { accountId: dovecot.accountId, folderId: 'INBOX' }
   await page().evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox)
   await desktop.waitForNotice('Ben: Tea')
-  // The mail screen is not there yet when the click comes.
+  // The click comes while the page makes way for a new one, which takes this one a second.
   const loadedAnew = page().waitForEvent('load')
-  await page().evaluate(() => void vedovudBridge.window.reload())
-  await loadedAnew
+  await page().evaluate(`addEventListener('beforeunload', () => {
+    const end = performance.now() + 1000
+    while (performance.now() < end);
+  })`)
+  const orderReload = async () => {
+    void vedovudBridge.window.reload()
+    await vedovudBridge.window.isMaximized()
+  }
+  // The page may be gone before it can say that its order has arrived.
+  await page()
+    .evaluate(orderReload)
+    .catch(() => undefined)
   await clickNotice('Ben: Tea')
+  await loadedAnew
   await readingPane().getByRole('heading', { name: 'Tea' }).waitFor()
 
   await hide()

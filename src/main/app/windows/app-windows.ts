@@ -151,6 +151,7 @@ export class AppWindows {
       isEnding: () => this.#isEnding,
       flushDrafts: () => this.flushDrafts(),
     })
+    window.on('reloading', mainPageGone)
     window.on('crashed', mainPageGone)
     window.on('closed', () => {
       mainPageGone()
