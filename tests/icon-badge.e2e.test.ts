@@ -39,8 +39,10 @@ test('the number on the icon follows what is read, the chosen mode and the serve
   await waitForBadge(0, 'a mode that goes by category')
   app.backend.store.of(notificationState).classify(gmail, news, 'needs_you')
   await waitForBadge(1, 'a new verdict')
+  await screen.line('Our news').click()
+  await waitForBadge(0, 'a click on what the verdict has counted')
   await dataOf(app.page().evaluate(() => vedovudBridge.mail.setNotificationMode('all')))
-  await waitForBadge(2, 'a mode for all mail')
+  await waitForBadge(1, 'a mode for all mail')
 
   await app.page().getByRole('button', { name: 'Mara Ellison', exact: true }).click()
   await app.page().getByRole('button', { name: 'Sign out' }).click()

@@ -39,7 +39,11 @@ export const createNotificationBadge = (
   mailService.onNotificationStateChanged(() => controller.refresh())
   return {
     readCount: () => reported,
-    reportWindowCount: count => controller.setLegacyCount(count),
+    reportWindowCount(count) {
+      controller.setLegacyCount(count)
+      // By category another number shows, but what the window has noticed may count there too.
+      controller.refresh()
+    },
     refresh: () => controller.refresh(),
     start: () => controller.start(),
     stop: () => controller.stop(),
