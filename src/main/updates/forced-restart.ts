@@ -1,12 +1,11 @@
 // Whoever never restarts keeps an old build although a newer one is ready. That is installed unasked once the build is
 // stale and its user away, and only a few times for each version, in case it does not help.
 
-import type { Clock } from '#main/foundation/clock.ts'
-import { SingleTimer } from '#main/foundation/clock.ts'
+import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { ageInDays, parseJson, restartFile } from './restart-files.ts'
+import { ageInDays, DAY_MS, parseJson, restartFile } from './restart-files.ts'
 
 /** What the state of the update itself has against a restart. */
 export type ForcedRestartBlocker =
@@ -57,7 +56,6 @@ export type ForcedRestartNeeds = Readonly<{
   track: Tracker['track']
 }>
 
-const DAY_MS = 86_400_000
 const STALE_BUILD_MS = 14 * DAY_MS
 const MIN_UPTIME_MS = 4 * 60 * 60_000
 const IDLE_REQUIRED_MS = 30 * 60_000

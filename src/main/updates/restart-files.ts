@@ -6,6 +6,8 @@ import { toJsonText, writeJsonTextSync } from '#main/foundation/deferred-json.ts
 import { appFacts } from '#platform/process/app-facts.ts'
 import { recordOf } from '#shared/outside-values.ts'
 
+export const DAY_MS = 86_400_000
+
 /** Everything is done at once: the process may be about to end. */
 export const restartFile = (name: string) => {
   const path = () => join(appFacts.userDataFolder, name)
@@ -35,4 +37,4 @@ export const parseJson = (text: string): unknown => {
 
 /** In days with two decimals. */
 export const ageInDays = (sinceMs: number, nowMs: number): number =>
-  Math.round(((nowMs - sinceMs) / 86_400_000) * 100) / 100
+  Math.round(((nowMs - sinceMs) / DAY_MS) * 100) / 100

@@ -3,7 +3,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { ageInDays, parseJson, restartFile } from './restart-files.ts'
+import { ageInDays, DAY_MS, parseJson, restartFile } from './restart-files.ts'
 import type { InstallSource } from './update-types.ts'
 
 type Properties = Readonly<Record<string, unknown>>
@@ -23,7 +23,7 @@ export type SettleOptions = Readonly<{
 }>
 
 const MAX_PENDING_EVENTS = 50
-const MARKER_EXPIRY_MS = 7 * 86_400_000
+const MARKER_EXPIRY_MS = 7 * DAY_MS
 
 const log = getLogger('main')
 const markerFile = restartFile('update-install.json')
