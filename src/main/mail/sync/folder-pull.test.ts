@@ -5,7 +5,8 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openLiveInbox, withRetryAfter } from '#tests/support/mailbox/open-live-inbox.ts'
 import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 
-const DAY_MS = 86_400_000
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
 const NOW = { bypassThrottle: true }
 const REFUSED = json({ status: 1, message: 'Refused' }, 400)
 
@@ -47,6 +48,21 @@ test.each([
     syncedOldestDateTs: oldestEmailDateMs,
   })
   expect([announced, completed]).toEqual([[], [{ accountId, folderId: inboxId, oldestEmailDateMs }]])
+})
+
+test('a folder that was empty at first lists all its mail, also after a pull of the newest alone', async () => {
+  const { mailbox, accountId, update, storage } = await openLiveInbox('gmail', { messagesPerMailbox: 0 })
+  const folderId = mailbox.folderId('sent')
+  for (const { id, folderIds } of [...mailbox.messages]) if (folderIds.includes(folderId)) mailbox.remove(id)
+  expect(await update({}, folderId)).toMatchObject({ kind: 'initial' })
+  const now = Date.now()
+  const deliver = (ageMs: number) => mailbox.deliver({ folderIds: [folderId], date: now - ageMs }).id
+  const older = [deliver(HOUR_MS), deliver(2 * HOUR_MS)]
+  await update()
+  const newest = deliver(0)
+  await update({ force: true }, folderId)
+  const { emails } = await storage.getEmailsForFolder(accountId, folderId)
+  expect(emails.map(({ id }) => id)).toEqual([newest, ...older])
 })
 
 test('after a crash the feed goes on from the cursor of the first folder, which a second one did not move', async () => {

@@ -84,7 +84,7 @@ export const _fetchAndApplyTopN = async (
     }
     // Before the write against a crash, and after it against a cycle that has run in between.
     await holdFeed()
-    if (emails.length > 0) await writePage(sync, pull, mode, { ...page, emails }, feed)
+    if (emails.length > 0) await writePage(sync, pull, plan, { ...page, emails }, feed)
     await holdFeed()
     if (mode === 'bootstrap' && page.uidvalidity !== undefined)
       await removeOutdatedImapRows(sync, pull, page.uidvalidity)
@@ -207,7 +207,7 @@ const findNewThreadKeys = async (
 const writePage = async (
   sync: SyncContext,
   pull: FolderPull,
-  mode: PagePlan['mode'],
+  { mode, request }: PagePlan,
   page: EmailListPage,
   feed: FeedWatch,
 ): Promise<void> => {
@@ -236,9 +236,14 @@ const writePage = async (
   if (mode === 'bootstrap') {
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
   }
+  // Without a floor the list goes all the way down, and a page of newer mail alone must not cut it off.
+  if (request.afterDate && (await isWithoutFloor(sync, pull))) return
   assertWritable(sync, lease)
   await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
 }
+
+const isWithoutFloor = async ({ storage }: SyncContext, { accountId, folderId }: FolderRef) =>
+  ((await storage.getFolderCursor(accountId, folderId))?.syncedOldestDateTs ?? null) === null
 
 const announcePage = (
   sync: SyncContext,
