@@ -96,6 +96,13 @@ test('faults happen in their order, then the server is itself again', async () =
   expect(requests.to('GET /robots.txt')).toHaveLength(4)
 })
 
+test('a cached fault comes again for its own address, and no other', async () => {
+  const { origins, faults } = await startBackend()
+  const ask = async (query = '') => (await fetch(`${origins.default}/robots.txt${query}`)).status
+  faults.plan('GET /robots.txt', { answer: { status: 404 }, isCached: true })
+  expect([await ask(), await ask(), await ask('?cb=1'), await ask()]).toEqual([404, 404, 200, 404])
+})
+
 test('a body can fall silent in its middle while the connection stays open', async () => {
   const { origins, faults } = await startBackend()
   faults.plan('GET /robots.txt', { silentAfterBytes: 5 })

@@ -36,6 +36,9 @@ test('the local backend serves a release that the public key confirms, and no ot
     String(archive.length),
     sha512,
   ])
+  const page = await (await fetch(`${origins.default}/vedovud?from=vedovud_desktop_reinstall`)).text()
+  const download = await fetch(origins.default + /href="(.+?)"/.exec(page)?.[1])
+  expect(Buffer.from(await download.arrayBuffer()).equals(archive)).toBe(true)
   for (const file of ['..%2Fsecret', '', '.', 'missing'])
     expect([file, (await ask(file)).status]).toEqual([file, 404])
   vi.unstubAllEnvs()

@@ -12,9 +12,16 @@ export type Fault = BodyFault &
     answer?: Answer
     /** Cuts the connection: before the request had an effect, or after it had but before the answer. */
     drop?: 'before-effect' | 'after-effect'
+    /** As if a cache on the way had kept it: from then on it meets every request for the same address and query. */
+    isCached?: boolean
   }>
 
-type PlannedFault = { matches: ReturnType<typeof matcherOf>; fault: Fault; left: number }
+type PlannedFault = {
+  matches: ReturnType<typeof matcherOf>
+  fault: Fault
+  left: number
+  cachedFor?: string
+}
 
 /** What a test lets go wrong. Several faults of one endpoint happen in the order in which they were planned. */
 export class Faults {
@@ -30,9 +37,13 @@ export class Faults {
   }
 
   take(request: ReceivedRequest): Fault {
-    const planned = this.#planned.find(({ matches, left }) => left > 0 && matches(request))
+    const address = `${request.path}?${request.query}`
+    const planned = this.#planned.find(
+      ({ matches, left, cachedFor }) => cachedFor === address || (left > 0 && matches(request)),
+    )
     if (!planned) return {}
     planned.left -= 1
+    if (planned.fault.isCached) planned.cachedFor = address
     return planned.fault
   }
 }

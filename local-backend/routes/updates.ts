@@ -1,12 +1,15 @@
-import { open } from 'node:fs/promises'
+import { open, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { refusal } from '../answers.ts'
+import { htmlPage } from '../http/html-page.ts'
 import { route } from '../router.ts'
+
+const releaseFolder = () => process.env.VEDOVUD_UPDATE_FOLDER
 
 /** The releases that `npm run pack` has put into `VEDOVUD_UPDATE_FOLDER`. Without that folder there is never an update. */
 export default [
   route('GET /api/vedovud/checkupdate/{channel}/{...file}', async ({ parameters: { file } }) => {
-    const folder = process.env.VEDOVUD_UPDATE_FOLDER
+    const folder = releaseFolder()
     if (!folder) return { status: 204 }
     if (!/^\w/.test(file) || file !== basename(file)) return refusal(404, 'no_such_file')
     const release = await open(join(folder, file)).catch(() => undefined)
@@ -17,5 +20,16 @@ export default [
       headers: { 'content-length': String(size), 'cache-control': 'no-cache' },
       body: release.createReadStream(),
     }
+  }),
+
+  /** For those whose application cannot update itself. */
+  route('GET /vedovud', async () => {
+    const files = await readdir(releaseFolder() ?? '').catch(() => [])
+    const archives = files.filter(file => file.endsWith('.tar.gz')).sort()
+    const text = archives.length
+      ? 'Unpack the archive and start “install” in it.'
+      : 'There is no version to download at the moment.'
+    const links = archives.map(file => ({ text: file, address: `/api/vedovud/checkupdate/any/${file}` }))
+    return htmlPage('Download Vedovud', text, links)
   }),
 ]
