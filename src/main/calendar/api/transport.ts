@@ -77,7 +77,7 @@ const kindOf = (value: unknown): string => {
 const refusal = (envelope: WireRecord, action: string, status: number): CalendarApiError =>
   new CalendarApiError(wireText(envelope.message) || `${action} failed`, status, codeOf(envelope))
 
-export const codeOf = ({ error_code: errorCode, error }: WireRecord): string | undefined =>
+const codeOf = ({ error_code: errorCode, error }: WireRecord): string | undefined =>
   [errorCode, error].find(code => typeof code === 'string')
 
 /** The envelope of a success. A failure without an envelope, such as a validation error, is none the less one. */

@@ -1,0 +1,23 @@
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { joinOperations } from '#shared/join-operations.ts'
+import { eventReads } from './event-reads.ts'
+import { eventWrites } from './event-writes.ts'
+import type { ImapCalendars } from './imap-calendars.ts'
+import { invitations } from './invitations.ts'
+import { createCalendarTransport } from './transport.ts'
+
+/** Every request for calendars. The operations lie in files by subject; each gets the transport. */
+const createOperations = joinOperations({
+  eventReads,
+  eventWrites,
+  invitations,
+})
+
+export type CalendarApiService = ReturnType<typeof createOperations>
+
+/** Without `imapCalendars` it serves only what the server reads. */
+export const createCalendarApiService = ({
+  imapCalendars,
+  ...backend
+}: BackendAccess & Readonly<{ imapCalendars?: ImapCalendars }>): CalendarApiService =>
+  createOperations({ transport: createCalendarTransport(backend), ...(imapCalendars && { imapCalendars }) })

@@ -1,0 +1,115 @@
+// Descriptions come as HTML from one provider and as text from the next. Lists, cards and the search show them as plain
+// lines; only the opened event shows the formatted text.
+
+/** Code points that Unicode keeps free of meaning, so no real text has them. */
+const BREAK = '\uFDD0'
+const BLOCK = '\uFDD1'
+
+const MARKS = new RegExp(`[${BREAK}${BLOCK}]`, 'g')
+// No "<" inside a tag here: on a long text of unclosed ones every match would search to the end.
+const LINE_BREAK_TAG = /<br(?=[\s/>])[^<>]*>/gi
+const BLOCK_TAG =
+  /<\/?(?:address|article|blockquote|center|dd|div|dl|dt|footer|form|h[1-6]|header|hr|li|main|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)(?=[\s/>])[^<>]*>/gi
+/** Break characters with all blanks behind them. The no-break space is text: some editors write empty lines with it. */
+const BREAK_RUN = new RegExp(`([${BREAK}${BLOCK}\\n](?:[${BREAK}${BLOCK}]|[^\\S\\u00A0])*)`)
+
+const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
+  nbsp: '\u00A0',
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  lsquo: '‘',
+  rsquo: '’',
+  ldquo: '“',
+  rdquo: '”',
+  ndash: '–',
+  mdash: '—',
+  hellip: '…',
+  bull: '•',
+  middot: '·',
+  copy: '©',
+  reg: '®',
+  trade: '™',
+  euro: '€',
+}
+
+/** HTML or text as plain lines; undefined when nothing is left. */
+export const stripHtmlDescription = (source: string | undefined): string | undefined => {
+  if (source === undefined) return undefined
+  const marked = source.replace(MARKS, '').replace(LINE_BREAK_TAG, BREAK).replace(BLOCK_TAG, BLOCK)
+  return resolveLineBreaks(decodeCharacters(stripTags(marked))) || undefined
+}
+
+/** "<>" is text, and so is everything from a "<" that nothing closes. */
+const stripTags = (text: string): string => {
+  const kept: string[] = []
+  let position = 0
+  for (;;) {
+    const open = text.indexOf('<', position)
+    const close = open < 0 ? -1 : text.indexOf('>', open)
+    if (close < 0) break
+    const isEmptyPair = close === open + 1
+    kept.push(text.slice(position, isEmptyPair ? open + 1 : open))
+    position = isEmptyPair ? close : close + 1
+  }
+  return kept.join('') + text.slice(position)
+}
+
+const decodeCharacters = (text: string): string =>
+  text.replace(/&(?:#(\d+)|#x([\da-f]+)|([a-z]+));/gi, (written, decimal, hexadecimal, name) => {
+    if (name) return NAMED_CHARACTERS[name.toLowerCase()] ?? written
+    const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16)
+    return code > 0 && code <= 0x10_ff_ff ? String.fromCodePoint(code) : written
+  })
+
+/** Tags decide where lines end; line ends of the source count only where there are none. */
+const resolveLineBreaks = (text: string): string => {
+  const lines: string[] = []
+  const addBlankLine = () => {
+    if (lines.at(-1)) lines.push('')
+  }
+  const pieces = text.replace(/\r\n?/g, '\n').split(BREAK_RUN)
+  for (let index = 0; index < pieces.length; index += 2) {
+    const line = (pieces[index] ?? '').replace(/\s+/g, ' ').trim()
+    if (line) lines.push(line)
+    else addBlankLine()
+    if (countBreaks(pieces[index + 1] ?? '') >= 2) addBlankLine()
+  }
+  while (lines.at(-1) === '') lines.pop()
+  return lines.join('\n')
+}
+
+const countBreaks = (run: string): number => {
+  const count = (mark: string) => run.split(mark).length - 1
+  const hasBlock = run.includes(BLOCK)
+  return hasBlock || run.includes(BREAK) ? count(BREAK) + Number(hasBlock) : count('\n')
+}
+
+type DescriptionSource = Readonly<{
+  html: string | undefined
+  contentType: string | undefined
+  /** Only of Outlook. */
+  outlookText?: string | undefined
+}>
+
+/** The formatted description, unless it only shows the markup of the plain one as text. */
+export const parseDescriptionHtml = ({
+  html,
+  contentType,
+  outlookText,
+}: DescriptionSource): string | undefined => {
+  if (html === undefined || contentType === 'text') return undefined
+  if (contentType !== 'html' || outlookText === undefined || !isHtmlFragment(outlookText)) return html
+  const shown = stripHtmlDescription(html) ?? ''
+  const showsMarkup =
+    isHtmlFragment(shown) && stripHtmlDescription(shown) === stripHtmlDescription(outlookText)
+  return showsMarkup ? undefined : html
+}
+
+const isHtmlFragment = (text: string): boolean => {
+  const trimmed = text.trim()
+  const element = /^<(font|div|p|span|table|ul|ol)(?=[\s/>])[^>]*>/i.exec(trimmed)?.[1]
+  return element !== undefined && trimmed.toLowerCase().endsWith(`</${element.toLowerCase()}>`)
+}

@@ -1,0 +1,169 @@
+import { filterCalendarSearchEvents, sortCalendarSearchEvents } from '#shared/calendar/event-search.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { omitUndefined, type WireRecord, wireList } from '#shared/read-fields.ts'
+import type {
+  CalendarEvent,
+  CalendarEventList,
+  CalendarEventListParams,
+  CalendarReadIssue,
+  CalendarScope,
+  CalendarSearchParams,
+  CalendarSearchResult,
+  CalendarSearchScope,
+} from '#shared/types/calendar-event.ts'
+import { parseReadCoverage } from './answer-lists.ts'
+import { ImapCalendarSessionChangedError } from './errors.ts'
+import { parseCalendarEvent } from './event-parser.ts'
+import { _envelopeData, type CalendarApi, noteCall, payloadOf, readAnswer } from './transport.ts'
+
+type ReadOptions = Readonly<{ signal?: AbortSignal; timeoutMs?: number }>
+type Found = Readonly<{ events: readonly CalendarEvent[]; issues: readonly CalendarReadIssue[] }>
+
+const DAY_MS = 24 * 60 * 60 * 1000
+const LOGGED_ANSWER_LENGTH = 800
+
+const dayShifted = (instant: string, days: number): string =>
+  new Date(Date.parse(instant) + days * DAY_MS).toISOString()
+
+const scopesForWire = (scopes: readonly CalendarScope[]) =>
+  scopes.map(({ accountId, calendarId }) => ({ account_id: accountId, calendar_id: calendarId }))
+
+/** The server has asked Google and Outlook; the calendars of IMAP mailboxes come on top. */
+export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
+  const searchServer = async (
+    { query, start, end, timezone }: CalendarSearchParams,
+    scopes: readonly CalendarSearchScope[],
+  ): Promise<Found> => {
+    if (scopes.length === 0) return { events: [], issues: [] }
+    try {
+      const body = { query, start, end, timezone, scopes: scopesForWire(scopes) }
+      const client = await transport.post('searchEvents', '/api/ai-calendar/events/search', { body })
+      const data = _envelopeData(readAnswer(client, 'searchEvents'))
+      if (!Array.isArray(data.events)) throw new Error('Invalid calendar search response')
+      const events = data.events.flatMap(row => parseCalendarEvent(row) ?? [])
+      const unreadable = data.events.length - events.length
+      return {
+        events,
+        issues: [
+          ...(parseReadCoverage(data.read_coverage)?.issues ?? [cloudIssue('coverage_unavailable')]),
+          ...Array.from({ length: unreadable }, () => cloudIssue('event_date_unreadable')),
+        ],
+      }
+    } catch (error) {
+      noteCall('warn', 'searchEvents server read failed', { message: messageOf(error) })
+      return { events: [], issues: [cloudIssue('provider_read_failed')] }
+    }
+  }
+
+  const searchImapCalendars = async (
+    search: CalendarSearchParams,
+    scopes: readonly CalendarSearchScope[],
+  ): Promise<Found> => {
+    if (!imapCalendars || scopes.length === 0) return { events: [], issues: [] }
+    // The mailbox's calendar is a copy that the server keeps, never a fresh read.
+    const served = scopes.map(({ accountId, calendarId }) => ({
+      provider: 'caldav',
+      accountId,
+      calendarId,
+      reason: 'cached_projection',
+    }))
+    try {
+      const window = {
+        start: dayShifted(search.start, -1),
+        end: dayShifted(search.end, 1),
+        calendarIds: scopes.map(({ calendarId }) => calendarId),
+      }
+      const accountIds = new Set(scopes.map(({ accountId }) => accountId))
+      const events = await imapCalendars.events(window, undefined, accountIds)
+      return { events: filterCalendarSearchEvents(events, { ...search, scopes }), issues: served }
+    } catch (error) {
+      if (error instanceof ImapCalendarSessionChangedError) throw error
+      const failed = scopes.map(({ accountId }) => ({
+        provider: 'caldav',
+        accountId,
+        reason: 'provider_read_failed',
+      }))
+      return { events: [], issues: [...served, ...failed] }
+    }
+  }
+
+  return {
+    async listEvents(
+      params: CalendarEventListParams,
+      { signal, timeoutMs }: ReadOptions = {},
+    ): Promise<CalendarEventList> {
+      const { start, end, syncToken, calendarIds = [], calendarScopes } = params
+      const query = {
+        start,
+        end,
+        sync_token: syncToken || undefined,
+        calendar_ids: calendarIds.length > 0 ? calendarIds.join(',') : undefined,
+        calendar_scopes: calendarScopes && JSON.stringify(scopesForWire(calendarScopes)),
+      }
+      const options = omitUndefined({ signal, timeout: timeoutMs })
+      const client = await transport.get('listEvents', '/api/ai-calendar/events', query, options)
+      const envelope = readAnswer(client, 'listEvents')
+      const rows = _extractEventArray(envelope)
+      const events = rows.flatMap(row => parseCalendarEvent(row) ?? [])
+
+      let unavailableImapAccountIds: readonly string[] | undefined
+      try {
+        events.push(...((await imapCalendars?.events({ start, end, calendarIds }, signal)) ?? []))
+      } catch (error) {
+        if (signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
+        unavailableImapAccountIds = imapCalendars?.connectedAccountIds()
+        noteCall('warn', `IMAP calendar events unavailable: ${messageOf(error)}`)
+      }
+
+      const readCoverage = parseReadCoverage(payloadOf(envelope).read_coverage) ?? undefined
+      if (readCoverage && !readCoverage.complete) {
+        const issues = readCoverage.issues.map(({ provider, reason }) => `${provider}/${reason}`).join(',')
+        noteCall('warn', 'listEvents incomplete', { issues, start, end })
+      }
+      const allDay = events.filter(event => event.allDay).length
+      noteCall('info', 'listEvents', { raw: rows.length, parsed: events.length, all_day: allDay, start, end })
+      if (rows.length === 0)
+        noteCall('info', 'listEvents empty hint:check_calendar_oauth', {
+          calendar_ids: calendarIds.length || 'none',
+          envelope: JSON.stringify(envelope).slice(0, LOGGED_ANSWER_LENGTH),
+        })
+      const nextSyncToken = typeof envelope.sync_token === 'string' ? envelope.sync_token : undefined
+      return omitUndefined({ events, syncToken: nextSyncToken, readCoverage, unavailableImapAccountIds })
+    },
+
+    /** What could not be searched stands in the coverage. Fails only when somebody else has signed in meanwhile. */
+    async searchEvents(search: CalendarSearchParams): Promise<CalendarSearchResult> {
+      const sessionId = transport.sessionId()
+      const imapAccountIds = new Set(imapCalendars?.connectedAccountIds())
+      const isImap = ({ accountId }: CalendarSearchScope) => imapAccountIds.has(accountId)
+      const found = await Promise.all([
+        searchServer(
+          search,
+          search.scopes.filter(scope => !isImap(scope)),
+        ),
+        searchImapCalendars(search, search.scopes.filter(isImap)),
+      ])
+      if (transport.sessionId() !== sessionId) throw new ImapCalendarSessionChangedError()
+      const { start, end, timezone } = search
+      const events = sortCalendarSearchEvents(
+        found.flatMap(part => part.events),
+        timezone,
+      )
+      const issues = found.flatMap(part => part.issues)
+      return {
+        events,
+        totalCount: events.length,
+        range: { start, end, timezone },
+        readCoverage: { complete: issues.length === 0, issues },
+      }
+    },
+  }
+}
+
+const cloudIssue = (reason: string): CalendarReadIssue => ({ provider: 'cloud', reason })
+
+const _extractEventArray = (envelope: WireRecord): readonly unknown[] => {
+  const { events, items } = _envelopeData(envelope)
+  const lists = [envelope.events, events, items, envelope.data]
+  return wireList(lists.find(Array.isArray))
+}

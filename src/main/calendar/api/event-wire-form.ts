@@ -1,0 +1,79 @@
+// How the parts of an event go to the server.
+
+import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { GUEST_PERMISSION_KEYS, type GuestPermissionKey } from '#shared/calendar/guest-permissions.ts'
+import { omitUndefined, type WireRecord } from '#shared/read-fields.ts'
+import type {
+  AttendeeInput,
+  EventReminder,
+  RecurrenceInput,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
+
+export const GUEST_PERMISSION_WIRE_KEYS = {
+  guestsCanModify: 'guests_can_modify',
+  guestsCanInviteOthers: 'guests_can_invite_others',
+  guestsCanSeeOtherGuests: 'guests_can_see_other_guests',
+} as const satisfies Readonly<Record<GuestPermissionKey, string>>
+
+export const guestPermissionsForWire = (
+  permissions: Partial<Record<GuestPermissionKey, boolean>> = {},
+): WireRecord =>
+  omitUndefined(
+    Object.fromEntries(GUEST_PERMISSION_KEYS.map(key => [GUEST_PERMISSION_WIRE_KEYS[key], permissions[key]])),
+  )
+
+/** With plain addresses, unless somebody need not come. */
+export const attendeesForWire = (attendees: readonly AttendeeInput[] = []): readonly unknown[] => {
+  const people = attendees.map(entry =>
+    typeof entry === 'string'
+      ? { email: entry, optional: false }
+      : { email: entry.email, optional: entry.optional === true },
+  )
+  return people.some(({ optional }) => optional) ? people : people.map(({ email }) => email)
+}
+
+/** The server refuses weekdays, an index or two ends where the pattern has no use for them. */
+export const _recurrenceBody = (recurrence: RecurrenceInput): unknown => {
+  if (typeof recurrence === 'string') return recurrence
+  const { frequency, interval, weekdays = [], index, count, until } = recurrence
+  const isRelative =
+    Boolean(index) && (frequency === 'monthly' || frequency === 'yearly') && weekdays.length === 1
+  const occurrences = Math.trunc(count ?? 0)
+  return omitUndefined({
+    frequency,
+    interval: Math.max(1, Math.trunc(interval || 1)),
+    weekdays: weekdays.length > 0 && (frequency === 'weekly' || isRelative) ? weekdays : undefined,
+    index: isRelative ? index : undefined,
+    count: occurrences >= 1 ? occurrences : undefined,
+    until: occurrences >= 1 ? undefined : until || undefined,
+  })
+}
+
+/** A lead time that the server would refuse becomes the user's default. */
+export const _reminderBody = (reminder: EventReminder): WireRecord => {
+  if (reminder.mode === 'custom' && REMINDER_MINUTE_OPTIONS.includes(reminder.minutesBefore))
+    return { mode: 'custom', minutes_before: reminder.minutesBefore }
+  return { mode: reminder.mode === 'none' ? 'none' : 'default' }
+}
+
+/** A missing message stays as it is; null or an empty one is cleared. */
+export const oooUpdateFieldsForWire = ({
+  oooAutoDecline,
+  oooDeclineMessage,
+  oooAllDay,
+}: UpdateEventParams): WireRecord =>
+  omitUndefined({
+    ooo_auto_decline: ['none', 'new', 'all'].find(mode => mode === oooAutoDecline),
+    ooo_decline_message: oooDeclineMessage === undefined ? undefined : oooDeclineMessage?.trim() || null,
+    all_day: typeof oooAllDay === 'boolean' ? oooAllDay : undefined,
+  })
+
+/** For the log, which must hold nothing of what the user has written. */
+export const _recurrenceLogValue = (recurrence: RecurrenceInput | null | undefined): string => {
+  if (recurrence === undefined) return 'keep'
+  if (recurrence === null) return 'clear'
+  if (typeof recurrence === 'string') return `preset-${recurrence}`
+  const { frequency, interval, weekdays = [], until } = recurrence
+  return [frequency, interval, weekdays.join(','), until && 'until'].filter(Boolean).join('/')
+}

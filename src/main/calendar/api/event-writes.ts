@@ -1,0 +1,261 @@
+import { omitUndefined, textOrNull, type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
+import type {
+  CalendarMutationResult,
+  CreateEventParams,
+  DeleteEventParams,
+  ForwardEventParams,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
+import { CalendarApiError } from './errors.ts'
+import { textAt } from './event-details.ts'
+import { parseCalendarEvent } from './event-parser.ts'
+import {
+  _recurrenceBody,
+  _recurrenceLogValue,
+  _reminderBody,
+  attendeesForWire,
+  guestPermissionsForWire,
+  oooUpdateFieldsForWire,
+} from './event-wire-form.ts'
+import { _envelopeData, type CalendarApi, eventPath, noteCall, readAnswer } from './transport.ts'
+
+const EVENTS = '/api/ai-calendar/events'
+
+/** Null, undefined and the empty text count as not given. */
+const unlessEmpty = (text: string | null | undefined): string | undefined => text || undefined
+
+/** Absent leaves it to the provider whether anybody gets a mail. */
+const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined => {
+  if (notify === undefined) return undefined
+  return notify ? 'all' : 'none'
+}
+
+/** Every write is sent once. Two writes to one event go in the order in which the caller waits for them. */
+export const eventWrites = ({ transport }: CalendarApi) => {
+  const _deletePersonal = async (params: DeleteEventParams): Promise<void> => {
+    const { eventId, platform, deleteScope = 'single', calendarId, accountEmail, etag } = params
+    const client = await transport.delete('deleteEvent', eventPath(eventId), {
+      platform,
+      delete_scope: deleteScope,
+      calendar_id: unlessEmpty(calendarId),
+      account_email: unlessEmpty(accountEmail),
+      etag: unlessEmpty(etag),
+    })
+    readAnswer(client, 'deleteEvent')
+    noteCall('info', 'deleteEvent mode:personal', { event_id: eventId, platform, scope: deleteScope })
+  }
+
+  const _cancelEvent = async (params: DeleteEventParams): Promise<void> => {
+    const { eventId, platform, deleteScope = 'single', notifyAttendees } = params
+    const body = omitUndefined({
+      scope: deleteScope,
+      etag: platform === 'caldav' ? unlessEmpty(params.etag) : undefined,
+      calendar_id: unlessEmpty(params.calendarId),
+      account_email: unlessEmpty(params.accountEmail),
+      send_updates: notifyForWire(notifyAttendees),
+      comment: unlessEmpty(params.comment?.trim()),
+    })
+    const client = await transport.post('cancelEvent', eventPath(eventId, '/cancel'), {
+      query: { platform },
+      body,
+    })
+    const data = _envelopeData(readAnswer(client, 'cancelEvent'))
+    noteCall('info', 'deleteEvent mode:cancel-for-all', {
+      event_id: eventId,
+      platform,
+      notify: notifyAttendees ?? 'default',
+      scope: deleteScope,
+      comment_delivery: textOrNull(data.comment_delivery) ?? 'none',
+    })
+  }
+
+  const _removeFromMyCalendar = async (params: DeleteEventParams): Promise<void> => {
+    const { eventId, platform, deleteScope = 'single', etag, calendarId, accountEmail } = params
+    const ofCaldav = { scope: deleteScope, etag: unlessEmpty(etag) }
+    const body = omitUndefined({
+      platform,
+      ...(platform === 'caldav' && ofCaldav),
+      calendar_id: unlessEmpty(calendarId),
+      account_email: unlessEmpty(accountEmail),
+    })
+    const client = await transport.post(
+      'removeFromMyCalendar',
+      eventPath(eventId, '/remove-from-my-calendar'),
+      { query: { platform }, body },
+    )
+    readAnswer(client, 'removeFromMyCalendar')
+    noteCall('info', 'deleteEvent mode:remove-from-mine', { event_id: eventId, platform })
+  }
+
+  return {
+    async createEvent(params: CreateEventParams): Promise<CalendarMutationResult> {
+      const { platform, notifyAttendees, onlineMeetingProvider, reminder, recurrence } = params
+      const client = await transport.post('createEvent', EVENTS, { body: createBody(params) })
+      const result = _readMutationResult(readAnswer(client, 'createEvent'))
+      noteCall('info', 'createEvent', {
+        platform,
+        notify: notifyAttendees ?? 'default',
+        recurrence: _recurrenceLogValue(recurrence),
+        reminder: reminder?.mode ?? 'keep',
+        online_meeting: params.addOnlineMeeting ?? 'omit',
+        provider: onlineMeetingProvider || 'native',
+        guest_permissions: permissionNames(params),
+        has_meeting_url: hasMeetingUrl(result),
+      })
+      return result
+    },
+
+    async updateEvent(params: UpdateEventParams): Promise<CalendarMutationResult> {
+      const { eventId, platform, editScope = 'single', notifyAttendees, attendeeChanges, reminder } = params
+      const query = { platform, edit_scope: editScope, send_updates: notifyForWire(notifyAttendees) }
+      const outOfOffice = oooUpdateFieldsForWire(params)
+      const body = { ...updateBody(params), ...outOfOffice }
+      // Older servers know only PUT, and would take a part of the guests for all of them.
+      const needsPatch = Boolean(attendeeChanges) || Object.keys(outOfOffice).length > 0
+      const send = needsPatch ? transport.patch : transport.put
+      const client = await send('updateEvent', eventPath(eventId), { query, body })
+      if (client.status >= 400) {
+        const isUnsupported = Boolean(attendeeChanges) && client.status === 405
+        const code = isUnsupported ? 'attendee_changes_unsupported' : 'provider_error'
+        throw new CalendarApiError(`Calendar update failed (HTTP ${client.status})`, client.status, code)
+      }
+      const result = _readMutationResult(readAnswer(client, 'updateEvent'))
+      noteCall('info', 'updateEvent', {
+        event_id: eventId,
+        platform,
+        scope: editScope,
+        notify: notifyAttendees ?? 'default',
+        recurrence: _recurrenceLogValue(params.recurrence),
+        reminder: reminder?.mode ?? 'keep',
+        online_meeting: params.addOnlineMeeting ?? 'omit',
+        guest_permissions: permissionNames(params),
+        has_meeting_url: hasMeetingUrl(result),
+      })
+      return result
+    },
+
+    deleteEvent(params: DeleteEventParams): Promise<void> {
+      switch (params.deleteMode) {
+        case 'cancel-for-all':
+          return _cancelEvent(params)
+        case 'remove-from-mine':
+          return _removeFromMyCalendar(params)
+        default:
+          return _deletePersonal(params)
+      }
+    },
+
+    async forwardEvent(params: ForwardEventParams): Promise<CalendarMutationResult> {
+      const { eventId, platform, recipients, comment, accountEmail, inPlace } = params
+      const body = omitUndefined({
+        recipients: recipients.map(email => ({ email })),
+        comment: unlessEmpty(comment),
+        from_account: unlessEmpty(accountEmail),
+        scope: inPlace?.scope,
+        calendar_id: unlessEmpty(inPlace?.calendarId),
+      })
+      const client = await transport.post('forwardEvent', eventPath(eventId, '/forward'), {
+        query: { platform },
+        body,
+      })
+      const answer = readAnswer(client, 'forwardEvent')
+      if (answer.success === false) {
+        const { message, status } = answer
+        throw new CalendarApiError(
+          wireText(message) || 'forwardEvent failed',
+          typeof status === 'number' ? status : -1,
+          textOrNull(answer.error_code) ?? 'provider_error',
+        )
+      }
+      const effect = wordOf(
+        ['invitation_sent', 'attendees_added', 'already_invited'] as const,
+        _envelopeData(answer).effect,
+      )
+      noteCall('info', 'forwardEvent', {
+        event_id: eventId,
+        platform,
+        recipients: recipients.length,
+        in_place: inPlace !== undefined,
+        scope: inPlace?.scope ?? 'omit',
+        effect: effect ?? 'none',
+      })
+      return omitUndefined({ ..._readMutationResult(answer), forwardEffect: effect })
+    },
+  }
+}
+
+const createBody = (params: CreateEventParams): WireRecord => {
+  const { reminder, recurrence, oooAutoDecline = 'none', oooDeclineMessage } = params
+  const outOfOffice = {
+    event_type: 'out_of_office',
+    all_day: params.oooAllDay === true,
+    ooo_auto_decline: oooAutoDecline,
+    ooo_decline_message: unlessEmpty(oooDeclineMessage?.trim()),
+  }
+  return omitUndefined({
+    calendar_id: params.calendarId || 'primary',
+    platform: params.platform,
+    title: params.title ?? '',
+    description: params.description ?? null,
+    location: params.location ?? null,
+    start_time: params.startTime ?? null,
+    end_time: params.endTime ?? null,
+    timezone: params.timezone || 'UTC',
+    is_all_day: params.isAllDay === true,
+    attendees: attendeesForWire(params.attendees),
+    account_email: params.accountEmail ?? null,
+    recurrence: recurrence ? _recurrenceBody(recurrence) : null,
+    add_online_meeting: params.addOnlineMeeting === true,
+    draft_id: params.draftId ?? null,
+    description_content_type: unlessEmpty(params.descriptionContentType),
+    online_meeting_provider: unlessEmpty(params.onlineMeetingProvider),
+    send_updates: notifyForWire(params.notifyAttendees),
+    reminder: reminder ? _reminderBody(reminder) : undefined,
+    color_id: unlessEmpty(params.colorId),
+    ...guestPermissionsForWire(params.guestPermissions),
+    ...(params.eventType === 'out_of_office' && outOfOffice),
+  })
+}
+
+/** Only what has changed travels: the server keeps every field that is not sent. */
+const updateBody = (params: UpdateEventParams): WireRecord => {
+  const { reminder, recurrence, colorId, attendees } = params
+  const description = params.description ?? undefined
+  return omitUndefined({
+    reminder: reminder ? _reminderBody(reminder) : undefined,
+    etag: unlessEmpty(params.etag),
+    title: unlessEmpty(params.title),
+    description,
+    description_content_type:
+      description === undefined ? undefined : unlessEmpty(params.descriptionContentType),
+    location: params.location ?? undefined,
+    start_time: unlessEmpty(params.startTime),
+    end_time: unlessEmpty(params.endTime),
+    timezone: unlessEmpty(params.timezone),
+    calendar_id: unlessEmpty(params.calendarId),
+    is_all_day: params.isAllDay ?? undefined,
+    attendees: attendees ? attendeesForWire(attendees) : undefined,
+    attendee_changes: params.attendeeChanges ?? undefined,
+    account_email: unlessEmpty(params.accountEmail),
+    color_id: colorId === null ? '' : colorId,
+    add_online_meeting: params.addOnlineMeeting,
+    online_meeting_provider: unlessEmpty(params.onlineMeetingProvider),
+    recurrence: recurrence ? _recurrenceBody(recurrence) : recurrence,
+    ...guestPermissionsForWire(params.guestPermissions),
+  })
+}
+
+/** An answer without the event is none the less a success: the next read of the window brings it. */
+const _readMutationResult = (answer: WireRecord): CalendarMutationResult => {
+  const data = _envelopeData(answer)
+  return omitUndefined({
+    eventId: wireText(data.event_id),
+    htmlLink: textAt(data, 'html_link', 'web_link') ?? '',
+    event: parseCalendarEvent(data.event) ?? undefined,
+  })
+}
+
+const hasMeetingUrl = ({ event }: CalendarMutationResult): boolean => Boolean(event?.meetingInfo?.meetingUrl)
+
+const permissionNames = ({ guestPermissions }: Pick<UpdateEventParams, 'guestPermissions'>): string =>
+  Object.keys(guestPermissionsForWire(guestPermissions)).join(',') || 'omit'
