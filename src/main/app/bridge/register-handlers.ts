@@ -25,6 +25,7 @@ import { answerPageCalls, type HandlersOf } from './registrar.ts'
 import { type SendCheckServices, sendCheckHandlers } from './send-check-handlers.ts'
 import { type ShellServices, shellHandlers } from './shell-handlers.ts'
 import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
+import { type UpdateServices, updateHandlers } from './update-handlers.ts'
 import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
 import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
@@ -48,6 +49,7 @@ export type BridgeServices = AuthServices &
   ShellServices &
   TrackingServices &
   TranslationServices &
+  UpdateServices &
   UserCenterServices
 
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
@@ -78,6 +80,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     sendCheck: sendCheckHandlers(services),
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),
+    update: updateHandlers(services),
     userCenter: userCenterHandlers(services),
     window: windowHandlers(services),
   }

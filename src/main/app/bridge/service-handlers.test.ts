@@ -24,6 +24,7 @@ import type { NativeAgentServices } from './native-agent-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 import type { SendCheckServices } from './send-check-handlers.ts'
+import type { UpdateServices } from './update-handlers.ts'
 
 /** The services behind the bridge, and as many pages as the test opens. */
 const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
@@ -53,6 +54,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
         mainPending: 0,
         mainTimedOut: false,
       }),
+      showMessageBox: async () => ({ button: 0, checked: false }),
     },
     userInfo: {
       getUserCenterInfo: async () => user,
@@ -87,7 +89,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       TranslationServices &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'> &
-      Pick<FeedbackServices, 'submitFeedback'>),
+      Pick<FeedbackServices, 'submitFeedback'> &
+      Pick<UpdateServices, 'updateService'>),
   }
   const calls = registerIpcHandlers(services)
   pushAuthEvents({ auth, environment: envProvider, windows: () => windows })

@@ -6,9 +6,14 @@ import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { startTrayHost } from '#tests/support/desktop/tray-host.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { type TrayHandlers, TrayService, type UpdateStatus } from './tray.ts'
+import { type TrayHandlers, TrayService } from './tray.ts'
 
-const openTrayService = (busAddress: string, status?: UpdateStatus) => {
+type ShownUpdate = ReturnType<TrayHandlers['updates']['getStatus']>
+
+const openTrayService = (
+  busAddress: string,
+  status: ShownUpdate = { available: false, downloaded: false },
+) => {
   initMainI18n('en-US')
   const sessionBus = openMessageBus({ busAddress })
   afterUse(() => sessionBus.close())
@@ -30,7 +35,7 @@ const openTrayService = (busAddress: string, status?: UpdateStatus) => {
     hideWindow: () => void window.hide(),
     openSettings: note('settings'),
     quit: note('quit'),
-    ...(status && { updates: { getStatus: () => status, install: note('install') } }),
+    updates: { getStatus: () => status, install: note('install') },
   }
   return { tray, handlers, told, setDark: async (isDark: boolean) => (await theme.promise)(isDark) }
 }

@@ -8,16 +8,17 @@ import type { MessageBus } from '#platform/system/message-bus.ts'
 import { openTray, type Tray } from '#platform/tray/tray.ts'
 import type { TrayMenuItem } from '#platform/tray/tray-menu.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
-
-export type UpdateStatus = Readonly<{ available: boolean; version?: string; downloaded: boolean }>
+import type { UpdateStatus } from '#shared/types/update-status.ts'
 
 export type TrayHandlers = Readonly<{
   getMainWindow(): PlatformWindow | undefined
   showWindow(): void
   hideWindow(): void
   openSettings(): void
-  /** Left out where nothing looks for updates. */
-  updates?: Readonly<{ getStatus(): UpdateStatus; install(): void }>
+  updates: Readonly<{
+    getStatus(): Pick<UpdateStatus, 'available' | 'version' | 'downloaded'>
+    install(): void
+  }>
   quit(): void
 }>
 
@@ -78,7 +79,7 @@ export class TrayService {
 export const buildTrayMenu = (handlers: TrayHandlers, current: string): readonly TrayMenuItem[] => {
   const window = handlers.getMainWindow()
   const isVisible = window !== undefined && !window.isClosed() && !window.isMinimized()
-  const { available, version, downloaded } = handlers.updates?.getStatus() ?? NO_UPDATE
+  const { available, version, downloaded } = handlers.updates.getStatus()
   return [
     isVisible
       ? { label: t('tray.hide'), run: handlers.hideWindow }
@@ -91,13 +92,11 @@ export const buildTrayMenu = (handlers: TrayHandlers, current: string): readonly
           : t('tray.version', { version: current }),
       isDisabled: !downloaded,
       separatorBefore: true,
-      run: () => downloaded && handlers.updates?.install(),
+      run: () => downloaded && handlers.updates.install(),
     },
     { label: t('tray.quit'), separatorBefore: true, run: handlers.quit },
   ]
 }
-
-const NO_UPDATE: UpdateStatus = { available: false, downloaded: false }
 
 const iconFile = (prefersDark: boolean): string =>
   join(ICONS, prefersDark ? 'trayIconDark.png' : 'trayIconLight.png')
