@@ -2,7 +2,7 @@
 // would take a text without a zone in that of the computer.
 
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
-import { zonedParts, zonedWallClockToUtc } from './zoned-time.ts'
+import { zonedParts, zonedWallClockToUtc, zonedWeekDay } from './zoned-time.ts'
 
 const TIME_TEXT =
   /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?)? ?(Z|[+-]\d\d:?\d\d)?$/i
@@ -56,38 +56,47 @@ export type LocalDay = Readonly<{
 
 export const localDay = (instant: Date, timezone: string): LocalDay => {
   const { year, month, day, hour, minute, second } = zonedParts(instant, timezone)
-  const pad = (value: number) => String(value).padStart(2, '0')
-  const isSharp = hour + minute + second + instant.getUTCMilliseconds() === 0
   return {
-    date: `${String(year).padStart(4, '0')}-${pad(month)}-${pad(day)}`,
-    clock: `${pad(hour)}:${pad(minute)}:${pad(second)}`,
-    midnight: isSharp,
+    date: isoDate(year, month, day),
+    clock: [hour, minute, second].map(pad).join(':'),
+    midnight: hour + minute + second + instant.getUTCMilliseconds() === 0,
   }
 }
 
+const pad = (value: number): string => String(value).padStart(2, '0')
+
+const isoDate = (year: number, month: number, day: number): string =>
+  `${String(year).padStart(4, '0')}-${pad(month)}-${pad(day)}`
+
+type EventSpan = Pick<CalendarEvent, 'allDay' | 'startTime'> & Readonly<{ endTime?: string | null }>
+
 /**
- * Whether a fetched window owns the event: an answer that lacks an event of its window deletes it from the cache. A
- * timed event belongs where it starts; an all-day one to every window of whose days it has one.
+ * Tells which events a fetched window owns: an answer that lacks one of them deletes it from the cache. A timed event
+ * belongs where it starts; an all-day one to every window of whose days it has one.
  */
-export const inFetchWindow = (
-  {
-    allDay,
-    startTime,
-    endTime,
-  }: Pick<CalendarEvent, 'allDay' | 'startTime'> & Readonly<{ endTime?: string }>,
-  { start, end, timezone }: CalendarWindow,
-): boolean => {
+export const inFetchWindow = ({ start, end, timezone }: CalendarWindow): ((event: EventSpan) => boolean) => {
   const [startMs, endMs] = [calendarTimeMs(start, timezone), calendarTimeMs(end, timezone)]
-  if (startMs === null || endMs === null) return false
-  if (!allDay) {
-    const timeMs = calendarTimeMs(startTime, timezone)
-    return timeMs !== null && startMs <= timeMs && timeMs <= endMs
-  }
-  const firstDay = localDay(new Date(startMs), timezone).date
+  if (startMs === null || endMs === null) return () => false
+  const firstDay = firstDayFrom(new Date(startMs), timezone)
   // A window that ends at midnight has nothing of the day that begins then.
   const lastDay = localDay(new Date(endMs - 1), timezone).date
-  const [startDate, endDate] = [startTime.slice(0, 10), (endTime ?? '').slice(0, 10)]
-  return endDate > startDate
-    ? startDate <= lastDay && endDate > firstDay
-    : firstDay <= startDate && startDate <= lastDay
+
+  return ({ allDay, startTime, endTime }) => {
+    if (!allDay) {
+      const timeMs = calendarTimeMs(startTime, timezone)
+      return timeMs !== null && startMs <= timeMs && timeMs <= endMs
+    }
+    const [startDate, endDate] = [startTime.slice(0, 10), (endTime ?? '').slice(0, 10)]
+    return endDate > startDate
+      ? startDate <= lastDay && endDate > firstDay
+      : firstDay <= startDate && startDate <= lastDay
+  }
+}
+
+/** Where a clock change skips midnight, a day can begin while the clock still shows the evening before. */
+const firstDayFrom = (start: Date, timezone: string): string => {
+  const { date, midnight } = localDay(start, timezone)
+  if (midnight) return date
+  const next = zonedWeekDay(start, timezone, 1)
+  return next.dateUtc <= start ? isoDate(next.year, next.month, next.day) : date
 }
