@@ -46,7 +46,8 @@ const openHandlers = () => {
     },
   })
   const { window } = createTestWindow()
-  return { ...handlers, world, userDataPath, submitted, send: () => handlers.submit(window, REPORT) }
+  const send = (report = REPORT) => handlers.submit(window, report)
+  return { ...handlers, world, userDataPath, submitted, send }
 }
 
 test('the picture shows the window in use', async () => {
@@ -96,7 +97,8 @@ test('only people who work on the product send their database, and nobody who is
     activeUserId: ADA.email,
   })
   world.isDogfood = false
-  await send()
+  const demands = { cacheRootDir: '/home/eve', activeUserId: 'eve' }
+  await send({ ...REPORT, ...demands })
   expect([submitted[1]?.[0], checkpoints]).toEqual([REPORT, 1])
 
   // Somebody else has signed in while the logs were packed.

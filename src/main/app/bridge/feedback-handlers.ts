@@ -29,7 +29,11 @@ export type FeedbackServices = Readonly<{
   submitFeedback: (params: FeedbackParams, tokenProvider: TokenProvider) => Promise<FeedbackResult>
 }>
 
+type Database = Required<Pick<FeedbackParams, 'cacheRootDir' | 'activeUserId'>>
+
 const PICTURE = { largestWidth: 1280, quality: 80 }
+/** Also says so when the page names one: which folder is read is not for a page to decide. */
+const NO_DATABASE = { cacheRootDir: undefined, activeUserId: undefined }
 
 const log = getLogger('main')
 
@@ -65,7 +69,7 @@ export const feedbackHandlers = (services: FeedbackServices) => {
         getSessionId: () => (auth.getSession() === session ? session.sessionId : null),
       }
       try {
-        const database = submission.includeLogs ? await settleDatabase(services, session) : {}
+        const database = submission.includeLogs ? await settleDatabase(services, session) : NO_DATABASE
         return await submitFeedback({ ...submission, ...database }, ofThisUser)
       } catch (error) {
         log.error(`[Bridge] ${channelOf('feedback', 'submit')} failed`, error)
@@ -100,8 +104,8 @@ const withoutAddress = (folder: string): string => {
 const settleDatabase = async (
   { userInfo, mailService, environment }: FeedbackServices,
   session: Session,
-): Promise<Pick<FeedbackParams, 'cacheRootDir' | 'activeUserId'>> => {
-  if (!(await isDogfoodUser(userInfo))) return {}
+): Promise<Database | typeof NO_DATABASE> => {
+  if (!(await isDogfoodUser(userInfo))) return NO_DATABASE
   await mailService.checkpointActiveCache()
   return { cacheRootDir: join(environment.userDataPath, 'cache'), activeUserId: userIdOf(session) }
 }
