@@ -127,6 +127,7 @@ export const installRendererAnrWatch = (
     isAlive = false
   })
   window.on('loaded', () => {
+    forgetPage()
     isAlive = true
   })
   window.on('unresponsive', () => void reportUnresponsive())
