@@ -2,7 +2,7 @@
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { globSync, mkdirSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { createPackageFolder } from '../../../dev/package/package-folder.ts'
@@ -41,9 +41,16 @@ export const createUserAccount = async () => {
     VEDOVUD_DEBUG_PORT: String(debugPort),
     ...browser.environment,
   }
+  const installation = join(home, '.local/share/vedovud')
+  // Links and updates start it on their own.
+  afterUse(() => {
+    for (const program of globSync('/proc/[0-9]*/exe'))
+      if (readProgram(program).startsWith(installation))
+        process.kill(Number(program.split('/')[2]), 'SIGKILL')
+  })
   return {
     home,
-    installation: join(home, '.local/share/vedovud'),
+    installation,
     browser,
     debugPort,
     run: (program: string, words: readonly string[] = []) => promisify(execFile)(program, words, { env }),
@@ -59,5 +66,14 @@ export const createUserAccount = async () => {
       afterUse(() => launcher.kill())
       return { ended, quit: () => void launcher.kill() }
     },
+  }
+}
+
+/** Empty for a process that has ended, or is another user's. */
+const readProgram = (link: string): string => {
+  try {
+    return readlinkSync(link)
+  } catch {
+    return ''
   }
 }
