@@ -16,6 +16,7 @@ type Download = Readonly<{ version: string; end: AbortController }>
 type Staged = Readonly<{ installation: Installation; version: string }>
 
 const FEED_LIMIT_MS = 60_000
+const REPORT_EVERY_MS = 500
 
 export const openUpdater = (options: UpdaterOptions): Updater => {
   const { channel, isVersionNewer, lifecycle, log, userDataFolder } = options
@@ -61,7 +62,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
     const { version, signature, file } = release
     if (!isSignedRelease({ channel, version, ...file }, signature, installation.updateKey))
       throw new UpdaterError('The update is not signed by the maker of this application')
-    let lastPercent = -1
+    let [lastPercent, lastReportMs] = [-1, Number.NEGATIVE_INFINITY]
     await stageVersion({
       installation,
       version,
@@ -74,9 +75,11 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
         return body
       },
       onProgress: transferredBytes => {
-        const percent = (transferredBytes / file.size) * 100
-        if (Math.floor(percent) === lastPercent) return
-        lastPercent = Math.floor(percent)
+        const percent = Math.floor((transferredBytes / file.size) * 100)
+        const isSoon = performance.now() - lastReportMs < REPORT_EVERY_MS && percent < 100
+        if (isSoon || percent === lastPercent) return
+        lastPercent = percent
+        lastReportMs = performance.now()
         emit('downloadProgress', { percent, transferredBytes, totalBytes: file.size })
       },
     })
