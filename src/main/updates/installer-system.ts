@@ -20,6 +20,8 @@ export type InstallerSystem = Readonly<{
   /** Nothing when it cannot be read. */
   ownerOf(path: string): number | undefined
   deleteFile(path: string): void
+  /** In milliseconds, from any moment on. */
+  now(): number
   /** Holds up everything else as well. */
   pause(durationMs: number): void
   exit(): void
@@ -50,6 +52,7 @@ export const thisSystem: InstallerSystem = {
   },
   ownerOf: path => statSync(path, { throwIfNoEntry: false })?.uid,
   deleteFile: path => rmSync(path, { force: true }),
+  now: () => performance.now(),
   pause: durationMs => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, durationMs),
   exit: () => process.exit(0),
 }

@@ -29,8 +29,8 @@ export const locateInstaller = (system: InstallerSystem, bundleId: string): Inst
 /** After the quit has begun. Starts the installer itself when the system does not. */
 export const ensureInstallerRuns = (system: InstallerSystem, bundleId: string): void => {
   const { label } = locateInstaller(system, bundleId)
-  const startedAtMs = performance.now()
-  const elapsedMs = () => Math.round(performance.now() - startedAtMs)
+  const startedAtMs = system.now()
+  const elapsedMs = () => Math.round(system.now() - startedAtMs)
   log.info('[Updater] Synchronously polling for ShipIt (up to 3s)...')
   while (elapsedMs() < START_LIMIT_MS) {
     const found = listProcesses(system, label)

@@ -97,8 +97,8 @@ const endSilentRestage = (updates: UpdateContext): boolean => {
   if (idleMs < SILENT_DOWNLOAD_MS) return false
   log.warn(`[Updater] Silent restage stuck idle_ms:${idleMs}`)
   track('update_stale_restage_failed', { error: 'stuck', idle_ms: idleMs })
-  abandonRestage(updates)
   cancelDownload(updates)
+  abandonRestage(updates)
   return !finishDeferredInstall(updates, 'Stuck restage with deferred install — installing staged')
 }
 

@@ -12,10 +12,8 @@ import type { CheckAnswer, CheckSource, UpdateState } from './update-types.ts'
 
 export type UpdateNeeds = Readonly<{
   updater: Updater
-  environment: Pick<
-    EnvProvider,
-    'appVersion' | 'buildTime' | 'bundleId' | 'channelName' | 'getUpdateURL' | 'getURL'
-  >
+  environment: Pick<EnvProvider, 'appVersion' | 'buildTime' | 'channelName' | 'getUpdateURL' | 'getURL'> &
+    Readonly<{ bundleId: string }>
   isPackaged: boolean
   variables: Readonly<Record<string, string | undefined>>
   config: Pick<UserConfigStore, 'clientId' | 'getUpdateChannel'>

@@ -1,0 +1,207 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { classifyInstallError } from './failure-texts.ts'
+import { openUpdates } from './fixtures/open-updates.ts'
+
+type Updates = ReturnType<typeof openUpdates>
+
+const stageVersion = async ({ clock, feed, service, stage, takeEvents }: Updates) => {
+  // The start looks for what an earlier one has left.
+  await clock.advance(0)
+  feed.newest = '1.1.0'
+  await service.checkForUpdates()
+  stage()
+  takeEvents()
+}
+
+const readMarker = ({ folder }: Updates): unknown => {
+  const file = join(folder, 'update-install.json')
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined
+}
+
+/** The way in which the application ended, or was to end. */
+const nextQuit = ({ updater }: Updates, failure?: Error): Promise<unknown> =>
+  new Promise(resolve => {
+    updater.quitAndInstall = options => {
+      resolve(options)
+      if (failure) throw failure
+    }
+  })
+
+test('a click installs once, after the drafts are saved, and leaves word for the next start', async () => {
+  const drafts = Promise.withResolvers<void>()
+  const updates = openUpdates({ needs: { beforeInstall: () => drafts.promise } })
+  const { service, takeEvents } = updates
+  let isSaved = false
+  const quit = nextQuit(updates).then(options => ({ isSaved, options }))
+  expect(service.installUpdate()).toBe(false)
+  expect(readMarker(updates)).toBe(undefined)
+
+  await stageVersion(updates)
+  expect([service.installUpdate(), service.installUpdate(), service.isInstalling()]).toEqual([
+    true,
+    false,
+    true,
+  ])
+  setImmediate(() => {
+    isSaved = true
+    drafts.reject(new Error('a window hangs'))
+  })
+  expect(await quit).toEqual({ isSaved: true, options: { isSilent: true, startsAgain: true } })
+  expect(takeEvents()).toEqual([['update_install_confirmed', { version: '1.1.0', source: 'user' }]])
+  expect(readMarker(updates)).toMatchObject({ targetVersion: '1.1.0', source: 'user' })
+})
+
+test.for([
+  ['EACCES: permission denied', 'quit_failed', 'permission_denied', true],
+  ['EROFS: read-only file system', 'read_only_volume', 'read_only', false],
+] as const)(
+  'a quit that fails with %s is reported at once',
+  async ([text, reason, errorClass, staysReady]) => {
+    const updates = openUpdates()
+    const { service, takeEvents } = updates
+    await stageVersion(updates)
+    const quit = nextQuit(updates, new Error(text))
+    service.installUpdate()
+    await quit
+    expect(takeEvents().slice(1)).toEqual([
+      [
+        'update_install_failed',
+        {
+          target_version: '1.1.0',
+          running_version: '1.0.0',
+          reason,
+          age_days: 0,
+          source: 'user',
+          error_class: errorClass,
+        },
+      ],
+    ])
+    expect(readMarker(updates)).toBe(undefined)
+    const { installing, downloaded, error, readOnlyVolume } = service.getStatus()
+    expect([installing, downloaded, readOnlyVolume]).toEqual([false, staysReady, !staysReady])
+    expect(error).toBe(staysReady ? text : undefined)
+    expect(service.installUpdate()).toBe(staysReady)
+  },
+)
+
+test.for([
+  ['succeeds', ({ stage }) => stage(), '1.2.0'],
+  ['fails', ({ fail }) => fail('The update is not signed'), '1.1.0'],
+  [
+    'stands still',
+    async ({ clock, service }) => {
+      await clock.advance(11 * 60_000)
+      await service.checkForUpdates()
+    },
+    '1.1.0',
+  ],
+] as const satisfies readonly [string, (updates: Updates) => unknown, string][])(
+  'on Windows an installation waits for a newer version that downloads, whether that %s',
+  async ([, happen, installed]) => {
+    const updates = openUpdates({ platform: 'win32' })
+    const { service, clock, feed, takeEvents } = updates
+    const quit = nextQuit(updates)
+    await stageVersion(updates)
+    feed.newest = '1.2.0'
+    await service.checkForUpdates()
+    expect([service.installUpdate(), service.isInstalling()]).toEqual([true, true])
+    await clock.advance(1)
+    expect(readMarker(updates)).toBe(undefined)
+    await happen(updates)
+    expect(await quit).toEqual({ isSilent: false, startsAgain: true })
+    expect(readMarker(updates)).toMatchObject({ targetVersion: installed, source: 'user' })
+    expect(takeEvents().filter(([name]) => name === 'update_install_confirmed')).toHaveLength(1)
+  },
+)
+
+/** With the order for the installer, and the processes that `pgrep` finds. */
+const openOnMac = (commands: Readonly<Record<number, string>>, bundleAddress: (folder: string) => string) => {
+  let nowMs = 0
+  const ended: number[] = []
+  const started: unknown[] = []
+  const updates = openUpdates({
+    platform: 'darwin',
+    system: {
+      isWritable: () => true,
+      executablePath: '/Applications/Vedovud.app/Contents/MacOS/Vedovud',
+      exists: path => path.endsWith('/ShipIt') || existsSync(path),
+      run(program, words) {
+        if (program === 'plutil') return `${bundleAddress(updates.folder)}\n`
+        if (program === 'pgrep') return Object.keys(commands).join('\n')
+        return commands[Number(words.at(-1))] ?? ''
+      },
+      endProcess: processId => void ended.push(processId),
+      startDetached: (program, words) => started.push([program, ...words]),
+      now: () => nowMs,
+      pause: durationMs => {
+        nowMs += durationMs
+      },
+    },
+  })
+  const caches = join(updates.folder, 'Library/Caches/example.viriroro.vedovud.ShipIt')
+  const stateFile = join(caches, 'ShipItState.plist')
+  mkdirSync(caches, { recursive: true })
+  writeFileSync(stateFile, '')
+  return { ...updates, stateFile, ended, started }
+}
+
+test('on macOS a staged version that has disappeared is downloaded anew instead of quitting for it', async () => {
+  const commands: Record<number, string> = { 1: 'ShipIt', 12: 'ShipIt other.plist' }
+  const updates = openOnMac(commands, folder => `file://${folder}/gone.app`)
+  const { service, clock, stateFile, ended, isDownloading, takeEvents } = updates
+  await stageVersion(updates)
+  commands[11] = `ShipIt label ${stateFile}`
+  expect(service.installUpdate()).toBe(false)
+  expect(service.getStatus()).toMatchObject({ downloaded: false, error: 'staged update bundle missing' })
+  expect([ended, existsSync(stateFile)]).toEqual([[11], false])
+  expect(takeEvents()).toEqual([['update_staged_bundle_missing', { version: '1.1.0' }]])
+  await clock.advance(1)
+  expect([isDownloading(), service.isInstalling()]).toEqual([true, false])
+})
+
+test.for(['file:///', 'https://vedovud.example/', 'file://%'])(
+  'on macOS a doubt about the staged version (%s) stops nothing, and its installer is started if the system does not',
+  async address => {
+    const updates = openOnMac({}, () => address)
+    const { service, stateFile, started } = updates
+    const quit = nextQuit(updates)
+    await stageVersion(updates)
+    expect(service.installUpdate()).toBe(true)
+    await quit
+    expect(started).toEqual([
+      [
+        expect.stringMatching(/^\/Applications\/Vedovud\.app\/.*\/ShipIt$/),
+        'example.viriroro.vedovud.ShipIt',
+        stateFile,
+      ],
+    ])
+  },
+)
+
+test('the download page opens at the backend, with the reason for it', async () => {
+  const opened: string[] = []
+  const { service, takeEvents } = openUpdates({
+    platform: 'darwin',
+    system: { isWritable: () => false, userId: () => 501, ownerOf: () => 0 },
+    needs: { openAddress: async address => void opened.push(address) },
+  })
+  await service.openDownloadPage()
+  expect(opened).toEqual(['https://vedovud.example/vedovud?from=vedovud_desktop_reinstall'])
+  expect(takeEvents()).toContainEqual([
+    'update_reinstall_page_opened',
+    { entry: 'unknown', reason: 'owner_mismatch' },
+  ])
+})
+
+test.for([
+  ["EACCES: permission denied, open 'C:\\Users\\ann'", 'permission_denied'],
+  ['spawn ENOENT', 'installer_missing'],
+  ['The file is being used by another process', 'file_locked'],
+  ['ShipIt: read-only file system', 'spawn_failed'],
+  ['EROFS: read-only file system', 'read_only'],
+  ['preeacces', 'other'],
+] as const)('%s is reported as %s', ([text, errorClass]) =>
+  expect(classifyInstallError(text)).toBe(errorClass),
+)
