@@ -75,5 +75,5 @@ export const _recurrenceLogValue = (recurrence: RecurrenceInput | null | undefin
   if (recurrence === null) return 'clear'
   if (typeof recurrence === 'string') return `preset-${recurrence}`
   const { frequency, interval, weekdays = [], until } = recurrence
-  return [frequency, interval, weekdays.join(','), until && 'until'].filter(Boolean).join('/')
+  return [frequency, String(interval), weekdays.join(','), until && 'until'].filter(Boolean).join('/')
 }
