@@ -64,6 +64,7 @@ test('the popup that is put off comes back by the dot, or with a newer version',
   await press('Later')
   push({ checking: true })
   await expect.element(popup).not.toBeInTheDocument()
+  await expect.element(account).toHaveFocus()
   await account.hover()
   await expect.element(page.getByText('Update to Vedovud 4.0')).toBeVisible()
   await dot.click()
