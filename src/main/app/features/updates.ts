@@ -42,6 +42,7 @@ export const createUpdates = (core: Core, power: Pick<Power, 'readIdleMs'>) => {
     clock: systemClock,
   })
   updateService.onStatus(status => sendToAllWindows('update', 'onStatus', status))
+  appWindows.closeDuringInstallation(() => updateService.isInstalling())
   return {
     services: { updateService },
     start: [{ name: 'updates', run: () => updateService.initialize() }],

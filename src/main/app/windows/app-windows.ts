@@ -54,6 +54,7 @@ export class AppWindows {
   #main: PlatformWindow | undefined
   #mainOpening: Promise<void> | undefined
   #isEnding = false
+  #isInstalling = () => false
 
   constructor(needs: WindowNeeds) {
     this.#needs = needs
@@ -126,6 +127,10 @@ export class AppWindows {
   prepareEnd(): void {
     this.#isEnding = true
   }
+  /** So does the main window while a new version is being installed. */
+  closeDuringInstallation(isInstalling: () => boolean): void {
+    this.#isInstalling = isInstalling
+  }
   /** Lets them disappear. Nobody waits for a page that hangs. */
   closeAll(): void {
     for (const window of this.all()) void window.close()
@@ -148,7 +153,7 @@ export class AppWindows {
       ...(await this.uiServices()),
       pageBegins: mainPageGone,
       onFirstShow: shown => this.events.emit('mainFirstShown', shown),
-      isEnding: () => this.#isEnding,
+      isEnding: () => this.#isEnding || this.#isInstalling(),
       flushDrafts: () => this.flushDrafts(),
     })
     window.on('reloading', mainPageGone)
