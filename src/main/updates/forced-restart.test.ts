@@ -1,9 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { openUpdates } from './fixtures/open-updates.ts'
 import {
   decideForcedRestart,
   type ForcedRestartNeeds,
@@ -19,10 +20,9 @@ const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 const NOW = Date.UTC(2026, 5, 10)
-let folder: string
 
 beforeEach(() => {
-  folder = temporaryFolder()
+  const folder = temporaryFolder()
   appFacts.moveFolders({ userDataFolder: folder, logsFolder: folder })
 })
 
@@ -113,22 +113,6 @@ test('three starts of the application try a version once each, and the next one 
   expect(readForcedRestartLedger()).toBeUndefined()
 })
 
-test('where the count cannot be stored, a failing installation is still tried only three times', async () => {
-  writeFileSync(join(folder, 'file'), '')
-  appFacts.moveFolders({ userDataFolder: join(folder, 'file'), logsFolder: folder })
-  const { clock, events, installations, scheduler } = openScheduler()
-  scheduler.arm('2.0.0')
-  for (let failure = 1; failure <= 6; failure += 1) {
-    await clock.advance(5 * MINUTE_MS)
-    scheduler.arm('2.0.0')
-  }
-  expect(installations).toHaveLength(3)
-  expect(events.at(-1)).toBe('restart_abandoned 3')
-  scheduler.arm('2.0.1')
-  await clock.advance(5 * MINUTE_MS)
-  expect(installations).toHaveLength(4)
-})
-
 test.for<[string, ForcedRestartNeeds['readIdleMs']]>([
   ['unknown', async () => undefined],
   ['no number', async () => Number.NaN],
@@ -166,4 +150,47 @@ test('a declined installation spends no attempt, and a build of unknown age is l
   recordForcedRestartAttemptSync('1.9.0', 3, NOW)
   declined.scheduler.arm('2.0.0')
   expect(declined.scheduler.isArmed()).toBe(true)
+})
+
+test('a failing installation is tried only three times a version, also where no count can be stored', async () => {
+  const environment = {
+    appVersion: '1.0.0',
+    buildTime: Date.now() - 20 * DAY_MS,
+    bundleId: '',
+    channelName: 'linux-x64' as const,
+    getUpdateURL: () => '',
+    getURL: (path: string) => path,
+  }
+  const updates = openUpdates({ needs: { environment, readIdleMs: async () => HOUR_MS } })
+  const { clock, feed, folder, service, stage, takeEvents, updater } = updates
+  mkdirSync(join(folder, 'forced-restart.json'))
+  let attempts = 0
+  updater.quitAndInstall = () => {
+    attempts += 1
+    throw new Error('No space left')
+  }
+  feed.newest = '2.0.0'
+  await service.checkForUpdates()
+  stage()
+  await clock.advance(4 * HOUR_MS - MINUTE_MS)
+  expect(attempts).toBe(0)
+  await clock.advance(DAY_MS / 4)
+  expect(attempts).toBe(3)
+  expect(service.getStatus()).toMatchObject({ downloaded: true, installing: false })
+  const names = takeEvents().map(([name]) => name)
+  expect(names.filter(name => /forced|install/.test(name))).toEqual([
+    'update_forced_restart_eligible',
+    ...[1, 2, 3].flatMap(() => [
+      'update_install_confirmed',
+      'update_forced_restart',
+      'update_install_failed',
+    ]),
+    'update_forced_restart_abandoned',
+  ])
+
+  feed.newest = '2.0.1'
+  await service.checkForUpdates()
+  stage()
+  await clock.advance(DAY_MS / 4)
+  expect(attempts).toBe(6)
 })
