@@ -148,6 +148,17 @@ test('the floor stays above a band that was cut short', async () => {
   expect(await readList(repair)).toEqual(repair.subjects.slice(0, 7))
 })
 
+test('in a folder that was empty at first, a pass over new mail hides none that is older', async () => {
+  const repair = await openRepair('gmail')
+  await repair.fillInbox()
+  const mailbox = repair.mail.of('gmail')
+  for (const [subject, age] of Object.entries({ older: 40, newer: 1 }))
+    mailbox.deliver({ subject, date: repair.daysAgo(age), unread: true })
+  await repair.manager.updateFolder(repair.accountId, repair.inboxId, { bypassThrottle: true })
+  await repair.pass()
+  expect(await readList(repair)).toEqual(['newer', 'older'])
+})
+
 test('an IMAP message that arrived today with a date of last year takes the floor no lower than its band', async () => {
   const repair = await openImapRepair()
   await repair.server.add('recent', repair.daysAgo(1))

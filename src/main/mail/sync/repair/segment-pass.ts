@@ -133,7 +133,9 @@ const lowerFloor = async (
   if (!isCurrent() || (!isWholeBand && isImapAccountId(accountId))) return false
   const { segmentIdx, nowMs, listedBands } = band
   const floorMs = (await storage.getFolderCursor(accountId, folderId))?.syncedOldestDateTs ?? null
-  if (floorMs !== null && floorMs > segmentTimeRange(segmentIdx, nowMs).endMs) {
+  // Without one the list shows all mail, and a first one here would hide what is older.
+  if (floorMs === null) return false
+  if (floorMs > segmentTimeRange(segmentIdx, nowMs).endMs) {
     if (!isWholeBand) return false
     for (let idx = segmentIdxForDate(Math.min(floorMs, nowMs), nowMs); idx < segmentIdx; idx++)
       if (!listedBands.has(idx)) return false
