@@ -49,7 +49,8 @@ export const msSinceMainCheckIn = (): number | undefined => {
 
 /**
  * For a thread that watches the main one, called "main" here; the others bear the names they were started with. Native
- * code cannot be interrupted: for as long as the main thread is in there, this waits, and then it tells who called that.
+ * code cannot be interrupted: this waits for the next call of a function after it. Mostly that tells who called the
+ * native code. One that returns without a further call goes unnamed.
  */
 export const readThreadStacks = async (): Promise<ThreadStacks> => {
   const session = new Session()
