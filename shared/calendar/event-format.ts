@@ -1,5 +1,7 @@
 // How the day and the time of an event are written. A time that cannot be read gives the empty text.
 
+import { isValidTimeZone } from './zoned-time.ts'
+
 const RANGE_DASH = ' – '
 const FULL_DATE = { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' } as const
 
@@ -50,10 +52,5 @@ const readTimes = (start: EventTime, end: EventTime): readonly [number, number] 
 }
 
 /** The name comes from strangers, and a formatter throws at one that it does not know. */
-const knownZone = (timeZone: string | null | undefined): string => {
-  try {
-    return new Intl.DateTimeFormat('en', { timeZone: timeZone || 'UTC' }).resolvedOptions().timeZone
-  } catch {
-    return 'UTC'
-  }
-}
+const knownZone = (timeZone: string | null | undefined): string =>
+  timeZone && isValidTimeZone(timeZone) ? timeZone : 'UTC'

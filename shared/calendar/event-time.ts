@@ -22,9 +22,9 @@ export const calendarTimeInstant = (time: string, timezone: string): string => {
     .map(part => Number(part ?? 0))
   const ms = Number((match[7] ?? '').padEnd(3, '0').slice(0, 3))
   const asUtc = new Date(Date.UTC(year, month - 1, day, hour, minute, second, ms))
-  // The thirteenth month and the 30th of February would roll over.
-  if (asUtc.getUTCMonth() !== month - 1 || asUtc.getUTCDate() !== day || minute > 59 || second > 59)
-    throw new RangeError('unreadable calendar time')
+  // A 30th of February would roll over, and so would the year 1, which Outlook writes for no date at all.
+  const isReal = asUtc.toISOString().startsWith(time.slice(0, 10)) && minute <= 59 && second <= 59
+  if (!isReal) throw new RangeError('unreadable calendar time')
   const zone = match[8]
   if (zone) return new Date(asUtc.getTime() - offsetMs(zone)).toISOString()
   const start = zonedWallClockToUtc(year, month, day, hour, minute, timezone)

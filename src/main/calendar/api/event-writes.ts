@@ -135,14 +135,9 @@ export const eventWrites = ({ transport }: CalendarApi) => {
     },
 
     deleteEvent(params: DeleteEventParams): Promise<void> {
-      switch (params.deleteMode) {
-        case 'cancel-for-all':
-          return _cancelEvent(params)
-        case 'remove-from-mine':
-          return _removeFromMyCalendar(params)
-        default:
-          return _deletePersonal(params)
-      }
+      if (params.deleteMode === 'cancel-for-all') return _cancelEvent(params)
+      if (params.deleteMode === 'remove-from-mine') return _removeFromMyCalendar(params)
+      return _deletePersonal(params)
     },
 
     async forwardEvent(params: ForwardEventParams): Promise<CalendarMutationResult> {

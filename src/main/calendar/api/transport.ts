@@ -49,7 +49,7 @@ const _send = async (request: () => Promise<void>, action: string): Promise<void
       const { code, status } = error
       noteCall('warn', `${action} http_failed`, {
         code,
-        status,
+        status: status ?? -1,
         message: message.slice(0, LOGGED_MESSAGE_LENGTH),
       })
       throw new CalendarApiError(message, status, code, error)
