@@ -1,17 +1,37 @@
-import { existsSync, globSync, lstatSync, rmSync } from 'node:fs'
+import { generateKeyPairSync } from 'node:crypto'
+import {
+  existsSync,
+  globSync,
+  lstatSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import type { Page } from 'playwright'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { startLocalBackend } from '#local-backend/server.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { createRelease } from '../dev/package/release.ts'
 import { withMainWindow } from '../dev/sample/application.ts'
+import { afterUse } from './support/after-use.ts'
 import { createUserAccount, packVersion } from './support/app/installed-app.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// A build for users always takes this port, so only one test at a time can run one.
-const BACKEND = 'http://127.0.0.1:4870/robots.txt'
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+// A build for users always takes this port, so only one test at a time can run one: all of them are in this file.
+const BACKEND_PORT = 4870
 const LIMIT_MS = 60_000
 const OWN = 'Your own mail'
 
 const isBackendThere = () =>
-  fetch(BACKEND).then(
+  fetch(`http://127.0.0.1:${BACKEND_PORT}/robots.txt`).then(
     () => true,
     () => false,
   )
@@ -56,4 +76,102 @@ test('installs into a home with a blank in its path, starts with its backend, al
   expect(listData()).toEqual(data)
   expect(existsSync(join(home, '.config/Vedovud/user-config.json'))).toBe(true)
   expect(globSync('{.cache,.local}/**/*[Vv]edovud*', { cwd: home })).toEqual(['.local/share/vedovud-backend'])
+})
+
+describe('updates', () => {
+  let packed: string
+  let releases: string
+
+  /** Versions differ only in their number. */
+  const renumber = (version: string) => {
+    const folder = join(packed, `../vedovud-${version}`)
+    renameSync(packed, folder)
+    packed = folder
+    const manifest = join(folder, 'app/package.json')
+    writeFileSync(manifest, JSON.stringify({ ...JSON.parse(readFileSync(manifest, 'utf8')), version }))
+  }
+
+  beforeAll(async () => {
+    const { privateKey, publicKey } = generateKeyPairSync('ed25519', {
+      privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+      publicKeyEncoding: { type: 'spki', format: 'pem' },
+    })
+    releases = temporaryFolder()
+    packed = packVersion('2.0.0', publicKey)
+    await createRelease(packed, releases, '2.0.0', privateKey)
+    renumber('1.0.0')
+  }, 180_000)
+
+  /** The session of the sample user ends with the backend, so this one outlives the launcher. */
+  const installFirstVersion = async () => {
+    vi.stubEnv('VEDOVUD_UPDATE_FOLDER', releases)
+    afterUse(() => vi.unstubAllEnvs())
+    const sample = { messagesPerMailbox: 5 }
+    const backend = await startLocalBackend({ port: BACKEND_PORT, sample, keepsLog: true })
+    afterUse(backend.close)
+    const account = await createUserAccount()
+    await account.run(join(packed, 'install'))
+    return { ...account, backend, readCurrent: () => readlinkSync(join(account.installation, 'current')) }
+  }
+
+  const write = async (page: Page, subject: string): Promise<void> => {
+    await page.getByRole('button', { name: 'New mail', exact: true }).click()
+    await page.getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+    await page.getByRole('textbox', { name: 'Subject' }).fill(subject)
+  }
+
+  test('a click restarts into the new version, with session and open draft, and a held send leaves', async () => {
+    const { backend, browser, debugPort, openLink, start } = await installFirstVersion()
+    const gmail = backend.store.of(mailboxes).of('gmail')
+    const count = (key: 'drafts' | 'sent', name: string) =>
+      gmail.messages.filter(
+        ({ folderIds, subject }) => subject === name && folderIds.includes(gmail.folderId(key)),
+      ).length
+    const launcher = start()
+    await withMainWindow(debugPort, async page => {
+      await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: LIMIT_MS })
+      openLink(await browser.followPage('Mara Ellison'))
+      await page.locator('[data-line-key]').first().waitFor({ timeout: LIMIT_MS })
+      await page.evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(30))
+      await write(page, 'Held')
+      await page.getByRole('button', { name: 'Send', exact: true }).click()
+      await write(page, 'First words')
+      expect(count('sent', 'Held')).toBe(0)
+
+      await page.evaluate(() => vedovudBridge.update.check())
+      const offer = page.getByRole('dialog', { name: 'Vedovud 2.0.0 is ready' })
+      await offer.waitFor({ timeout: LIMIT_MS })
+      await page.getByRole('textbox', { name: 'Subject' }).fill('Last words')
+      await offer.getByRole('button', { name: 'Restart' }).click()
+      await launcher.ended
+    })
+    expect(count('sent', 'Held')).toBe(1)
+
+    await withMainWindow(debugPort, async page => {
+      await page.locator('[data-line-key]').first().waitFor({ timeout: LIMIT_MS })
+      expect(await page.evaluate(() => vedovudBridge.app.getVersion())).toBe('2.0.0')
+      await waitFor('the draft', () => count('drafts', 'Last words') === 1)
+      const outcomes = () =>
+        backend.trackedEvents.flatMap(({ event_name: name }) =>
+          name.startsWith('update_install') ? name : [],
+        )
+      await waitFor('the outcome', () => outcomes().length > 1, LIMIT_MS)
+      expect(outcomes()).toEqual(['update_install_confirmed', 'update_install_succeeded'])
+    })
+  })
+
+  test('a plain quit installs the new version for the next start', async () => {
+    const { debugPort, start, readCurrent } = await installFirstVersion()
+    const launcher = start()
+    await withMainWindow(debugPort, async page => {
+      await page.getByRole('button', { name: 'Sign in', exact: true }).waitFor({ timeout: LIMIT_MS })
+      await page.evaluate(() => vedovudBridge.update.check())
+      const isReady = async () => (await page.evaluate(() => vedovudBridge.update.getStatus())).downloaded
+      await waitFor('the update', isReady, LIMIT_MS)
+    })
+    expect(readCurrent()).toBe('versions/1.0.0')
+    launcher.quit()
+    expect(await launcher.ended).toEqual([0, null])
+    expect(readCurrent()).toBe('versions/2.0.0')
+  })
 })
