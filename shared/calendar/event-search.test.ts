@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent, CalendarSearchParams } from '#shared/types/calendar-event.ts'
-import { calendarEventKey, sameCalendarEvent } from './event-identity.ts'
+import { calendarEventKey, calendarPrefKey, sameCalendarEvent } from './event-identity.ts'
 import {
   filterCalendarSearchEvents,
   isValidCalendarSearchParams,
@@ -128,4 +128,9 @@ test('the same event under the alias of its main calendar', () => {
   const outlookAlias = event({ calendarId: 'outlook_primary' })
   expect(sameCalendarEvent(outlookAlias, byId, 'a@x')).toBe(false)
   expect(sameCalendarEvent(event({ accountId: 'gmail-b' }), event({}))).toBe(false)
+})
+
+test('no two calendars share a key, whatever their ids hold', () => {
+  const keys = [calendarPrefKey('a","b', 'c'), calendarPrefKey('a', 'b","c'), calendarPrefKey('', 'a')]
+  expect(new Set(keys).size).toBe(keys.length)
 })
