@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openUpdates } from '#tests/support/open-updates.ts'
 import { classifyInstallError } from './failure-texts.ts'
-import { openUpdates } from './fixtures/open-updates.ts'
 
 type Updates = ReturnType<typeof openUpdates>
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openUpdates } from './fixtures/open-updates.ts'
+import { openUpdates } from '#tests/support/open-updates.ts'
 
 const MINUTE_MS = 60_000
 
