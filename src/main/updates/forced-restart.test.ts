@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
+import { openUpdates } from '#tests/support/open-updates.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { openUpdates } from './fixtures/open-updates.ts'
 import {
   decideForcedRestart,
   type ForcedRestartNeeds,
