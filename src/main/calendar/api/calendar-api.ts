@@ -1,16 +1,22 @@
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { calendars } from './calendars.ts'
+import { eventAttachments } from './event-attachments.ts'
 import { eventReads } from './event-reads.ts'
 import { eventWrites } from './event-writes.ts'
 import type { ImapCalendars } from './imap-calendars.ts'
 import { invitations } from './invitations.ts'
+import { notificationSettings } from './notification-settings.ts'
 import { createCalendarTransport } from './transport.ts'
 
 /** Every request for calendars. The operations lie in files by subject; each gets the transport. */
 const createOperations = joinOperations({
+  calendars,
+  eventAttachments,
   eventReads,
   eventWrites,
   invitations,
+  notificationSettings,
 })
 
 export type CalendarApiService = ReturnType<typeof createOperations>

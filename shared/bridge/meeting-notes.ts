@@ -1,0 +1,12 @@
+import type {
+  CalendarMeetingNotes,
+  MeetingNoteContent,
+  MeetingNotesEventRef,
+} from '#shared/types/meeting-notes.ts'
+import { operation } from './table.ts'
+
+/** What was written down in meetings. */
+export const meetingNotesTable = {
+  byCalendarEvents: operation<[events: readonly MeetingNotesEventRef[]], CalendarMeetingNotes>(),
+  getContent: operation<[taskId: string], MeetingNoteContent>(),
+} as const

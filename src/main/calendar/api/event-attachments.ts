@@ -1,0 +1,83 @@
+// Files of events. Only Outlook keeps them.
+
+import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type {
+  EventAttachmentRef,
+  EventAttachmentResult,
+  EventAttachmentUpload,
+} from '#shared/types/calendar-accounts.ts'
+import { parseCalendarEvent } from './event-parser.ts'
+import { type CalendarApi, eventPath, payloadOf, readAnswer } from './transport.ts'
+
+type FinishedWrite = Parameters<typeof readAnswer>[0]
+
+/** Behind the server stands a provider that takes a large file in pieces. */
+const WRITE_TIMEOUT_MS = 270_000
+const DOWNLOAD_TIMEOUT_MS = 60_000
+
+const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/
+const BASE64_MAX_LENGTH = Math.ceil(EVENT_ATTACHMENT_MAX_BYTES / 3) * 4
+
+export const eventAttachments = ({ transport }: CalendarApi) => ({
+  async uploadAttachment(file: EventAttachmentUpload): Promise<EventAttachmentResult> {
+    const { eventId, platform, accountEmail, filename, mimeType, dataBase64 } = file
+    const body = new FormData()
+    const type = mimeType || 'application/octet-stream'
+    body.append('file', new File([decodeFile(dataBase64)], filename, { type }))
+    const query = { platform, account_email: accountEmail }
+    const client = await transport.post(
+      'uploadAttachment',
+      eventPath(eventId, '/attachments'),
+      { query, body },
+      { timeout: WRITE_TIMEOUT_MS },
+    )
+    return readResult(client, 'uploadAttachment', eventId)
+  },
+
+  async deleteAttachment(attachment: EventAttachmentRef): Promise<EventAttachmentResult> {
+    const { eventId, platform, accountEmail, attachmentId } = attachment
+    const client = await transport.delete(
+      'deleteAttachment',
+      attachmentPath(eventId, attachmentId),
+      { platform, account_email: accountEmail },
+      { timeout: WRITE_TIMEOUT_MS },
+    )
+    return readResult(client, 'deleteAttachment', eventId)
+  },
+
+  async downloadAttachment({
+    eventId,
+    accountEmail,
+    attachmentId,
+  }: Omit<EventAttachmentRef, 'platform'>): Promise<Uint8Array> {
+    const client = await transport.get(
+      'downloadAttachment',
+      `${attachmentPath(eventId, attachmentId)}/download`,
+      { platform: 'outlook', account_email: accountEmail },
+      { timeout: DOWNLOAD_TIMEOUT_MS, responseType: 'binary' },
+    )
+    if (!client.ok || !(client.data instanceof Uint8Array))
+      throw new Error('Attachment response did not contain file bytes')
+    return client.data
+  },
+})
+
+const attachmentPath = (eventId: string, attachmentId: string): string =>
+  eventPath(eventId, `/attachments/${encodeURIComponent(attachmentId)}`)
+
+const decodeFile = (dataBase64: unknown): Uint8Array<ArrayBuffer> => {
+  if (typeof dataBase64 !== 'string' || dataBase64.length > BASE64_MAX_LENGTH || !BASE64.test(dataBase64))
+    throw new Error('Invalid attachment data or file size')
+  const bytes = Buffer.from(dataBase64, 'base64')
+  // The last four characters have room for two bytes more.
+  if (bytes.byteLength > EVENT_ATTACHMENT_MAX_BYTES) throw new Error('Attachment exceeds 25 MB')
+  return bytes
+}
+
+/** Without the event in the answer, the caller has to read it again. */
+const readResult = (client: FinishedWrite, action: string, eventId: string): EventAttachmentResult => {
+  const payload = payloadOf(readAnswer(client, action))
+  const event = parseCalendarEvent(payload.event) ?? undefined
+  return omitUndefined({ eventId, event, refreshRequired: payload.refresh_required === true || !event })
+}
