@@ -1,3 +1,4 @@
+import { createCalendarCacheStorage } from './calendar/event-cache.ts'
 import { serveThread } from './dispatch.ts'
 import { createMailStore, type MailStore } from './mail-store/mail-store.ts'
 import { createOpQueueStorage, type OpQueueStorage } from './op-queue/op-queue-storage.ts'
@@ -16,5 +17,6 @@ serveThread({
   onConnection: [
     { name: 'opqueue', build: openOpQueue },
     { name: 'segment', build: mail => createSegmentStore(mail.context) },
+    { name: 'calendar', build: mail => createCalendarCacheStorage(mail.context) },
   ],
 })

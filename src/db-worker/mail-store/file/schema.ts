@@ -276,6 +276,7 @@ CREATE TABLE IF NOT EXISTS calendar_events (
   PRIMARY KEY (platform, id)
 );
 CREATE INDEX IF NOT EXISTS idx_calendar_events_start ON calendar_events (start_time);
+CREATE INDEX IF NOT EXISTS idx_calendar_events_all_day ON calendar_events (end_time) WHERE all_day = 1;
 `
 
 export const SCHEMA_SQL = [

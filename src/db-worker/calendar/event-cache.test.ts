@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openStore } from '#tests/support/open-mail-store.ts'
+import { type CalendarWriteLimits, createCalendarCacheStorage } from './event-cache.ts'
+
+const HOUR_MS = 60 * 60 * 1000
+/** From Sunday, the 5th of May, to the next. */
+const WEEK = { start: '2024-05-04T22:00:00.000Z', end: '2024-05-11T22:00:00.000Z', timezone: 'Europe/Berlin' }
+const NEXT_WEEK = { ...WEEK, start: WEEK.end, end: '2024-05-18T22:00:00.000Z' }
+
+const allDay = (id: string, startDate: string, endDate: string) =>
+  exampleEvent({ id, allDay: true, startTime: `${startDate}T00:00:00`, endTime: `${endDate}T00:00:00` })
+const at = (id: string, startTime: string) => exampleEvent({ id, startTime, endTime: startTime })
+
+const openCache = (events: readonly CalendarEvent[] = []) => {
+  const time = { now: 1_000 * HOUR_MS }
+  const opened = openStore(() => time.now)
+  const cache = createCalendarCacheStorage(opened.store)
+  cache.upsertAndDiff(WEEK, events)
+  return { ...opened, cache, time, ids: () => opened.values('SELECT id FROM calendar_events ORDER BY id') }
+}
+
+test('a window has the events that begin in it and the whole days that touch it, in whatever form their times are', () => {
+  const { cache, insert } = openCache([
+    at('first moment', '2024-05-04T22:00:00Z'),
+    at('before', '2024-05-04T21:59:59Z'),
+    at('floating', '2024-05-05T00:30:00'),
+    at('offset', '2024-05-11T23:00:00+14:00'),
+    at('after', '2024-05-12T00:00:01+02:00'),
+    allDay('a month', '2024-04-20', '2024-05-20'),
+    allDay('ends before', '2024-04-20', '2024-05-05'),
+    allDay('last day', '2024-05-11', '2024-05-12'),
+    allDay('next day', '2024-05-12', '2024-05-13'),
+  ])
+  insert('calendar_events', {
+    platform: 'google',
+    id: 'damaged',
+    start_time: '2024-05-06T10:00:00Z',
+    payload: '{',
+  })
+  const idsIn = (window: typeof WEEK) => cache.loadByWindow(window).map(({ id }) => id)
+  expect(idsIn(WEEK)).toEqual(['a month', 'first moment', 'floating', 'last day', 'offset'])
+  expect(idsIn(NEXT_WEEK)).toEqual(['a month', 'next day', 'after'])
+})
+
+test.each<[string, CalendarWriteLimits, readonly string[]]>([
+  ['without limits', {}, ['new', 'next week']],
+  [
+    'that asked for no calendar',
+    { purgeCalendarIds: [] },
+    ['alias', 'mine', 'new', 'next week', 'other account', 'untagged'],
+  ],
+  ['for one calendar', { purgeCalendarIds: ['team'] }, ['alias', 'new', 'next week', 'untagged']],
+  [
+    'for one calendar of one account',
+    { purgeCalendarIds: ['team'], purgeCalendarScopes: [{ accountId: 'gmail-a', calendarId: 'team' }] },
+    ['alias', 'new', 'next week', 'other account', 'untagged'],
+  ],
+])('an answer %s deletes only what it would have held', (_, limits, left) => {
+  const { calendarId, ...untagged } = exampleEvent({ id: 'untagged' })
+  const { cache, ids } = openCache([
+    exampleEvent({ id: 'mine' }),
+    exampleEvent({ id: 'other account', accountId: 'gmail-b' }),
+    exampleEvent({ id: 'alias', calendarId: 'primary' }),
+    untagged,
+    at('next week', '2024-05-14T10:00:00Z'),
+  ])
+  const counts = cache.upsertAndDiff(WEEK, [exampleEvent({ id: 'new' })], limits)
+  expect(ids()).toEqual(left)
+  expect(counts).toEqual({ upserted: 1, deleted: 6 - left.length })
+})
+
+test('a late answer of a background fetch changes nothing that is newer here', () => {
+  const { cache, ids, time } = openCache(
+    ['deleted', 'dropped', 'moved', 'renamed'].map(id => exampleEvent({ id })),
+  )
+  time.now += HOUR_MS
+  const began = time.now
+  time.now += 1
+  const renamed = exampleEvent({ id: 'renamed', title: 'New name' })
+  const moved = at('moved', '2024-05-14T10:00:00Z')
+  cache.upsertAndDiff(WEEK, [renamed, exampleEvent({ id: 'created' })], { purgeCalendarIds: [] })
+  cache.upsertAndDiff(NEXT_WEEK, [moved], { purgeCalendarIds: [] })
+  expect([cache.deleteOne('google', 'deleted'), cache.deleteOne('google', 'deleted')]).toEqual([true, false])
+
+  const stale = ['deleted', 'moved', 'renamed'].map(id => exampleEvent({ id }))
+  expect(cache.upsertAndDiff(WEEK, stale, { deleteOlderThanMs: began })).toEqual({ upserted: 0, deleted: 1 })
+  expect(ids()).toEqual(['created', 'moved', 'renamed'])
+  expect([cache.loadByWindow(WEEK)[0], ...cache.loadByWindow(NEXT_WEEK)]).toEqual([renamed, moved])
+
+  // The provider still has it: a fetch that began after the deletion knows better.
+  cache.upsertAndDiff(WEEK, stale, { deleteOlderThanMs: time.now + 1 })
+  expect(ids()).toContain('deleted')
+})
+
+test('a write that fails leaves the window as it was', () => {
+  const { cache, ids, store, logLines } = openCache([exampleEvent({ id: 'kept' })])
+  store.connection.exec(`
+    CREATE TEMP TRIGGER refuse BEFORE INSERT ON calendar_events WHEN NEW.id = 'bad'
+    BEGIN SELECT RAISE(ABORT, 'no space'); END`)
+  const fresh = ['good', 'bad'].map(id => exampleEvent({ id }))
+  expect(cache.upsertAndDiff(WEEK, fresh)).toEqual({ upserted: 0, deleted: 0 })
+  expect(ids()).toEqual(['kept'])
+  expect(logLines.at(-1)).toContain('upsertAndDiff failed start:2024-05-04T22:00:00.000Z')
+})
+
+test('a search narrows by every word, takes none for a pattern, and knows the span that is saved', () => {
+  const { cache, mail, store } = openCache()
+  const search = (...terms: readonly string[]) => cache.search('2024-05-01', '2024-06-01', terms)
+  expect(search()).toEqual({ candidates: [], savedRange: null })
+  cache.upsertAndDiff(WEEK, [
+    exampleEvent({ id: 'both', title: '100% Äpfel', location: 'Garden' }),
+    exampleEvent({ id: 'one', title: '100 Äpfel' }),
+    exampleEvent({ id: 'older row' }),
+    at('elsewhere', '2024-07-01T10:00:00Z'),
+  ])
+  store.run(`UPDATE calendar_events SET search_text = NULL WHERE id = 'older row'`)
+  const { candidates, savedRange } = search('100%', 'äpfel', 'garden')
+  expect(candidates.map(({ id }) => id).sort()).toEqual(['both', 'older row'])
+  expect(savedRange).toEqual({ start: '2024-05-06T10:00:00Z', end: '2024-07-01T10:00:00Z' })
+
+  mail.close()
+  expect(() => search('garden')).toThrow('calendar cache closed')
+  expect(cache.loadByWindow(WEEK)).toEqual([])
+})
+
+test('pruning keeps what belongs to the band', () => {
+  const { cache, ids } = openCache([
+    allDay('runs into it', '2024-04-20', '2024-05-08'),
+    at('began before', '2024-05-04T21:00:00Z'),
+    exampleEvent({ id: 'inside' }),
+    at('after', '2024-06-04T21:00:00Z'),
+  ])
+  expect(cache.pruneOutside(WEEK)).toBe(2)
+  expect(ids()).toEqual(['inside', 'runs into it'])
+})

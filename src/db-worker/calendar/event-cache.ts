@@ -1,0 +1,250 @@
+// Every calendar event that this device has read. So a week shows at once, and a search needs no network.
+
+import { calendarSearchText } from '#shared/calendar/event-search.ts'
+import { calendarTimeInstant, inFetchWindow } from '#shared/calendar/event-time.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
+import type {
+  CalendarDeviceSearchResult,
+  CalendarEvent,
+  CalendarScope,
+  CalendarWindow,
+} from '#shared/types/calendar-event.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { storedValue } from '../mail-store/core/stored-json.ts'
+import { inTransaction } from '../transaction.ts'
+
+/** What an answer may overwrite and delete. */
+export type CalendarWriteLimits = Readonly<{
+  /** When a background fetch began: what was written or deleted here since then is newer than its answer. */
+  deleteOlderThanMs?: number
+  /** The calendars that were asked for. Absent, every event that the answer lacks is deleted; with an empty list none. */
+  purgeCalendarIds?: readonly string[]
+  purgeCalendarScopes?: readonly CalendarScope[]
+}>
+
+type TimesRow = Readonly<{ start_time: string; end_time: string | null; all_day: number }>
+type PayloadRow = Readonly<{ payload: string }>
+type CachedRow = TimesRow &
+  PayloadRow &
+  Readonly<{ platform: string; id: string; calendar_id: string | null; updated_at: number }>
+
+const TAG = '[CalendarCacheStorage]'
+const HOUR_MS = 60 * 60 * 1000
+/** Stored times are texts of any zone, so their order is off by up to a day. */
+const CANDIDATE_PAD_MS = 48 * HOUR_MS
+const TOMBSTONE_LIFETIME_MS = HOUR_MS / 2
+
+/** The second half finds the long all-day events that begin before the window and still run. */
+const CANDIDATES = `
+  SELECT * FROM calendar_events WHERE start_time BETWEEN :earliest AND :latest
+  UNION ALL
+  SELECT * FROM calendar_events WHERE all_day = 1 AND end_time >= :earliest AND start_time < :earliest
+  ORDER BY start_time`
+const MATCHES = `
+  SELECT payload FROM calendar_events
+  WHERE start_time < :upper AND end_time > :lower AND (search_text IS NULL OR NOT EXISTS (
+    SELECT 1 FROM json_each(:terms) term WHERE instr(search_text, term.value) = 0))`
+const SAVED_RANGE = `
+  SELECT (SELECT min(start_time) FROM calendar_events) AS start, (SELECT max(start_time) FROM calendar_events) AS end`
+const WRITE = `
+  REPLACE INTO calendar_events
+    (platform, id, calendar_id, start_time, end_time, all_day, title, payload, updated_at, search_text)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`
+const DELETE = 'DELETE FROM calendar_events WHERE platform = ? AND id = ?'
+const WRITTEN_SINCE =
+  'SELECT count(*) AS count FROM calendar_events WHERE platform = ? AND id = ? AND updated_at >= ?'
+
+/** Works on the file that the mail store has open. Each opening builds a new one. */
+export const createCalendarCacheStorage = (store: StoreContext) => {
+  /** By event: when the user deleted it here. An answer that is older still has it. */
+  const tombstones = new Map<string, number>()
+
+  const warn = (failure: string, where: string, error: unknown): void =>
+    store.log.warn(`${TAG} ${failure} ${where} reason:${messageOf(error)}`)
+
+  const rowsIn = (window: CalendarWindow): readonly CachedRow[] => {
+    const { start, end, timezone } = window
+    const candidates = store.all<CachedRow>(CANDIDATES, {
+      earliest: shifted(start, timezone, -CANDIDATE_PAD_MS),
+      latest: shifted(end, timezone, CANDIDATE_PAD_MS),
+    })
+    return candidates.filter(isRowIn(window))
+  }
+
+  const dropOldTombstones = (now: number): void => {
+    for (const [key, deletedAt] of tombstones)
+      if (deletedAt < now - TOMBSTONE_LIFETIME_MS) tombstones.delete(key)
+  }
+
+  const hasChangedSince = ({ source, id }: CalendarEvent, timeMs: number): boolean =>
+    (tombstones.get(keyOf(source, id)) ?? -1) >= timeMs || store.count(WRITTEN_SINCE, source, id, timeMs) > 0
+
+  const write = (event: CalendarEvent, now: number): void => {
+    const { source, id, calendarId, startTime, endTime, allDay, title } = event
+    store.run(
+      WRITE,
+      source,
+      id,
+      calendarId ?? null,
+      startTime,
+      endTime,
+      allDay ? 1 : 0,
+      title,
+      JSON.stringify(event),
+      now,
+      calendarSearchText(event),
+    )
+  }
+
+  return {
+    /** By start. Empty also when the read fails. */
+    loadByWindow(window: CalendarWindow): readonly CalendarEvent[] {
+      if (!store.isOpen) return []
+      try {
+        return rowsIn(window).flatMap(eventOf)
+      } catch (error) {
+        warn('loadByWindow failed', spanOf(window), error)
+        return []
+      }
+    },
+
+    /** What may match, for the caller to filter. Fails when it cannot look, which is not the same as nothing found. */
+    search(
+      lowerIso: string,
+      upperIso: string,
+      terms: readonly string[],
+    ): Readonly<{
+      candidates: readonly CalendarEvent[]
+      savedRange: CalendarDeviceSearchResult['savedRange']
+    }> {
+      if (!store.isOpen) throw new Error('calendar cache closed')
+      const values = { lower: lowerIso, upper: upperIso, terms: JSON.stringify(terms) }
+      const candidates = store.all<PayloadRow>(MATCHES, values).flatMap(eventOf)
+      const { start, end } = store.get<{ start: string | null; end: string | null }>(SAVED_RANGE) ?? {}
+      return { candidates, savedRange: start && end ? { start, end } : null }
+    },
+
+    /** Makes the window what the server has just answered for it, within the limits. */
+    upsertAndDiff(
+      window: CalendarWindow,
+      fresh: readonly CalendarEvent[],
+      limits: CalendarWriteLimits = {},
+    ): Readonly<{ upserted: number; deleted: number }> {
+      const nothing = { upserted: 0, deleted: 0 }
+      if (!store.isOpen) {
+        store.log.warn(`${TAG} upsertAndDiff skipped reason:db_closed`)
+        return nothing
+      }
+      const { deleteOlderThanMs } = limits
+      const now = store.now()
+      if (deleteOlderThanMs !== undefined) dropOldTombstones(now)
+      const answered = new Set(fresh.map(({ source, id }) => keyOf(source, id)))
+      try {
+        const counts = inTransaction(store.connection, () => {
+          const goesWhenMissing = mayDelete(limits)
+          const missing = rowsIn(window).filter(
+            row => !answered.has(keyOf(row.platform, row.id)) && goesWhenMissing(row),
+          )
+          const written = fresh.filter(
+            event => deleteOlderThanMs === undefined || !hasChangedSince(event, deleteOlderThanMs),
+          )
+          for (const event of written) write(event, now)
+          for (const { platform, id } of missing) store.run(DELETE, platform, id)
+          return { upserted: written.length, deleted: missing.length }
+        })
+        const { upserted, deleted } = counts
+        store.log.info(`${TAG} upsertAndDiff upserted:${upserted} deleted:${deleted} ${spanOf(window)}`)
+        return counts
+      } catch (error) {
+        warn('upsertAndDiff failed', spanOf(window), error)
+        return nothing
+      }
+    },
+
+    /** Answers whether the event was cached. */
+    deleteOne(platform: string, id: string): boolean {
+      if (!store.isOpen) {
+        store.log.warn(`${TAG} deleteOne skipped reason:db_closed`)
+        return false
+      }
+      try {
+        const removed = store.run(DELETE, platform, id) > 0
+        tombstones.set(keyOf(platform, id), store.now())
+        store.log.info(`${TAG} delete_one platform:${platform} id:${id} removed:${removed}`)
+        return removed
+      } catch (error) {
+        warn('deleteOne failed', `platform:${platform} id:${id}`, error)
+        return false
+      }
+    },
+
+    clearAll(): void {
+      if (!store.isOpen) return
+      try {
+        store.run('DELETE FROM calendar_events')
+        store.log.info(`${TAG} cleared_all`)
+      } catch (error) {
+        store.log.warn(`${TAG} clearAll failed reason:${messageOf(error)}`)
+      }
+    },
+
+    /** Keeps the table from growing as time moves on. Answers how many events have gone. */
+    pruneOutside(band: CalendarWindow): number {
+      if (!store.isOpen) return 0
+      const isInBand = isRowIn(band)
+      try {
+        const removed = inTransaction(store.connection, () => {
+          const outside = store
+            .all<CachedRow>('SELECT platform, id, start_time, end_time, all_day FROM calendar_events')
+            .filter(row => !isInBand(row))
+          for (const { platform, id } of outside) store.run(DELETE, platform, id)
+          return outside.length
+        })
+        store.log.info(`${TAG} prune_outside removed:${removed} ${spanOf(band)}`)
+        return removed
+      } catch (error) {
+        warn('pruneOutside failed', spanOf(band), error)
+        return 0
+      }
+    },
+  }
+}
+
+export type CalendarCacheStorage = ReturnType<typeof createCalendarCacheStorage>
+
+const keyOf = (platform: string, id: string): string => `${platform}:${id}`
+
+const spanOf = ({ start, end }: CalendarWindow): string => `start:${start} end:${end}`
+
+const shifted = (time: string, timezone: string, byMs: number): string =>
+  new Date(Date.parse(calendarTimeInstant(time, timezone)) + byMs).toISOString()
+
+const isRowIn = (window: CalendarWindow): ((row: TimesRow) => boolean) => {
+  const isIn = inFetchWindow(window)
+  return row => isIn({ startTime: row.start_time, endTime: row.end_time, allDay: row.all_day === 1 })
+}
+
+/** Whether an event may go that the answer lacks. An answer says nothing about calendars that it was not asked for. */
+const mayDelete = ({ deleteOlderThanMs, purgeCalendarIds, purgeCalendarScopes }: CalendarWriteLimits) => {
+  const ids = purgeCalendarIds && new Set(purgeCalendarIds)
+  const scopes =
+    purgeCalendarScopes &&
+    new Set(purgeCalendarScopes.map(({ accountId, calendarId }) => scopeKey(accountId, calendarId)))
+  return (row: CachedRow): boolean => {
+    const { calendar_id: calendarId, updated_at: updatedAt } = row
+    if (deleteOlderThanMs !== undefined && updatedAt >= deleteOlderThanMs) return false
+    if (ids && (calendarId === null || !ids.has(calendarId))) return false
+    if (!scopes) return true
+    const accountId = eventOf(row)[0]?.accountId
+    return accountId !== undefined && calendarId !== null && scopes.has(scopeKey(accountId, calendarId))
+  }
+}
+
+const scopeKey = (accountId: string, calendarId: string): string => `${accountId}\0${calendarId}`
+
+/** None for a row that does not read. */
+const eventOf = ({ payload }: PayloadRow): readonly [CalendarEvent] | readonly [] => {
+  const event = storedValue(payload)
+  const isEvent = isRecord(event) && typeof event.id === 'string' && typeof event.startTime === 'string'
+  return isEvent ? [event as CalendarEvent] : []
+}
