@@ -2,14 +2,13 @@
 // Its operations lie in files by subject and share its state.
 
 import { systemClock } from '#main/foundation/clock.ts'
-import { getLogger } from '#main/foundation/logger.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { Log } from '#shared/types/log.ts'
 import type { ViewportCounts } from '#shared/types/mail-lists.ts'
 import type { MailboxNotifications, MailDelivery, NotificationDelivery } from '#shared/types/notifications.ts'
 import type { ActiveFolderRead, OpsQueueSummary } from '#shared/types/op-queue.ts'
@@ -89,7 +88,7 @@ export class MailService implements MailboxNotifications {
       UNREAD_COUNTS_MIN_INTERVAL_MS,
       options.now,
     )
-    const log = createServiceLog()
+    const log = taggedLog('[MailService]')
     const adding = createAddingState({
       api: emailApi,
       log,
@@ -386,15 +385,6 @@ export class MailService implements MailboxNotifications {
     this.#lastTurn = Promise.allSettled([turn])
     return turn
   }
-}
-
-const createServiceLog = (): Log => {
-  const log = getLogger('main')
-  const writer =
-    (level: keyof Log) =>
-    (line: string, ...error: [unknown?]) =>
-      log[level](`[MailService] ${line}`, ...error)
-  return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
 }
 
 const installApiHandlers = (mailbox: MailboxContext): void => {

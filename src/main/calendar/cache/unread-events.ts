@@ -1,0 +1,81 @@
+// An answer counts only for the calendars that the server could read. The cached events of the others stay: in the
+// answer, because the window shows nothing else, and so in the cache.
+
+import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type {
+  CalendarEvent,
+  CalendarEventList,
+  CalendarEventListParams,
+  CalendarReadIssue,
+} from '#shared/types/calendar-event.ts'
+import type { Log } from '#shared/types/log.ts'
+import { IMAP_CALENDAR_EVENT_PREFIX } from '../api/imap-calendars.ts'
+import { dedupeEventsBySourceId } from '../schedule-rules.ts'
+
+type ReadCachedEvents = () => Promise<readonly CalendarEvent[]>
+
+type CompletedAnswer = Readonly<{
+  answer: CalendarEventList
+  /** It cannot be told what the answer lacks, so nothing may be deleted for it. */
+  isUpsertOnly: boolean
+}>
+
+/** The calendar was read, though not just now. */
+const _SERVED_READ_REASONS: ReadonlySet<string> = new Set(['cached_projection'])
+
+export const _preserveUnreadEvents = async (
+  answer: CalendarEventList,
+  request: CalendarEventListParams,
+  readCachedEvents: ReadCachedEvents,
+  log: Log,
+): Promise<CompletedAnswer> => {
+  const issues = (answer.readCoverage?.issues ?? []).filter(({ reason }) => !_SERVED_READ_REASONS.has(reason))
+  const calendars = issues.filter(namesCalendar)
+  const others = issues.filter(issue => !namesCalendar(issue))
+  const accountIds = new Set(others.flatMap(({ accountId }) => accountId || []))
+  const mailboxIds = new Set(answer.unavailableImapAccountIds)
+  const isUpsertOnly = others.some(({ accountId }) => !accountId)
+  if (calendars.length + accountIds.size + mailboxIds.size === 0) return { answer, isUpsertOnly }
+
+  const isUnread = ({ id, accountId = '', calendarId }: CalendarEvent): boolean => {
+    if (id.startsWith(IMAP_CALENDAR_EVENT_PREFIX)) return mailboxIds.has(accountId)
+    return (
+      accountIds.has(accountId) ||
+      calendars.some(
+        failed => failed.calendarId === calendarId && (!failed.accountId || failed.accountId === accountId),
+      )
+    )
+  }
+
+  let cached: readonly CalendarEvent[]
+  try {
+    cached = await readCachedEvents()
+  } catch (error) {
+    log.warn(`partial refresh cache unavailable:${messageOf(error)}`)
+    return { answer, isUpsertOnly: true }
+  }
+  const retained = cached.filter(event => isUnread(event) && isAskedFor(event, request))
+  if (retained.length > 0) {
+    const accounts = accountIds.size + mailboxIds.size
+    log.info(`partial refresh retained:${retained.length} accounts:${accounts} calendars:${calendars.length}`)
+  }
+  const events = dedupeEventsBySourceId([...answer.events, ...retained])
+  return { answer: { ...answer, events }, isUpsertOnly }
+}
+
+/** An alias stands for a calendar whose events may carry its real id. So it counts for the whole account. */
+const namesCalendar = ({ calendarId }: CalendarReadIssue): boolean =>
+  Boolean(calendarId) && !isPrimaryCalendarAlias(calendarId ?? '')
+
+const isAskedFor = (
+  { accountId, calendarId }: CalendarEvent,
+  { calendarIds = [], calendarScopes }: CalendarEventListParams,
+): boolean => {
+  const isInScopes =
+    !calendarScopes ||
+    calendarScopes.some(scope => scope.accountId === accountId && scope.calendarId === calendarId)
+  return (
+    isInScopes && (calendarIds.length === 0 || (calendarId !== undefined && calendarIds.includes(calendarId)))
+  )
+}

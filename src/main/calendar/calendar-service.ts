@@ -1,0 +1,313 @@
+// The calendar as the windows and the scheduler see it: the server's events, and the copy of them on this device. Every
+// answer that was fetched goes into that copy, unless something newer stands there or somebody else has signed in.
+
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
+import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import { calendarSearchTerms, filterCalendarSearchEvents } from '#shared/calendar/event-search.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type {
+  CalendarDeviceSearchResult,
+  CalendarEvent,
+  CalendarEventList,
+  CalendarEventListParams,
+  CalendarMutationResult,
+  CalendarSearchParams,
+  CalendarWindow,
+  CreateEventParams,
+  DeleteEventParams,
+  ForwardEventParams,
+  RespondEventParams,
+  RsvpResult,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
+import type { Log } from '#shared/types/log.ts'
+import type { CalendarApiService } from './api/calendar-api.ts'
+import { ImapCalendarSessionChangedError } from './api/errors.ts'
+import { _preserveUnreadEvents } from './cache/unread-events.ts'
+import { calendarFetchKey, dedupeEventsBySourceId } from './schedule-rules.ts'
+import { BackgroundRoster } from './sync/background-calendars.ts'
+import { CalendarFetchQueue } from './sync/fetch-queue.ts'
+
+type CalendarRequests = Pick<
+  CalendarApiService,
+  | 'listEvents'
+  | 'listCalendars'
+  | 'getConnectionStatus'
+  | 'createEvent'
+  | 'updateEvent'
+  | 'deleteEvent'
+  | 'forwardEvent'
+  | 'respondEvent'
+>
+
+export type CalendarServiceOptions = Readonly<{
+  api: CalendarRequests
+  /** Null while the mailbox of whoever is signed in is not open. */
+  getCache: () => CalendarStorageProxy | null
+  sendToAllWindows: SendToAllWindows
+  log?: Log
+  now?: () => number
+}>
+
+type WriteLimits = Parameters<CalendarStorageProxy['upsertAndDiff']>[2]
+
+const SEARCH_PAD_MS = 2 * 24 * 60 * 60 * 1000
+const DELETE_NOTHING = { purgeCalendarIds: [], purgeCalendarScopes: [] }
+
+export class CalendarService {
+  readonly #api: CalendarRequests
+  readonly #getCache: CalendarServiceOptions['getCache']
+  readonly #sendToAllWindows: SendToAllWindows
+  readonly #log: Log
+  readonly #now: () => number
+  readonly #queue: CalendarFetchQueue
+  readonly #roster: BackgroundRoster
+  /** Changes with the user and with their mailboxes. What was asked for before is of no use after. */
+  #rosterEpoch = 0
+  #lastToken = 0
+  #highestCompletedToken = 0
+
+  constructor({ api, getCache, sendToAllWindows, log, now = Date.now }: CalendarServiceOptions) {
+    this.#api = api
+    this.#getCache = getCache
+    this.#sendToAllWindows = sendToAllWindows
+    this.#log = taggedLog('[CalendarService]', log)
+    this.#now = now
+    this.#queue = new CalendarFetchQueue(log)
+    this.#roster = new BackgroundRoster({ listCalendars: () => api.listCalendars(), now, log: this.#log })
+  }
+
+  async isCalendarConnected(): Promise<boolean> {
+    return (await this.#api.getConnectionStatus()).anyConnected
+  }
+
+  /** A mailbox was added, or has new permissions. */
+  invalidateRosterSnapshot(): void {
+    this.#rosterEpoch++
+    this.#roster.forget()
+  }
+
+  resetSessionState(): void {
+    this.invalidateRosterSnapshot()
+  }
+
+  /** At once, from the device. Empty also when it could not look: the fresh events follow anyway. */
+  async listCached(window: CalendarWindow): Promise<CalendarEventList> {
+    try {
+      const events = await this.#readCached(window)
+      this.#log.info(`list_cached cached:${events.length} ${spanOf(window)}`)
+      return { events }
+    } catch (error) {
+      this.#log.warn(`list_cached degraded reason:${messageOf(error)}`)
+      return { events: [] }
+    }
+  }
+
+  /** Fails when the device could not look: no hits would say that there is no such event. */
+  async searchCached(search: CalendarSearchParams): Promise<CalendarDeviceSearchResult> {
+    const cache = this.#getCache()
+    if (!cache) throw new Error('calendar cache unavailable')
+    const startedAt = performance.now()
+    const { candidates, savedRange } = await cache.search(
+      shifted(search.start, -SEARCH_PAD_MS),
+      shifted(search.end, SEARCH_PAD_MS),
+      calendarSearchTerms(search.query),
+    )
+    const events = filterCalendarSearchEvents(candidates, search)
+    const durationMs = Math.round(performance.now() - startedAt)
+    this.#log.info(
+      `search_cached candidates:${candidates.length} hits:${events.length} scopes:${search.scopes.length} duration_ms:${durationMs}`,
+    )
+    return { events, savedRange }
+  }
+
+  /** What a window shows, from the server and into the cache. It ends every other fetch, unless it may join one. */
+  async refreshAndCache({
+    joinInFlight = false,
+    ...request
+  }: CalendarEventListParams & Readonly<{ joinInFlight?: boolean }>): Promise<CalendarEventList> {
+    const epoch = this.#rosterEpoch
+    const token = ++this.#lastToken
+    const fetched = await this.#queue.enqueue(
+      'foreground',
+      `fg ${request.start}`,
+      signal => this.#api.listEvents(request, { signal }),
+      { key: calendarFetchKey(request), join: joinInFlight },
+    )
+    const { answer, isUpsertOnly } = await this.#complete(fetched, request)
+    this.#requireEpoch(epoch)
+    const fresh = answer.events.length
+    if (token < this.#highestCompletedToken) {
+      const highest = this.#highestCompletedToken
+      this.#log.info(`refresh_stale_skipped token:${token} highest:${highest} fresh:${fresh}`)
+      return answer
+    }
+    this.#highestCompletedToken = token
+    const { calendarIds, calendarScopes } = request
+    const limits = isUpsertOnly
+      ? DELETE_NOTHING
+      : { purgeCalendarIds: calendarIds, purgeCalendarScopes: calendarScopes }
+    const counts = await this.#write(
+      request,
+      answer.events,
+      limits,
+      `refresh cache write degraded token:${token}`,
+    )
+    this.#log.info(`refresh_done token:${token} fresh:${fresh} ${countsOf(counts)}`)
+    return answer
+  }
+
+  /** Never overwrites what the user has fetched or changed since it began. */
+  async refreshWindowBackground(
+    { start, end }: Readonly<{ start: string; end: string }>,
+    options: Readonly<{ timeoutMs?: number }> = {},
+  ): Promise<void> {
+    const epoch = this.#rosterEpoch
+    const startedAt = this.#now()
+    const request = { start, end, timezone: systemTimeZone(), ...(await this.#roster.read()) }
+    const fetched = await this.#queue.enqueue(
+      'background',
+      `bg ${start}`,
+      signal => this.#api.listEvents(request, { ...options, signal }),
+      { key: calendarFetchKey(request) },
+    )
+    const { answer, isUpsertOnly } = await this.#complete(fetched, request)
+    this.#requireEpoch(epoch)
+    if (!this.#getCache()) return
+    const { calendarIds = [], calendarScopes } = request
+    const limits = isUpsertOnly
+      ? DELETE_NOTHING
+      : { purgeCalendarIds: calendarIds, purgeCalendarScopes: calendarScopes }
+    const counts = await this.#write(
+      request,
+      answer.events,
+      { ...limits, deleteOlderThanMs: startedAt },
+      `bg_refresh cache write degraded ${spanOf(request)}`,
+    )
+    this.#log.info(`bg_refresh_done fresh:${answer.events.length} ${countsOf(counts)} ${spanOf(request)}`)
+  }
+
+  async pruneCacheOutside(start: string, end: string): Promise<void> {
+    const band = { start, end, timezone: systemTimeZone() }
+    try {
+      await this.#getCache()?.pruneOutside(band)
+    } catch (error) {
+      this.#log.warn(`prune_cache degraded ${spanOf(band)} reason:${messageOf(error)}`)
+    }
+  }
+
+  async createEvent(event: CreateEventParams): Promise<CalendarMutationResult> {
+    const epoch = this.#rosterEpoch
+    const result = await this.#api.createEvent(event)
+    if (!event.recurrence) await this.#remember(result.event, epoch)
+    this.#tellWindows('create', event)
+    return result
+  }
+
+  async updateEvent(change: UpdateEventParams): Promise<CalendarMutationResult> {
+    const epoch = this.#rosterEpoch
+    const result = await this.#api.updateEvent(change)
+    const { editScope = 'single', recurrence } = change
+    if (editScope === 'single' && recurrence === undefined) await this.#remember(result.event, epoch)
+    else this.#tellWindows('update', change)
+    return result
+  }
+
+  async respondEvent(answer: RespondEventParams): Promise<RsvpResult> {
+    const result = await this.#api.respondEvent(answer)
+    if (result.appliedScope === 'all') this.#tellWindows('update', answer)
+    return result
+  }
+
+  async forwardEvent(forward: ForwardEventParams): Promise<CalendarMutationResult> {
+    const epoch = this.#rosterEpoch
+    const result = await this.#api.forwardEvent(forward)
+    if (forward.inPlace?.scope === 'single') await this.#remember(result.event, epoch)
+    else this.#tellWindows(forward.inPlace ? 'update' : 'create', forward)
+    return result
+  }
+
+  /** On the server first: an event that it still has would come back with the next fetch. */
+  async deleteEvent(deletion: DeleteEventParams): Promise<void> {
+    const { platform, eventId } = deletion
+    // Taken before the wait: afterwards it may be that of another user.
+    const cache = this.#getCache()
+    await this.#api.deleteEvent(deletion)
+    try {
+      await cache?.deleteOne(platform, eventId)
+    } catch (error) {
+      const reason = messageOf(error)
+      this.#log.warn(`delete_event cache prune degraded platform:${platform} id:${eventId} reason:${reason}`)
+    }
+    this.#log.info(`delete_event_done platform:${platform} id:${eventId}`)
+    this.#tellWindows('delete', deletion)
+  }
+
+  async #readCached({ start, end, timezone }: CalendarWindow): Promise<readonly CalendarEvent[]> {
+    return (await this.#getCache()?.loadByWindow({ start, end, timezone })) ?? []
+  }
+
+  async #complete(fetched: CalendarEventList, request: CalendarEventListParams) {
+    const answer = this.#dedupeResponse(fetched, request)
+    return _preserveUnreadEvents(answer, request, () => this.#readCached(request), this.#log)
+  }
+
+  /** The same event twice means that the server has an account twice. */
+  #dedupeResponse(answer: CalendarEventList, { start }: CalendarWindow): CalendarEventList {
+    const events = dedupeEventsBySourceId(answer.events)
+    const raw = answer.events.length
+    if (events.length === raw) return answer
+    this.#log.warn(`duplicate_events_collapsed raw:${raw} deduped:${events.length} start:${start}`)
+    return { ...answer, events }
+  }
+
+  #requireEpoch(epoch: number): void {
+    if (epoch !== this.#rosterEpoch) throw new ImapCalendarSessionChangedError()
+  }
+
+  /** A write that fails is made up for by the next fetch. */
+  async #write(
+    { start, end, timezone }: CalendarWindow,
+    events: readonly CalendarEvent[],
+    limits: WriteLimits,
+    failure: string,
+  ) {
+    try {
+      return await this.#getCache()?.upsertAndDiff({ start, end, timezone }, events, limits)
+    } catch (error) {
+      this.#log.warn(`${failure} reason:${messageOf(error)}`)
+      return undefined
+    }
+  }
+
+  /** Puts a changed event where a start without a network finds it. */
+  async #remember(event: CalendarEvent | undefined, epoch: number): Promise<void> {
+    if (!event || epoch !== this.#rosterEpoch) return
+    const { id, source, startTime } = event
+    const window = { start: startTime, end: startTime, timezone: systemTimeZone() }
+    await this.#write(
+      window,
+      [event],
+      DELETE_NOTHING,
+      `event cache write degraded platform:${source} id:${id}`,
+    )
+  }
+
+  #tellWindows(
+    action: CalendarEventsChange['action'],
+    { platform, accountEmail }: Readonly<{ platform: string; accountEmail?: string | null }>,
+  ): void {
+    const change = { action, platform, accountEmail: accountEmail ?? null }
+    this.#sendToAllWindows('calendar', 'onEventsChanged', change)
+  }
+}
+
+const spanOf = ({ start, end }: CalendarWindow): string => `start:${start} end:${end}`
+
+const countsOf = ({ upserted, deleted } = { upserted: 0, deleted: 0 }): string =>
+  `upserted:${upserted} deleted:${deleted}`
+
+const shifted = (instant: string, byMs: number): string => new Date(Date.parse(instant) + byMs).toISOString()

@@ -1,0 +1,68 @@
+// The calendars that are fetched in the background: also those that the window does not show, so that switching one on
+// shows its events at once.
+
+import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEventListParams } from '#shared/types/calendar-event.ts'
+import type { Log } from '#shared/types/log.ts'
+
+/** Empty for all calendars. */
+export type BackgroundCalendars = Pick<CalendarEventListParams, 'calendarIds' | 'calendarScopes'>
+
+const _BG_ROSTER_TTL_MS = 10 * 60 * 1000
+const _BG_FANOUT_CAP_PER_ACCOUNT = 15
+
+type Roster = Readonly<{ calendars: BackgroundCalendars; takenAt: number }>
+
+type Collaborators = Readonly<{
+  listCalendars: () => Promise<readonly CalendarEntry[]>
+  now: () => number
+  log: Log
+}>
+
+export class BackgroundRoster {
+  readonly #collaborators: Collaborators
+  #latest: Roster | undefined
+  #generation = 0
+
+  constructor(collaborators: Collaborators) {
+    this.#collaborators = collaborators
+  }
+
+  forget(): void {
+    this.#latest = undefined
+    this.#generation++
+  }
+
+  /** A list that could not be read counts as all calendars, and is remembered like any other. */
+  async read(): Promise<BackgroundCalendars> {
+    const { listCalendars, log, now } = this.#collaborators
+    const takenAt = now()
+    if (this.#latest && takenAt - this.#latest.takenAt < _BG_ROSTER_TTL_MS) return this.#latest.calendars
+    const generation = this.#generation
+    let calendars: BackgroundCalendars = {}
+    try {
+      calendars = chooseCalendars(await listCalendars())
+    } catch (error) {
+      log.warn(`bg_roster_fetch_failed reason:${messageOf(error)}`)
+    }
+    if (generation === this.#generation) this.#latest = { calendars, takenAt }
+    return calendars
+  }
+}
+
+/** With an alias among them the list cannot be trusted: events may carry the calendar's other id. */
+const chooseCalendars = (entries: readonly CalendarEntry[]): BackgroundCalendars => {
+  if (entries.length === 0 || entries.some(({ id }) => isPrimaryCalendarAlias(id))) return {}
+  const byAccount = Map.groupBy(entries, ({ accountId }) => accountId)
+  const chosen = [...byAccount.values()].flatMap(ofAccount =>
+    ofAccount
+      .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+      .slice(0, _BG_FANOUT_CAP_PER_ACCOUNT),
+  )
+  return {
+    calendarIds: [...new Set(chosen.map(({ id }) => id))],
+    calendarScopes: chosen.map(({ accountId, id }) => ({ accountId, calendarId: id })),
+  }
+}

@@ -1,0 +1,46 @@
+// The half year on either side of this week, in windows that join without gaps. The further away, the more seldom they
+// are fetched.
+
+import { addDays, PRUNE_MARGIN_MONTHS, seg, startOfWeek, weekAlignedMonths } from '../schedule-rules.ts'
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+
+export const BANDS = [
+  { name: 'L0', intervalMs: 30 * MINUTE_MS },
+  { name: 'L1', intervalMs: HOUR_MS },
+  { name: 'L2', intervalMs: 3 * HOUR_MS },
+  { name: 'L3', intervalMs: 24 * HOUR_MS },
+] as const
+
+export type BandName = (typeof BANDS)[number]['name']
+export type Segment = ReturnType<typeof seg>
+
+const alignedAround = (now: Date) => {
+  const start = startOfWeek(now)
+  // Aligned again: where a clock change has skipped this week's midnight, seven days later is no midnight either.
+  const end = startOfWeek(addDays(start, 7))
+  return {
+    start,
+    end,
+    before: (months: number) => weekAlignedMonths(start, -months),
+    after: (months: number) => weekAlignedMonths(end, months),
+  }
+}
+
+/** The earlier window of a band comes first. */
+export const computeBandSegments = (now: Date): Readonly<Record<BandName, readonly Segment[]>> => {
+  const { start, end, before, after } = alignedAround(now)
+  return {
+    L0: [seg(start, end)],
+    L1: [seg(before(1), start), seg(end, after(1))],
+    L2: [seg(before(3), before(1)), seg(after(1), after(3))],
+    L3: [seg(before(6), before(3)), seg(after(3), after(6))],
+  }
+}
+
+/** What stays on the device. */
+export const computeKeptSegment = (now: Date): Segment => {
+  const { before, after } = alignedAround(now)
+  return seg(before(PRUNE_MARGIN_MONTHS), after(PRUNE_MARGIN_MONTHS))
+}
