@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { runInZone } from '#tests/support/run-in-zone.ts'
 import { calendarFetchKey, dedupeEventsBySourceId } from './schedule-rules.ts'
 
 test('fetches that ask the same share a key; events are one by source and id', () => {
@@ -15,15 +15,13 @@ test('fetches that ask the same share a key; events are one by source and id', (
   expect(dedupeEventsBySourceId(events)).toEqual(events.slice(0, 2))
 })
 
-/** The zone of a process is fixed at its start, so each case runs in one of its own. */
 const inZone = (zone: string, expression: string): unknown => {
-  const module = JSON.stringify(new URL('./schedule-rules.ts', import.meta.url).href)
-  const local = `const local = d => [d.getFullYear(), d.getMonth() + 1, d.getDate(), d.getHours(), d.getMinutes()].join(' ')`
-  const script = `import * as rules from ${module}; ${local}; console.log(JSON.stringify(${expression}))`
-  const output = execFileSync(process.execPath, ['--input-type=module', '-e', script], {
-    env: { ...process.env, TZ: zone },
-  })
-  return JSON.parse(output.toString())
+  const local = `d => [d.getFullYear(), d.getMonth() + 1, d.getDate(), d.getHours(), d.getMinutes()].join(' ')`
+  return runInZone(
+    zone,
+    new URL('./schedule-rules.ts', import.meta.url),
+    `(local => ${expression})(${local})`,
+  )
 }
 
 test('days keep their clock time over a clock change, in odd zones and where midnight is skipped', () => {

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest'
+import { manualClock } from '#tests/support/manual-clock.ts'
+import { computeBandSegments, computeKeptSegment } from './prefetch-bands.ts'
+import { CalendarSyncScheduler } from './scheduler.ts'
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const START = Date.parse('2026-05-06T12:00:00Z')
+const { L0, L1, L2, L3 } = computeBandSegments(new Date(START))
+const FIRST_PASS = [...L0, ...L1, ...L2, ...L3].map(({ start }) => start)
+const [THIS_WEEK = ''] = FIRST_PASS
+
+const createScheduler = () => {
+  const clock = manualClock(START)
+  const calls: string[] = []
+  const state = {
+    calls,
+    isConnected: async () => true,
+    /** Settles a fetch of the window that begins then. */
+    answer: async (_start: string): Promise<void> => {},
+    mostAtOnce: 0,
+  }
+  let atOnce = 0
+  const scheduler = new CalendarSyncScheduler({
+    clock,
+    service: {
+      isCalendarConnected() {
+        calls.push('probe')
+        return state.isConnected()
+      },
+      async refreshWindowBackground({ start }) {
+        calls.push(start)
+        state.mostAtOnce = Math.max(state.mostAtOnce, ++atOnce)
+        await state.answer(start).finally(() => atOnce--)
+      },
+      async pruneCacheOutside(start) {
+        calls.push(`prune ${start}`)
+      },
+    },
+  })
+  /** What was asked for meanwhile. */
+  const after = async (ms: number) => {
+    await clock.advance(ms)
+    return calls.splice(0)
+  }
+  return { scheduler, state, after, clock }
+}
+
+const abort = () => Promise.reject(new DOMException('', 'AbortError'))
+
+test('the first pass goes from this week outwards, one window at a time, and each band comes back in its own time', async () => {
+  const { scheduler, state, after } = createScheduler()
+  scheduler.notifyConnectionChanged()
+  scheduler.start()
+  scheduler.start()
+  expect(await after(0)).toEqual([
+    'probe',
+    ...FIRST_PASS,
+    `prune ${computeKeptSegment(new Date(START)).start}`,
+  ])
+  expect(state.mostAtOnce).toBe(1)
+
+  expect(await after(29 * MINUTE_MS)).toEqual([])
+  expect(await after(MINUTE_MS)).toEqual(['probe', THIS_WEEK])
+  const day = await after(24 * HOUR_MS)
+  const count = (start: string | undefined) => day.filter(call => call === start).length
+  expect([L0, L1, L2, L3].map(([segment]) => count(segment?.start))).toEqual([48, 24, 8, 1])
+
+  scheduler.stop()
+  scheduler.stop()
+  expect(await after(HOUR_MS)).toEqual([])
+})
+
+test('a window that the user has interrupted comes back without counting as failed, and a failing one ever later', async () => {
+  const { scheduler, state, after } = createScheduler()
+  let interruptions = 2
+  state.answer = start => (start === THIS_WEEK && interruptions-- > 0 ? abort() : Promise.resolve())
+  scheduler.start()
+  const pass = await after(0)
+  expect(pass.filter(call => call === THIS_WEEK)).toHaveLength(3)
+  expect(await after(5 * MINUTE_MS)).toEqual([])
+
+  state.answer = () => Promise.reject(new Error('no server'))
+  const triedAt: number[] = []
+  for (let minute = 6; minute <= 100; minute++)
+    if ((await after(MINUTE_MS)).includes(THIS_WEEK)) triedAt.push(minute)
+  expect(triedAt).toEqual([30, 32, 36, 44, 60, 90])
+})
+
+test('without a calendar it only asks whether there is one now, and no failure of that ends it', async () => {
+  const { scheduler, state, after } = createScheduler()
+  state.isConnected = () => Promise.reject(new Error('offline'))
+  scheduler.start()
+  expect(await after(2 * MINUTE_MS)).toEqual(['probe', 'probe', 'probe'])
+  state.isConnected = async () => false
+  expect(await after(6 * MINUTE_MS)).toEqual(['probe', 'probe'])
+
+  const probe = Promise.withResolvers<boolean>()
+  state.isConnected = () => probe.promise
+  scheduler.notifyConnectionChanged()
+  // The mailbox that is added while a probe is under way may have come too late for it.
+  scheduler.notifyConnectionChanged()
+  probe.resolve(false)
+  expect(await after(0)).toEqual(['probe'])
+  state.isConnected = async () => true
+  expect(await after(MINUTE_MS)).toHaveLength(9)
+})
+
+test('nothing of one user goes on for the next', async () => {
+  const { scheduler, state, after } = createScheduler()
+  const fetched = Promise.withResolvers<void>()
+  state.answer = () => fetched.promise
+  scheduler.start()
+  expect(await after(0)).toEqual(['probe', THIS_WEEK])
+  scheduler.stop()
+  state.answer = async () => {}
+  state.isConnected = async () => false
+  scheduler.start()
+  fetched.resolve()
+  expect(await after(MINUTE_MS)).toEqual(['probe'])
+})
