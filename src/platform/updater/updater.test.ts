@@ -1,22 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { fetch } from 'undici'
 import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
+import { createVersion, writeFiles } from '#tests/support/small-version.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { isRestartWanted } from '../process/restart-mark.ts'
@@ -33,22 +25,6 @@ const keys = () =>
     publicKeyEncoding: { type: 'spki', format: 'pem' },
   })
 const { privateKey, publicKey } = keys()
-
-const writeFiles = (folder: string, files: Readonly<Record<string, string>>) => {
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true })
-    writeFileSync(join(folder, name), content, { mode: 0o755 })
-  }
-}
-
-/** As small as a version can be. */
-const createVersion = (folder: string, version: string, program = '') =>
-  writeFiles(folder, {
-    node: `#!/bin/sh\nexec '${process.execPath}' "$@"\n`,
-    vedovud: `#!/bin/sh\necho ${version}\n`,
-    'app/package.json': JSON.stringify({ version }),
-    'app/src/launcher/try-start.ts': program,
-  })
 
 const createInstallation = (...versions: readonly string[]) => {
   const folder = join(temporaryFolder(), 'vedovud')
