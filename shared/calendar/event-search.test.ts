@@ -1,29 +1,12 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent, CalendarSearchParams } from '#shared/types/calendar-event.ts'
+import { exampleEvent as event } from '#tests/support/example-event.ts'
 import { calendarEventKey, calendarPrefKey, sameCalendarEvent } from './event-identity.ts'
 import {
   filterCalendarSearchEvents,
   isValidCalendarSearchParams,
   sortCalendarSearchEvents,
 } from './event-search.ts'
-
-const event = (fields: Partial<CalendarEvent>): CalendarEvent => ({
-  id: 'event',
-  accountId: 'gmail-a',
-  calendarId: 'team',
-  source: 'google',
-  title: 'Planning the garden',
-  startTime: '2024-05-06T10:00:00Z',
-  endTime: '2024-05-06T11:00:00Z',
-  allDay: false,
-  kind: 'personal',
-  outOfOffice: null,
-  recurring: false,
-  recurrenceRule: null,
-  isColleagueEvent: false,
-  readOnly: false,
-  ...fields,
-})
 
 /** A week in Berlin, from Sunday to Sunday. */
 const search: CalendarSearchParams = {

@@ -1,0 +1,188 @@
+import { expect, test } from 'vitest'
+import { createCalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
+import type { CalendarEventListParams, CalendarReadIssue } from '#shared/types/calendar-event.ts'
+import { trackDatabaseThreads } from '#tests/support/mailbox/open-sync.ts'
+import { openCalendarService } from '#tests/support/open-calendar-service.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const EVENTS = 'GET /api/ai-calendar/events'
+const CALENDARS = 'GET /api/ai-calendar/calendars'
+const EVENT = '/api/ai-calendar/events/{id}'
+
+const WEEK = { start: '2024-05-05T00:00:00.000Z', end: '2024-05-12T00:00:00.000Z', timezone: 'UTC' }
+
+const row = (id: string, more: object = {}) => ({
+  id,
+  title: `Walk ${id}`,
+  account_id: 'gmail-a',
+  calendar_id: 'team',
+  start_time: '2024-05-06T09:00:00Z',
+  end_time: '2024-05-06T10:00:00Z',
+  ...more,
+})
+
+const openWeek = async (...rows: readonly object[]) => {
+  const opened = await openCalendarService()
+  const { answerNext, backend, service } = opened
+  const refresh = (events: readonly object[], request: Partial<CalendarEventListParams> = {}, more = {}) => {
+    answerNext(EVENTS, { events, ...more })
+    return service.refreshAndCache({ ...WEEK, ...request })
+  }
+  await refresh(rows)
+  const cachedIds = async (window = WEEK) =>
+    (await service.listCached(window)).events.map(({ id }) => id).sort()
+  /** The next answer, which waits on its way until it is released. */
+  const holdNext = (events: readonly object[]) => {
+    const released = Promise.withResolvers<void>()
+    const answered = backend.requests.to(EVENTS).length
+    const headers = { 'content-type': 'application/json' }
+    backend.faults.plan(EVENTS, {
+      heldUntil: released.promise,
+      answer: { status: 200, headers, body: JSON.stringify({ events }) },
+    })
+    return { asked: () => backend.requests.waitFor(EVENTS, answered + 1), release: released.resolve }
+  }
+  return { ...opened, refresh, cachedIds, holdNext }
+}
+
+const issue = (more: Partial<CalendarReadIssue>) => ({
+  provider: 'google',
+  reason: 'provider_read_failed',
+  account_id: more.accountId,
+  calendar_id: more.calendarId,
+})
+
+test.each<[string, object, string[], string[], Partial<CalendarEventListParams>?]>([
+  ['everything was read', {}, ['new'], ['new']],
+  [
+    'one calendar was not',
+    issue({ accountId: 'gmail-a', calendarId: 'team' }),
+    ['a team', 'new'],
+    ['a team', 'new'],
+  ],
+  [
+    'one of any account was not',
+    issue({ calendarId: 'team' }),
+    ['a team', 'b team', 'new'],
+    ['a team', 'b team', 'new'],
+  ],
+  [
+    'the main calendar was not, whose id is not told',
+    issue({ accountId: 'gmail-a', calendarId: 'primary' }),
+    ['a own', 'a team', 'new'],
+    ['a own', 'a team', 'new'],
+  ],
+  ['nobody knows what was not', issue({}), ['new'], ['a own', 'a team', 'b team', 'new']],
+  [
+    'it was read from a copy',
+    { ...issue({ accountId: 'gmail-a' }), reason: 'cached_projection' },
+    ['new'],
+    ['new'],
+  ],
+  [
+    'only one calendar was asked for',
+    issue({ accountId: 'gmail-a', calendarId: 'primary' }),
+    ['a team', 'new'],
+    ['a own', 'a team', 'b team', 'new'],
+    { calendarIds: ['team'], calendarScopes: [{ accountId: 'gmail-a', calendarId: 'team' }] },
+  ],
+])('when %s, the others keep their events', async (_, problem, answered, cached, request) => {
+  const { refresh, cachedIds } = await openWeek(
+    row('a team'),
+    row('a own', { calendar_id: 'ada@example.com' }),
+    row('b team', { account_id: 'gmail-b' }),
+  )
+  const issues = Object.keys(problem).length > 0 ? [problem] : []
+  const coverage = { read_coverage: { complete: issues.length === 0, issues } }
+  const { events } = await refresh([row('new')], request, coverage)
+  expect(events.map(({ id }) => id).sort()).toEqual(answered)
+  expect(await cachedIds()).toEqual(cached)
+})
+
+test('a deleted event stays away from an answer that was under way, and a refused deletion changes nothing', async () => {
+  const { answerNext, holdNext, cachedIds, changes, service } = await openWeek(row('kept'), row('gone'))
+  answerNext(`DELETE ${EVENT}`, { status: 3, message: 'not yours' }, 403)
+  const refused = service.deleteEvent({ eventId: 'kept', platform: 'google' })
+  await expect(refused).rejects.toMatchObject({ name: 'CalendarApiError', message: 'not yours' })
+  expect([changes, await cachedIds()]).toEqual([[], ['gone', 'kept']])
+
+  answerNext(CALENDARS, { calendars: [] })
+  const { asked, release } = holdNext([row('kept', { title: 'New' }), row('gone')])
+  const late = service.refreshWindowBackground(WEEK)
+  await asked()
+  answerNext(`DELETE ${EVENT}`, { status: 0 })
+  await service.deleteEvent({ eventId: 'gone', platform: 'google', accountEmail: 'ada@example.com' })
+  release()
+  await late
+  expect(await cachedIds()).toEqual(['kept'])
+  expect((await service.listCached(WEEK)).events[0]?.title).toBe('New')
+  expect(changes).toEqual([{ action: 'delete', platform: 'google', accountEmail: 'ada@example.com' }])
+})
+
+test('a change of one event is on the device at once; of more than one the windows are told', async () => {
+  const { answerNext, cachedIds, changes, service } = await openWeek(row('moved'))
+  const moved = row('moved', { start_time: '2024-05-20T09:00:00Z', end_time: '2024-05-20T10:00:00Z' })
+  const later = { ...WEEK, start: '2024-05-19T00:00:00.000Z', end: '2024-05-26T00:00:00.000Z' }
+  answerNext(`PUT ${EVENT}`, { data: { event_id: 'moved', event: moved } })
+  await service.updateEvent({ eventId: 'moved', platform: 'google', startTime: '2024-05-20T09:00:00Z' })
+  expect([await cachedIds(), await cachedIds(later), changes]).toEqual([[], ['moved'], []])
+
+  answerNext(`PUT ${EVENT}`, { data: { event_id: 'moved', event: moved } })
+  await service.updateEvent({ eventId: 'moved', platform: 'google', editScope: 'all', title: 'Run' })
+  answerNext('POST /api/ai-calendar/events', { data: { event_id: 'new', event: row('new') } })
+  await service.createEvent({ platform: 'google', title: 'New' })
+  expect(await cachedIds()).toEqual(['new'])
+  expect(changes.map(({ action }) => action)).toEqual(['update', 'create'])
+})
+
+test('what was fetched for one user is never shown to the next, nor written to their file', async () => {
+  const { answerNext, holdNext, cachedIds, database, service, state } = await openWeek()
+  for (const fetch of [() => service.refreshAndCache(WEEK), () => service.refreshWindowBackground(WEEK)]) {
+    answerNext(CALENDARS, { calendars: [] })
+    const { asked, release } = holdNext([row("ada's")])
+    const fetched = fetch()
+    const refused = expect(fetched).rejects.toMatchObject({ name: 'ImapCalendarSessionChangedError' })
+    await asked()
+    service.resetSessionState()
+    await database.store.open('bea')
+    state.cache = createCalendarStorageProxy(database.client)
+    release()
+    await refused
+    expect(await cachedIds()).toEqual([])
+  }
+})
+
+test('the background asks for each account’s first calendars, the main one among them, and remembers which', async () => {
+  const { answerNext, backend, service } = await openWeek()
+  const entries = Array.from({ length: 17 }, (_, index) => ({
+    id: `team ${index}`,
+    account_id: 'gmail-a',
+    is_primary: index === 16,
+  }))
+  answerNext(CALENDARS, { calendars: [...entries, { id: 'team 0', account_id: 'outlook-b' }] })
+  for (const _ of ['first', 'second']) {
+    answerNext(EVENTS, { events: [] })
+    await service.refreshWindowBackground(WEEK)
+  }
+  const queries = backend.requests
+    .to(EVENTS)
+    .slice(-2)
+    .map(({ query }) => query.get('calendar_ids')?.split(','))
+  const asked = ['team 16', ...entries.slice(0, 14).map(({ id }) => id)]
+  expect(queries).toEqual([asked, asked])
+  expect(backend.requests.to(CALENDARS)).toHaveLength(1)
+})
+
+test('while the database thread is gone a week reads as not cached, and a search fails', async () => {
+  const threads = trackDatabaseThreads()
+  const { cachedIds, service, refresh } = await openWeek(row('walk'))
+  const scopes = [{ accountId: 'gmail-a', calendarId: 'team' }]
+  const search = () => service.searchCached({ ...WEEK, query: 'WALK', scopes })
+  expect((await search()).events).toHaveLength(1)
+  await threads.at(-1)?.terminate()
+  expect(await cachedIds()).toEqual([])
+  await expect(search()).rejects.toThrow('db-worker is terminated')
+  expect((await refresh([row('walk')])).events).toHaveLength(1)
+  await waitFor('the next thread', async () => (await cachedIds()).length === 1)
+  expect((await search()).events).toHaveLength(1)
+})

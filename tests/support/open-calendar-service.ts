@@ -1,0 +1,22 @@
+import { CalendarService } from '#main/calendar/calendar-service.ts'
+import { type CalendarStorageProxy, createCalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
+import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
+import { startDatabaseThread } from './database-thread.ts'
+import { openCalendarApi } from './open-calendar-api.ts'
+
+/** The calendar service between a real backend and a real database thread, with the file of "ada" open. */
+export const openCalendarService = async (options: Parameters<typeof openCalendarApi>[0] = {}) => {
+  const opened = await openCalendarApi(options)
+  const database = startDatabaseThread()
+  await database.store.open('ada')
+  const changes: CalendarEventsChange[] = []
+  const state: { cache: CalendarStorageProxy | null } = { cache: createCalendarStorageProxy(database.client) }
+  const service = new CalendarService({
+    api: opened.api,
+    getCache: () => state.cache,
+    sendToAllWindows(_namespace, name, payload) {
+      if (name === 'onEventsChanged') changes.push(payload as CalendarEventsChange)
+    },
+  })
+  return { ...opened, database, state, service, changes }
+}
