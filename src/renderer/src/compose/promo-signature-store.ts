@@ -1,0 +1,137 @@
+// Whether the promotional line goes into the user's mail, for all mailboxes and for each.
+
+import { defineStore } from 'pinia'
+import { computed, toRefs } from 'vue'
+import { IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { PromoSignatureChange, PromoSignatureSettings } from '#shared/types/promo-signature.ts'
+
+type PromoSignatureState = {
+  settings: PromoSignatureSettings | null
+  loaded: boolean
+  loading: boolean
+  saving: boolean
+  /** Of the last read or change, if that has failed. */
+  error: string | null
+}
+
+export const usePromoSignature = defineStore('promoSignature', () => {
+  const mail = useMail()
+  const user = useUserScope()
+  const state = user.state<PromoSignatureState>(() => ({
+    settings: null,
+    loaded: false,
+    loading: false,
+    saving: false,
+    error: null,
+  }))
+  const activity = user.state(() => ({ sharedRead: Promise.resolve(), lastWrite: Promise.resolve() }))
+
+  const read = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    const known = state.settings
+    state.loading = true
+    try {
+      const answer = await mail.getPromoSignatureSettings()
+      if (!isSameUser()) return
+      state.error = null
+      // The answer may be older than a change that was made meanwhile.
+      if (state.saving || state.settings !== known) return
+      state.settings = {
+        ...answer,
+        enabled: answer.enabled ?? known?.enabled,
+        disabledAccountIds: answer.disabledAccountIds ?? known?.disabledAccountIds,
+      }
+      state.loaded = true
+    } catch (error) {
+      if (!isSameUser()) return
+      state.error = messageOf(error)
+      throw error
+    } finally {
+      if (isSameUser()) state.loading = false
+    }
+  }
+
+  const refresh = (): Promise<void> => {
+    if (!state.loading) activity.sharedRead = read()
+    return activity.sharedRead
+  }
+
+  const ensureLoaded = async (): Promise<void> => {
+    if (!state.loaded) await refresh()
+  }
+
+  /** The switches follow at once, and go back if the server refuses. */
+  const write = async (change: PromoSignatureChange): Promise<void> => {
+    const isSameUser = user.fence()
+    const before = state.settings
+    const expected = { ...before, ...change }
+    state.settings = expected
+    state.saving = true
+    try {
+      const answer = await mail.updatePromoSignatureSettings(change)
+      if (!isSameUser()) return
+      const stored = { ...expected, ...omitUndefined(answer) }
+      Object.assign(state, { settings: stored, error: null })
+      useEmailStore().applyPromoSignatureSettings(stored.enabled ?? true, stored.disabledAccountIds ?? [])
+    } catch (error) {
+      if (!isSameUser()) return
+      Object.assign(state, { settings: before, error: messageOf(error) })
+      throw error
+    } finally {
+      if (isSameUser()) state.saving = false
+    }
+  }
+
+  /** One after the other: each account's change sends the whole list that the one before has left. */
+  const queueWrite = async (createChange: () => PromoSignatureChange): Promise<void> => {
+    const isSameUser = user.fence()
+    await ensureLoaded()
+    if (!isSameUser()) return
+    const writing = activity.lastWrite.then(() => (isSameUser() ? write(createChange()) : undefined))
+    activity.lastWrite = writing.catch(() => undefined)
+    await writing
+  }
+
+  const isAccountEnabled = (accountId: string): boolean =>
+    !state.settings?.disabledAccountIds?.includes(accountId)
+
+  return {
+    ...toRefs(state),
+    /** What the server has never reported counts as on. */
+    enabled: computed(() => state.settings?.enabled ?? true),
+    campaignLine: computed(() => state.settings?.campaignLine ?? null),
+    offHint: computed(() => state.settings?.offHint ?? null),
+    confirmLine: computed(() => state.settings?.confirmLine ?? null),
+    /** Whatever the switch for all says. */
+    isAccountEnabled,
+    refresh,
+    ensureLoaded,
+    setGlobalEnabled: (enabled: boolean) => queueWrite(() => ({ enabled })),
+    setAccountEnabled: (accountId: string, isEnabled: boolean) =>
+      queueWrite(() => {
+        const others = state.settings?.disabledAccountIds?.filter(id => id !== accountId) ?? []
+        return { disabledAccountIds: isEnabled ? others : [...others, accountId] }
+      }),
+  }
+})
+
+const REASONS: Readonly<Record<string, string>> = {
+  EOFFLINE: 'offline',
+  ETIMEDOUT: 'timeout',
+  ENETWORK: 'network',
+  [IPC_UNAVAILABLE]: 'ipc_unavailable',
+  needs_reauth: 'unauthorized',
+}
+
+/** For usage events. */
+export const promoSignatureFailureReason = (error: unknown): string => {
+  if (!(error instanceof MailIpcError)) return 'unknown'
+  if (error.code) return REASONS[error.code] ?? 'server_rejected'
+  return error.status ? 'server_rejected' : 'unknown'
+}

@@ -1,0 +1,67 @@
+// Pictures that a signature or template still holds as data URLs become files on the backend before it is saved.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
+import { isSecureFileUrl } from '#renderer/core/uploaded-files.ts'
+import type { FileUpload } from '#shared/types/compose.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { mintContentId, stampImgUploaded } from './inline-image-marks.ts'
+import { SIGNATURE_IMAGE_MAX_BYTES } from './signatures/picture-budget.ts'
+
+type Upload = (file: FileUpload) => Promise<IpcResult<Readonly<{ fileWrapperUrl: string }>>>
+
+/** The picture itself is at fault, so a further try is of no use. */
+export class InvalidSignatureImageError extends Error {
+  override readonly name = 'InvalidSignatureImageError'
+}
+
+const HEADER = /^data:(image\/(png|jpeg|gif|webp));base64,/i
+const STORED_PATH = /^\/api\/files\/(?:s|v1)\//
+/** Base64 writes three bytes as four characters. */
+const MAX_BASE64_CHARS = 4 * Math.ceil(SIGNATURE_IMAGE_MAX_BYTES / 3)
+
+const uploadInlineImage: Upload = file => callMain(main => main.mail?.uploadInlineImage(file))
+
+/** Rejects at the first picture that fails. HTML without such pictures comes back as it is. */
+export const uploadSignatureImages = async (html: string, upload = uploadInlineImage): Promise<string> => {
+  const template = parseCanonicalTemplate(html, document)
+  const addresses = new Map<string, string>()
+  for (const image of template.content.querySelectorAll('img')) {
+    const source = image.getAttribute('src') ?? ''
+    if (!/^data:/i.test(source)) continue
+    const address = addresses.get(source) ?? (await uploadPicture(source, upload))
+    addresses.set(source, address)
+    image.setAttribute('src', address)
+    // Each its own id, also when two show the same file.
+    stampImgUploaded(image, address, mintContentId())
+  }
+  return addresses.size > 0 ? template.innerHTML : html
+}
+
+const uploadPicture = async (source: string, upload: Upload): Promise<string> => {
+  const answer = await upload(readPicture(source))
+  if (!answer.success || !answer.data) throw new Error('Signature image upload failed')
+  const url = URL.parse(answer.data.fileWrapperUrl)
+  if (!url || !isSecureFileUrl(url) || !STORED_PATH.test(url.pathname))
+    throw new Error('Invalid signature image upload URL')
+  return url.href
+}
+
+const readPicture = (source: string): FileUpload => {
+  const [header, mimeType, type] = HEADER.exec(source) ?? []
+  const base64 = source.slice(header?.length)
+  if (!mimeType || !type || base64.length > MAX_BASE64_CHARS || /[^a-z\d+/=\s]/i.test(base64))
+    throw new InvalidSignatureImageError('Invalid signature image')
+  const fileBytes = decode(base64)
+  if (fileBytes.length === 0 || fileBytes.length > SIGNATURE_IMAGE_MAX_BYTES)
+    throw new InvalidSignatureImageError('Invalid signature image size')
+  return { filename: `signature-logo.${type.toLowerCase()}`, mimeType: mimeType.toLowerCase(), fileBytes }
+}
+
+const decode = (base64: string): Uint8Array => {
+  try {
+    return Uint8Array.fromBase64(base64)
+  } catch {
+    throw new InvalidSignatureImageError('Invalid signature image encoding')
+  }
+}
