@@ -11,6 +11,7 @@ import { keymapTable } from './keymap.ts'
 import { localeTable } from './locale.ts'
 import { logTable } from './log.ts'
 import { mailTable } from './mail.ts'
+import { meetingNotesTable } from './meeting-notes.ts'
 import { nativeAgentTable } from './native-agent.ts'
 import { perfTable } from './perf.ts'
 import { sendCheckTable } from './send-check.ts'
@@ -36,6 +37,7 @@ export const bridgeTables = {
   locale: localeTable,
   log: logTable,
   mail: mailTable,
+  meetingNotes: meetingNotesTable,
   nativeAgent: nativeAgentTable,
   perf: perfTable,
   sendCheck: sendCheckTable,

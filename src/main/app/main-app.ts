@@ -8,6 +8,7 @@ import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
 import { createAgent } from './features/agent.ts'
 import { createAi } from './features/ai.ts'
+import { createCalendar } from './features/calendar.ts'
 import { type Core, createCore, type Desktop } from './features/core.ts'
 import { createDiagnostics } from './features/diagnostics.ts'
 import { createFiles } from './features/files.ts'
@@ -37,6 +38,7 @@ const createFeatures = (core: Core) => {
   const account = createAccount(core)
   const notices = createNotices(core)
   const mail = createMail(core, session.services, notices.notificationService)
+  const calendar = createCalendar(core)
   const agent = createAgent(core)
   const ai = createAi(core)
   const files = createFiles(core)
@@ -56,6 +58,7 @@ const createFeatures = (core: Core) => {
     session,
     account,
     mail,
+    calendar,
     agent,
     ai,
     files,
@@ -82,7 +85,7 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, agent, ai, files, printing, telemetry } = this.#features
+    const { windows, session, mail, calendar, agent, ai, files, printing, telemetry } = this.#features
     const { links, notifications, menus, sideWindows, diagnostics, updates } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
@@ -90,6 +93,7 @@ export class MainApp {
       ...windows.services,
       ...session.services,
       ...mail.services,
+      ...calendar.services,
       ...agent.services,
       ...ai.services,
       ...files.services,

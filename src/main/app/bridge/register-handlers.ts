@@ -18,6 +18,7 @@ import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { type SemanticSearchServices, semanticSearchHandlers } from './mail/semantic-search-handlers.ts'
 import { type TranslationServices, translationHandlers } from './mail/translation-handlers.ts'
 import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
+import { type MeetingNoteServices, meetingNoteHandlers } from './meeting-note-handlers.ts'
 import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { type PerfServices, perfHandlers } from './perf-handlers.ts'
@@ -36,6 +37,7 @@ export type BridgeServices = AuthServices &
   ConfigServices &
   FeedbackServices &
   InboxServices &
+  MeetingNoteServices &
   MenuServices &
   NativeAgentServices &
   AttachmentServices &
@@ -75,6 +77,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...sideWindowHandlers(services),
       ...translationHandlers(services),
     } satisfies HandlersOf<'mail'>,
+    meetingNotes: meetingNoteHandlers(services),
     nativeAgent: nativeAgentHandlers(services),
     perf: perfHandlers(services),
     sendCheck: sendCheckHandlers(services),

@@ -20,6 +20,7 @@ import type { PrintServices } from './mail/print-handlers.ts'
 import type { SemanticSearchServices } from './mail/semantic-search-handlers.ts'
 import type { TranslationServices } from './mail/translation-handlers.ts'
 import type { SideWindowServices } from './mail/window-handlers.ts'
+import type { MeetingNoteServices } from './meeting-note-handlers.ts'
 import type { NativeAgentServices } from './native-agent-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
@@ -87,6 +88,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Pick<SendCheckServices, 'sendCheck'> &
       SideWindowServices &
       TranslationServices &
+      MeetingNoteServices &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'> &
       Pick<FeedbackServices, 'submitFeedback'> &

@@ -1,3 +1,4 @@
+import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
@@ -22,11 +23,14 @@ const log = getLogger('main')
 
 /** `failureTag` names the operation when the account is not registered. */
 export const readAttachment = async (
-  sources: AttachmentSources & Readonly<{ findGroupPost: FindGroupPost }>,
+  sources: AttachmentSources &
+    Readonly<{ findGroupPost: FindGroupPost; calendarApi: Pick<CalendarApiService, 'downloadAttachment'> }>,
   file: AttachmentRequest,
   purpose: ReadPurpose,
   failureTag: string,
 ): Promise<Uint8Array> => {
+  if (file.calendarEvent)
+    return sources.calendarApi.downloadAttachment({ ...file.calendarEvent, attachmentId: file.attachmentId })
   if (file.storageUrl)
     return sources.emailApi.downloadAttachmentFromStorageUrl(file.storageUrl, file.filename)
   const platform = sources.getAccountPlatform(file.accountId)

@@ -40,8 +40,12 @@ export class StagedFiles {
   }
 }
 
-const keyOf = ({ storageUrl, accountId, messageId, attachmentId }: AttachmentRequest): string =>
-  storageUrl || [accountId, messageId, attachmentId].join('|')
+const keyOf = (file: AttachmentRequest): string => {
+  const { calendarEvent, storageUrl, accountId, messageId, attachmentId } = file
+  if (calendarEvent)
+    return ['calendar', calendarEvent.accountEmail, calendarEvent.eventId, attachmentId].join(':')
+  return storageUrl || [accountId, messageId, attachmentId].join('|')
+}
 
 const ignoreExisting = (error: NodeJS.ErrnoException): void => {
   if (error.code !== 'EEXIST') throw error

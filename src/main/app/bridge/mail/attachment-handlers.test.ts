@@ -11,6 +11,7 @@ import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { StagedFiles } from '#main/app/files/staged-files.ts'
+import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
@@ -42,6 +43,7 @@ const openFiles = async (platform: NodeJS.Platform = 'linux') => {
   attachmentCache.openForUser('ada')
   const handlers = attachmentHandlers({
     emailApi: api,
+    calendarApi: createCalendarApiService(reading),
     mailService: service,
     attachmentCache,
     imageConverter: { convert: async () => null },
@@ -201,6 +203,37 @@ test('a file of a message is downloaded once, one that belongs to none is read b
   expect(backend.requests.to(DOWNLOAD)).toHaveLength(1)
   expect(await handlers.fetchAttachmentBytes(window, { ...stored, storageUrl: '' })).toMatchObject({
     error: { message: 'invalid_args' },
+  })
+})
+
+test('a file of an event comes from its calendar, whatever else names it', async () => {
+  const { handlers, window, fileNamed, backend, opened } = await openFiles()
+  const FILE = 'GET /api/ai-calendar/events/{id}/attachments/{attachment}/download'
+  const calendarEvent = { accountEmail: 'ada@mailmoor.example', eventId: 'AAMk/1+=' }
+  const file = {
+    ...fileNamed('agenda.txt'),
+    accountId: '',
+    messageId: '',
+    storageUrl: 'https://x',
+    calendarEvent,
+  }
+  const headers = { 'content-type': 'application/json' }
+  backend.faults.plan(FILE, { answer: { status: 200, headers, body: '{"agenda":1}' } }, 2)
+  expect(await handlers.openAttachmentExternally(window, file)).toEqual({ success: true, data: true })
+  expect(await handlers.downloadAttachment(window, file)).toMatchObject({ success: true })
+  for (const path of opened) expect(readFileSync(path, 'utf8')).toBe('{"agenda":1}')
+  expect(opened.map(path => basename(path))).toEqual(['agenda.txt', 'agenda.txt'])
+  const [asked] = backend.requests.to(FILE)
+  expect(asked?.path).toContain('/AAMk%2F1%2B%3D/attachments/part/')
+  expect(Object.fromEntries(new URLSearchParams(asked?.query))).toEqual({
+    platform: 'outlook',
+    account_email: calendarEvent.accountEmail,
+  })
+
+  backend.faults.plan(FILE, { answer: refusal(404, 'not_found') })
+  expect(await handlers.fetchAttachmentBytes(window, file)).toEqual({
+    success: false,
+    error: { message: 'Attachment response did not contain file bytes' },
   })
 })
 

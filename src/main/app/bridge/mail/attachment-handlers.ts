@@ -9,6 +9,7 @@ import { openAttachmentWith } from '#main/app/files/open-attachment-with.ts'
 import { buildMenuApps, supportsOpenWith } from '#main/app/files/open-with.ts'
 import { saveAttachment } from '#main/app/files/save-attachment.ts'
 import type { StagedFiles } from '#main/app/files/staged-files.ts'
+import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
@@ -25,6 +26,7 @@ import { answerMail, type MailServices, readUpload, requireText } from './mail-c
 export type AttachmentServices = MailServices &
   Readonly<{
     attachmentCache: AttachmentDiskCache
+    calendarApi: Pick<CalendarApiService, 'downloadAttachment'>
     imageConverter: ImageConverter
     stagedFiles: StagedFiles
     launching: LaunchNeeds
@@ -35,8 +37,9 @@ const log = getLogger('main')
 
 export const attachmentHandlers = (services: AttachmentServices) => {
   const { emailApi, mailService, attachmentCache, imageConverter, stagedFiles, fileDialogs } = services
-  const { launching } = services
+  const { launching, calendarApi } = services
   const sources = {
+    calendarApi,
     emailApi,
     attachmentCache,
     getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
@@ -117,17 +120,27 @@ const failWhenCancelled = <Result>(result: IpcResult<Result | null>): IpcResult<
   return result.data === null ? fail(new Error('cancelled')) : { success: true, data: result.data }
 }
 
-/** The ids are empty for a stored file, which belongs to no message. */
+/** A file of an event belongs to no message. Neither does a stored one, which has no id either. */
 const readRequest = (file: unknown): AttachmentRequest => {
   if (!isRecord(file)) throw new Error('invalid_args')
-  if (file.calendarEvent) throw new Error('Files of events cannot be read yet')
+  const filename = textOf(file.filename)
+  if (isRecord(file.calendarEvent)) {
+    const { accountEmail, eventId } = file.calendarEvent
+    return {
+      accountId: textOf(file.accountId),
+      messageId: textOf(file.messageId),
+      attachmentId: requireText(file.attachmentId),
+      filename,
+      calendarEvent: { accountEmail: requireText(accountEmail), eventId: requireText(eventId) },
+    }
+  }
   const storageUrl = filledText(file.storageUrl)
   const readId = storageUrl ? textOf : requireText
   return {
     accountId: readId(file.accountId),
     messageId: readId(file.messageId),
     attachmentId: readId(file.attachmentId),
-    filename: textOf(file.filename),
+    filename,
     storageUrl,
   }
 }
