@@ -100,6 +100,19 @@ test('a search keeps to its folder, dates and filters', () => {
   expect(found('keeper', { filters: { fromMe: true } })).toBe('')
 })
 
+test('of mail of the same time the better match comes first, also where only one is shown', () => {
+  put('text', 7, { textBody: 'a harbour' })
+  put('subject', 7, { subject: 'harbour' })
+  put('newer', 8, { textBody: 'harbour and pier' })
+  for (const skipRanks of [false, true]) {
+    expect(found('harbour', { skipRanks })).toBe('newer subject text')
+    expect(found('harbour', { skipRanks, limit: 2 })).toBe('newer subject')
+    expect(found('harbour', { skipRanks, limit: 1, beforeDate: dateOf(7) })).toBe('subject')
+  }
+  const bestFirst = opened.mail.searchEmails('harbour').toSorted((a, b) => a.rank - b.rank)
+  expect(bestFirst.map(({ email }) => email.id)).toEqual(['subject', 'text', 'newer'])
+})
+
 test('lists the last days, and a narrow corpus for the assistant', () => {
   const { mail } = opened
   const recent = (options: object) =>

@@ -35,6 +35,8 @@ export type SearchOptions = Scope &
     limit?: number
     /** ISO date. Mail of this very time comes too, so that the next page misses none. */
     beforeDate?: string
+    /** The same hits in the same order, but their ranks say nothing: to rank them takes longer than to find them. */
+    skipRanks?: boolean
   }>
 
 export type SearchHit = Readonly<{
@@ -54,10 +56,10 @@ export const search = (store: StoreContext) => ({
   /** Newest first. Without words it lists the mail of a person. */
   searchEmails(query: string, options: SearchOptions = {}): readonly SearchHit[] {
     const words = (query ?? '').trim()
-    const { filters = {}, limit = DEFAULT_LIMIT, beforeDate } = options
+    const { filters = {}, limit = DEFAULT_LIMIT } = options
     if (!words && !filters.fromSender && !filters.participant) return []
     return findOrWarn(store, words ? 'FTS search' : 'sender search', () =>
-      hitsOf(store, options, limit, words ? escapeFtsQuery(words) : null, beforeDate),
+      hitsOf(store, options, limit, words ? escapeFtsQuery(words) : null),
     )
   },
 
@@ -115,32 +117,63 @@ const findOrWarn = (
 
 const hitsOf = (
   store: StoreContext,
-  scope: Scope,
+  options: SearchOptions,
   limit: number,
   match: string | null = null,
-  beforeDate?: string,
 ): readonly SearchHit[] => {
-  const found = planSearchSource(store, scope, match)
+  const { accountId, beforeDate, skipRanks = false } = options
+  const found = planSearchSource(store, options, match)
   if (!found) return []
-  const { accountId } = scope
   const before = beforeDate ? [{ sql: 'e.date <= :before', values: { before: beforeDate } }] : []
-  const conditions = [...found.conditions, ...before]
+  const messages = { ...found, conditions: [...found.conditions, ...before] }
+  const most = clamp(limit, 0, Number.MAX_SAFE_INTEGER - 1)
+  // One more than is shown: it may be as new as the last of them, and the better match.
+  const newest = readNewest(store, messages, '0', most + 1)
+  const hasRanks = match !== null && (!skipRanks || hasEqualDates(newest))
+  const shown = hasRanks ? rankNewest(store, messages, newest, most) : newest.slice(0, most)
   // The whole rows are read last: only a few of all that match are shown.
-  const rows = store.all<EmailTableRow & Readonly<{ rank: number }>>(
-    `SELECT e.*, top.rank AS rank, ${accountId ? ':account AS membership_account_id,' : ''}
+  const rows = store.all<EmailTableRow>(
+    `SELECT e.*, ${accountId ? ':account AS membership_account_id,' : ''}
       (SELECT nullif(json_group_array(DISTINCT held.folder_id), '[]') FROM email_folders held
         WHERE held.email_id = e.id ${accountId ? 'AND held.account_id = :account' : ''}) AS folder_ids_json
-    FROM (
-      SELECT e.rowid AS message, ${match === null ? '0' : 'hit.rank'} AS rank FROM ${found.source}
-      WHERE ${whereOf(conditions)} ORDER BY e.date DESC, rank LIMIT :limit) top
-    CROSS JOIN emails e ON e.rowid = top.message ORDER BY e.date DESC, top.rank`,
-    { ...valuesOf(conditions), limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER) },
+    FROM json_each(:shown) place CROSS JOIN emails e ON e.rowid = place.value ORDER BY place.key`,
+    { shown: JSON.stringify(shown.map(({ message }) => message)), ...(accountId && { account: accountId }) },
   )
   const emails = _applyOverlayBatch(
     store,
     rows.map(row => rowToEmail(row)),
   )
-  return emails.map((email, index) => ({ email, rank: rows[index]?.rank ?? 0 }))
+  return emails.map((email, index) => ({ email, rank: shown[index]?.rank ?? 0 }))
+}
+
+type FoundMessage = Readonly<{ message: number; date: string | null; rank: number }>
+
+/** Of equal dates the better match comes first. */
+const readNewest = (
+  store: StoreContext,
+  { source, conditions }: Messages,
+  rank: '0' | 'hit.rank',
+  limit: number,
+): readonly FoundMessage[] =>
+  store.all<FoundMessage>(
+    `SELECT e.rowid AS message, e.date, ${rank} AS rank FROM ${source}
+    WHERE ${whereOf(conditions)} ORDER BY e.date DESC, rank LIMIT :limit`,
+    { ...valuesOf(conditions), limit },
+  )
+
+const hasEqualDates = (newest: readonly FoundMessage[]): boolean =>
+  newest.some(({ date }, index) => index > 0 && date === newest[index - 1]?.date)
+
+/** Ranks no older matches, of which there can be a hundred thousand. */
+const rankNewest = (
+  store: StoreContext,
+  { source, conditions }: Messages,
+  newest: readonly FoundMessage[],
+  limit: number,
+): readonly FoundMessage[] => {
+  const oldest = newest.at(limit - 1)?.date
+  const recent = oldest ? [{ sql: 'e.date >= :oldest', values: { oldest } }] : []
+  return readNewest(store, { source, conditions: [...conditions, ...recent] }, 'hit.rank', limit)
 }
 
 type Messages = Readonly<{

@@ -4,7 +4,10 @@ import type { CacheContext } from './cache-context.ts'
 
 const DEFAULT_MAX_RESULTS = 100
 
-type SearchOptions = Omit<NonNullable<Parameters<SqliteStorageProxy['searchEmails']>[1]>, 'limit'> &
+type SearchOptions = Omit<
+  NonNullable<Parameters<SqliteStorageProxy['searchEmails']>[1]>,
+  'limit' | 'skipRanks'
+> &
   Readonly<{ maxResults?: number }>
 
 type EmailBody = Readonly<Record<'htmlBody' | 'html_body' | 'textBody' | 'text_body', string | null>>
@@ -45,7 +48,7 @@ export const messageReads = ({ storage, bodies }: CacheContext) => ({
     { maxResults = DEFAULT_MAX_RESULTS, ...options }: SearchOptions = {},
   ): Promise<readonly EmailRow[]> {
     if (!query.trim() && !options.filters?.fromSender && !options.filters?.participant) return []
-    const hits = await storage.searchEmails(query, { ...options, limit: maxResults })
+    const hits = await storage.searchEmails(query, { ...options, limit: maxResults, skipRanks: true })
     return hits.map(({ email }) => email)
   },
 })
