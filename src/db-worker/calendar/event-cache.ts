@@ -38,7 +38,8 @@ const TOMBSTONE_LIFETIME_MS = HOUR_MS / 2
 const CANDIDATES = `
   SELECT * FROM calendar_events WHERE start_time BETWEEN :earliest AND :latest
   UNION ALL
-  SELECT * FROM calendar_events WHERE all_day = 1 AND end_time >= :earliest AND start_time < :earliest
+  SELECT * FROM calendar_events INDEXED BY idx_calendar_events_all_day
+  WHERE all_day = 1 AND end_time >= :earliest AND start_time < :earliest
   ORDER BY start_time`
 const MATCHES = `
   SELECT payload FROM calendar_events
