@@ -7,6 +7,7 @@ import type { FileUpload } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { mintContentId, stampImgUploaded } from './inline-image-marks.ts'
 import { SIGNATURE_IMAGE_MAX_BYTES } from './signatures/picture-budget.ts'
+import { templateBodyFromComposerHtml } from './template-html.ts'
 
 type Upload = (file: FileUpload) => Promise<IpcResult<Readonly<{ fileWrapperUrl: string }>>>
 
@@ -36,6 +37,13 @@ export const uploadSignatureImages = async (html: string, upload = uploadInlineI
     stampImgUploaded(image, address, mintContentId())
   }
   return addresses.size > 0 ? template.innerHTML : html
+}
+
+/** What an editor holds, as the backend keeps it. Rejects also when a picture exists only on this device. */
+export const toStoredHtml = async (editorHtml: string): Promise<string> => {
+  const { html, hasUnsavedImages } = templateBodyFromComposerHtml(await uploadSignatureImages(editorHtml))
+  if (hasUnsavedImages) throw new InvalidSignatureImageError('A picture exists only on this device')
+  return html
 }
 
 const uploadPicture = async (source: string, upload: Upload): Promise<string> => {

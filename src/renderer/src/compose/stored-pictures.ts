@@ -1,0 +1,40 @@
+// The pictures of signatures and templates lie on the backend. A page cannot load them, because that takes the session:
+// the main process reads them, and the page shows their bytes.
+
+import { type Ref, shallowReadonly, shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { hydrateTemplateImages } from './template-html.ts'
+
+const loadPicture = async (storageUrl: string, filename: string) => {
+  const answer = await callMain(main =>
+    main.mail?.fetchAttachmentBytesFromStorageUrl({ storageUrl, filename }),
+  )
+  return answer.success ? new Uint8Array(answer.data.bytes) : null
+}
+
+/**
+ * The same HTML, and once its pictures have come, with them. They go with the component, and when the HTML changes. An
+ * editor's HTML gets its addresses back in `toStoredHtml`.
+ */
+export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> => {
+  const shownHtml = shallowRef('')
+  watch(
+    getHtml,
+    async (html, _before, onCleanup) => {
+      shownHtml.value = html
+      let isWanted = true
+      let blobUrls: readonly string[] = []
+      const release = () => {
+        isWanted = false
+        blobUrls.forEach(URL.revokeObjectURL)
+      }
+      onCleanup(release)
+      const hydrated = await hydrateTemplateImages(html, loadPicture)
+      blobUrls = hydrated.blobUrls
+      if (!isWanted) release()
+      else if (blobUrls.length > 0) shownHtml.value = hydrated.html
+    },
+    { immediate: true },
+  )
+  return shallowReadonly(shownHtml)
+}

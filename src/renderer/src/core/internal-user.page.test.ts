@@ -1,0 +1,32 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, test } from 'vitest'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { useInternalUser } from './internal-user.ts'
+
+test('only an internal user counts as one, also after a change of user and a late first answer', async () => {
+  let info: UserCenterInfo | null = null
+  const { push } = openPageBridge({
+    userCenter: { getInfo: () => info },
+    config: { getDogfoodPrefs: () => ({}) },
+  })
+  setActivePinia(createPinia())
+  const user = useInternalUser()
+  const signIn = (isDogfood: boolean) => {
+    info = { isDogfood } as UserCenterInfo
+    push('userCenter', 'onInfoArrived', undefined)
+  }
+  expect(user).toMatchObject({ isDogfood: false, dogfoodLoaded: false })
+  await expect.poll(() => user.dogfoodLoaded).toBe(true)
+  expect(user.isDogfood).toBe(false)
+  signIn(true)
+  await expect.poll(() => user.isDogfood).toBe(true)
+
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  expect(user).toMatchObject({ isDogfood: false, dogfoodLoaded: false })
+  signIn(true)
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  signIn(false)
+  await expect.poll(() => user.dogfoodLoaded).toBe(true)
+  expect(user.isDogfood).toBe(false)
+})
