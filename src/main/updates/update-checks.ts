@@ -4,10 +4,11 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { isNoUpdateMessage } from './failure-texts.ts'
 import { applyAutoDownloadGate, isAuthRequired, probeInstallPermission } from './install-permission.ts'
+import { abandonRestage, cancelDownload } from './restage.ts'
 import { resetRetryBudget } from './retries.ts'
 import { offeredVersion } from './shown-status.ts'
 import type { UpdateContext } from './update-context.ts'
-import { abandonRestage, handleDownloadFailure, withdrawOffer } from './update-failures.ts'
+import { handleDownloadFailure, withdrawOffer } from './update-failures.ts'
 import { probeFeedVersion, refreshFeed, resolveDogfoodGate } from './update-feed.ts'
 import { finishDeferredInstall } from './update-install.ts'
 import type { CheckAnswer, CheckSource } from './update-types.ts'
@@ -97,17 +98,8 @@ const endSilentRestage = (updates: UpdateContext): boolean => {
   if (idleMs < SILENT_DOWNLOAD_MS) return false
   log.warn(`[Updater] Silent restage stuck idle_ms:${idleMs}`)
   track('update_stale_restage_failed', { error: 'stuck', idle_ms: idleMs })
-  cancelDownload(updates)
   abandonRestage(updates)
   return !finishDeferredInstall(updates, 'Stuck restage with deferred install — installing staged')
-}
-
-const cancelDownload = ({ state }: UpdateContext): void => {
-  state.download?.cancel()
-  state.download = undefined
-  state.status.downloading = false
-  state.status.progress = 0
-  state.progressMilestone = 0
 }
 
 const askUpdater = async (updates: UpdateContext, known: CheckAnswer): Promise<CheckAnswer> => {

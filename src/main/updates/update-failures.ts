@@ -17,6 +17,7 @@ import {
   isReadOnlyVolumeError,
   parseDownloadHttpStatus,
 } from './failure-texts.ts'
+import { abandonRestage } from './restage.ts'
 import { resetRetryBudget, scheduleRetry } from './retries.ts'
 import { offeredVersion } from './shown-status.ts'
 import type { UpdateContext } from './update-context.ts'
@@ -63,19 +64,6 @@ export const noteUpToDate = (updates: UpdateContext): void => {
 /** What is staged can be installed whatever happens to a newer version. */
 export const withdrawOffer = ({ state }: UpdateContext): void => {
   if (!state.status.downloaded) state.status.available = false
-}
-
-/** The version that was staged before is ready as it was. */
-export const abandonRestage = ({ state }: UpdateContext): void => {
-  state.isRestaging = false
-  state.progressMilestone = 0
-  Object.assign(state.status, {
-    available: true,
-    downloading: false,
-    downloaded: true,
-    progress: 100,
-    version: offeredVersion(state),
-  })
 }
 
 const nothingNew = (updates: UpdateContext): void => {

@@ -116,6 +116,19 @@ test.for([
   },
 )
 
+test('elsewhere it begins at once, and the newer version is left to the next start', async () => {
+  const updates = openUpdates()
+  const { service, feed, isDownloading } = updates
+  const quit = nextQuit(updates)
+  await stageVersion(updates)
+  feed.newest = '1.2.0'
+  await service.checkForUpdates()
+  expect([isDownloading(), service.installUpdate(), isDownloading()]).toEqual([true, true, false])
+  await quit
+  expect(readMarker(updates)).toMatchObject({ targetVersion: '1.1.0' })
+  expect(service.getStatus()).toMatchObject({ version: '1.1.0', downloaded: true, installing: true })
+})
+
 /** With the order for the installer, and the processes that `pgrep` finds. */
 const openOnMac = (commands: Readonly<Record<number, string>>, bundleAddress: (folder: string) => string) => {
   let nowMs = 0

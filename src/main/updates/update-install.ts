@@ -8,6 +8,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { classifyInstallError, isReadOnlyVolumeError } from './failure-texts.ts'
 import { findReinstallReason } from './install-permission.ts'
 import { ensureInstallerRuns, findMissingBundle, withdrawInstallOrder } from './mac-installer.ts'
+import { abandonRestage } from './restage.ts'
 import { offeredVersion } from './shown-status.ts'
 import type { UpdateContext } from './update-context.ts'
 import { clearInstallMarkerSync, recordInstallMarkerSync } from './update-marker.ts'
@@ -66,6 +67,8 @@ export const finishDeferredInstall = (
 
 const beginInstall = (updates: UpdateContext, version: string, source: InstallSource): void => {
   const { clock, forcedRestart, pushStatus, state, track } = updates
+  // Whatever is staged when the application ends would be installed, and not the version that is reported.
+  if (state.isRestaging) abandonRestage(updates)
   forcedRestart.disarm()
   state.installSource = source
   log.info(`[Updater] Quitting to install version:${version} source:${source}`)
