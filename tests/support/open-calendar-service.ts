@@ -14,6 +14,7 @@ export const openCalendarService = async (options: Parameters<typeof openCalenda
   const service = new CalendarService({
     api: opened.api,
     getCache: () => state.cache,
+    waitForMailbox: async () => {},
     sendToAllWindows(_namespace, name, payload) {
       if (name === 'onEventsChanged') changes.push(payload as CalendarEventsChange)
     },

@@ -38,7 +38,7 @@ const createFeatures = (core: Core) => {
   const account = createAccount(core)
   const notices = createNotices(core)
   const mail = createMail(core, session.services, notices.notificationService)
-  const calendar = createCalendar(core)
+  const calendar = createCalendar(core, mail.services)
   const agent = createAgent(core)
   const ai = createAi(core)
   const files = createFiles(core)
@@ -47,7 +47,13 @@ const createFeatures = (core: Core) => {
   const diagnostics = createDiagnostics(core, mail.gauges)
   const updates = createUpdates(core, diagnostics.power)
   const telemetry = createTelemetry(core, updates.services)
-  const links = createLinks(core, session.services, account.services, mail.services)
+  const links = createLinks(
+    core,
+    session.services,
+    account.services,
+    mail.services,
+    calendar.calendarsMayHaveChanged,
+  )
   const notifications = createNotifications(core, notices, mail.services, links.openNotification)
   const menus = createMenus(core, links.services, updates.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
@@ -164,13 +170,13 @@ export class MainApp {
 
   #open(signedIn: Session, isRestored: boolean): Promise<void> {
     const { auth, userInfo } = this.#core
-    const { mail, notifications, account, session, telemetry } = this.#features
+    const { mail, calendar, notifications, account, session, telemetry } = this.#features
     // Windows ask for a user's features only once, and do not wait for the sign-out before.
     userInfo.initialize()
     const begun = this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,
-      mailbox: mail.open(userIdOf(signedIn)),
+      mailbox: mail.open(userIdOf(signedIn), calendar.mailboxOpened),
       account: [...notifications.open, ...account.open, ...session.open(isRestored), ...telemetry.open],
     })
     mail.services.mailService.expectOpening(begun)
@@ -179,7 +185,7 @@ export class MainApp {
 
   #signOut(userId: string | undefined): void {
     const { links, notifications, sideWindows, agent, ai } = this.#features
-    const { session, printing, gates, mail, account } = this.#features
+    const { session, printing, gates, mail, calendar, account } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [
@@ -188,6 +194,7 @@ export class MainApp {
         ...sideWindows.signOut,
         ...agent.signOut,
         ...ai.signOut,
+        ...calendar.signOut,
         ...session.signOut,
         ...printing.signOut,
         ...gates.signOut,

@@ -47,6 +47,8 @@ export type CalendarServiceOptions = Readonly<{
   api: CalendarRequests
   /** Null while the mailbox of whoever is signed in is not open. */
   getCache: () => CalendarStorageProxy | null
+  /** A window can ask before the mailbox has even begun to open. Settles also when none opens. */
+  waitForMailbox: () => Promise<void>
   sendToAllWindows: SendToAllWindows
   log?: Log
   now?: () => number
@@ -60,6 +62,7 @@ const DELETE_NOTHING = { purgeCalendarIds: [], purgeCalendarScopes: [] }
 export class CalendarService {
   readonly #api: CalendarRequests
   readonly #getCache: CalendarServiceOptions['getCache']
+  readonly #waitForMailbox: CalendarServiceOptions['waitForMailbox']
   readonly #sendToAllWindows: SendToAllWindows
   readonly #log: Log
   readonly #now: () => number
@@ -70,9 +73,11 @@ export class CalendarService {
   #lastToken = 0
   #highestCompletedToken = 0
 
-  constructor({ api, getCache, sendToAllWindows, log, now = Date.now }: CalendarServiceOptions) {
+  constructor(options: CalendarServiceOptions) {
+    const { api, getCache, waitForMailbox, sendToAllWindows, log, now = Date.now } = options
     this.#api = api
     this.#getCache = getCache
+    this.#waitForMailbox = waitForMailbox
     this.#sendToAllWindows = sendToAllWindows
     this.#log = taggedLog('[CalendarService]', log)
     this.#now = now
@@ -96,6 +101,7 @@ export class CalendarService {
 
   /** At once, from the device. Empty also when it could not look: the fresh events follow anyway. */
   async listCached(window: CalendarWindow): Promise<CalendarEventList> {
+    await this.#waitForMailbox()
     try {
       const events = await this.#readCached(window)
       this.#log.info(`list_cached cached:${events.length} ${spanOf(window)}`)
@@ -108,6 +114,7 @@ export class CalendarService {
 
   /** Fails when the device could not look: no hits would say that there is no such event. */
   async searchCached(search: CalendarSearchParams): Promise<CalendarDeviceSearchResult> {
+    await this.#waitForMailbox()
     const cache = this.#getCache()
     if (!cache) throw new Error('calendar cache unavailable')
     const startedAt = performance.now()

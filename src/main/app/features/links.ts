@@ -15,6 +15,7 @@ export const createLinks = (
   { sessionRestored }: SessionServices,
   { deviceRegistration }: AccountServices,
   { mailService }: MailServices,
+  calendarsMayHaveChanged: () => void,
 ) => {
   const deepLinkService = new DeepLinkService({ environment, links, shell, launch })
   const inboxActions = new InboxActions({
@@ -22,7 +23,12 @@ export const createLinks = (
     followLink: link => deepLinkService.handleURL(link),
   })
   const showWindow = () => appWindows.showMain()
-  const oauthReturns = new OauthReturns({ send: sendToAllWindows, deviceRegistration, attempts: mailService })
+  const oauthReturns = new OauthReturns({
+    send: sendToAllWindows,
+    deviceRegistration,
+    attempts: mailService,
+    calendarsMayHaveChanged,
+  })
   const { navigate, openNotification } = createNavigation({
     oauthReturns,
     showWindow,

@@ -10,6 +10,7 @@ import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { NotificationService } from '#main/notifications/notification-service.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
+import type { Step } from '../lifecycle/steps.ts'
 import { installBodyContextMenu } from '../menus/body-menu.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
 import { buildAddAccountFunnelResult } from '../telemetry/add-account-events.ts'
@@ -112,7 +113,10 @@ export const createMail = (
     schemes: installInlineAttachmentHandler(attachmentSources),
     drainDraftWrites: (timeoutMs: number) => drainDraftWrites(mailService.context, timeoutMs),
     gauges: () => readGauges(mailService),
-    open: (userId: string) => [{ name: 'mailbox', run: () => open(userId) }],
+    /** `followedBy` needs the user's database. */
+    open: (userId: string, followedBy: readonly Step[]) => [
+      { name: 'mailbox', run: () => open(userId), followedBy },
+    ],
     signOut: [{ name: 'mailbox', run: signOut }],
     quit: [
       { name: 'held changes', run: () => mailService.flushHeldOps() },

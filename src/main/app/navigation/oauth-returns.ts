@@ -31,6 +31,8 @@ type ReturnCollaborators = Readonly<{
   send: SendToAllWindows
   deviceRegistration: Pick<DeviceRegistrationService, 'register'>
   attempts: AddAccountAttempts
+  /** The mailbox may bring calendars, or no longer lack the permission for them. */
+  calendarsMayHaveChanged: () => void
 }>
 
 const log = getLogger('main')
@@ -61,7 +63,7 @@ export class OauthReturns {
   }
 
   settle(back: SettledReturn): void {
-    const { send, deviceRegistration, attempts } = this.#collaborators
+    const { send, deviceRegistration, attempts, calendarsMayHaveChanged } = this.#collaborators
     if (attempts.wasAddAccountAbandoned(back.attemptId)) {
       log.info(`[App] oauth return of a closed mailbox ignored attempt:${back.attemptId}`)
       return
@@ -77,6 +79,7 @@ export class OauthReturns {
     send('mail', 'onAccountsChanged', undefined)
     send('nativeAgent', 'onConnectorsChanged', undefined)
     void deviceRegistration.register('accounts_changed')
+    calendarsMayHaveChanged()
   }
 }
 
