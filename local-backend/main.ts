@@ -1,5 +1,6 @@
 import { scriptedAgent } from './agent/scripted-agent.ts'
 import { describeModelUse, readChosenModel } from './assistant/chosen-model.ts'
+import { startReminders } from './calendar/reminders.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
@@ -23,6 +24,7 @@ try {
     model,
   })
   startDelivery(store)
+  startReminders(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
   // The launcher passes on only this channel.

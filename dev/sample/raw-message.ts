@@ -45,7 +45,10 @@ export const parseReceivedMail = async (
     filename: file.filename ?? 'attachment',
     mimeType: file.contentType,
     size: file.content.length,
-    uploadId: await store.uploads.add(file.content),
+    // The calendars read the text of an invitation.
+    ...(file.contentType === 'text/calendar'
+      ? { text: file.content.toString() }
+      : { uploadId: await store.uploads.add(file.content) }),
     contentId: file.cid,
     isInline: file.contentDisposition === 'inline',
   }))
@@ -61,7 +64,7 @@ export const parseReceivedMail = async (
     date: Date.now(),
     attachments: await Promise.all(attachments),
     isAutomatic: parsed.attachments.some(
-      file => file.contentType === 'text/calendar' && file.content.includes('METHOD:REPLY'),
+      file => file.contentType === 'text/calendar' && file.content.includes('METHOD:'),
     ),
   }
 }

@@ -1,6 +1,7 @@
 // All that the application talks to in a development run: the local backend, and the IMAP and SMTP servers of the sample user.
 
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { startReminders } from '#local-backend/calendar/reminders.ts'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { imapLogins } from '#local-backend/mail/imap/imap-logins.ts'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -62,6 +63,7 @@ export const startSampleServers = async ({
   putOffMail(store, mailboxOf.gmail)
   store.of(scriptedAgent).conduct.isLifelike = true
   startDelivery(store, { answerDelayMs, imapInbox: imapServer && inboxOn(imapServer, store) })
+  startReminders(store)
 
   let timer: NodeJS.Timeout | undefined
   resources.defer(() => clearTimeout(timer))

@@ -4,6 +4,7 @@ import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
 import { quoteDisplayName } from '#shared/mail/recipients.ts'
 import { bodyOf } from '../sample/message-body.ts'
 import type { SampleContact, SampleMessage } from '../sample/records.ts'
+import { invitationRecord } from './invitation-record.ts'
 import type { Mailbox } from './mailbox.ts'
 import { draftIdOf, isDraft } from './sending/drafts.ts'
 
@@ -14,50 +15,6 @@ const headerForm = ({ name, address }: SampleContact): string =>
 
 export const ancestorsOf = ({ previous, references = [] }: SampleMessage): readonly string[] =>
   previous ? [...ancestorsOf(previous), previous.messageId] : references
-
-/** What the other guests have answered by now. */
-const GUEST_ANSWERS = ['ACCEPTED', 'ACCEPTED', 'TENTATIVE', 'NEEDS-ACTION'] as const
-
-const invitationRecord = ({ invitation, from, to }: SampleMessage, { owner }: Mailbox): WireRecord | null => {
-  if (!invitation) return null
-  const { method = 'REQUEST', startsAt, endsAt, originalStartsAt, response } = invitation
-  const timeOf = (ms: number) => new Date(ms).toISOString()
-  const isCounter = method === 'COUNTER'
-  const [organizer, guests] = isCounter ? [owner, [from]] : [from, to]
-  const statusOf = ({ address }: SampleContact, index: number) => {
-    if (isCounter) return 'TENTATIVE'
-    return address === owner.address
-      ? (response ?? 'NEEDS-ACTION')
-      : GUEST_ANSWERS[index % GUEST_ANSWERS.length]
-  }
-  return {
-    uid: invitation.uid,
-    method,
-    summary: invitation.summary,
-    start_time: timeOf(startsAt),
-    end_time: timeOf(endsAt),
-    timezone: 'UTC',
-    location: invitation.location || null,
-    organizer: { email: organizer.address, name: organizer.name, status: 'ACCEPTED', is_organizer: true },
-    attendees: guests.map((guest, index) => ({
-      email: guest.address,
-      name: guest.name,
-      status: statusOf(guest, index),
-    })),
-    responder: isCounter ? { email: from.address, name: from.name, status: 'TENTATIVE' } : null,
-    ...(originalStartsAt !== undefined && {
-      original_start_time: timeOf(originalStartsAt),
-      original_end_time: timeOf(originalStartsAt + endsAt - startsAt),
-    }),
-    sequence: 0,
-    status: method === 'CANCEL' ? 'CANCELLED' : 'CONFIRMED',
-    recurrence: invitation.isOccurrence ? 'weekly' : 'none',
-    user_response_status: response,
-    occurrence_response_status: invitation.occurrenceResponse,
-    calendar_copy_added: invitation.copyEventId !== undefined,
-    event_id: invitation.copyEventId,
-  }
-}
 
 const folderFields = (message: SampleMessage, { provider }: Mailbox): WireRecord => {
   if (provider !== 'gmail') return { folder_id: message.folderIds[0] }

@@ -1,8 +1,10 @@
 // The iCalendar text of an invitation: what it says, and the reply to it.
 
+import { randomUUID } from 'node:crypto'
 import ICAL from 'ical.js'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
+import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
 
 type Component = InstanceType<typeof ICAL.Component>
 type Property = InstanceType<typeof ICAL.Property>
@@ -29,25 +31,72 @@ export const readInvitationFile = (ics: string) => {
     // A series comes with its changed occurrences, and is what the message is about.
     const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
     if (!event) return undefined
-    const occurrence = event.getFirstProperty('recurrence-id')
-    const recurrenceId = occurrence ? instantOf(occurrence) : undefined
-    return { calendar, event, recurrenceId, record: meetingRecord(calendar, event) }
+    return { calendar, event, ...datedRecord(calendar, event) }
   } catch {
     return undefined
   }
 }
+
+const datedRecord = (calendar: Component, event: Component) => {
+  const occurrence = event.getFirstProperty('recurrence-id')
+  const recurrenceId = occurrence ? instantOf(occurrence) : undefined
+  return { recurrenceId, record: meetingRecord(calendar, event) }
+}
+
+/** What a series has besides its rule: the dates that are different, and instants of those that are left out. */
+export const readChangedDates = ({ calendar, event }: InvitationFile) => ({
+  changed: calendar
+    .getAllSubcomponents('vevent')
+    .filter(other => other !== event)
+    .map(other => datedRecord(calendar, other)),
+  leftOut: event.getAllProperties('exdate').map(date => instantOf(date)),
+})
+
+/** Of the first calendar file among the attachments, if it holds a meeting. */
+export const readAttachedInvitation = (
+  attachments: readonly SampleAttachment[],
+): SampleInvitation | undefined => {
+  const file = readInvitationFile(attachments.find(isCalendarFile)?.text ?? '')
+  if (!file) return undefined
+  const { record, recurrenceId } = file
+  return {
+    uid: record.uid ?? '',
+    summary: record.summary ?? '',
+    startsAt: Date.parse(record.start_time ?? ''),
+    endsAt: Date.parse(record.end_time ?? ''),
+    location: record.location ?? '',
+    method: METHODS.find(method => method === record.method) ?? 'REQUEST',
+    isOccurrence: recurrenceId !== undefined,
+    record,
+  }
+}
+
+const METHODS = ['REQUEST', 'CANCEL', 'COUNTER', 'REPLY'] as const
+
+export const attachCalendarFile = (ics: string): SampleAttachment => ({
+  id: randomUUID(),
+  filename: 'invite.ics',
+  mimeType: 'text/calendar',
+  size: Buffer.byteLength(ics),
+  text: ics,
+})
+
+export const isCalendarFile = ({ mimeType, text }: SampleAttachment): boolean =>
+  mimeType === 'text/calendar' && text !== undefined
 
 /** It names one attendee, whether the invitation has named them or has reached them through a list. */
 export const writeReply = (
   { calendar, event }: InvitationFile,
   address: string,
   response: string,
+  comment?: string,
 ): string => {
   const answer = new ICAL.Component('vevent')
   for (const echoed of ECHOED_IN_REPLY.flatMap(name => event.getFirstProperty(name) ?? []))
     answer.addProperty(new ICAL.Property(structuredClone(echoed.toJSON())))
   answer.addPropertyWithValue('dtstamp', ICAL.Time.fromJSDate(new Date(), true))
   answer.addPropertyWithValue('attendee', `mailto:${address}`).setParameter('partstat', response)
+  if (comment) answer.addPropertyWithValue('comment', comment)
 
   const reply = new ICAL.Component('vcalendar')
   reply.addPropertyWithValue('version', '2.0')
@@ -73,6 +122,7 @@ const meetingRecord = (calendar: Component, event: Component) => {
     location: text('location'),
     conference_url: text('conference'),
     description: text('description'),
+    comment: text('comment'),
     organizer: organizer && { ...attendeeRecord(organizer), status: 'ACCEPTED', is_organizer: true },
     attendees,
     responder: method === 'REPLY' || method === 'COUNTER' ? attendees[0] : null,

@@ -28,7 +28,7 @@ export type SampleInvitation = Readonly<{
   endsAt: number
   location: string
   /** "REQUEST" when absent. With "COUNTER" a guest proposes this time in place of the one that holds. */
-  method?: 'REQUEST' | 'CANCEL' | 'COUNTER'
+  method?: 'REQUEST' | 'CANCEL' | 'COUNTER' | 'REPLY'
   originalStartsAt?: number
   /** One date of a weekly series. */
   isOccurrence?: boolean
@@ -37,6 +37,12 @@ export type SampleInvitation = Readonly<{
   occurrenceResponse?: SampleResponse | undefined
   /** Of the private copy that the owner has put into the calendar. */
   copyEventId?: string
+  /** What the calendar file of a delivered message says, as the mail API sends it. */
+  record?: Readonly<
+    Record<string, unknown> & {
+      attendees: readonly Readonly<{ email: string; name: string | null; status: string }>[]
+    }
+  >
 }>
 
 export type SampleMessage = Readonly<{

@@ -14,6 +14,8 @@ import { createBounce, type TravellingMail } from './travelling-mail.ts'
 
 export type DeliveryOptions = Readonly<{
   answerDelayMs?: number | undefined
+  /** Until invited people answer. */
+  guestAnswerDelayMs?: number | undefined
   /** The inbox of an address whose mail lies on a real IMAP server. */
   imapInbox?: Readonly<{ address: string; append(mail: TravellingMail): Promise<void> }> | undefined
 }>
@@ -22,10 +24,13 @@ type Delivery = {
   options?: DeliveryOptions
   /** By the Message-ID with which they begin. */
   readonly answeredConversations: Set<string>
+  /** Who has answered which meeting. */
+  readonly answeredMeetings: Set<string>
   readonly answerTimers: Set<NodeJS.Timeout>
 }
 
 const ANSWER_DELAY_MS = 20_000
+const GUEST_ANSWER_DELAY_MS = 10_000
 const STAYS_HERE = 'Sample mail never leaves this computer'
 
 const delivery = (store: UserStore): Delivery => {
@@ -33,7 +38,7 @@ const delivery = (store: UserStore): Delivery => {
   store.onClose(() => {
     for (const timer of answerTimers) clearTimeout(timer)
   })
-  return { answeredConversations: new Set(), answerTimers }
+  return { answeredConversations: new Set(), answeredMeetings: new Set(), answerTimers }
 }
 
 /** Until then a send is only filed in Sent, which is what most tests want. A user without sample data stays so. */
@@ -49,6 +54,8 @@ export const deliver = async (
 ): Promise<void> => {
   if (!store.of(delivery).options) return
   const outside = recipients.filter(address => !emailDomain(address).endsWith('.example'))
+  if (mail.attachments.some(({ mimeType }) => mimeType === 'text/calendar'))
+    await planGuestAnswers(store, mail, recipients)
   planAnswer(store, mail, recipients)
   await putIntoInboxes(store, mail, recipients).catch(error =>
     returnToSender(store, mail, `The mail server did not take it: ${messageOf(error)}`),
@@ -79,14 +86,21 @@ const putIntoInboxes = async (store: UserStore, mail: TravellingMail, recipients
       .filter(address => !sameEmail(address, imapInbox?.address))
       .flatMap(address => known.find(mailbox => isReachedAt(mailbox, address)) ?? []),
   )
-  for (const mailbox of reached) putIntoInbox(mailbox, mail)
+  const invitation = await readInvitation(mail)
+  for (const mailbox of reached) putIntoInbox(mailbox, { ...mail, ...(invitation && { invitation }) })
   if (recipients.some(address => sameEmail(address, imapInbox?.address))) await imapInbox?.append(mail)
+}
+
+const readInvitation = async ({ attachments }: TravellingMail) => {
+  if (!attachments.some(({ mimeType }) => mimeType === 'text/calendar')) return undefined
+  const { readAttachedInvitation } = await import('../invitation-file.ts')
+  return readAttachedInvitation(attachments)
 }
 
 const isReachedAt = ({ accountId, provider, owner }: Mailbox, address: string): boolean =>
   sendAsOf({ accountId, provider, address: owner.address }).some(own => sameEmail(own.address, address))
 
-const putIntoInbox = (mailbox: Mailbox, mail: TravellingMail): void => {
+const putIntoInbox = (mailbox: Mailbox, mail: TravellingMail & Pick<SampleMessage, 'invitation'>): void => {
   const conversationIds = [...mail.references, mail.messageId]
   const related = mailbox.messages.find(({ messageId }) => conversationIds.includes(messageId))
   // Gmail keeps mail to oneself as one message with both labels.
@@ -107,15 +121,38 @@ const sendBack = (store: UserStore, mail: TravellingMail): Promise<void> => {
 }
 
 const planAnswer = (store: UserStore, mail: TravellingMail, recipients: readonly string[]): void => {
-  const { options, answeredConversations, answerTimers } = store.of(delivery)
+  const { options, answeredConversations } = store.of(delivery)
   const [conversation = mail.messageId] = mail.references
   if (mail.isAutomatic || answeredConversations.has(conversation)) return
   const answer = createAnswer(store.of(mailboxes).known, mail, recipients)
   if (!answer) return
   answeredConversations.add(conversation)
+  sendBackLater(store, answer, options?.answerDelayMs ?? ANSWER_DELAY_MS)
+}
+
+/** Whoever is invited says once whether they come. */
+const planGuestAnswers = async (store: UserStore, mail: TravellingMail, recipients: readonly string[]) => {
+  const { options, answeredMeetings } = store.of(delivery)
+  const { createGuestAnswers } = await import('./invited-guests.ts')
+  const { known } = store.of(mailboxes)
+  const people = recipients.filter(
+    address =>
+      emailDomain(address).endsWith('.example') &&
+      !sameEmail(address, options?.imapInbox?.address) &&
+      !known.some(mailbox => isReachedAt(mailbox, address)),
+  )
+  for (const { meeting, answer } of createGuestAnswers(mail, people)) {
+    if (answeredMeetings.has(meeting)) continue
+    answeredMeetings.add(meeting)
+    sendBackLater(store, answer, options?.guestAnswerDelayMs ?? GUEST_ANSWER_DELAY_MS)
+  }
+}
+
+const sendBackLater = (store: UserStore, answer: TravellingMail, delayMs: number): void => {
+  const { answerTimers } = store.of(delivery)
   const timer = setTimeout(() => {
     answerTimers.delete(timer)
     void sendBack(store, { ...answer, date: Date.now() })
-  }, options?.answerDelayMs ?? ANSWER_DELAY_MS)
+  }, delayMs)
   answerTimers.add(timer.unref())
 }

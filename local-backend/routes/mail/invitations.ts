@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
+import { openCalendar } from '../../calendar/calendar-route.ts'
 import { messageGone } from '../../mail/asked-mailbox.ts'
 import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
@@ -8,7 +8,7 @@ import { mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { deliverSent } from '../../mail/sending/delivery.ts'
 import { userRoute } from '../../router.ts'
-import type { SampleInvitation, SampleMessage } from '../../sample/records.ts'
+import type { SampleAttachment, SampleInvitation, SampleMessage } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
 const OfInvitation = z.object({
@@ -22,13 +22,15 @@ const InviteAnswer = OfInvitation.extend({
   scope: z.enum(['single', 'all']).optional(),
 })
 
+const WORDS = { ACCEPTED: 'accepted', TENTATIVE: 'tentative', DECLINED: 'declined' } as const
+
 type Invited = Readonly<{ mailbox: Mailbox; message: SampleMessage; invitation: SampleInvitation }>
 
 const withInvitation = (
   store: UserStore,
   { email_id: emailId, platform, from_account: address }: z.infer<typeof OfInvitation>,
-  answer: (invited: Invited) => Answer,
-): Answer => {
+  answer: (invited: Invited) => Answer | Promise<Answer>,
+): Answer | Promise<Answer> => {
   const mailbox = store
     .of(mailboxes)
     .all.find(({ provider, owner }) => provider === platform && (!address || owner.address === address))
@@ -56,6 +58,7 @@ const importTargetOf = ({ mailbox }: Invited) => ({
 const fileReply = (
   { mailbox, message, invitation }: Invited,
   asked: z.infer<typeof InviteAnswer>,
+  files: readonly SampleAttachment[],
 ): SampleMessage => {
   const subject = replySubject(asked.response, invitation.summary)
   return mailbox.deliver({
@@ -66,7 +69,7 @@ const fileReply = (
     cc: [],
     subject,
     paragraphs: [asked.comment ?? subject],
-    attachments: [],
+    attachments: files,
     folderIds: [mailbox.folderId('sent')],
     unread: false,
   })
@@ -75,15 +78,20 @@ const fileReply = (
 export default [
   userRoute('POST /api/vu-zodar/respond-calendar-invite', (request, store) => {
     const asked = request.readBody(InviteAnswer)
-    return withInvitation(store, asked, invited => {
+    return withInvitation(store, asked, async invited => {
       const { mailbox, message, invitation } = invited
-      const { response } = asked
+      const { response, comment } = asked
       const scope = invitation.isOccurrence ? (asked.scope ?? 'single') : asked.scope && 'all'
       mailbox.updateInvitation(
         message.id,
         scope === 'single' ? { occurrenceResponse: response } : { response, occurrenceResponse: undefined },
       )
-      deliverSent(store, fileReply(invited, asked), { isAutomatic: true })
+      const calendar = await openCalendar(store)
+      const reply = calendar.answerByMail(mailbox.accountId, invitation, WORDS[response], {
+        scope: scope ?? 'all',
+        comment,
+      })
+      deliverSent(store, fileReply(invited, asked, reply), { isAutomatic: true })
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
       return ok({
         message: 'Response sent',
@@ -96,11 +104,13 @@ export default [
   }),
 
   userRoute('POST /api/vu-zodar/calendar-invite/import', (request, store) =>
-    withInvitation(store, request.readBody(OfInvitation), invited => {
+    withInvitation(store, request.readBody(OfInvitation), async invited => {
+      const { mailbox, message, invitation } = invited
+      const calendar = await openCalendar(store)
       const reason = importRefusalOf(invited)
       if (reason) return json({ status: 1, error: 'not_importable', reason }, 409)
-      const copyEventId = randomUUID()
-      invited.mailbox.updateInvitation(invited.message.id, { copyEventId })
+      const copyEventId = calendar.importMeeting(mailbox, message, invitation)
+      mailbox.updateInvitation(message.id, { copyEventId })
       return ok({ event_id: copyEventId, import_target: importTargetOf(invited) })
     }),
   ),

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { isMailNotificationMode, type MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { ok } from '../../answers.ts'
+import { CalendarNotifications, calendarNotifications } from '../../calendar/notification-settings.ts'
 import { accountOrder } from '../../mail/accounts.ts'
 import { Categories, InboxSettings, inboxSettings } from '../../mail/inbox-settings.ts'
 import { categoryOf } from '../../mail/mail-category.ts'
@@ -33,6 +34,7 @@ const settingsAnswer = (request: RouteRequest, store: UserStore) => {
     settings: {
       ...store.of(inboxSettings).get(),
       notification_settings,
+      calendar_notification_settings: store.of(calendarNotifications).get(),
       account_order: store.of(accountOrder).get(),
     },
     promo_signature_campaign_line: 'Sent with Vedovud',
@@ -66,6 +68,12 @@ export default [
 
   userRoute(`PATCH ${SETTINGS}/notification_settings`, (request, store) => {
     store.of(notificationState).change(deviceOf(request), request.readBody(NotificationChange))
+    return settingsAnswer(request, store)
+  }),
+
+  userRoute(`PATCH ${SETTINGS}/calendar_notification_settings`, (request, store) => {
+    const settings = store.of(calendarNotifications)
+    settings.set({ ...settings.get(), ...request.readBody(CalendarNotifications.partial()) })
     return settingsAnswer(request, store)
   }),
 

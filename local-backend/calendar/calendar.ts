@@ -1,0 +1,31 @@
+// The sample user's calendars with all that can be asked of them. Loaded at the first request, as most starts have none.
+
+import { joinOperations } from '#shared/join-operations.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { calendarLists } from './calendar-lists.ts'
+import { Calendars } from './calendars.ts'
+import { eventFiles } from './event-files.ts'
+import { eventReads } from './event-reads.ts'
+import { eventWrites } from './event-writes.ts'
+import { invitationWrites } from './invitation-writes.ts'
+import { meetingNotes } from './meeting-notes.ts'
+import { followMail } from './received-mail.ts'
+import { enterSampleEvents } from './sample-events.ts'
+
+const createOperations = joinOperations({
+  calendarLists,
+  eventFiles,
+  eventReads,
+  eventWrites,
+  invitationWrites,
+  meetingNotes,
+})
+
+export const calendar = (store: UserStore) => {
+  const context = { store, calendars: new Calendars(store) }
+  enterSampleEvents(context)
+  followMail(context)
+  return { calendars: context.calendars, ...createOperations(context) }
+}
+
+export type Calendar = ReturnType<typeof calendar>

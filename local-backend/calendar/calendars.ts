@@ -1,0 +1,146 @@
+// What the sample user's calendars hold, in memory. Every event of a Gmail or Outlook mailbox lies here, whoever has made it.
+
+import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { sendAsOf } from '../mail/account-record.ts'
+import { missingPermissions } from '../mail/accounts.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { calendarRefusal } from './calendar-refusal.ts'
+import { eventIdOf } from './event-ids.ts'
+import type { MeetingNote } from './meeting-note.ts'
+import { findOccurrence, wholeEvent } from './occurrences.ts'
+import type { CalendarRecord, Occurrence, StoredEvent } from './records.ts'
+
+/** What the operations on calendars have in common. */
+export type CalendarContext = Readonly<{ store: UserStore; calendars: Calendars }>
+
+export const PLATFORMS = { gmail: 'google', outlook: 'outlook', imap: 'caldav' } as const
+
+const PRIMARY_COLORS = { gmail: '#3f51b5', outlook: '#039be5', imap: '#616161' } as const
+
+export class Calendars {
+  /** By draft, the event that was made of it. */
+  readonly drafts = new Map<string, string>()
+  /** Other times that the user has asked for, as the calendar API sends them. */
+  readonly proposals: (Readonly<Record<string, unknown>> & Readonly<{ event_id: string }>)[] = []
+  /** By the id of the event, and of the date if it repeats. */
+  readonly notes = new Map<string, MeetingNote>()
+  readonly #store: UserStore
+  readonly #events = new Map<string, StoredEvent>()
+  readonly #lists = new Map<string, CalendarRecord[]>()
+
+  constructor(store: UserStore) {
+    this.#store = store
+  }
+
+  /** Those whose calendars the user has opened to us. */
+  get mailboxes(): readonly Mailbox[] {
+    const missing = this.#store.of(missingPermissions)
+    return this.#store
+      .of(mailboxes)
+      .all.filter(
+        ({ provider, accountId }) => provider !== 'imap' && !missing.get(accountId)?.includes('calendar'),
+      )
+  }
+
+  /** The first one of the platform without an address. */
+  mailboxAt(platform: string, address?: string | null): Mailbox {
+    const mailbox = this.mailboxes.find(
+      ({ provider, owner }) =>
+        PLATFORMS[provider] === platform && (!address || sameEmail(owner.address, address)),
+    )
+    if (!mailbox) throw calendarRefusal(404, 'account_unresolved', 'This calendar account is not connected')
+    return mailbox
+  }
+
+  mailboxOf({ accountId }: Pick<StoredEvent, 'accountId'>): Mailbox {
+    const mailbox = this.mailboxes.find(candidate => candidate.accountId === accountId)
+    if (!mailbox) throw calendarRefusal(404, 'account_unresolved', 'This calendar account is not connected')
+    return mailbox
+  }
+
+  /** The main one first. */
+  listOf({ accountId, provider, owner }: Mailbox): readonly CalendarRecord[] {
+    const known = this.#lists.get(accountId)
+    if (known) return known
+    const primary: CalendarRecord = {
+      id: owner.address,
+      accountId,
+      name: provider === 'gmail' ? owner.name : 'Calendar',
+      color: PRIMARY_COLORS[provider],
+      isPrimary: true,
+      access: 'owner',
+      isSelected: true,
+    }
+    this.#lists.set(accountId, [primary])
+    return [primary]
+  }
+
+  addCalendar(mailbox: Mailbox, calendar: Omit<CalendarRecord, 'accountId' | 'isPrimary'>): void {
+    const { accountId } = mailbox
+    this.#lists.set(accountId, [...this.listOf(mailbox), { ...calendar, accountId, isPrimary: false }])
+  }
+
+  recolor(calendar: CalendarRecord, color: string): void {
+    const list = this.#lists.get(calendar.accountId) ?? []
+    this.#lists.set(
+      calendar.accountId,
+      list.map(entry => (entry.id === calendar.id ? { ...entry, color } : entry)),
+    )
+  }
+
+  /** Also by the name that the providers have for every main calendar. */
+  findCalendar(mailbox: Mailbox, calendarId: string): CalendarRecord | undefined {
+    const list = this.listOf(mailbox)
+    return isPrimaryCalendarAlias(calendarId) ? list[0] : list.find(({ id }) => id === calendarId)
+  }
+
+  calendarOf(event: Pick<StoredEvent, 'accountId' | 'calendarId'>): CalendarRecord {
+    const calendar = this.findCalendar(this.mailboxOf(event), event.calendarId)
+    if (!calendar) throw calendarRefusal(404, 'not_found', 'There is no such calendar')
+    return calendar
+  }
+
+  /** Of the connected accounts. */
+  get events(): readonly StoredEvent[] {
+    const accountIds = new Set(this.mailboxes.map(({ accountId }) => accountId))
+    return [...this.#events.values()].filter(({ accountId }) => accountIds.has(accountId))
+  }
+
+  /** One date of a series has the id of the series, and its own time behind it. */
+  find(id: string): Occurrence | undefined {
+    const [eventId = '', clockDigits] = id.split('_')
+    const event = this.#events.get(eventId)
+    if (!event || !this.mailboxes.some(({ accountId }) => accountId === event.accountId)) return undefined
+    return clockDigits ? findOccurrence(event, clockDigits) : wholeEvent(event)
+  }
+
+  get(id: string, platform?: string): Occurrence {
+    const occurrence = this.find(id)
+    if (!occurrence || (platform && PLATFORMS[this.mailboxOf(occurrence.event).provider] !== platform))
+      throw calendarRefusal(404, 'event_not_found', 'Event not found')
+    return occurrence
+  }
+
+  findMeeting(accountId: string, uid: string): StoredEvent | undefined {
+    return this.#events.get(eventIdOf(accountId, uid))
+  }
+
+  put(event: StoredEvent): void {
+    this.#events.set(event.id, event)
+  }
+
+  remove(eventId: string): void {
+    this.#events.delete(eventId)
+  }
+
+  /** Whether an address is one of the account's own. */
+  isOwn({ accountId }: Pick<StoredEvent, 'accountId'>, address: string): boolean {
+    const { provider, owner } = this.mailboxOf({ accountId })
+    return sendAsOf({ accountId, provider, address: owner.address }).some(own =>
+      sameEmail(own.address, address),
+    )
+  }
+}

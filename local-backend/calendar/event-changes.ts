@@ -1,0 +1,158 @@
+// A change reaches one date of a series, this and the later ones, or all of them.
+
+import { randomUUID } from 'node:crypto'
+import type { RecurringScope } from '#shared/types/calendar-event.ts'
+import type { Calendars } from './calendars.ts'
+import { eventIdOf } from './event-ids.ts'
+import { clockTimeOf, countDatesBefore, findOccurrence, instantOf, wholeEvent } from './occurrences.ts'
+import type { EventFields, Exception, Occurrence, StoredEvent } from './records.ts'
+import { endRuleBefore, moveRule, skipDates } from './repetition.ts'
+
+export type EventChanges = Partial<EventFields> &
+  Readonly<{
+    calendarId?: string
+    /** Null ends the series. */
+    rule?: string | null
+  }>
+
+export const createUid = (): string => `${randomUUID()}@calendar.example`
+
+/** Gives the event as it then stands. A reminder is the user's own affair: it leaves the `etag` as it is. */
+export const changeEvent = (
+  calendars: Calendars,
+  occurrence: Occurrence,
+  changes: EventChanges,
+  scope: RecurringScope,
+): Occurrence => {
+  const { event, originalStart } = occurrence
+  const isNoted = Object.keys(changes).some(key => key !== 'reminder')
+  const steps = isNoted ? 1 : 0
+  if (originalStart === undefined || scope === 'all')
+    return changeWhole(calendars, occurrence, changes, steps)
+
+  if (scope === 'following') {
+    const tail = splitSeries(calendars, event, originalStart)
+    if (!tail) return changeWhole(calendars, occurrence, changes, steps)
+    const first = findOccurrence(tail, originalStart.replace(/\D/g, ''))
+    return changeWhole(calendars, first ?? wholeEvent(tail), changes, steps)
+  }
+
+  const { calendarId: _, rule: __, ...own } = changes
+  const before = event.exceptions[originalStart]
+  const exception = { ...before, ...own, revision: (before?.revision ?? 0) + steps }
+  calendars.put({
+    ...event,
+    sequence: event.sequence + steps,
+    exceptions: { ...event.exceptions, [originalStart]: exception },
+  })
+  return calendars.get(occurrence.id)
+}
+
+/** The series moves by as much as the date does at which somebody has pulled. */
+const changeWhole = (
+  calendars: Calendars,
+  occurrence: Occurrence,
+  { rule, ...changes }: EventChanges,
+  steps: number,
+): Occurrence => {
+  const { event, originalStart } = occurrence
+  const { timeZone = event.timeZone } = changes
+  const inZone = (clockTime: string, from: string): string =>
+    from === timeZone ? clockTime : clockTimeOf(instantOf(clockTime, from), timeZone)
+  const seriesStart = inZone(event.start, event.timeZone)
+  const ownStart = inZone(occurrence.start, occurrence.timeZone)
+  const shift = Temporal.PlainDateTime.from(ownStart).until(changes.start ?? ownStart)
+  const move = (clockTime: string, from = event.timeZone): string =>
+    String(Temporal.PlainDateTime.from(inZone(clockTime, from)).add(shift))
+
+  const start = move(event.start)
+  const newRule = rule === undefined ? event.rule && moveRule(event.rule, seriesStart, start) : rule
+  const changed: StoredEvent = {
+    ...event,
+    ...changes,
+    start,
+    rule: newRule ?? undefined,
+    revision: event.revision + steps,
+    sequence: event.sequence + steps,
+    exceptions: {},
+  }
+  const exceptions = Object.entries(event.exceptions)
+    .filter(([date]) => countDatesBefore(changed, move(date)) !== undefined)
+    .map(([date, exception]) => [
+      move(date),
+      exception && {
+        ...withoutShared(exception, changes),
+        ...(exception.start && { start: move(exception.start, exception.timeZone) }),
+      },
+    ])
+  const stored = { ...changed, exceptions: Object.fromEntries(exceptions) }
+  calendars.put(stored)
+  const asked = originalStart && findOccurrence(stored, move(originalStart).replace(/\D/g, ''))
+  return asked || wholeEvent(stored)
+}
+
+/** What all dates get now, none keeps to itself, but for the answers of its guests. */
+const withoutShared = (exception: Exception, changes: Partial<EventFields>): Exception => {
+  const own = Object.entries(exception).filter(([name]) => !(name in changes))
+  const guests = changes.guests?.map(
+    guest => exception.guests?.find(({ address }) => address === guest.address) ?? guest,
+  )
+  return {
+    ...Object.fromEntries(own),
+    ...(exception.guests && guests && { guests }),
+    revision: exception.revision,
+  }
+}
+
+/** The new series begins with that date. Nothing when it is the first one anyway. */
+const splitSeries = (
+  calendars: Calendars,
+  event: StoredEvent,
+  originalStart: string,
+): StoredEvent | undefined => {
+  const dates = countDatesBefore(event, originalStart)
+  if (!dates || !event.rule) return undefined
+  const uid = createUid()
+  const exceptions = Object.entries(event.exceptions)
+  const tail: StoredEvent = {
+    ...event,
+    id: eventIdOf(event.accountId, uid),
+    uid,
+    start: originalStart,
+    rule: skipDates(event.rule, dates),
+    exceptions: Object.fromEntries(exceptions.filter(([start]) => start >= originalStart)),
+  }
+  endSeriesBefore(calendars, event, originalStart)
+  calendars.put(tail)
+  return tail
+}
+
+const endSeriesBefore = (calendars: Calendars, event: StoredEvent, originalStart: string): void => {
+  const kept = Object.entries(event.exceptions).filter(([start]) => start < originalStart)
+  calendars.put({
+    ...event,
+    rule: event.rule && endRuleBefore(event.rule, originalStart),
+    revision: event.revision + 1,
+    sequence: event.sequence + 1,
+    exceptions: Object.fromEntries(kept),
+  })
+}
+
+export const takeOut = (
+  calendars: Calendars,
+  { event, originalStart }: Occurrence,
+  scope: RecurringScope,
+): void => {
+  const isWhole =
+    originalStart === undefined ||
+    scope === 'all' ||
+    (scope === 'following' && !countDatesBefore(event, originalStart))
+  if (isWhole) calendars.remove(event.id)
+  else if (scope === 'following') endSeriesBefore(calendars, event, originalStart)
+  else
+    calendars.put({
+      ...event,
+      sequence: event.sequence + 1,
+      exceptions: { ...event.exceptions, [originalStart]: null },
+    })
+}

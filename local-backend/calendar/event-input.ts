@@ -1,0 +1,202 @@
+// From the words of a request to the fields of an event.
+
+import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
+import { GUEST_PERMISSION_DEFAULTS } from '#shared/calendar/guest-permissions.ts'
+import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { EventReminder, MeetingType, RecurrenceRule } from '#shared/types/calendar-event.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { calendarRefusal } from './calendar-refusal.ts'
+import type { EventChanges } from './event-changes.ts'
+import type { Attendee, EventUpdate, Written } from './event-shapes.ts'
+import { clockTimeOf, instantOf, spanOf } from './occurrences.ts'
+import type { EventFields, Guest, Occurrence } from './records.ts'
+import { writeRule } from './repetition.ts'
+
+const DAY_MS = 86_400_000
+
+const NATIVE_MEETINGS = { gmail: 'google_meet', outlook: 'teams', imap: 'viriroro' } as const
+
+/** Only what the request names. */
+export const readChanges = (
+  store: UserStore,
+  { provider }: Mailbox,
+  asked: Written & Pick<EventUpdate, 'attendee_changes'>,
+  before?: Occurrence,
+): EventChanges => {
+  const times = readTimes(asked, provider, before)
+  const start = times.start ?? before?.start
+  const { attendees, attendee_changes: changes, recurrence, reminder } = asked
+  const guests = changes
+    ? changeGuests(store, before?.guests ?? [], changes)
+    : attendees && readGuests(store, attendees, before?.guests)
+  const fields: EventChanges = {
+    ...times,
+    ...(guests && { guests }),
+    ...(asked.title !== undefined && { title: asked.title }),
+    ...(typeof asked.description === 'string' && {
+      description: asked.description,
+      descriptionFormat: asked.description_content_type ?? before?.descriptionFormat ?? 'text',
+    }),
+    ...(typeof asked.location === 'string' && { location: asked.location }),
+    ...(asked.color_id !== undefined && { colorId: asked.color_id }),
+    ...(reminder && { reminder: readReminder(reminder) }),
+    ...(recurrence !== undefined && start && { rule: readRecurrence(recurrence, start) }),
+    ...(asked.add_online_meeting !== undefined && {
+      meeting: asked.add_online_meeting
+        ? (before?.meeting ?? createMeeting(provider, asked.online_meeting_provider))
+        : undefined,
+    }),
+    ...readPermissions(asked, before),
+    ...(before?.outOfOffice && { outOfOffice: readOutOfOffice(asked, before.outOfOffice) }),
+  }
+  // What a form sends along unchanged is no change.
+  return before
+    ? Object.fromEntries(
+        Object.entries(fields).filter(
+          ([name, value]) => JSON.stringify(value) !== JSON.stringify(valueBefore(before, name)),
+        ),
+      )
+    : fields
+}
+
+const valueBefore = (before: Occurrence, name: string): unknown =>
+  name === 'rule' ? (before.event.rule ?? null) : before[name as keyof EventFields]
+
+const readTimes = (
+  { start_time: start, end_time: end, timezone, is_all_day: allDay }: Written,
+  provider: Mailbox['provider'],
+  before?: Occurrence,
+): Partial<EventFields> => {
+  if (!start && !end && timezone === undefined && allDay === undefined) return {}
+  const timeZone = timezone ?? before?.timeZone ?? 'UTC'
+  const isAllDay = allDay ?? before?.isAllDay ?? false
+  const unreadable = calendarRefusal(422, 'invalid_event', 'The times of the event cannot be read')
+  if (!isValidTimeZone(timeZone)) throw unreadable
+  const span = before && spanOf(before)
+  try {
+    if (isAllDay) {
+      const first = (start ?? before?.start ?? '').slice(0, 10)
+      // The last day itself, where the records have the day after it.
+      const last = end?.slice(0, 10) ?? lastDayOf(before) ?? first
+      const lengthMs = Date.parse(last) - Date.parse(first) + DAY_MS
+      if (!(lengthMs > 0)) throw unreadable
+      const clockTime = calendarTimeInstant(`${first}T00:00:00`, 'UTC').slice(0, 19)
+      return { timeZone, isAllDay, start: clockTime, lengthMs }
+    }
+    const read = (time: string): number => {
+      // Outlook takes the clock for what it is in the zone, whatever offset stands behind it.
+      const clockTime = provider === 'outlook' ? time.replace(/(?:\.\d+)?(?:Z|[+-]\d\d:?\d\d)$/i, '') : time
+      return Date.parse(calendarTimeInstant(clockTime, timeZone))
+    }
+    const startMs = start ? read(start) : span?.startMs
+    const endMs = end ? read(end) : startMs !== undefined && before ? startMs + before.lengthMs : undefined
+    if (startMs === undefined || endMs === undefined || endMs < startMs) throw unreadable
+    const clockTime =
+      start && !namesZone(start)
+        ? calendarTimeInstant(start, 'UTC').slice(0, 19)
+        : clockTimeOf(startMs, timeZone)
+    return { timeZone, isAllDay, start: clockTime, lengthMs: endMs - startMs }
+  } catch {
+    throw unreadable
+  }
+}
+
+const lastDayOf = (before?: Occurrence): string | undefined =>
+  before?.isAllDay
+    ? new Date(instantOf(before.start, 'UTC') + before.lengthMs - DAY_MS).toISOString().slice(0, 10)
+    : undefined
+
+const addressOf = (attendee: Attendee): string =>
+  (typeof attendee === 'string' ? attendee : attendee.email).trim()
+
+/** Whoever was invited before keeps their answer. */
+const readGuests = (
+  store: UserStore,
+  attendees: readonly Attendee[],
+  before: readonly Guest[] = [],
+): Guest[] =>
+  attendees.map(attendee => {
+    const address = addressOf(attendee)
+    const known = before.find(guest => sameEmail(guest.address, address))
+    const isOptional = typeof attendee !== 'string' && attendee.optional
+    return {
+      ...(known ?? { name: nameOf(store, address), address, response: 'needsAction' }),
+      ...((isOptional || known?.isOptional) && { isOptional }),
+    }
+  })
+
+const changeGuests = (
+  store: UserStore,
+  before: readonly Guest[],
+  { add, remove }: NonNullable<EventUpdate['attendee_changes']>,
+): Guest[] => {
+  const added = readGuests(store, add, before)
+  const isReplaced = ({ address }: Guest) =>
+    [...remove, ...added.map(guest => guest.address)].some(other => sameEmail(other, address))
+  return [...before.filter(guest => !isReplaced(guest)), ...added]
+}
+
+/** As the user's mail knows the person. */
+export const nameOf = (store: UserStore, address: string): string => {
+  const people = store
+    .of(mailboxes)
+    .known.flatMap(({ owner, messages }) => [owner, ...messages.flatMap(({ from, to }) => [from, ...to])])
+  return people.find(person => person.name && sameEmail(person.address, address))?.name ?? ''
+}
+
+const readReminder = (reminder: NonNullable<Written['reminder']>): EventReminder =>
+  reminder.mode === 'custom' ? { mode: 'custom', minutesBefore: reminder.minutes_before } : reminder
+
+const readRecurrence = (recurrence: Written['recurrence'], start: string): string | null => {
+  if (!recurrence || recurrence === 'none') return null
+  if (typeof recurrence !== 'string') return writeRule(recurrence as RecurrenceRule, start)
+  return recurrence === 'weekdays'
+    ? writeRule({ frequency: 'weekly', interval: 1, weekdays: ['MO', 'TU', 'WE', 'TH', 'FR'] }, start)
+    : writeRule({ frequency: recurrence, interval: 1 }, start)
+}
+
+const MEETING_WORDS: Readonly<Record<string, MeetingType>> = {
+  viriroro: 'viriroro',
+  meet: 'google_meet',
+  google_meet: 'google_meet',
+  teams: 'teams',
+  zoom: 'zoom',
+}
+
+const createMeeting = (provider: Mailbox['provider'], asked?: string): EventFields['meeting'] => {
+  const type = asked ? (MEETING_WORDS[asked] ?? 'other') : NATIVE_MEETINGS[provider]
+  return { type, url: `https://www.viriroro.example/call/${crypto.randomUUID().slice(0, 13)}` }
+}
+
+const readPermissions = (asked: Written, before?: Occurrence): Partial<EventFields> => {
+  const {
+    guests_can_modify: canModify,
+    guests_can_invite_others: canInvite,
+    guests_can_see_other_guests: canSee,
+  } = asked
+  if (canModify === undefined && canInvite === undefined && canSee === undefined) return {}
+  const known = before?.permissions ?? GUEST_PERMISSION_DEFAULTS
+  return {
+    permissions: {
+      guestsCanModify: canModify ?? known.guestsCanModify,
+      guestsCanInviteOthers: canInvite ?? known.guestsCanInviteOthers,
+      guestsCanSeeOtherGuests: canSee ?? known.guestsCanSeeOtherGuests,
+    },
+  }
+}
+
+export const readOutOfOffice = (
+  { ooo_auto_decline: autoDecline, ooo_decline_message: message, all_day: allDay }: Written,
+  before: NonNullable<EventFields['outOfOffice']> = {
+    autoDecline: 'none',
+    declineMessage: null,
+    allDay: false,
+  },
+): NonNullable<EventFields['outOfOffice']> => ({
+  autoDecline: autoDecline ?? before.autoDecline,
+  declineMessage: message === undefined ? before.declineMessage : message,
+  allDay: allDay ?? before.allDay,
+})

@@ -1,0 +1,177 @@
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { RecurringScope } from '#shared/types/calendar-event.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { calendarRefusal } from './calendar-refusal.ts'
+import type { CalendarContext } from './calendars.ts'
+import { changeEvent, type EventChanges, takeOut } from './event-changes.ts'
+import { nameOf, readChanges, readOutOfOffice } from './event-input.ts'
+import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
+import type { Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
+import { tellGuests } from './meeting-mail.ts'
+import { createEvent } from './new-event.ts'
+import { wholeEvent } from './occurrences.ts'
+import { declineStanding } from './out-of-office.ts'
+import type { CalendarRecord, Guest, Occurrence } from './records.ts'
+
+/** Everybody has these for themselves, also for somebody else's meeting. */
+const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies (keyof EventChanges)[]
+
+export const eventWrites = (context: CalendarContext) => {
+  const { store, calendars } = context
+
+  const resultOf = (occurrence: Occurrence) => ({
+    event_id: occurrence.id,
+    event: eventRecord(context, occurrence),
+  })
+
+  const writableCalendar = (mailbox: Mailbox, calendarId: string): CalendarRecord => {
+    const calendar = calendars.findCalendar(mailbox, calendarId)
+    if (!calendar) throw calendarRefusal(404, 'not_found', 'There is no such calendar')
+    if (calendar.access === 'reader')
+      throw calendarRefusal(403, 'read_only_calendar', 'This calendar can only be read')
+    return calendar
+  }
+
+  /** As it is now, for whoever knows its present state. */
+  const getForWrite = (id: string, platform: string, etag?: string): Occurrence => {
+    const occurrence = calendars.get(id, platform)
+    const reason = readOnlyReasonOf(calendars, occurrence)
+    if (reason === 'read_only_calendar') throw calendarRefusal(403, reason, 'This calendar can only be read')
+    if (etag && etag !== occurrence.etag)
+      throw calendarRefusal(409, 'conflict', 'The event has changed in the meantime')
+    return occurrence
+  }
+
+  const assertScope = ({ event }: Occurrence, scope: RecurringScope): void => {
+    if (scope === 'following' && calendars.mailboxOf(event).provider === 'outlook')
+      throw calendarRefusal(422, 'scope_unsupported', 'Outlook changes one date or all of them')
+  }
+
+  const assertMayChange = (occurrence: Occurrence, changes: EventChanges): void => {
+    if (occurrence.status === 'cancelled')
+      throw calendarRefusal(409, 'cancelled', 'This meeting is cancelled')
+    const isOthers = roleIn(calendars, occurrence) === 'invitee' && !occurrence.permissions.guestsCanModify
+    if (isOthers && Object.keys(changes).some(name => !PERSONAL.includes(name)))
+      throw calendarRefusal(403, 'not_organizer', 'Only the organiser can change this meeting')
+  }
+
+  /** Whoever is no longer invited hears of it too. */
+  const tellOfChange = (before: Occurrence, after: Occurrence, scope: RecurringScope): void => {
+    const changed = scope === 'single' ? after : wholeEvent(after.event)
+    const isInvited = ({ address }: Guest) => changed.guests.some(guest => sameEmail(guest.address, address))
+    tellGuests(
+      context,
+      changed,
+      'CANCEL',
+      before.guests.filter(guest => !isInvited(guest)),
+    )
+    tellGuests(context, changed, 'REQUEST', changed.guests)
+    // What is left of the series that was split.
+    if (before.event.id !== after.event.id) {
+      const rest = calendars.get(before.event.id)
+      tellGuests(context, rest, 'REQUEST', rest.guests)
+    }
+  }
+
+  return {
+    createEvent(asked: NewEvent) {
+      const earlier = calendars.find(calendars.drafts.get(asked.draft_id ?? '') ?? '')
+      if (earlier) return resultOf(earlier)
+      const mailbox = calendars.mailboxAt(asked.platform, asked.account_email)
+      const calendar = writableCalendar(mailbox, asked.calendar_id || 'primary')
+      const { rule, start, timeZone, ...fields } = readChanges(store, mailbox, asked)
+      if (!start || !timeZone) throw calendarRefusal(422, 'invalid_event', 'The event has no time')
+      const event = createEvent(calendars, mailbox, {
+        ...fields,
+        start,
+        timeZone,
+        calendarId: calendar.id,
+        ...(rule && { rule }),
+        ...(fields.guests?.length && { organizer: mailbox.owner }),
+        ...(asked.event_type && { outOfOffice: readOutOfOffice(asked) }),
+      })
+      if (asked.draft_id) calendars.drafts.set(asked.draft_id, event.id)
+      const created = wholeEvent(event)
+      if (asked.send_updates !== 'none') tellGuests(context, created, 'REQUEST', created.guests)
+      declineStanding(context, created)
+      return resultOf(calendars.get(event.id))
+    },
+
+    updateEvent(
+      id: string,
+      { platform, edit_scope: scope, send_updates: updates }: UpdateQuery,
+      asked: EventUpdate,
+    ) {
+      const before = getForWrite(id, platform, asked.etag)
+      assertScope(before, scope)
+      const mailbox = calendars.mailboxOf(before.event)
+      const calendar = asked.calendar_id ? writableCalendar(mailbox, asked.calendar_id) : undefined
+      const changes: EventChanges = {
+        ...readChanges(store, mailbox, asked, before),
+        ...(calendar && calendar.id !== before.event.calendarId && { calendarId: calendar.id }),
+      }
+      assertMayChange(before, changes)
+      const isOneDate = scope === 'single' && before.originalStart !== undefined
+      if (isOneDate && (changes.rule !== undefined || changes.calendarId))
+        throw calendarRefusal(422, 'scope_unsupported', 'One date alone can neither repeat nor move away')
+      const after = changeEvent(
+        calendars,
+        before,
+        { ...changes, ...(changes.guests?.length && !before.organizer && { organizer: mailbox.owner }) },
+        scope,
+      )
+      const concernsGuests = Object.keys(changes).some(name => !PERSONAL.includes(name))
+      if (concernsGuests && updates !== 'none' && roleIn(calendars, before) !== 'invitee')
+        tellOfChange(before, after, isOneDate ? 'single' : 'all')
+      if (changes.outOfOffice) declineStanding(context, after)
+      return resultOf(calendars.get(after.id))
+    },
+
+    deleteEvent(id: string, platform: string, scope: RecurringScope, etag?: string) {
+      const occurrence = getForWrite(id, platform, etag)
+      assertScope(occurrence, scope)
+      takeOut(calendars, occurrence, scope)
+    },
+
+    /** For everybody. */
+    cancelEvent(id: string, platform: string, { scope, etag, send_updates: updates, comment }: Cancellation) {
+      const occurrence = getForWrite(id, platform, etag)
+      assertScope(occurrence, scope)
+      if (roleIn(calendars, occurrence) !== 'organizer')
+        throw calendarRefusal(403, 'not_organizer', 'Only the organiser can cancel this meeting')
+      const { event, originalStart } = occurrence
+      takeOut(calendars, occurrence, scope)
+      const rest = calendars.find(event.id)
+      if (updates === 'none') return { comment_delivery: 'none' }
+      const isOneDate = scope === 'single' && originalStart !== undefined
+      if (scope === 'following' && rest) tellGuests(context, rest, 'REQUEST', rest.guests, comment)
+      else
+        tellGuests(context, isOneDate ? occurrence : wholeEvent(event), 'CANCEL', occurrence.guests, comment)
+      return { comment_delivery: comment ? 'sent' : 'none' }
+    },
+
+    forwardEvent(id: string, platform: string, { recipients, comment, scope }: Forward) {
+      const occurrence = calendars.get(id, platform)
+      const isOrganizer = roleIn(calendars, occurrence) !== 'invitee'
+      if (!isOrganizer && !occurrence.permissions.guestsCanInviteOthers)
+        throw calendarRefusal(403, 'forward_not_allowed', 'The organiser does not let guests invite others')
+      const people = recipients.map(({ email: address }) => ({ name: nameOf(store, address), address }))
+      const added = people.filter(
+        ({ address }) => !occurrence.guests.some(guest => sameEmail(guest.address, address)),
+      )
+      if (added.length === 0) return { ...resultOf(occurrence), effect: 'already_invited' }
+      if (!scope || !isOrganizer) {
+        tellGuests(context, occurrence, 'REQUEST', added, comment)
+        return { ...resultOf(occurrence), effect: 'invitation_sent' }
+      }
+      const guests = [
+        ...occurrence.guests,
+        ...added.map((person): Guest => ({ ...person, response: 'needsAction' })),
+      ]
+      const organizer = occurrence.organizer ?? calendars.mailboxOf(occurrence.event).owner
+      const after = changeEvent(calendars, occurrence, { guests, organizer }, scope)
+      tellGuests(context, scope === 'all' ? wholeEvent(after.event) : after, 'REQUEST', added, comment)
+      return { ...resultOf(after), effect: 'attendees_added' }
+    },
+  }
+}

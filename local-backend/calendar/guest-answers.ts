@@ -1,0 +1,76 @@
+// Who comes to a meeting: the answers of its guests, and those of the calendar's owner.
+
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
+import { calendarRefusal } from './calendar-refusal.ts'
+import type { CalendarContext, Calendars } from './calendars.ts'
+import { changeEvent } from './event-changes.ts'
+import { ownGuest } from './event-record.ts'
+import { FILE_RESPONSES } from './meeting-file.ts'
+import { findOccurrence, wholeEvent } from './occurrences.ts'
+import type { Guest, Occurrence } from './records.ts'
+
+type ChangedGuest = Partial<Omit<Guest, 'address'>>
+
+const withGuest = (guests: readonly Guest[], address: string, change: ChangedGuest): readonly Guest[] =>
+  guests.map(guest => (sameEmail(guest.address, address) ? { ...guest, ...change } : guest))
+
+/** To a series it also holds for the dates that have answers of their own. */
+export const noteGuest = (
+  calendars: Calendars,
+  occurrence: Occurrence,
+  address: string,
+  change: ChangedGuest,
+): void => {
+  const { event, guests, originalStart } = occurrence
+  if (originalStart !== undefined) {
+    changeEvent(calendars, occurrence, { guests: withGuest(guests, address, change) }, 'single')
+    return
+  }
+  const exceptions = Object.entries(event.exceptions).map(([start, exception]) => [
+    start,
+    exception?.guests ? { ...exception, guests: withGuest(exception.guests, address, change) } : exception,
+  ])
+  calendars.put({
+    ...event,
+    guests: withGuest(event.guests, address, change),
+    revision: event.revision + 1,
+    exceptions: Object.fromEntries(exceptions),
+  })
+}
+
+export const addGuest = (calendars: Calendars, occurrence: Occurrence, guest: Guest): void => {
+  const guests = [...occurrence.guests, guest]
+  changeEvent(calendars, occurrence, { guests }, 'single')
+}
+
+/** Notes what the owner has said, also on the messages about the meeting. Nobody is told. */
+export const noteOwnAnswer = (
+  { calendars }: CalendarContext,
+  occurrence: Occurrence,
+  response: InvitationAnswer,
+  scope: 'single' | 'all',
+) => {
+  const { event, originalStart } = occurrence
+  const guest = ownGuest(calendars, occurrence)
+  if (!guest) throw calendarRefusal(400, 'forbidden', 'Only guests can answer an invitation')
+  const answersDate = originalStart !== undefined && scope === 'single'
+  const answered = answersDate ? occurrence : wholeEvent(event)
+  noteGuest(calendars, answered, guest.address, { response })
+
+  const mailbox = calendars.mailboxOf(event)
+  const status = FILE_RESPONSES[response]
+  for (const { id, invitation } of mailbox.messages) {
+    if (invitation?.uid !== event.uid) continue
+    if (!answersDate) mailbox.updateInvitation(id, { response: status, occurrenceResponse: undefined })
+    else if (invitation.isOccurrence && invitation.startsAt === startOf(occurrence))
+      mailbox.updateInvitation(id, { occurrenceResponse: status })
+  }
+  const changedDates = answersDate
+    ? []
+    : Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
+  return { answered: calendars.get(answered.id), answersDate, changedDates }
+}
+
+const startOf = ({ start, timeZone }: Occurrence): number =>
+  Temporal.PlainDateTime.from(start).toZonedDateTime(timeZone).epochMilliseconds

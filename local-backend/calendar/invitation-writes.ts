@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
+import { attachCalendarFile } from '../mail/invitation-file.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import type { SampleAttachment, SampleInvitation, SampleMessage } from '../sample/records.ts'
+import { calendarRefusal } from './calendar-refusal.ts'
+import type { CalendarContext } from './calendars.ts'
+import { changeEvent } from './event-changes.ts'
+import { ownGuest } from './event-record.ts'
+import type { Proposal, Rsvp } from './event-shapes.ts'
+import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
+import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
+import { createEvent } from './new-event.ts'
+import { clockTimeOf, spanOf } from './occurrences.ts'
+import type { Occurrence } from './records.ts'
+
+export const invitationWrites = (context: CalendarContext) => {
+  const { store, calendars } = context
+
+  const answer = (occurrence: Occurrence, response: InvitationAnswer, scope: 'single' | 'all') => {
+    // From now on it is the user's own word.
+    if (occurrence.declinedBy) changeEvent(calendars, occurrence, { declinedBy: undefined }, scope)
+    return noteOwnAnswer(context, calendars.get(occurrence.id), response, scope)
+  }
+
+  return {
+    respondEvent(id: string, platform: string, { response, scope = 'single', comment }: Rsvp) {
+      const occurrence = calendars.get(id, platform)
+      const { answered, answersDate, changedDates } = answer(occurrence, response, scope)
+      tellOrganizer(context, answered, response, comment)
+      return {
+        provider_updated: true,
+        ...(occurrence.event.rule && {
+          applied_scope: answersDate ? 'single' : 'all',
+          series_id: occurrence.event.id,
+        }),
+        ...(!answersDate &&
+          occurrence.event.rule && {
+            exceptions_answered: changedDates.map(date => ({
+              id: date.id,
+              start: new Date(spanOf(date).startMs).toISOString(),
+            })),
+            exceptions_failed: [],
+            exceptions_complete: true,
+          }),
+      }
+    },
+
+    /**
+     * For an answer that was given on a message, which also takes it to the organiser. Gives the file for that; none
+     * when the meeting is in no calendar.
+     */
+    answerByMail(
+      accountId: string,
+      { uid, startsAt }: Readonly<{ uid: string; startsAt: number }>,
+      response: InvitationAnswer,
+      { scope, comment }: Readonly<{ scope: 'single' | 'all'; comment?: string | undefined }>,
+    ): readonly SampleAttachment[] {
+      const event = calendars.findMeeting(accountId, uid)
+      if (!event) return []
+      const clockDigits = clockTimeOf(startsAt, event.timeZone).replace(/\D/g, '')
+      const date = event.rule && scope === 'single' ? calendars.find(`${event.id}_${clockDigits}`) : undefined
+      const occurrence = date ?? calendars.get(event.id)
+      if (!ownGuest(calendars, occurrence)) return []
+      const { answered } = answer(occurrence, response, scope)
+      return [attachCalendarFile(replyFileOf(context, answered, response, comment))]
+    },
+
+    /** A copy without guests, of a meeting to which the mailbox itself was not invited. */
+    importMeeting(
+      mailbox: Mailbox,
+      { id, subject }: SampleMessage,
+      { uid, summary, location, startsAt, endsAt }: SampleInvitation,
+    ): string {
+      const timeZone = systemTimeZone()
+      const copy = createEvent(calendars, mailbox, {
+        uid,
+        title: summary,
+        location,
+        start: clockTimeOf(startsAt, timeZone),
+        lengthMs: endsAt - startsAt,
+        timeZone,
+        letter: { id, subject },
+      })
+      return copy.id
+    },
+
+    proposeNewTime(id: string, platform: string, asked: Proposal) {
+      const occurrence = calendars.get(id, platform)
+      const { event, timeZone } = occurrence
+      const guest = ownGuest(calendars, occurrence)
+      if (!guest) throw calendarRefusal(400, 'forbidden', 'Only guests can propose another time')
+      const [start, end] = [asked.proposed_start, asked.proposed_end].map(time => new Date(time))
+      if (!start || !end || end <= start)
+        throw calendarRefusal(422, 'invalid_event', 'The proposal ends before it begins')
+      const isNative = platform === 'outlook' && !event.rule
+      const message = asked.message ?? undefined
+      const { answered } = answer(occurrence, 'tentative', 'single')
+      noteGuest(calendars, answered, guest.address, {
+        proposedStart: start.toISOString(),
+        proposedEnd: end.toISOString(),
+      })
+      const { startMs, endMs } = spanOf(occurrence)
+      const { owner } = calendars.mailboxOf(event)
+      calendars.proposals.push({
+        id: randomUUID(),
+        event_id: id,
+        calendar_provider: platform,
+        proposed_start: start.toISOString(),
+        proposed_end: end.toISOString(),
+        original_start: new Date(startMs).toISOString(),
+        original_end: new Date(endMs).toISOString(),
+        message: asked.message,
+        status: 'pending',
+        proposer_email: owner.address,
+        proposer_name: store.user.name,
+        created_at: new Date().toISOString(),
+      })
+      if (isNative) {
+        const wanted = {
+          start: clockTimeOf(start.getTime(), timeZone),
+          lengthMs: end.getTime() - start.getTime(),
+        }
+        proposeToOrganizer(context, { ...answered, ...wanted }, message)
+      } else {
+        const times = `Could it be ${clockTimeOf(start.getTime(), timeZone).replace('T', ' ')} (${timeZone})?`
+        tellOrganizer(context, answered, 'tentative', [times, message].filter(Boolean).join('\n'))
+      }
+      return { delivery: isNative ? 'native' : 'comment' }
+    },
+
+    listProposals: (id: string) => calendars.proposals.filter(proposal => proposal.event_id === id),
+  }
+}

@@ -1,0 +1,113 @@
+// What organisers and guests write to each other when a calendar changes.
+
+import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
+import { replySubject } from '../mail/invitation-answers.ts'
+import { attachCalendarFile, readInvitationFile, writeReply } from '../mail/invitation-file.ts'
+import { deliver } from '../mail/sending/delivery.ts'
+import { contentOf } from '../mail/sending/outgoing.ts'
+import { createMessageId } from '../mail/sending/travelling-mail.ts'
+import type { SampleContact } from '../sample/records.ts'
+import type { CalendarContext } from './calendars.ts'
+import { ownGuest } from './event-record.ts'
+import { type MeetingMethod, writeMeetingFile } from './meeting-file.ts'
+import type { Occurrence } from './records.ts'
+
+const REPLY_RESPONSES = { accepted: 'ACCEPTED', tentative: 'TENTATIVE', declined: 'DECLINED' } as const
+
+const SUBJECTS: Readonly<Record<MeetingMethod, string>> = {
+  REQUEST: 'Invitation',
+  CANCEL: 'Cancelled',
+  COUNTER: 'New time proposed',
+}
+
+type Letter = Readonly<{
+  to: readonly SampleContact[]
+  subject: string
+  text?: string | undefined
+  ics: string
+}>
+
+const send = (
+  { store, calendars }: CalendarContext,
+  { event }: Occurrence,
+  { to, subject, text, ics }: Letter,
+): void => {
+  const { owner: from } = calendars.mailboxOf(event)
+  const mail = {
+    ...contentOf({ body: text || subject, content_type: 'text/plain' }),
+    from,
+    to,
+    cc: [],
+    subject,
+    messageId: createMessageId(from.address),
+    references: [],
+    date: Date.now(),
+    attachments: [attachCalendarFile(ics)],
+    isAutomatic: true,
+  }
+  void deliver(
+    store,
+    mail,
+    to.map(({ address }) => address),
+  )
+}
+
+const organizerOf = ({ calendars }: CalendarContext, { event, organizer }: Occurrence): SampleContact =>
+  organizer ?? calendars.mailboxOf(event).owner
+
+export const tellGuests = (
+  context: CalendarContext,
+  occurrence: Occurrence,
+  method: 'REQUEST' | 'CANCEL',
+  to: readonly SampleContact[],
+  text?: string,
+): void => {
+  const others = to.filter(({ address }) => !context.calendars.isOwn(occurrence.event, address))
+  if (others.length === 0) return
+  send(context, occurrence, {
+    to: others,
+    subject: `${SUBJECTS[method]}: ${occurrence.title}`,
+    text: text || occurrence.description,
+    ics: writeMeetingFile(occurrence, organizerOf(context, occurrence), method),
+  })
+}
+
+/** The answer of this calendar's owner as a file. */
+export const replyFileOf = (
+  context: CalendarContext,
+  occurrence: Occurrence,
+  response: InvitationAnswer,
+  comment?: string,
+): string => {
+  const file = readInvitationFile(writeMeetingFile(occurrence, organizerOf(context, occurrence), 'REQUEST'))
+  if (!file) throw new Error(`The meeting ${occurrence.id} has no file`)
+  const { owner } = context.calendars.mailboxOf(occurrence.event)
+  // Perhaps by another of the mailbox's addresses.
+  const { address } = ownGuest(context.calendars, occurrence) ?? owner
+  return writeReply(file, address, REPLY_RESPONSES[response], comment)
+}
+
+export const tellOrganizer = (
+  context: CalendarContext,
+  occurrence: Occurrence,
+  response: InvitationAnswer,
+  comment?: string,
+): void =>
+  send(context, occurrence, {
+    to: [organizerOf(context, occurrence)],
+    subject: replySubject(REPLY_RESPONSES[response], occurrence.title),
+    text: comment,
+    ics: replyFileOf(context, occurrence, response, comment),
+  })
+
+/** `asked` is the meeting as this calendar's owner would like it. */
+export const proposeToOrganizer = (context: CalendarContext, asked: Occurrence, message?: string): void => {
+  const own = asked.guests.filter(({ address }) => context.calendars.isOwn(asked.event, address))
+  const organizer = organizerOf(context, asked)
+  send(context, asked, {
+    to: [organizer],
+    subject: `${SUBJECTS.COUNTER}: ${asked.title}`,
+    text: message,
+    ics: writeMeetingFile({ ...asked, guests: own }, organizer, 'COUNTER'),
+  })
+}

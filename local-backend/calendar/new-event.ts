@@ -1,0 +1,42 @@
+import { GUEST_PERMISSION_DEFAULTS } from '#shared/calendar/guest-permissions.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import type { Calendars } from './calendars.ts'
+import { createUid } from './event-changes.ts'
+import { eventIdOf } from './event-ids.ts'
+import type { StoredEvent } from './records.ts'
+
+const HALF_HOUR_MS = 30 * 60_000
+
+/** In the account's main calendar, unless another one is named. */
+export const createEvent = (
+  calendars: Calendars,
+  mailbox: Mailbox,
+  given: Partial<StoredEvent> & Pick<StoredEvent, 'start' | 'timeZone'>,
+): StoredEvent => {
+  const { uid = createUid() } = given
+  const event: StoredEvent = {
+    id: eventIdOf(mailbox.accountId, uid),
+    uid,
+    accountId: mailbox.accountId,
+    calendarId: calendars.listOf(mailbox)[0]?.id ?? '',
+    title: '',
+    description: '',
+    descriptionFormat: 'text',
+    location: '',
+    lengthMs: HALF_HOUR_MS,
+    isAllDay: false,
+    status: 'confirmed',
+    guests: [],
+    reminder: { mode: 'default' },
+    colorId: '',
+    isFree: false,
+    attachments: [],
+    permissions: GUEST_PERMISSION_DEFAULTS,
+    sequence: 0,
+    revision: 1,
+    exceptions: {},
+    ...given,
+  }
+  calendars.put(event)
+  return event
+}

@@ -1,0 +1,82 @@
+// From what is stored to what stands in the calendar.
+
+import { calendarTimeInstant } from '#shared/calendar/event-time.ts'
+import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import type { EventFields, Occurrence, StoredEvent } from './records.ts'
+import { startsOf } from './repetition.ts'
+
+const DAY_MS = 86_400_000
+
+export const instantOf = (clockTime: string, timeZone: string): number =>
+  Date.parse(calendarTimeInstant(clockTime, timeZone))
+
+export const clockTimeOf = (instant: number, timeZone: string): string =>
+  zonedWallClockISO(new Date(instant), timeZone)
+
+/** Whole days lie where their names do in UTC. */
+export const spanOf = ({ start, timeZone, isAllDay, lengthMs }: EventFields) => {
+  const startMs = instantOf(start, isAllDay ? 'UTC' : timeZone)
+  return { startMs, endMs: startMs + lengthMs }
+}
+
+/** Both ends count. Whole days are taken a day wider, because the window's zone is not known. */
+export const touches = (fields: EventFields, fromMs: number, toMs: number): boolean => {
+  const { startMs, endMs } = spanOf(fields)
+  const widerMs = fields.isAllDay ? DAY_MS : 0
+  return startMs <= toMs + widerMs && endMs >= fromMs - widerMs
+}
+
+/** An event that is alone, or the series as a whole. */
+export const wholeEvent = (event: StoredEvent): Occurrence => ({
+  ...event,
+  event,
+  etag: `"${event.revision}"`,
+})
+
+const occurrenceAt = (event: StoredEvent, originalStart: string): Occurrence | undefined => {
+  const exception = event.exceptions[originalStart]
+  if (exception === null) return undefined
+  return {
+    ...event,
+    start: originalStart,
+    ...exception,
+    id: `${event.id}_${originalStart.replace(/\D/g, '')}`,
+    event,
+    originalStart,
+    etag: `"${event.revision}.${exception?.revision ?? 0}"`,
+  }
+}
+
+export const occurrencesWithin = (event: StoredEvent, fromMs: number, toMs: number): Occurrence[] => {
+  if (!event.rule) return touches(event, fromMs, toMs) ? [wholeEvent(event)] : []
+  const found: Occurrence[] = []
+  for (const start of startsOf(event.rule, event.start)) {
+    const roughMs = Date.parse(`${start}Z`)
+    if (roughMs > toMs + DAY_MS) break
+    if (roughMs + event.lengthMs < fromMs - DAY_MS || event.exceptions[start] !== undefined) continue
+    const occurrence = occurrenceAt(event, start)
+    if (occurrence && touches(occurrence, fromMs, toMs)) found.push(occurrence)
+  }
+  // A date that was moved may come from far away.
+  const changed = Object.keys(event.exceptions).flatMap(start => occurrenceAt(event, start) ?? [])
+  return [...found, ...changed.filter(occurrence => touches(occurrence, fromMs, toMs))]
+}
+
+/** `clockDigits` is how an occurrence's id ends. */
+export const findOccurrence = (event: StoredEvent, clockDigits: string): Occurrence | undefined => {
+  const [date, time] = [clockDigits.slice(0, 8), clockDigits.slice(8)]
+  const wanted = `${date.replace(/(....)(..)(..)/, '$1-$2-$3')}T${time.replace(/(..)(..)(..)/, '$1:$2:$3')}`
+  return countDatesBefore(event, wanted) === undefined ? undefined : occurrenceAt(event, wanted)
+}
+
+/** Nothing when the rule does not give this date. */
+export const countDatesBefore = ({ rule, start }: StoredEvent, wanted: string): number | undefined => {
+  if (!rule) return undefined
+  let dates = 0
+  for (const date of startsOf(rule, start)) {
+    if (date === wanted) return dates
+    if (date > wanted) return undefined
+    dates++
+  }
+  return undefined
+}

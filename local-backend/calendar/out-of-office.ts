@@ -1,0 +1,49 @@
+// A block in the calendar that declines the meetings which fall into it.
+
+import type { CalendarContext } from './calendars.ts'
+import { changeEvent } from './event-changes.ts'
+import { ownGuest, readOnlyReasonOf, roleIn } from './event-record.ts'
+import { noteOwnAnswer } from './guest-answers.ts'
+import { tellOrganizer } from './meeting-mail.ts'
+import { occurrencesWithin, spanOf } from './occurrences.ts'
+import type { Occurrence } from './records.ts'
+
+/** For an invitation that has just come. */
+export const declineWhileAway = (context: CalendarContext, invited: Occurrence): void => {
+  const { calendars } = context
+  const blocks = calendars.events.filter(
+    ({ accountId, outOfOffice }) =>
+      accountId === invited.event.accountId && outOfOffice && outOfOffice.autoDecline !== 'none',
+  )
+  for (const block of blocks) declineWithin(context, calendars.get(block.id), [invited.event.id])
+}
+
+/** For a new block that declines what stands already. */
+export const declineStanding = (context: CalendarContext, block: Occurrence): void => {
+  if (block.outOfOffice?.autoDecline !== 'all') return
+  const others = context.calendars.events.filter(
+    ({ id, accountId }) => id !== block.event.id && accountId === block.event.accountId,
+  )
+  declineWithin(
+    context,
+    block,
+    others.map(({ id }) => id),
+  )
+}
+
+const declineWithin = (context: CalendarContext, block: Occurrence, eventIds: readonly string[]): void => {
+  const { calendars } = context
+  const { startMs, endMs } = spanOf(block)
+  const touched = eventIds.flatMap(id =>
+    // What only begins when the block ends does not fall into it.
+    occurrencesWithin(calendars.get(id).event, startMs + 1, endMs - 1),
+  )
+  for (const meeting of touched) {
+    const isOpen = roleIn(calendars, meeting) === 'invitee' && !readOnlyReasonOf(calendars, meeting)
+    if (!isOpen || !ownGuest(calendars, meeting) || meeting.isAllDay) continue
+    const current = calendars.get(meeting.id)
+    changeEvent(calendars, current, { declinedBy: { blockId: block.event.id, at: Date.now() } }, 'single')
+    const { answered } = noteOwnAnswer(context, calendars.get(meeting.id), 'declined', 'single')
+    tellOrganizer(context, answered, 'declined', block.outOfOffice?.declineMessage ?? undefined)
+  }
+}

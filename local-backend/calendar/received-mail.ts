@@ -1,0 +1,219 @@
+// What mail does to a calendar: providers enter an invitation by themselves, and note what guests answer.
+
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { AttendeeResponse } from '#shared/types/calendar-event.ts'
+import {
+  type InvitationFile,
+  isCalendarFile,
+  readChangedDates,
+  readInvitationFile,
+} from '../mail/invitation-file.ts'
+import { invitationRecord } from '../mail/invitation-record.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import type { SampleInvitation, SampleMessage } from '../sample/records.ts'
+import type { CalendarContext } from './calendars.ts'
+import { changeEvent } from './event-changes.ts'
+import { eventIdOf } from './event-ids.ts'
+import { addGuest, noteGuest } from './guest-answers.ts'
+import { createEvent } from './new-event.ts'
+import { clockTimeOf, wholeEvent } from './occurrences.ts'
+import { declineWhileAway } from './out-of-office.ts'
+import type { Guest, Occurrence, StoredEvent } from './records.ts'
+import { ruleFromFile } from './repetition.ts'
+
+type FileRecord = InvitationFile['record']
+
+const RESPONSES: Readonly<Record<string, AttendeeResponse>> = {
+  ACCEPTED: 'accepted',
+  TENTATIVE: 'tentative',
+  DECLINED: 'declined',
+}
+const WEEKS_BEFORE = 6
+
+export const responseOf = (status: string | undefined): AttendeeResponse =>
+  RESPONSES[status ?? ''] ?? 'needsAction'
+
+/** From the mail that is there, the oldest first, and from all that comes. */
+export const followMail = (context: CalendarContext): void => {
+  const mail = context.store.of(mailboxes)
+  for (const mailbox of mail.known)
+    for (const message of mailbox.messages.toReversed()) takeMessage(context, mailbox, message)
+  mail.onChange(change => {
+    if (change.type === 'added') takeMessage(context, change.mailbox, change.message)
+  })
+}
+
+const takeMessage = (context: CalendarContext, mailbox: Mailbox, message: SampleMessage): void => {
+  const { invitation } = message
+  const isArrival = !sameEmail(message.from.address, mailbox.owner.address)
+  if (!invitation || mailbox.provider === 'imap' || !isArrival) return
+  const file = invitation.record && readInvitationFile(message.attachments.find(isCalendarFile)?.text ?? '')
+  if (file) takeFile(context, mailbox, message, file)
+  else takeSampleInvitation(context, mailbox, message, invitation)
+}
+
+const takeFile = (
+  context: CalendarContext,
+  mailbox: Mailbox,
+  message: SampleMessage,
+  file: InvitationFile,
+): void => {
+  const { calendars } = context
+  const { record, recurrenceId } = file
+  const known = calendars.findMeeting(mailbox.accountId, record.uid ?? '')
+  const occurrence = known && dateOf(context, known, recurrenceId)
+  if (record.method === 'REPLY' || record.method === 'COUNTER') {
+    if (occurrence) noteAnswer(context, mailbox, message, occurrence, record)
+  } else if (record.method === 'CANCEL') {
+    if (occurrence) changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
+  } else if (record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
+    enterInvitation(context, mailbox, message, file, known)
+}
+
+const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
+  recurrenceId
+    ? calendars.find(
+        `${event.id}_${clockTimeOf(Date.parse(recurrenceId), event.timeZone).replace(/\D/g, '')}`,
+      )
+    : wholeEvent(event)
+
+const noteAnswer = (
+  { calendars }: CalendarContext,
+  mailbox: Mailbox,
+  message: SampleMessage,
+  occurrence: Occurrence,
+  { method, responder, comment, start_time: start, end_time: end }: FileRecord,
+): void => {
+  if (!responder) return
+  const isCounter = method === 'COUNTER'
+  // Somebody to whom a guest has passed the invitation on.
+  const isNew = !occurrence.guests.some(({ address }) => sameEmail(address, responder.email))
+  if (isNew) addGuest(calendars, occurrence, guestOf(responder))
+  noteGuest(calendars, calendars.get(occurrence.id), responder.email, {
+    response: isCounter ? 'tentative' : responseOf(responder.status),
+    ...(comment && { comment }),
+    ...(isCounter && start && end && { proposedStart: start, proposedEnd: end }),
+  })
+  if (isCounter) {
+    const originalStartsAt = Temporal.PlainDateTime.from(occurrence.start).toZonedDateTime(
+      occurrence.timeZone,
+    )
+    mailbox.updateInvitation(message.id, { originalStartsAt: originalStartsAt.epochMilliseconds })
+  }
+}
+
+const fieldsOf = (record: FileRecord) => {
+  const [startMs, endMs] = [Date.parse(record.start_time ?? ''), Date.parse(record.end_time ?? '')]
+  const timeZone = record.timezone ?? 'UTC'
+  const { organizer } = record
+  return {
+    title: record.summary ?? '',
+    description: record.description ?? '',
+    location: record.location ?? '',
+    start: clockTimeOf(startMs, record.is_all_day ? 'UTC' : timeZone),
+    lengthMs: endMs - startMs,
+    isAllDay: record.is_all_day ?? false,
+    timeZone,
+    status: 'confirmed' as const,
+    ...(organizer && { organizer: { name: organizer.name ?? '', address: organizer.email } }),
+    guests: record.attendees.map(guestOf),
+    ...(record.conference_url && { meeting: { url: record.conference_url, type: 'viriroro' as const } }),
+  }
+}
+
+const guestOf = ({
+  email,
+  name,
+  status,
+  is_optional: isOptional,
+}: FileRecord['attendees'][number]): Guest => ({
+  address: email,
+  name: name ?? '',
+  response: responseOf(status),
+  ...(isOptional && { isOptional }),
+})
+
+const enterInvitation = (
+  context: CalendarContext,
+  mailbox: Mailbox,
+  message: SampleMessage,
+  file: InvitationFile,
+  known: StoredEvent | undefined,
+): void => {
+  const { calendars } = context
+  const { record, recurrenceId } = file
+  const uid = record.uid ?? ''
+  const fields = fieldsOf(record)
+  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, fields.timeZone)
+  const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
+  if (date) {
+    changeEvent(calendars, date, fields, 'single')
+    return
+  }
+  const event = createEvent(calendars, mailbox, {
+    ...known,
+    ...fields,
+    id: eventIdOf(mailbox.accountId, uid),
+    uid,
+    rule,
+    exceptions: {},
+    revision: (known?.revision ?? 0) + 1,
+    letter: { id: message.id, subject: message.subject },
+  })
+  const { changed, leftOut } = readChangedDates(file)
+  for (const instant of leftOut) {
+    const { originalStart } = dateOf(context, event, instant) ?? {}
+    const present = calendars.get(event.id).event
+    if (originalStart)
+      calendars.put({ ...present, exceptions: { ...present.exceptions, [originalStart]: null } })
+  }
+  for (const change of changed) {
+    const changedDate = dateOf(context, calendars.get(event.id).event, change.recurrenceId)
+    if (changedDate) changeEvent(calendars, changedDate, fieldsOf(change.record), 'single')
+  }
+  if (!known) declineWhileAway(context, calendars.get(event.id))
+}
+
+/** Of the generated mail. One that has come through a list is in no calendar. */
+const takeSampleInvitation = (
+  { calendars }: CalendarContext,
+  mailbox: Mailbox,
+  message: SampleMessage,
+  invitation: SampleInvitation,
+): void => {
+  const record = invitationRecord(message, mailbox)
+  const { uid, method, startsAt, endsAt, originalStartsAt, isOccurrence } = invitation
+  const isKnown = calendars.findMeeting(mailbox.accountId, uid) !== undefined
+  const isGuest = message.to.some(({ address }) => sameEmail(address, mailbox.owner.address))
+  if (!record || !('organizer' in record) || isKnown || !isGuest || !(endsAt >= startsAt)) return
+  const timeZone = systemTimeZone()
+  const isCounter = method === 'COUNTER'
+  const date = clockTimeOf(originalStartsAt ?? startsAt, timeZone)
+  const organizer = isCounter ? mailbox.owner : message.from
+  const people = isCounter ? [message.from] : message.to
+  const statuses = record.attendees as readonly Readonly<{ status: string }>[]
+  createEvent(calendars, mailbox, {
+    id: eventIdOf(mailbox.accountId, uid),
+    uid,
+    title: invitation.summary,
+    description: message.paragraphs.join('\n'),
+    location: invitation.location,
+    start: isOccurrence ? String(Temporal.PlainDateTime.from(date).subtract({ weeks: WEEKS_BEFORE })) : date,
+    lengthMs: endsAt - startsAt,
+    timeZone,
+    status: method === 'CANCEL' ? 'cancelled' : 'confirmed',
+    organizer,
+    guests: people.map((person, index) => ({
+      ...person,
+      response: responseOf(statuses[index]?.status),
+      ...(isCounter && {
+        proposedStart: new Date(startsAt).toISOString(),
+        proposedEnd: new Date(endsAt).toISOString(),
+      }),
+    })),
+    ...(isOccurrence && { rule: 'FREQ=WEEKLY' }),
+    letter: { id: message.id, subject: message.subject },
+  })
+}
