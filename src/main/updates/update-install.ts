@@ -43,7 +43,7 @@ export const installUpdate = (updates: UpdateContext, source: InstallSource): bo
     pushStatus()
     return true
   }
-  if (system.platform === 'darwin' && isStagedBundleMissing(updates)) return false
+  if (system.platform === 'darwin' && restageIfBundleIsGone(updates)) return false
   beginInstall(updates, versionToInstall(state), source)
   return true
 }
@@ -142,7 +142,7 @@ const takeMarkerBack = (): void => {
 }
 
 /** Quitting for a bundle that has gone would only bring the old version back. So it is downloaded anew. */
-const isStagedBundleMissing = (updates: UpdateContext): boolean => {
+const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
   const { checkAgain, environment, pushStatus, state, system, track } = updates
   const bundle = findMissingBundle(system, environment.bundleId)
   if (bundle === undefined) return false
