@@ -91,7 +91,7 @@ export const moveRule = (rule: string, from: string, to: string): string => {
   if (weekdays)
     moved.parts.BYDAY = weekdays.map(text => {
       if (text.length > 2) return ordinalWeekdayOf(after)
-      const position = WEEKDAYS.indexOf(text)
+      const position = WEEKDAYS.findIndex(day => text.endsWith(day))
       return WEEKDAYS.at((((position + days) % 7) + 7) % 7) ?? text
     })
   if (moved.parts.BYMONTH) moved.parts.BYMONTH = [after.month]
