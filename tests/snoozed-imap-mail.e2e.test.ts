@@ -62,19 +62,24 @@ test('the own user’s snoozed mail returns when it is due, also when applicatio
       .emails
   }
   const untilBack = () => waitFor('the mail', async () => (await listInbox())[0])
-  const snoozeFor = async (waitMs: number) => {
-    const { threadId } = await untilBack()
-    const snoozedUntil = new Date(Date.now() + waitMs).toISOString()
-    const snooze = { accountId, platform: 'imap', threadId: threadId ?? '', snoozedUntil }
-    await dataOf(app.page().evaluate(asked => vedovudBridge.mail.snoozeThread(asked), snooze))
-    expect(await listInbox()).toEqual([])
-    return Date.parse(snoozedUntil)
+  const snooze = async (threadId: string, waitMs: number) => {
+    const due = Date.now() + waitMs
+    const asked = { accountId, platform: 'imap', threadId, snoozedUntil: new Date(due).toISOString() }
+    await dataOf(app.page().evaluate(target => vedovudBridge.mail.snoozeThread(target), asked))
+    return due
   }
-  const due = await snoozeFor(4000)
+  /** First for a day: a slow machine could not tell in a few seconds that the mail has gone. */
+  const snoozeBriefly = async () => {
+    const { threadId } = await untilBack()
+    await snooze(threadId ?? '', 86_400_000)
+    expect(await listInbox()).toEqual([])
+    return snooze(threadId ?? '', 4000)
+  }
+  const due = await snoozeBriefly()
   await untilBack()
   expect(Date.now()).toBeGreaterThan(due)
 
-  const dueWhileStopped = await snoozeFor(4000)
+  const dueWhileStopped = await snoozeBriefly()
   await Promise.all([backend.kill(), app.process().quit()])
   await waitFor('the time of the return', () => Date.now() > dueWhileStopped)
   await runBackendProcess(dataFolder, backend.port, trust)
