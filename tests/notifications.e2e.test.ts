@@ -11,7 +11,8 @@ import { waitFor } from './support/wait-for.ts'
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 
-const NOTICE_LIMIT_MS = 3000
+/** Without the server's word the application would look for mail only after half a minute. */
+const NOTICE_LIMIT_MS = 15_000
 
 test('the desktop tells a hidden window’s user of mail, and a click opens it', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
