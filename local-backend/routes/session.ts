@@ -11,7 +11,13 @@ export default [
     const account = { dorov_id: user.id, dorov_email: user.email, dorov_name: user.name }
     return json({
       status: 0,
-      data: { is_login: true, ...account, ...gates, gk_ai_inbox_schedule_send: true },
+      data: {
+        is_login: true,
+        ...account,
+        ...gates,
+        gk_ai_inbox_schedule_send: true,
+        gk_vedovud_signature_inject: true,
+      },
     })
   }),
 
