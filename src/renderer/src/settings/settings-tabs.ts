@@ -1,6 +1,6 @@
 // The pages of the settings dialog in their order. A new one is an entry here; the dialog itself stays as it is.
 
-import type { Component } from 'vue'
+import { type Component, defineAsyncComponent } from 'vue'
 import type { IconName } from '#renderer/core/icons.ts'
 import type { ImapAwarenessTarget, SettingsTab } from '#renderer/core/shell-requests.ts'
 import AccountsTab from './accounts/accounts-tab.vue'
@@ -43,5 +43,11 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
       onPick: (provider: 'google' | 'outlook' | 'imap') =>
         provider === 'imap' ? wizard.openImapSmtpForm() : signIn.pickProvider(provider),
     }),
+  },
+  signatures: {
+    icon: 'signature',
+    titleKey: 'settings.tab.signatures',
+    pane: defineAsyncComponent(() => import('./signatures/signatures-tab.vue')),
+    paneInputs: ({ mailboxes }) => ({ accounts: mailboxes.list.accounts.value }),
   },
 }
