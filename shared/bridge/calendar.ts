@@ -53,8 +53,8 @@ export type CalendarConnectRequest = Readonly<{
   missingScopes?: readonly string[]
 }>
 
-/** What the calendar service and its client answer. */
-export const calendarServiceOperations = {
+/** The user's calendars and their events. */
+export const calendarTable = {
   /** From the device, at once. Empty also when nothing of the window was ever read. */
   listEventsCached: operation<[window: CalendarWindow], CalendarEventList>(),
   /** From the server, and into the cache. `joinInFlight`: the same question, asked already, answers this one too. */
@@ -92,10 +92,7 @@ export const calendarServiceOperations = {
   >(),
   uploadAttachment: operation<[file: EventAttachmentUpload], EventAttachmentResult>(),
   deleteAttachment: operation<[attachment: EventAttachmentRef], EventAttachmentResult>(),
-} as const
 
-/** The user's calendars and their events. */
-export const calendarTable = {
   /** Asks the user in the browser to grant more. The account comes back with its new permissions later. */
   startConnect: operation<[request: CalendarPlatform | CalendarConnectRequest], true>(),
   onEventsChanged: event<CalendarEventsChange>(),

@@ -1,15 +1,33 @@
-import { isRecord, textOf } from '#shared/outside-values.ts'
+import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import { CalendarApiError } from '#main/calendar/api/errors.ts'
+import type { CalendarService } from '#main/calendar/calendar-service.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { channelOf } from '#shared/bridge/table.ts'
+import { isValidCalendarSearchParams } from '#shared/calendar/event-search.ts'
+import { errorNameOf, isRecord, textOf } from '#shared/outside-values.ts'
+import type { CalendarSearchParams } from '#shared/types/calendar-event.ts'
 import { type GrantServices, openGrantPage } from '../account/grant-page.ts'
+import { respondEvent, updateEvent } from './calendar-changes.ts'
+import { type CalendarConnectionServices, createCalendarConnection } from './calendar-connection.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
+
+export type CalendarServices = GrantServices &
+  CalendarConnectionServices &
+  Readonly<{
+    calendarApi: CalendarApiService
+    calendarService: CalendarService
+  }>
 
 const GRANTS = {
   google: { provider: 'google', scopes: 'gmail,calendar' },
   outlook: { provider: 'microsoft', scopes: 'email,calendar' },
 } as const
 
-export const calendarHandlers = (services: GrantServices) =>
-  ({
+export const calendarHandlers = (services: CalendarServices) => {
+  const { calendarApi, calendarService } = services
+  const connection = createCalendarConnection(services)
+  return {
     startConnect: (_window, request) =>
       answer(async () => {
         const { platform, scopes, missingScopes } = isRecord(request)
@@ -26,8 +44,64 @@ export const calendarHandlers = (services: GrantServices) =>
           logContext: { platform, missing_scopes: describeMissing(missingScopes) },
         })
       }),
-  }) satisfies HandlersOf<'calendar'>
+    connectionStatus: (_window, options) =>
+      answer(() => (options?.force === true ? connection.readFresh() : connection.readCached())),
+
+    listEventsCached: (_window, span) =>
+      answerCalendar('listEventsCached', () => calendarService.listCached(span)),
+    listEvents: (_window, request) =>
+      answerCalendar('listEvents', () => calendarService.refreshAndCache(request)),
+    searchEventsLocal: (_window, search) =>
+      answerCalendar('searchEventsLocal', () => calendarService.searchCached(requireSearch(search))),
+    searchEvents: (_window, search) =>
+      answerCalendar('searchEvents', () => calendarApi.searchEvents(requireSearch(search))),
+    getEvent: (_window, event) => answerCalendar('getEvent', () => calendarApi.getEvent(event)),
+
+    updateEvent: (_window, change) =>
+      answerCalendar('updateEvent', () => updateEvent(calendarService, change)),
+    respondEvent: (_window, response) =>
+      answerCalendar('respondEvent', () => respondEvent(calendarService, response)),
+    proposeNewTime: (_window, proposal) =>
+      answerCalendar('proposeNewTime', () => calendarApi.proposeNewTime(proposal)),
+    listProposals: (_window, event) =>
+      answerCalendar('listProposals', () => calendarApi.listProposals(event)),
+    listDeclinedMeetings: (_window, block) =>
+      answerCalendar('listDeclinedMeetings', () => calendarApi.listDeclinedMeetings(block)),
+
+    listAccounts: () => answerCalendar('listAccounts', () => calendarApi.listCalendarAccounts()),
+    listCalendars: () => answerCalendar('listCalendars', () => calendarApi.listCalendars()),
+    listOutlookCategories: (_window, accountEmail) =>
+      answerCalendar('listOutlookCategories', () => calendarApi.listOutlookCategories(accountEmail)),
+    updateCalendarColor: (_window, change) =>
+      answerCalendar('updateCalendarColor', () => calendarApi.updateCalendarColor(change)),
+    getNotificationSettings: () =>
+      answerCalendar('getNotificationSettings', () => calendarApi.getNotificationSettings()),
+    updateNotificationSettings: (_window, change) =>
+      answerCalendar('updateNotificationSettings', () => calendarApi.updateNotificationSettings(change)),
+    uploadAttachment: (_window, file) =>
+      answerCalendar('uploadAttachment', () => calendarApi.uploadAttachment(file)),
+    deleteAttachment: (_window, attachment) =>
+      answerCalendar('deleteAttachment', () => calendarApi.deleteAttachment(attachment)),
+  } satisfies HandlersOf<'calendar'>
+}
 
 /** Older callers name none. */
 const describeMissing = (scopes: unknown): string =>
   Array.isArray(scopes) ? scopes.map(textOf).join('|') || 'none' : 'legacy'
+
+/** The log gets no message of a failure: that can name people and meetings. */
+const answerCalendar = <Result>(operation: string, work: () => Promise<Result>) =>
+  answer(async () => {
+    try {
+      return await work()
+    } catch (error) {
+      const reason = error instanceof CalendarApiError ? error.status : errorNameOf(error)
+      getLogger('main').warn(`[Bridge] ${channelOf('calendar', operation)} failed reason:${reason}`)
+      throw error
+    }
+  })
+
+const requireSearch = (search: unknown): CalendarSearchParams => {
+  if (!isValidCalendarSearchParams(search)) throw new Error('invalid_args')
+  return search
+}

@@ -2,7 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
-import { calendarHandlers } from './calendar-handlers.ts'
+import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
@@ -33,6 +33,7 @@ import { type MenuServices, windowHandlers } from './window-handlers.ts'
 type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
 
 export type BridgeServices = AuthServices &
+  CalendarServices &
   CloudFileServices &
   ConfigServices &
   FeedbackServices &

@@ -12,6 +12,7 @@ import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { pushAuthEvents } from './auth-events.ts'
+import type { CalendarServices } from './calendar-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { FeedbackServices } from './feedback-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
@@ -74,6 +75,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     onInboxReady: () => {},
     openApplicationMenu: () => {},
     repeatLatestEvent: () => {},
+    sendToAllWindows: () => {},
     perfWatch: {
       onRendererStats: (stats: PagePerformanceStats) => void pageStats.push(stats),
       isScreenLocked: () => false,
@@ -89,6 +91,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       SideWindowServices &
       TranslationServices &
       MeetingNoteServices &
+      Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'> &
       Pick<FeedbackServices, 'submitFeedback'> &

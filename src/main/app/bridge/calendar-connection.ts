@@ -1,0 +1,55 @@
+import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import { ImapCalendarSessionChangedError } from '#main/calendar/api/errors.ts'
+import type { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { userIdOf } from '#main/session/auth-context.ts'
+import type { AuthService } from '#main/session/auth-service.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
+
+export type CalendarConnectionServices = Readonly<{
+  auth: Pick<AuthService, 'getSession'>
+  calendarApi: Pick<CalendarApiService, 'getConnectionStatus'>
+  connectionCache: CalendarConnectionCacheStore
+  sendToAllWindows: SendToAllWindows
+}>
+
+/** Whether any calendar is connected: what was last known at once, and the fresh status as an event. */
+export const createCalendarConnection = (services: CalendarConnectionServices) => {
+  const { auth, calendarApi, connectionCache, sendToAllWindows } = services
+  const currentUserId = (): string | undefined => {
+    const session = auth.getSession()
+    return (session && userIdOf(session)) || undefined
+  }
+
+  const probe = async (): Promise<CalendarConnectionStatus> => {
+    const userId = currentUserId()
+    const status = await calendarApi.getConnectionStatus()
+    if (currentUserId() !== userId) throw new ImapCalendarSessionChangedError()
+    if (userId) connectionCache.save(userId, status)
+    sendToAllWindows('calendar', 'onConnectionUpdated', status)
+    return status
+  }
+
+  const noteFailure = (words: string, error: unknown): void =>
+    getLogger('main').warn(`[Bridge] calendarConnectionStatus ${words} failed reason:${messageOf(error)}`)
+
+  return {
+    async readFresh(): Promise<CalendarConnectionStatus> {
+      try {
+        return await probe()
+      } catch (error) {
+        noteFailure('force-refresh', error)
+        throw error
+      }
+    },
+    /** Null for a user whose status is not known yet. */
+    readCached(): CalendarConnectionStatus | null {
+      const userId = currentUserId()
+      const stored = userId ? connectionCache.load(userId) : null
+      probe().catch((error: unknown) => noteFailure('refresh', error))
+      return stored?.status ?? null
+    },
+  }
+}
