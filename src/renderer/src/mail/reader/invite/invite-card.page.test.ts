@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
+import type { CalendarMutationResult, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type {
   CalendarInvitation,
   EmailRow,
@@ -50,7 +51,9 @@ const invitation = (fields: Partial<CalendarInvitation> = {}): CalendarInvitatio
 const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial<EmailRow> = {}) => {
   const answers: InviteAnswer[] = []
   const links: string[] = []
+  const moves: UpdateEventParams[] = []
   const next = {
+    move: { success: true, data: { eventId: 'e1', htmlLink: '' } } as IpcResult<CalendarMutationResult>,
     response: { success: true, data: { message: '', providerUpdated: true } } as IpcResult<InviteResponse>,
     import: { success: true, data: { imported: false, reason: 'no_calendar' } } as IpcResult<InviteImport>,
   }
@@ -61,6 +64,12 @@ const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial
         return next.response
       },
       importCalendarInvite: () => next.import,
+    },
+    calendar: {
+      updateEvent(change) {
+        moves.push(change)
+        return next.move
+      },
     },
     shell: {
       openExternal(address) {
@@ -89,7 +98,7 @@ const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial
   }
   const props = shallowReactive({ detail })
   showComponent(() => h('div', { style: 'width: 620px; height: 700px' }, h(MailDetailPanel, props)))
-  return { answers, links, next, props }
+  return { answers, links, moves, next, props }
 }
 
 const card = page.getByTestId('mail-invite-card')
@@ -181,6 +190,36 @@ test('on an IMAP account only a calendar of the account is offered, and no scope
   await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
   expect(answers[0]?.scope).toBe('all')
   expect(document.querySelector('.outcome')?.textContent.trim()).toBe('')
+})
+
+test('an own meeting moves to the time that a guest proposes', async () => {
+  const { moves, next } = openInvitation(
+    {
+      method: 'COUNTER',
+      eventId: 'AAMk1',
+      startTime: `${inHours(25).slice(0, 10)}T11:00:00+02:00`,
+      endTime: `${inHours(25).slice(0, 10)}T12:00:00+02:00`,
+      responder: person('jo@example.com', { status: 'TENTATIVE' }),
+    },
+    { accountId: 'outlook-ada@example.com' },
+  )
+  next.move = { success: false, error: { message: 'Changed meanwhile', code: 'etag_conflict' } }
+  await button('Accept this time').click()
+  await expect.element(card.getByText('The meeting was not moved. Try again.')).toBeVisible()
+  next.move = { success: true, data: { eventId: 'AAMk1', htmlLink: '' } }
+  await button('Accept this time').click()
+  await expect.element(card.getByText('The meeting now takes place at this time.')).toBeVisible()
+  expect(button('Accept this time').query()).toBeNull()
+  const day = inHours(25).slice(0, 10)
+  expect(moves).toHaveLength(2)
+  expect(moves[1]).toEqual({
+    eventId: 'AAMk1',
+    platform: 'outlook',
+    accountEmail: 'ada@example.com',
+    startTime: `${day}T09:00:00.000Z`,
+    endTime: `${day}T10:00:00.000Z`,
+    timezone: 'UTC',
+  })
 })
 
 test('sixty people and long texts stay inside the card, and the meeting opens in the browser', async () => {

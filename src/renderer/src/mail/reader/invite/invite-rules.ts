@@ -37,6 +37,19 @@ export const canAnswer = (
   !isCancelled(invitation) &&
   !(invitation.organizer && isOwnAddress(invitation.organizer.email))
 
+/** Only Outlook tells which event of the calendar a proposal is about. */
+export const canAcceptProposal = (invitation: CalendarInvitation, platform: string): boolean => {
+  const { eventId, isAllDay, startTime, endTime } = invitation
+  return (
+    isCounter(invitation) &&
+    !isCancelled(invitation) &&
+    platform === 'outlook' &&
+    Boolean(eventId) &&
+    !isAllDay &&
+    Date.parse(startTime) < Date.parse(endTime)
+  )
+}
+
 /** In milliseconds since 1970. A day without a time begins at this device's midnight. Null without a start. */
 export const readSpan = ({
   startTime,
