@@ -23,7 +23,7 @@ const createOperations = joinOperations({
 
 export const calendar = (store: UserStore) => {
   const context = { store, calendars: new Calendars(store) }
-  enterSampleEvents(context)
+  if (store.sample?.isLifelike) enterSampleEvents(context)
   followMail(context)
   return { calendars: context.calendars, ...createOperations(context) }
 }

@@ -10,16 +10,19 @@ const MINUTE_MS = 60_000
 const LONGEST_MS = 1440 * MINUTE_MS
 
 /** Until then no event reminds anybody, which is what most tests want. A user without sample data stays so. */
-export const startReminders = (store: UserStore, { lookEveryMs = LOOK_EVERY_MS } = {}): void => {
+export const startReminders = (
+  store: UserStore,
+  { lookEveryMs = LOOK_EVERY_MS, now = Date.now } = {},
+): void => {
   if (!store.sample) return
-  let seenUntil = Date.now()
+  let seenUntil = now()
   let isLooking = false
   const look = async () => {
     if (isLooking) return
     isLooking = true
-    const now = Date.now()
-    await remind(store, seenUntil, now).catch(error => console.error('The reminders have failed', error))
-    seenUntil = now
+    const untilMs = now()
+    await remind(store, seenUntil, untilMs).catch(error => console.error('The reminders have failed', error))
+    seenUntil = untilMs
     isLooking = false
   }
   const timer = setInterval(look, lookEveryMs).unref()

@@ -21,6 +21,7 @@ export type SampleOptions = Readonly<{
 
 export type SampleData = Readonly<{
   user: SampleUser
+  isLifelike: boolean
   /** Made at the first call. */
   mailboxes(): readonly SampleMailbox[]
   /** One that the user connects later. */
@@ -53,6 +54,7 @@ export const createSampleData = ({
   let nextSeed = seed + MAILBOXES.length
   return {
     user: USER,
+    isLifelike,
     mailboxes: () => {
       const wanted = MAILBOXES.filter(({ provider }) => hasImapMailbox || provider !== 'imap')
       mailboxes ??= wanted.map(({ provider, address }, index) => {

@@ -1,0 +1,231 @@
+import { expect, test } from 'vitest'
+import type { CalendarEvent, CreateEventParams, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { attachCalendarFile } from '../mail/invitation-file.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import { notificationState } from '../mail/notification-state.ts'
+import { deliver, startDelivery } from '../mail/sending/delivery.ts'
+import { sessions } from '../sessions.ts'
+import { startReminders } from './reminders.ts'
+
+/** What a device gets for an invitation on its own mail server. */
+type Prepared = Readonly<{ invitation?: object; reply?: Readonly<{ to: string; ics: string }> }>
+
+const open = async () => {
+  const opened = await openCalendarApi({ messagesPerMailbox: 0 })
+  const { api, backend } = opened
+  const mail = backend.store.of(mailboxes)
+  const start = mail.position
+  const boxes = { gmail: mail.of('gmail'), outlook: mail.of('outlook'), imap: mail.of('imap') }
+  const list = async (from: string, to: string, title?: string) => {
+    const { events } = await api.listEvents({ start: from, end: to, timezone: 'UTC' })
+    return events.filter(event => !title || event.title === title)
+  }
+  return {
+    ...opened,
+    ...boxes,
+    list,
+    create: (event: Partial<CreateEventParams>) =>
+      api.createEvent({ platform: 'google', title: 'Plans', timezone: 'Europe/Berlin', ...event }),
+    update: (event: CalendarEvent, change: Partial<UpdateEventParams>) =>
+      api.updateEvent({ eventId: event.id, platform: event.source, ...change }),
+    /** Oldest first. */
+    arrivals: (box: Mailbox) =>
+      (mail.since(start) ?? []).flatMap(change =>
+        change.mailbox === box && change.type === 'added' ? change.message : [],
+      ),
+    post: async (path: string, body: object): Promise<Prepared> => {
+      const answer = await fetch(`${backend.origins.default}/api/vu-zodar/${path}`, {
+        method: 'POST',
+        headers: {
+          cookie: `session_id=${backend.store.of(sessions).open()}`,
+          'content-type': 'application/json',
+        },
+        body: JSON.stringify(body),
+      })
+      return (await answer.json()) as Prepared
+    },
+  }
+}
+
+const startsOf = (events: readonly CalendarEvent[]) => events.map(({ startTime }) => startTime.slice(0, 16))
+
+const WEEKLY = {
+  startTime: '2027-03-22T09:00:00',
+  endTime: '2027-03-22T10:00:00',
+  recurrence: { frequency: 'weekly', interval: 1 },
+} as const
+const SPRING = ['2027-03-01T00:00:00Z', '2027-04-20T00:00:00Z'] as const
+
+test('a series stays at nine when the clocks change, and every guest answers once by mail', async () => {
+  const { backend, gmail, imap, create, list, arrivals, post } = await open()
+  startDelivery(backend.store, { guestAnswerDelayMs: 0 })
+  const people = ['priya.raman@nordkai.example', 'tom.whitcombe@atelier9.example']
+  await create({ ...WEEKLY, attendees: [imap.owner.address, ...people], notifyAttendees: true })
+
+  const invited = await waitFor('the invitation', () => arrivals(imap)[0])
+  const path = `mailbox/imap-smtp/accounts/${encodeURIComponent(imap.accountId)}/calendar/prepare`
+  const ics = invited.attachments[0]?.text ?? ''
+  const { invitation, reply } = await post(path, { ics, response: 'ACCEPTED' })
+  expect(invitation).toMatchObject({
+    method: 'REQUEST',
+    start_time: '2027-03-22T08:00:00.000Z',
+    timezone: 'Europe/Berlin',
+    recurrence: 'weekly',
+  })
+  if (!reply) throw new Error('No reply')
+  const answer = { ...invited, references: [], written: { html: null, text: '' }, isAutomatic: true }
+  const attachments = [attachCalendarFile(reply.ics)]
+  await deliver(backend.store, { ...answer, messageId: '<own@x>', from: imap.owner, attachments }, [reply.to])
+
+  await waitFor('three answers', () => arrivals(gmail).length === 3)
+  expect(arrivals(gmail).map(({ invitation }) => invitation?.method)).toEqual(['REPLY', 'REPLY', 'REPLY'])
+  const dates = await list(...SPRING, 'Plans')
+  expect(startsOf(dates).slice(0, 3)).toEqual(['2027-03-22T08:00', '2027-03-29T07:00', '2027-04-05T07:00'])
+  expect(dates[2]?.attendees?.map(({ responseStatus }) => responseStatus)).not.toContain('needsAction')
+  expect(dates[2]?.attendees?.[0]).toMatchObject({ email: imap.owner.address, responseStatus: 'accepted' })
+})
+
+test('a meeting between two of the user’s calendars follows its organiser and its guest', async () => {
+  const { backend, api, outlook, create, list, update, arrivals } = await open()
+  startDelivery(backend.store)
+  await create({ ...WEEKLY, attendees: [outlook.owner.address] })
+  const copies = async () => (await list(...SPRING, 'Plans')).filter(({ source }) => source === 'outlook')
+  const originals = async () => (await list(...SPRING, 'Plans')).filter(({ source }) => source === 'google')
+  const copy = await waitFor('the copy', async () => (await copies())[1])
+  expect(copy).toMatchObject({ startTime: '2027-03-29T07:00:00.000Z', isOrganizer: false })
+
+  await api.respondEvent({ eventId: copy.id, platform: 'outlook', response: 'declined', scope: 'single' })
+  const answers = async () =>
+    (await originals()).map(({ attendees }) => attendees?.[0]?.responseStatus).slice(0, 3)
+  await waitFor('the answer', async () => (await answers()).includes('declined'))
+  expect(await answers()).toEqual(['needsAction', 'declined', 'needsAction'])
+
+  const [, , third] = await originals()
+  if (third) await update(third, { startTime: '2027-04-05T15:00:00', endTime: '2027-04-05T16:00:00' })
+  await waitFor('the new time', async () => startsOf(await copies()).includes('2027-04-05T13:00'))
+  expect(startsOf(await copies())).toEqual(startsOf(await originals()))
+
+  const [first] = await originals()
+  await api.deleteEvent({
+    eventId: first?.id ?? '',
+    platform: 'google',
+    deleteScope: 'all',
+    deleteMode: 'cancel-for-all',
+  })
+  await waitFor('the cancellation', async () =>
+    (await copies()).every(({ status }) => status === 'cancelled'),
+  )
+  expect(await originals()).toEqual([])
+  expect(arrivals(outlook).map(({ invitation }) => invitation?.method)).toEqual([
+    'REQUEST',
+    'REQUEST',
+    'CANCEL',
+  ])
+})
+
+test.for([
+  ['single', ['03-22T08:00', '03-30T09:00', '04-05T07:00', '04-12T07:00', '04-19T07:00'], 1],
+  ['following', ['03-22T08:00', '03-30T09:00', '04-06T09:00', '04-13T09:00'], 3],
+  ['all', ['03-23T10:00', '03-30T09:00', '04-06T09:00', '04-13T09:00'], 4],
+] as const)('a change of %s moves as many dates', async ([editScope, starts, renamed]) => {
+  const { create, list, update } = await open()
+  const weekdays = ['MO'] as const
+  await create({ ...WEEKLY, recurrence: { ...WEEKLY.recurrence, weekdays, until: '2027-04-19' } })
+  const [, second] = await list(...SPRING, 'Plans')
+  if (!second) throw new Error('No series')
+  const times = { startTime: '2027-03-30T11:00:00', endTime: '2027-03-30T12:00:00' }
+  await update(second, { ...times, title: 'Moved', editScope, timezone: 'Europe/Berlin' })
+  const events = (await list(...SPRING)).filter(({ title }) => title === 'Plans' || title === 'Moved')
+  expect(startsOf(events).map(time => time.slice(5))).toEqual(starts)
+  expect(events.filter(({ title }) => title === 'Moved')).toHaveLength(renamed)
+})
+
+test('writes to an old state, to a foreign meeting and of a draft that is there are told apart', async () => {
+  const { api, gmail, create, list, update } = await open()
+  const draft = { startTime: '2027-05-03T09:00:00', endTime: '2027-05-03T10:00:00', draftId: 'one' }
+  const [first, again] = [await create(draft), await create(draft)]
+  expect(again.eventId).toBe(first.eventId)
+  const [event, ...others] = await list('2027-05-03T00:00:00Z', '2027-05-04T00:00:00Z', 'Plans')
+  if (!event) throw new Error('No event')
+  expect(others).toEqual([])
+
+  const { etag = '' } = event
+  await update(event, { reminder: { mode: 'custom', minutesBefore: 5 }, etag })
+  await update(event, { title: 'Better plans', etag })
+  await expect(update(event, { title: 'Old plans', etag })).rejects.toMatchObject({ code: 'conflict' })
+  await api.deleteEvent({ eventId: event.id, platform: 'google' })
+  await expect(
+    api.getEvent({ eventId: event.id, platform: 'google', reportFailure: true }),
+  ).rejects.toMatchObject({ status: 404, code: 'event_not_found' })
+
+  const startsAt = Date.parse('2027-05-05T09:00:00Z')
+  const invitation = { uid: 'u', summary: 'Theirs', startsAt, endsAt: startsAt + 1, location: '' }
+  gmail.deliver({ to: [gmail.owner], invitation })
+  const [theirs] = await list('2027-05-05T00:00:00Z', '2027-05-06T00:00:00Z', 'Theirs')
+  if (!theirs) throw new Error('No invitation')
+  await expect(update(theirs, { title: 'Mine' })).rejects.toMatchObject({ code: 'not_organizer' })
+  expect((await update(theirs, { colorId: '3' })).event?.providerEventColorId).toBe('3')
+})
+
+test('a window has what runs into it, and whole days of every zone', async () => {
+  const { create, list } = await open()
+  await create({ title: 'Night', startTime: '2027-06-01T20:00:00Z', endTime: '2027-06-02T04:00:00Z' })
+  await create({ title: 'Day', startTime: '2027-06-01', endTime: '2027-06-01', isAllDay: true })
+  await create({ title: 'Past', startTime: '2027-06-01T20:00:00Z', endTime: '2027-06-01T21:00:00Z' })
+  const events = await list('2027-06-02T00:00:00Z', '2027-06-03T00:00:00Z')
+  expect(events.map(({ title }) => title)).toEqual(['Day', 'Night'])
+  expect(events[0]).toMatchObject({ startTime: '2027-06-01T00:00:00', endTime: '2027-06-02T00:00:00' })
+})
+
+test('an answer on the mail shows in the event, and its reminder becomes one notification', async () => {
+  const { backend, gmail, list, update, post } = await open()
+  const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 5 * 60_000
+  const invitation = { uid: 'u', summary: 'Tea', startsAt, endsAt: startsAt + 1, location: '' }
+  const { id } = gmail.deliver({ to: [gmail.owner], invitation })
+  const find = async () => {
+    const [event] = await list(new Date(startsAt).toISOString(), new Date(startsAt + 1).toISOString(), 'Tea')
+    if (!event) throw new Error('No event')
+    return event
+  }
+  expect((await find()).myResponseStatus).toBe('needsAction')
+  await post('respond-calendar-invite', { email_id: id, platform: 'gmail', response: 'TENTATIVE' })
+  const event = await find()
+  expect(event.myResponseStatus).toBe('tentative')
+
+  const reminders = () =>
+    (backend.store.of(notificationState).snapshotAfter('', '')?.deliveries ?? []).filter(
+      delivery => 'title' in delivery && delivery.title === 'Tea',
+    )
+  await update(event, { reminder: { mode: 'custom', minutesBefore: 5 } })
+  let looks = -3
+  startReminders(backend.store, { lookEveryMs: 5, now: () => startsAt - 5 * 60_000 + looks++ })
+  await waitFor('several looks', () => looks > 5)
+  expect(reminders()).toMatchObject([{ event_id: event.id, calendar_provider: 'google' }])
+})
+
+test('an out-of-office block declines for the user, who can still come', async () => {
+  const { api, outlook, gmail, create, list } = await open()
+  const [from, to] = ['2027-07-05T00:00:00', '2027-07-07T00:00:00']
+  const startsAt = Date.parse('2027-07-05T09:00:00Z')
+  for (const box of [gmail, outlook]) {
+    const invitation = { uid: 'u', summary: 'Budget', startsAt, endsAt: startsAt + 1, location: '' }
+    box.deliver({ to: [box.owner], invitation })
+  }
+  const block = await create({
+    startTime: from,
+    endTime: to,
+    eventType: 'out_of_office',
+    oooAutoDecline: 'all',
+  })
+  const asked = { eventId: block.eventId, platform: 'google' }
+  const { meetings } = await api.listDeclinedMeetings(asked)
+  expect(meetings).toMatchObject([{ title: 'Budget', canChangeResponse: true }])
+  const budgets = await list(`${from}Z`, `${to}Z`, 'Budget')
+  expect(budgets.map(({ myResponseStatus }) => myResponseStatus).sort()).toEqual(['declined', 'needsAction'])
+
+  await api.respondEvent({ eventId: meetings[0]?.id ?? '', platform: 'google', response: 'accepted' })
+  expect((await api.listDeclinedMeetings(asked)).meetings).toEqual([])
+})
