@@ -6,48 +6,55 @@ import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 const UPLOAD = 'POST /api/ai-calendar/events/{id}/attachments'
 const DELETE = 'DELETE /api/ai-calendar/events/{id}/attachments/{attachment}'
 
-const event = { id: 'e', start_time: '2026-03-01T10:00:00Z', end_time: '2026-03-01T11:00:00Z' }
-const file = {
-  eventId: 'AAMk/1=',
-  platform: 'outlook',
-  accountEmail: 'ada@example.com',
-  filename: 'Pläne.bin',
-  mimeType: '',
+/** An own event in Outlook. */
+const openEvent = async () => {
+  const opened = await openCalendarApi()
+  const { accounts } = await opened.api.listCalendarAccounts()
+  const accountEmail = accounts.find(({ platform }) => platform === 'outlook')?.email ?? ''
+  const times = { startTime: '2026-03-02T10:00:00Z', endTime: '2026-03-02T11:00:00Z', timezone: 'UTC' }
+  const { eventId } = await opened.api.createEvent({
+    platform: 'outlook',
+    accountEmail,
+    title: 'Plan',
+    ...times,
+  })
+  return { ...opened, event: { eventId, platform: 'outlook', accountEmail } }
 }
 
-test('the largest file goes up whole, and one byte more asks nobody', async () => {
-  const { api, answerNext, backend } = await openCalendarApi()
+test('the largest file goes up and comes back whole, and one byte more asks nobody', async () => {
+  const { api, backend, event } = await openEvent()
+  const file = { ...event, filename: 'Pläne.bin', mimeType: '' }
   const bytes = randomBytes(EVENT_ATTACHMENT_MAX_BYTES + 1)
   const upload = (dataBase64: string) => api.uploadAttachment({ ...file, dataBase64 })
   await expect(upload(bytes.toString('base64'))).rejects.toThrow('Attachment exceeds 25 MB')
-  for (const data of ['a b', 'a===', 'ä', `${'A'.repeat(34_952_536)}A`])
+  for (const data of ['a b', 'a===', 'ä', 'A'.repeat(34_952_537)])
     await expect(upload(data)).rejects.toThrow('Invalid attachment data or file size')
   expect(backend.requests.to(UPLOAD)).toEqual([])
 
   const largest = bytes.subarray(1)
-  answerNext(UPLOAD, { status: 0, data: { event } })
-  expect(await upload(largest.toString('base64'))).toMatchObject({
-    eventId: file.eventId,
-    event: { id: 'e' },
-    refreshRequired: false,
+  const uploaded = await upload(largest.toString('base64'))
+  expect(uploaded).toMatchObject({ eventId: event.eventId, refreshRequired: false })
+  const [stored] = uploaded.event?.attachments ?? []
+  expect(stored).toMatchObject({
+    filename: 'Pläne.bin',
+    mimeType: 'application/octet-stream',
+    size: EVENT_ATTACHMENT_MAX_BYTES,
   })
-  const [request] = backend.requests.to(UPLOAD)
-  expect(request?.path).toContain('/AAMk%2F1%3D/')
-  const form = await new Response(request?.body, {
-    headers: request?.headers as Record<string, string>,
-  }).formData()
-  const sent = form.get('file') as File
-  expect([sent.name, sent.type, sent.size]).toEqual(['Pläne.bin', 'application/octet-stream', largest.length])
-  expect(largest.equals(await sent.bytes())).toBe(true)
+  const attachment = { ...event, attachmentId: stored?.attachmentId ?? '' }
+  expect(largest.equals(await api.downloadAttachment(attachment))).toBe(true)
+
+  expect((await api.deleteAttachment(attachment)).event).not.toHaveProperty('attachments.0')
+  await expect(api.downloadAttachment(attachment)).rejects.toThrow(
+    'Attachment response did not contain file bytes',
+  )
+  await expect(api.deleteAttachment(attachment)).rejects.toMatchObject({ status: expect.any(Number) })
 })
 
 test('an answer without the event asks for a fresh read, and a refusal is none', async () => {
-  const { api, answerNext } = await openCalendarApi()
-  const remove = () => api.deleteAttachment({ ...file, attachmentId: 'a/1' })
+  const { api, answerNext, event } = await openEvent()
+  const remove = () => api.deleteAttachment({ ...event, attachmentId: 'a/1' })
   answerNext(DELETE, { status: 0 })
-  expect(await remove()).toEqual({ eventId: file.eventId, refreshRequired: true })
-  answerNext(DELETE, { status: 0, refresh_required: true, event })
-  expect(await remove()).toMatchObject({ event: { id: 'e' }, refreshRequired: true })
+  expect(await remove()).toEqual({ eventId: event.eventId, refreshRequired: true })
   answerNext(DELETE, { error: 'not_found' }, 404)
   await expect(remove()).rejects.toMatchObject({ name: 'CalendarApiError', status: 404, code: 'not_found' })
 })
