@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import type { CalendarSearchParams } from '#shared/types/calendar-event.ts'
+import { startApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const EVENTS = 'GET /api/ai-calendar/events'
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000
+const WINDOWS = 7
+
+test('half a year to both sides is fetched in the background, gives way to the user, and stays on the device', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 5 } })
+  const { faults, requests } = app.backend
+  faults.plan(EVENTS, { heldUntil: new Promise(() => {}) })
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await browser.signIn(app, 'Mara Ellison')
+
+  const spanOf = ({ query }: Awaited<ReturnType<typeof requests.waitFor>>) => ({
+    start: query.get('start') ?? '',
+    end: query.get('end') ?? '',
+  })
+  const thisWeek = spanOf(await requests.waitFor(EVENTS))
+  const window = { ...thisWeek, timezone: 'UTC' }
+  const later = (time: string) => new Date(Date.parse(time) + WEEK_MS).toISOString()
+  const nextWeek = { ...window, start: later(window.start), end: later(window.end) }
+  const opened = await app.page().evaluate(week => vedovudBridge.calendar.listEvents(week), nextWeek)
+  expect(opened).toMatchObject({ success: true })
+
+  await requests.waitFor(EVENTS, WINDOWS + 2)
+  const [first, asked, ...pass] = requests.to(EVENTS).map(spanOf)
+  expect([first, asked]).toEqual([thisWeek, { start: nextWeek.start, end: nextWeek.end }])
+  expect(pass).toContainEqual(thisWeek)
+  const inOrder = pass.toSorted((one, other) => one.start.localeCompare(other.start))
+  expect(inOrder.slice(1).map(({ start }) => start)).toEqual(inOrder.slice(0, -1).map(({ end }) => end))
+
+  const readDevice = (query: string) =>
+    app.page().evaluate(
+      async ([week, text]) => {
+        const { calendar } = vedovudBridge
+        const cached = await calendar.listEventsCached(week)
+        const events = cached.success ? cached.data.events : []
+        const scopes = events.flatMap(({ accountId, calendarId }) =>
+          accountId && calendarId ? [{ accountId, calendarId }] : [],
+        )
+        const search: CalendarSearchParams = { ...week, query: text || (events[0]?.title ?? ''), scopes }
+        const found = await calendar.searchEventsLocal(search)
+        return { events, query: search.query, hits: found.success ? found.data.events : found.error }
+      },
+      [window, query] as const,
+    )
+  const online = await waitFor('this week on the device', async () => {
+    const read = await readDevice('')
+    return read.events.length > 3 && read
+  })
+  expect(online.hits).toContainEqual(online.events[0])
+
+  await app.process().quit()
+  await app.backend.close()
+  await app.startAgain()
+  expect(await readDevice(online.query)).toEqual(online)
+})
