@@ -1,6 +1,8 @@
+import type { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { createCalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { CalendarEventListParams, CalendarReadIssue } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { trackDatabaseThreads } from '#tests/support/mailbox/open-sync.ts'
 import { openCalendarService } from '#tests/support/open-calendar-service.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -173,16 +175,32 @@ test('the background asks for each account’s first calendars, the main one amo
   expect(backend.requests.to(CALENDARS)).toHaveLength(1)
 })
 
-test('while the database thread is gone a week reads as not cached, and a search fails', async () => {
+test('a thread that dies while it writes a week leaves it as it was; until the next one a search fails', async () => {
   const threads = trackDatabaseThreads()
-  const { cachedIds, service, refresh } = await openWeek(row('walk'))
+  const { cachedIds, database, service, refresh, state } = await openWeek(row('walk'))
   const scopes = [{ accountId: 'gmail-a', calendarId: 'team' }]
   const search = () => service.searchCached({ ...WEEK, query: 'WALK', scopes })
-  expect((await search()).events).toHaveLength(1)
+  const { events } = await search()
+  expect(events).toHaveLength(1)
+
+  const many = Array.from({ length: 20_000 }, (_, index) => exampleEvent({ id: `new ${index}` }))
+  const writing = expect(state.cache?.upsertAndDiff(WEEK, many)).rejects.toThrow('db-worker exited')
+  await waitFor('the write', () => database.withFile('ada', isBeingWritten))
   await threads.at(-1)?.terminate()
+  await writing
   expect(await cachedIds()).toEqual([])
   await expect(search()).rejects.toThrow('db-worker is terminated')
   expect((await refresh([row('walk')])).events).toHaveLength(1)
-  await waitFor('the next thread', async () => (await cachedIds()).length === 1)
-  expect((await search()).events).toHaveLength(1)
+
+  await waitFor('the next thread', async () => (await cachedIds()).length > 0)
+  expect((await search()).events).toEqual(events)
 })
+
+const isBeingWritten = (connection: DatabaseSync): boolean => {
+  try {
+    connection.exec('BEGIN IMMEDIATE; ROLLBACK')
+    return false
+  } catch {
+    return true
+  }
+}
