@@ -65,6 +65,7 @@ import type {
   ViewportRange,
 } from '#shared/types/mail-lists.ts'
 import type { MailSearch } from '#shared/types/mail-search.ts'
+import type { MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
 import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
@@ -391,6 +392,13 @@ export const mailTable = {
   getPromoSignatureSettings: operation<[], PromoSignatureSettings>(),
   /** Fails when the server does not take the change over. */
   updatePromoSignatureSettings: operation<[change: PromoSignatureChange], PromoSignatureSettings>(),
+
+  listMailTemplates: operation<[], MailTemplatesPayload>(),
+  /** These three answer with all templates. */
+  createMailTemplate: operation<[template: MailTemplateContent], MailTemplatesPayload>(),
+  updateMailTemplate: operation<[id: string, patch: Partial<MailTemplateContent>], MailTemplatesPayload>(),
+  deleteMailTemplate: operation<[id: string], MailTemplatesPayload>(),
+  markMailTemplateUsed: operation<[use: Readonly<{ id: string }>], true>(),
 
   /** These two read the address book of the cache: the most frequent first, then the most recent. */
   topContacts: operation<[query?: Readonly<{ limit?: number }>], readonly FoundContact[]>(),

@@ -2,7 +2,6 @@
 
 import { expect } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
-import type { MailTemplatesPort } from '#renderer/compose/mail-templates-port.ts'
 import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import { createShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
@@ -16,7 +15,6 @@ import { openStores } from './open-stores.ts'
 /** The accounts are empty and the roster is not loaded yet: `settle` waits for it and for the list. */
 export const openWorkspace = async (
   dock: AgentDock | null = null,
-  templates: MailTemplatesPort | null = null,
   agentAttach: AgentAttach | null = null,
 ) => {
   const world = await createMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
@@ -33,7 +31,7 @@ export const openWorkspace = async (
   const intents = createShellIntentBus()
   const scope = effectScope()
   afterUse(() => scope.stop())
-  const workspace = scope.run(() => createWorkspace({ shell, intents, dock, agentAttach, templates }))
+  const workspace = scope.run(() => createWorkspace({ shell, intents, dock, agentAttach }))
   if (!workspace) throw new Error('The scope has ended')
   const { store } = workspace
 

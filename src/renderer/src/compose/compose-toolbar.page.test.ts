@@ -1,20 +1,15 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type ComputedRef, computed, h, ref, shallowReactive, shallowRef } from 'vue'
+import { type ComputedRef, computed, h, ref } from 'vue'
 import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
 import { MAIL_TEMPLATE_BODY_MAX_BYTES, MAIL_TEMPLATE_NAME_MAX } from '#shared/mail/limits.ts'
-import type { MailTemplate, MailTemplateContent } from '#shared/types/mail-template.ts'
+import type { MailTemplate } from '#shared/types/mail-template.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { answerTemplates, exampleTemplate } from '#tests/support/page/template-answers.ts'
 import MailComposeToolbar from './compose-toolbar.vue'
-import { MAIL_TEMPLATES_KEY, type MailTemplatesPort } from './mail-templates-port.ts'
 import SaveTemplateDialog from './save-template-dialog.vue'
-
-const exampleTemplate = (name: string, bodyHtml = '', subject = ''): MailTemplate => ({
-  ...{ id: `id-${name}`, name, subject, bodyHtml },
-  ...{ useCount: 0, lastUsedAt: null, createdAt: '', updatedAt: '' },
-})
 
 const TEMPLATES = [
   exampleTemplate('Invoice', '<p>Please find it <b>attached</b>.</p>', 'Invoice for March'),
@@ -22,48 +17,32 @@ const TEMPLATES = [
   exampleTemplate('Thanks'),
 ]
 
-const openTemplates = (templates: readonly MailTemplate[] = TEMPLATES, limit = 50) => {
-  const saves: unknown[][] = []
-  const failure = shallowRef<Error | null>(null)
-  const save = async (...call: unknown[]) => {
-    if (failure.value) throw failure.value
-    saves.push(call)
-  }
-  const store: MailTemplatesPort = shallowReactive({
-    ...{ templatesEnabled: true, loaded: true, templates, limit, atLimit: templates.length >= limit },
-    findByName: (name: string) => templates.find(template => template.name === name),
-    refresh: () => Promise.reject(new Error('offline')),
-    ensureLoaded: async () => {},
-    markUsed: () => {},
-    createTemplate: (content: MailTemplateContent) => save('new', content),
-    updateTemplate: (id: string, content: MailTemplateContent) => save(id, content),
-  })
-  return { store, saves, failure }
-}
-
-const openBridge = () => {
+const openBridge = (templates: readonly MailTemplate[] = TEMPLATES, limit?: number) => {
   const events = recordCalls<[name: string, properties?: object]>()
   const data = { signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }
-  openPageBridge({
+  const { server, answers } = answerTemplates(templates, limit)
+  const { push } = openPageBridge({
     tracking: { event: events.answer },
-    mail: { listSignatures: () => ({ success: true, data }) },
-    config: { setAiWriteSpaceTrigger: () => true, setAiWriteAutoOpenOnReply: () => false },
+    userCenter: answers.userCenter,
+    mail: { ...answers.mail, listSignatures: () => ({ success: true, data }) },
+    config: {
+      ...answers.config,
+      setAiWriteSpaceTrigger: () => true,
+      setAiWriteAutoOpenOnReply: () => false,
+    },
   })
-  return events.calls
+  return { events: events.calls, server, push }
 }
 
-const showToolbar = (inputs: ComputedRef<object>, store?: MailTemplatesPort) => {
+const showToolbar = (inputs: ComputedRef<object>) => {
   const reports: unknown[][] = []
-  showComponent(
-    () =>
-      h('div', { class: 'pane' }, [
-        h(MailComposeToolbar, {
-          onSelectTemplate: (template: MailTemplate, use: object) => void reports.push([template.name, use]),
-          ...inputs.value,
-        }),
-      ]),
-    {},
-    { install: app => void (store && app.provide(MAIL_TEMPLATES_KEY, store)) },
+  showComponent(() =>
+    h('div', { class: 'pane' }, [
+      h(MailComposeToolbar, {
+        onSelectTemplate: (template: MailTemplate, use: object) => void reports.push([template.name, use]),
+        ...inputs.value,
+      }),
+    ]),
   )
   return reports
 }
@@ -78,11 +57,9 @@ const highlighted = () => {
 beforeEach(() => page.viewport(900, 600))
 
 test('a template is found by its text and inserted, by keyboard alone', async () => {
-  const events = openBridge()
-  const reports = showToolbar(
-    computed(() => ({ canSaveDraft: () => false })),
-    openTemplates().store,
-  )
+  const { events } = openBridge()
+  const reports = showToolbar(computed(() => ({ canSaveDraft: () => false })))
+  await expect.element(button('Templates')).toBeVisible()
   button('Templates').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(highlighted).toBe('Invoice')
@@ -101,20 +78,17 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
   await userEvent.keyboard('march{Enter}')
   await expect.element(button('Templates')).toHaveFocus()
   expect(reports).toEqual([['Invoice', { searched: true }]])
-  expect(events).toEqual([['compose_template_opened', { count: 3 }]])
+  expect(events).toEqual([['compose_template_opened', { count: 0 }]])
 })
 
 test('what cannot be used is not offered', async () => {
-  openBridge()
-  const { store } = openTemplates([])
+  const { server, push } = openBridge([])
   const inputs = ref({ sending: false })
-  showToolbar(
-    computed(() => inputs.value),
-    store,
-  )
+  showToolbar(computed(() => inputs.value))
   await button('Templates').click()
   await expect.element(page.getByText('No templates yet')).toBeVisible()
-  Object.assign(store, { templatesEnabled: false })
+  server.isInternalUser = false
+  push('userCenter', 'onInfoArrived', undefined)
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(button('Templates')).not.toBeInTheDocument()
   await expect.element(button('Write')).not.toBeInTheDocument()
@@ -148,7 +122,7 @@ test('the row is short exactly while its full form does not fit', async () => {
 })
 
 test('the options of the assistant move only when they are stored, and lead to the settings', async () => {
-  const events = openBridge()
+  const { events } = openBridge()
   showToolbar(computed(() => ({ hasAi: true })))
   await button('When the assistant opens').click()
   const [onReply, withSpace] = ['By itself on a reply', 'With Space on an empty line'].map(name =>
@@ -166,13 +140,13 @@ test('the options of the assistant move only when they are stored, and lead to t
     .toEqual({ tab: 'general', focus: 'aiWriteOpen' })
 })
 
-const showSaveDialog = (store: MailTemplatesPort, given: object = {}) => {
+const showSaveDialog = (given: object = {}) => {
   const reports: unknown[] = []
   const isOpen = ref(true)
   showComponent(() =>
     isOpen.value
       ? h(SaveTemplateDialog, {
-          ...{ store, subject: ' Thanks ', bodyHtml: '<p>a</p>', hasUnsavedImages: false, ...given },
+          ...{ subject: ' Thanks ', bodyHtml: '<p>a</p>', hasUnsavedImages: false, ...given },
           onSaved: name => reports.push(name),
           onClose: () => (isOpen.value = false),
         })
@@ -183,32 +157,30 @@ const showSaveDialog = (store: MailTemplatesPort, given: object = {}) => {
 const dialog = page.getByRole('dialog', { name: 'Save as template' })
 
 test('at the limit a template can still be replaced, and a failed save keeps what was typed', async () => {
-  const events = openBridge()
-  const { store, saves, failure } = openTemplates(TEMPLATES, 3)
-  const reports = showSaveDialog(store)
+  const { events, server } = openBridge(TEMPLATES, 3)
+  const reports = showSaveDialog()
   await expect.element(button('Save as new')).toBeDisabled()
-  failure.value = new Error('offline')
+  server.isDown = true
   await userEvent.keyboard('{Enter}')
   await expect.element(dialog.getByText(/was not saved/)).toBeVisible()
   await userEvent.fill(page.getByRole('textbox'), 'Other')
   await expect.element(dialog.getByText(/You have 3/)).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
   await userEvent.fill(page.getByRole('textbox'), 'Meeting ')
-  failure.value = null
+  server.isDown = false
   await button('Replace').click()
   await expect.element(dialog).not.toBeInTheDocument()
   const content = { name: 'Meeting', subject: 'Thanks', bodyHtml: '<p>a</p>' }
-  expect([saves, reports]).toEqual([[['id-Meeting', content]], ['Meeting']])
+  expect([server.saves, reports]).toEqual([[['id-Meeting', content]], ['Meeting']])
   expect(events).toEqual([['compose_template_saved', { mode: 'replace', has_subject: true }]])
 })
 
 test('a second template of one name is one more template', async () => {
-  openBridge()
-  const { store, saves } = openTemplates()
-  showSaveDialog(store)
+  const { server } = openBridge()
+  showSaveDialog()
   await button('Save as new').click()
   await expect.element(dialog).not.toBeInTheDocument()
-  expect(saves).toEqual([['new', { name: 'Thanks', subject: 'Thanks', bodyHtml: '<p>a</p>' }]])
+  expect(server.saves).toEqual([['new', { name: 'Thanks', subject: 'Thanks', bodyHtml: '<p>a</p>' }]])
 })
 
 test.for([
@@ -217,7 +189,7 @@ test.for([
 ] as const)('a message that no template can hold is refused: %s', async ([given, reason]) => {
   openBridge()
   const subject = 'x'.repeat(MAIL_TEMPLATE_NAME_MAX + 1)
-  showSaveDialog(openTemplates().store, { subject, ...given })
+  showSaveDialog({ subject, ...given })
   await expect.element(dialog.getByText(reason)).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
   await expect.element(page.getByRole('textbox')).toHaveValue(subject.slice(1))

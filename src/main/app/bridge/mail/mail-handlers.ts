@@ -17,6 +17,7 @@ import { searchHandlers } from './search-handlers.ts'
 import { sendHandlers } from './send-handlers.ts'
 import { signatureHandlers } from './signature-handlers.ts'
 import { snoozeHandlers } from './snooze-handlers.ts'
+import { templateHandlers } from './template-handlers.ts'
 import { unreadHandlers } from './unread-handlers.ts'
 
 /** Those that need no more than the mailbox. The others join them in `register-handlers.ts`. */
@@ -39,5 +40,6 @@ export const mailHandlers = (services: MailServices) =>
     ...sendHandlers(services),
     ...signatureHandlers(services),
     ...snoozeHandlers(services),
+    ...templateHandlers(services),
     ...unreadHandlers(services),
   }) satisfies Partial<HandlersOf<'mail'>>

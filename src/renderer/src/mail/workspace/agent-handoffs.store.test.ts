@@ -19,7 +19,7 @@ const createDock = () => {
 test('the assistant gets the open message, with its conversation and with no other', async () => {
   const dock = createDock()
   const attachEmail = vi.fn()
-  const { workspace, store, gmail, sync, settle } = await openWorkspace(dock, null, {
+  const { workspace, store, gmail, sync, settle } = await openWorkspace(dock, {
     attachEmail,
     attachCalendar: () => {},
   })

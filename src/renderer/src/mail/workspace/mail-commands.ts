@@ -274,14 +274,14 @@ const describeComposing = (workspace: Workspace): Commands => {
       run: () => workspace.sendAndArchive(),
     },
   ] as const
-  if (!workspace.templates) return sending
+  if (!workspace.templatesEnabled) return sending
   return [
     ...sending,
     {
       id: CommandId.ComposeInsertTemplate,
       category: 'compose',
       titleKey: 'mailTemplates.menuLabel',
-      when: contexts => isComposerOnTop(contexts) && workspace.templates?.templatesEnabled === true,
+      when: isComposerOnTop,
       run: () => workspace.openTemplatePicker(),
     },
   ]

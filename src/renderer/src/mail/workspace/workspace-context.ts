@@ -3,7 +3,6 @@
 // through `context.actions` and import no neighbour.
 
 import { type ComputedRef, computed, shallowReactive, shallowRef } from 'vue'
-import type { MailTemplatesPort } from '#renderer/compose/mail-templates-port.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { AgentDock, AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
@@ -138,7 +137,6 @@ export type WorkspaceHosts = Readonly<{
   intents: ShellIntentBus
   dock: AgentDock | null
   agentAttach: AgentAttach | null
-  templates: MailTemplatesPort | null
 }>
 
 /** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */

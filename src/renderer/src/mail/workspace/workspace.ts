@@ -87,7 +87,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     // The store hears each push first: it tells the user that the open draft is gone.
     createDraftPushes,
   ])
-  const { store, state, dock, isShown, list, readingPane, composerRef, composeToolbar, templates } = context
+  const { store, state, dock, isShown, list, readingPane, composerRef, composeToolbar } = context
   return proxyRefs({
     store,
     state,
@@ -97,7 +97,6 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     readingPane,
     composerRef,
     composeToolbar,
-    templates,
     ...actions,
   })
 }

@@ -1,25 +1,28 @@
 import { expect, test } from 'vitest'
-import type { MailTemplatesPort } from '#renderer/compose/mail-templates-port.ts'
+import { useMailTemplates } from '#renderer/compose/mail-templates-store.ts'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-const thanks = { id: 't1', name: 'Thanks', subject: '', bodyHtml: 'Thank you' } as MailTemplate
-
-const openWithTemplates = async (templatesEnabled: boolean) => {
-  const used: string[] = []
-  const templates = { templatesEnabled, templates: [thanks], markUsed: (id: string) => used.push(id) }
-  const opened = await openWorkspace(null, templates as unknown as MailTemplatesPort)
+/** With the sample user's three templates. */
+const openWithTemplates = async (isInternalUser: boolean) => {
+  const opened = await openWorkspace()
   await opened.settle()
+  const user = useInternalUser()
+  await expect.poll(() => user.dogfoodLoaded).toBe(true)
+  user.isDogfood = isInternalUser
+  const templates = useMailTemplates()
+  await templates.ensureLoaded()
   const menus: string[] = []
   opened.workspace.composeToolbar = {
     openTemplateMenu: () => menus.push(opened.workspace.state.composer?.mode ?? 'none'),
   }
-  return { ...opened, used, menus }
+  return { ...opened, templates, menus }
 }
 
 test('a template is chosen in a new message, inserted, and taken out again by the toast', async () => {
-  const { workspace, main, used, menus } = await openWithTemplates(true)
+  const { workspace, main, templates, menus } = await openWithTemplates(true)
   const toolbar = workspace.composeToolbar
   workspace.composeToolbar = null
   const composing = workspace.composeFromTemplate()
@@ -35,15 +38,19 @@ test('a template is chosen in a new message, inserted, and taken out again by th
     return () => body.pop()
   }
   workspace.composerRef = { insertTemplate } as unknown as typeof workspace.composerRef
-  workspace.onSelectTemplate(thanks, { searched: true })
-  expect([body, used]).toEqual([['Thank you'], ['t1']])
-  expect(main.usageEvents()).toContainEqual(['compose_template_inserted', { count: 1, searched: true }])
+  const chosen = templates.templates[2]
+  if (!chosen) throw new Error('The sample user has three templates')
+  workspace.onSelectTemplate(chosen, { searched: true })
+  expect(body).toEqual([chosen.bodyHtml])
+  expect(templates.templates[0]).toMatchObject({ id: chosen.id, useCount: 1 })
+  expect(main.usageEvents()).toContainEqual(['compose_template_inserted', { count: 3, searched: true }])
   useAppToast().toasts.value[0]?.action?.onClick()
   expect(body).toEqual([])
 
   workspace.composerRef = { insertTemplate: () => null } as unknown as typeof workspace.composerRef
-  workspace.onSelectTemplate(thanks, { searched: false })
-  expect([main.toastTexts()[0], used]).toEqual([expect.stringContaining('Finish'), ['t1']])
+  workspace.onSelectTemplate(chosen, { searched: false })
+  expect(main.toastTexts()[0]).toContain('Finish')
+  expect(templates.templates[0]?.useCount).toBe(1)
 })
 
 test('a user without templates gets no composer for one', async () => {

@@ -2,6 +2,7 @@
 
 import { until } from '@vueuse/core'
 import { nextTick, shallowRef } from 'vue'
+import { useMailTemplates, useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -11,7 +12,9 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 import type { TemplateSnapshot } from './draft-session.ts'
 
 export const createTemplateActions = (context: WorkspaceContext<'openComposer'>) => {
-  const { state, templates, composerRef, composeToolbar, actions } = context
+  const { state, composerRef, composeToolbar, actions } = context
+  const templates = useMailTemplates()
+  const { templatesEnabled } = useMailTemplatesFeature()
   const { track } = useTracking()
   const user = useUserScope()
   const { t } = i18n.global
@@ -19,10 +22,11 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
   const templateToSave = shallowRef<TemplateSnapshot | null>(null)
 
   const openTemplatePicker = (): void => {
-    if (templates?.templatesEnabled) composeToolbar.value?.openTemplateMenu()
+    if (templatesEnabled.value) composeToolbar.value?.openTemplateMenu()
   }
 
   return {
+    templatesEnabled,
     templateToSave,
     openTemplatePicker,
 
@@ -33,8 +37,8 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
         user.showToast({ tone: 'info', text: t('mailTemplates.finishAiWriteFirst'), logKey })
         return
       }
-      track('compose_template_inserted', { count: templates?.templates.length ?? 0, searched })
-      templates?.markUsed(template.id)
+      track('compose_template_inserted', { count: templates.templates.length, searched })
+      templates.markUsed(template.id)
       user.showToast({
         tone: 'success',
         text: t('mailTemplates.insertedToast', { name: template.name }),
@@ -52,7 +56,7 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     },
 
     openSaveTemplate(): void {
-      if (templates?.templatesEnabled) templateToSave.value = composerRef.value?.templateSnapshot() ?? null
+      if (templatesEnabled.value) templateToSave.value = composerRef.value?.templateSnapshot() ?? null
     },
 
     onTemplateSaved(name: string): void {
@@ -61,7 +65,7 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     },
 
     async composeFromTemplate(): Promise<void> {
-      if (!templates?.templatesEnabled) return
+      if (!templatesEnabled.value) return
       if (!state.composer) await actions.openComposer('new', { source: 'shortcut' })
       // The first message of all still waits for the composer's code.
       await until(() => composeToolbar.value !== null || !state.composer).toBe(true)

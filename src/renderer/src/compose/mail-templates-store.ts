@@ -1,0 +1,110 @@
+// The mail templates of the signed-in user, for the composer and the settings. Only users who work on the product are
+// offered any.
+
+import { defineStore } from 'pinia'
+import { computed, toRefs } from 'vue'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { readDogfoodPref, setDogfoodPref } from '#renderer/core/preferences/dogfood-preferences.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
+import type { MailTemplate, MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
+
+type MailTemplatesState = {
+  templates: readonly MailTemplate[]
+  /** The most that the user may keep. */
+  limit: number
+  loaded: boolean
+  loading: boolean
+}
+
+const PREFERENCE = 'vedovud-mail-templates-enabled'
+
+export const useMailTemplates = defineStore('mailTemplates', () => {
+  const mail = useMail()
+  const user = useUserScope()
+  const state = user.state<MailTemplatesState>(() => ({
+    templates: [],
+    limit: MAIL_TEMPLATE_DEFAULT_LIMIT,
+    loaded: false,
+    loading: false,
+  }))
+  const activity = user.state(() => ({ sharedLoad: Promise.resolve(), lastChange: Promise.resolve() }))
+
+  const takeAnswer = async (request: Promise<MailTemplatesPayload>, isWanted = () => true): Promise<void> => {
+    const isSameUser = user.fence()
+    try {
+      const payload = await request
+      if (isSameUser() && isWanted()) Object.assign(state, payload, { loaded: true })
+    } catch (error) {
+      // Whoever has signed out is not to read of it.
+      if (isSameUser()) throw error
+    }
+  }
+
+  const load = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    const { templates } = state
+    state.loading = true
+    try {
+      // A change or a use that came meanwhile has made a newer list.
+      await takeAnswer(mail.listMailTemplates(), () => state.templates === templates)
+    } finally {
+      if (isSameUser()) state.loading = false
+    }
+  }
+
+  const refresh = (): Promise<void> => {
+    if (!state.loading) activity.sharedLoad = load()
+    return activity.sharedLoad
+  }
+
+  /** One after the other: each answers with the whole list, and an older one must not arrive last. */
+  const change = (request: () => Promise<MailTemplatesPayload>): Promise<void> => {
+    const isSameUser = user.fence()
+    const running = activity.lastChange.then(() => (isSameUser() ? takeAnswer(request()) : undefined))
+    activity.lastChange = running.catch(() => undefined)
+    return running
+  }
+
+  return {
+    ...toRefs(state),
+    atLimit: computed(() => state.templates.length >= state.limit),
+    findByName: (name: string) => state.templates.find(template => template.name === name),
+    refresh,
+    async ensureLoaded(): Promise<void> {
+      if (!state.loaded) await refresh()
+    },
+    createTemplate: (content: MailTemplateContent) => change(() => mail.createMailTemplate(content)),
+    updateTemplate: (id: string, content: MailTemplateContent) =>
+      change(() => mail.updateMailTemplate(id, content)),
+    deleteTemplate: (id: string) => change(() => mail.deleteMailTemplate(id)),
+
+    /** Moves it first in the list, as the server does. */
+    markUsed(id: string): void {
+      const used = state.templates.find(template => template.id === id)
+      if (used) {
+        const stamped = { ...used, useCount: used.useCount + 1, lastUsedAt: new Date().toISOString() }
+        state.templates = [stamped, ...state.templates.filter(template => template !== used)]
+      }
+      // Without an answer the server's next list has the old order.
+      mail.markMailTemplateUsed({ id }).catch(() => undefined)
+    },
+  }
+})
+
+export const useMailTemplatesFeature = () => {
+  const internalUser = useInternalUser()
+  const isInternalUser = () => internalUser.dogfoodLoaded && internalUser.isDogfood
+  /** The user's own switch. Only such a user can turn it on. */
+  const templatesPreference = computed({
+    get: () => readDogfoodPref(PREFERENCE),
+    set(isEnabled: boolean) {
+      if (!isEnabled || isInternalUser()) void setDogfoodPref(PREFERENCE, isEnabled)
+    },
+  })
+  return {
+    templatesEnabled: computed(() => isInternalUser() && templatesPreference.value),
+    templatesPreference,
+  }
+}
