@@ -55,9 +55,10 @@ export class Calendars {
     return mailbox
   }
 
+  /** Of an event that was found here. */
   mailboxOf({ accountId }: Pick<StoredEvent, 'accountId'>): Mailbox {
-    const mailbox = this.mailboxes.find(candidate => candidate.accountId === accountId)
-    if (!mailbox) throw calendarRefusal(404, 'account_unresolved', 'This calendar account is not connected')
+    const mailbox = this.#store.of(mailboxes).known.find(candidate => candidate.accountId === accountId)
+    if (!mailbox) throw new Error(`The events of ${accountId} belong to nobody`)
     return mailbox
   }
 

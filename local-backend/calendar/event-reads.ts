@@ -25,7 +25,9 @@ export const eventReads = (context: CalendarContext) => {
     const occurrences = calendars.events
       .filter(event => !troubles.has(event.accountId) && isWanted(event))
       .flatMap(event => occurrencesWithin(event, Date.parse(start), Date.parse(end)))
-      .sort((one, other) => spanOf(one).startMs - spanOf(other).startMs)
+      .map(occurrence => ({ occurrence, ...spanOf(occurrence) }))
+      .sort((one, other) => one.startMs - other.startMs)
+      .map(({ occurrence }) => occurrence)
     return { occurrences, read_coverage: { complete: issues.length === 0, issues } }
   }
 

@@ -18,8 +18,8 @@ export const FILE_RESPONSES = {
   needsAction: 'NEEDS-ACTION',
 } as const satisfies Record<AttendeeResponse, string>
 
-/** More clock changes than anybody's series lives through. */
-const CLOCK_CHANGES = 40
+/** Those of ten years. */
+const CLOCK_CHANGES = 20
 
 /** A whole series brings its changed dates along. */
 export const writeMeetingFile = (
