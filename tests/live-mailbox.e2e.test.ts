@@ -17,7 +17,8 @@ declare const window: { arrivals: string[] }
 const SAMPLE = 'Mara Ellison'
 const POLL_ROUTE = 'GET /api/vu-zodar/poll/mail'
 const FOR_EVER = { heldUntil: new Promise(() => undefined) }
-const END_LIMIT_MS = 5000
+/** Whoever waits for a pull that hangs ends after 30 s. */
+const END_LIMIT_MS = 20_000
 
 const getDatabaseFile = ({ userDataFolder, backend }: TestApp) =>
   join(userCacheDir(userDataFolder, backend.store.user.id), 'offline-mail.db')

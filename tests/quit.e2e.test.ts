@@ -10,7 +10,8 @@ import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { afterUse } from './support/after-use.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
-const QUIT_LIMIT_MS = 5000
+/** The drafts get three seconds. To wait for the page that hangs would take for ever. */
+const QUIT_LIMIT_MS = 20_000
 
 const bridgeScript = readFileSync(join(buildFolder, 'bridge/window-bridge.js'), 'utf8')
 

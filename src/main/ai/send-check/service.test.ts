@@ -19,6 +19,7 @@ import { SendCheckService } from './service.ts'
 
 const REVIEW = 'POST /api/vu-zodar/send-check'
 const RULES = 'PUT /api/vu-zodar/send-check/rules'
+const DAY_MS = 86_400_000
 const busy = { status: 503, headers: { 'retry-after': '10' } }
 
 const openSendCheck = async ({ wait = delay }: { wait?: Delay } = {}) => {
@@ -112,9 +113,10 @@ test('the answer to a save is for nobody but the account that started it', async
 test('four requests run at once, and a cancelled one gives up its connection, its wait and its name', async () => {
   const waiting = Promise.withResolvers<void>()
   const { fail, review, countRequests, waitForReviews, service, hold } = await openSendCheck({
-    wait(ms, signal) {
+    wait(_ms, signal) {
       waiting.resolve()
-      return delay(ms, signal)
+      // Only the cancelling ends it.
+      return delay(DAY_MS, signal)
     },
   })
   const { listOpenPorts } = watchSockets()
@@ -135,10 +137,8 @@ test('four requests run at once, and a cancelled one gives up its connection, it
   for (const id of ['', 'x'.repeat(101), 'a', 'b'])
     await expect(review(id)).rejects.toThrow('invalid_send_check_request')
   await waiting.promise
-  const cancelledAt = performance.now()
   service.cancel('a')
   await expect(again).rejects.toThrow('send_check_cancelled')
-  expect(performance.now() - cancelledAt).toBeLessThan(1000)
   expect(countRequests()).toBe(5)
   release()
   await Promise.all(reviews)

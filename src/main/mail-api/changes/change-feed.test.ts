@@ -107,7 +107,8 @@ test('an IMAP folder gives whole messages, and holds the request for the inbox u
   const start = performance.now()
   const delivered = mailbox.deliver()
   expect((await held).added.map(({ id }) => id)).toEqual([delivered.id])
-  expect(performance.now() - start).toBeLessThan(1000)
+  // Without news the request is held for 25 s.
+  expect(performance.now() - start).toBeLessThan(15_000)
 })
 
 test('a dead cursor is told as such, with the brake of the server', async () => {

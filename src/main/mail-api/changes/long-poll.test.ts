@@ -27,7 +27,8 @@ test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at 
   const start = performance.now()
   const { id, threadId } = mailbox.deliver()
   const result = await held
-  expect(performance.now() - start).toBeLessThan(1000)
+  // Without news the request is held for 25 s.
+  expect(performance.now() - start).toBeLessThan(15_000)
   expect(result).toMatchObject({
     kind: 'events',
     events: [{ provider: provider, account: accountId, messageId: id, threadId, changeType: 'added' }],

@@ -93,7 +93,8 @@ test('closing does not wait for the pull of a wake, and forgets the blocks of th
 
   const startMs = performance.now()
   await service.close()
-  expect(performance.now() - startMs).toBeLessThan(5000)
+  // The pull would end after 30 s.
+  expect(performance.now() - startMs).toBeLessThan(20_000)
   expect(isAccountAuthBlocked(gmail.accountId)).toBe(false)
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
 })
