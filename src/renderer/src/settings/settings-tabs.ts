@@ -1,6 +1,7 @@
 // The pages of the settings dialog in their order. A new one is an entry here; the dialog itself stays as it is.
 
 import { type Component, defineAsyncComponent } from 'vue'
+import { useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import type { ImapAwarenessTarget, SettingsTab } from '#renderer/core/shell-requests.ts'
 import AccountsTab from './accounts/accounts-tab.vue'
@@ -49,5 +50,11 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
     titleKey: 'settings.tab.signatures',
     pane: defineAsyncComponent(() => import('./signatures/signatures-tab.vue')),
     paneInputs: ({ mailboxes }) => ({ accounts: mailboxes.list.accounts.value }),
+  },
+  templates: {
+    icon: 'template',
+    titleKey: 'settings.tab.templates',
+    pane: defineAsyncComponent(() => import('./templates/templates-tab.vue')),
+    isOffered: () => useMailTemplatesFeature().templatesEnabled.value,
   },
 }

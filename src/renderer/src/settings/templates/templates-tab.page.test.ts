@@ -1,0 +1,155 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { MailTemplate } from '#shared/types/mail-template.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { answerTemplates, exampleTemplate } from '#tests/support/page/template-answers.ts'
+import MailTemplateSettings from './templates-tab.vue'
+
+const STORED = 'https://www.viriroro.example/api/files/s/logo'
+const UPLOADED = 'https://www.viriroro.example/api/files/s/new'
+const PIXEL = 'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+const PICTURE = `<img src="${STORED}" data-cid="logo" data-fw-url="${STORED}">`
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const item = (name: string) => page.getByRole('menuitem', { name })
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const editor = page.getByRole('dialog', { name: /template$/ })
+const body = editor.getByRole('textbox', { name: 'Formatted text' })
+
+const showTemplates = (templates: readonly MailTemplate[], limit?: number) => {
+  const events = recordCalls<[name: string, properties?: object]>()
+  const { server, answers } = answerTemplates(templates, limit)
+  const bytes = Promise.withResolvers<void>()
+  openPageBridge({
+    tracking: { event: events.answer },
+    mail: {
+      ...answers.mail,
+      uploadInlineImage: () => ({ success: true, data: { fileWrapperUrl: UPLOADED } }),
+      async fetchAttachmentBytesFromStorageUrl() {
+        await bytes.promise
+        return { success: true, data: { bytes: Uint8Array.fromBase64(PIXEL) } }
+      },
+    },
+  })
+  const urls = new Set<string>()
+  const { createObjectURL, revokeObjectURL } = URL
+  vi.spyOn(URL, 'createObjectURL').mockImplementation(blob => {
+    const url = createObjectURL(blob)
+    urls.add(url)
+    return url
+  })
+  vi.spyOn(URL, 'revokeObjectURL').mockImplementation(url => {
+    urls.delete(url)
+    revokeObjectURL(url)
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  showComponent(MailTemplateSettings)
+  return { events: events.calls, server, urls, sendPictures: bytes.resolve }
+}
+
+const choose = async (template: string, action: string) => {
+  await button(`More options: ${template}`).click()
+  await item(action).click()
+}
+const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+test('a template is written, and a refusal leaves all that was typed', async () => {
+  const { events, server } = showTemplates([])
+  await expect.element(page.getByText('No templates yet')).toBeVisible()
+  await button('New template').click()
+  await expect.element(field('Name')).toHaveFocus()
+  await userEvent.keyboard('  ')
+  await expect.element(button('Save')).toBeDisabled()
+  await userEvent.keyboard('Thanks ')
+  await userEvent.fill(field('Subject'), ' Thank you ')
+  await body.click()
+  await userEvent.keyboard('Dear all')
+  server.isDown = true
+  await button('Save').click()
+  await expect.element(editor.getByText(/The template was not saved/)).toBeVisible()
+  await expect.element(body).toHaveTextContent('Dear all')
+  server.isDown = false
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  await expect.element(page.getByRole('listitem').getByText('Never used')).toBeVisible()
+  await expect.element(page.getByText('1 of 50 templates')).toBeVisible()
+  expect(server.saves).toEqual([['new', { name: 'Thanks', subject: 'Thank you', bodyHtml: 'Dear all' }]])
+  expect(events).toEqual([['settings_template_saved', { mode: 'new' }]])
+})
+
+test.for(['before', 'after'])('what is typed %s the pictures have come is kept with them', async moment => {
+  const { server, urls, sendPictures } = showTemplates([exampleTemplate('Logo', `${PICTURE}<p>Ada</p>`)])
+  await choose('Logo', 'Edit')
+  if (moment === 'after') {
+    sendPictures()
+    await expect.element(body.getByRole('img')).toHaveAttribute('src', expect.stringMatching(/^blob:/))
+  }
+  await body.getByText('Ada').click()
+  await userEvent.keyboard('{End}!')
+  sendPictures()
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  const bodyHtml = `${PICTURE}<p>Ada!</p>`
+  expect(server.saves).toEqual([['id-Logo', { name: 'Logo', subject: '', bodyHtml }]])
+  await expect.poll(() => urls.size).toBe(0)
+})
+
+test('no picture is left in memory however the editor is closed', async () => {
+  const { urls, sendPictures } = showTemplates([exampleTemplate('Logo', PICTURE)])
+  sendPictures()
+  for (const close of [
+    () => userEvent.keyboard('{Escape}'),
+    () => button('Cancel').click(),
+    () => button('Close').click(),
+  ]) {
+    await choose('Logo', 'Edit')
+    await expect.poll(() => urls.size).toBe(1)
+    await close()
+    await expect.element(editor).not.toBeInTheDocument()
+    expect(urls.size).toBe(0)
+  }
+})
+
+test('a picture is uploaded, and one that only this device has is refused', async () => {
+  const { server } = showTemplates([
+    exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
+    exampleTemplate('Received', '<img src="vedovud-attachment://a/b">'),
+  ])
+  await choose('Pasted', 'Edit')
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  await choose('Received', 'Edit')
+  await button('Save').click()
+  await expect.element(editor.getByRole('alert')).toBeVisible()
+  expect(server.saves).toEqual([
+    ['id-Pasted', expect.objectContaining({ bodyHtml: expect.stringContaining(`src="${UPLOADED}"`) })],
+  ])
+})
+
+test('a copy has a name that fits, and at the limit there is neither copy nor new template', async () => {
+  const name = 'x'.repeat(100)
+  const { events, server } = showTemplates([exampleTemplate(name), exampleTemplate('Old')], 3)
+  await choose(name, 'Duplicate')
+  await expect.element(page.getByText('3 of 3 templates')).toBeVisible()
+  expect(server.templates[2]?.name).toBe(name)
+  await button('New template').click()
+  await expect.poll(toastTexts).toEqual([expect.stringContaining('3 templates')])
+  await expect.element(editor).not.toBeInTheDocument()
+  await button('More options: Old').click()
+  await expect.element(item('Duplicate')).toBeDisabled()
+
+  await item('Delete').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  expect(server.templates).toHaveLength(3)
+  await choose('Old', 'Delete')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await expect.element(page.getByText('2 of 3 templates')).toBeVisible()
+  expect(events.map(([event]) => event)).toEqual([
+    'settings_template_duplicated',
+    'settings_template_deleted',
+  ])
+})
