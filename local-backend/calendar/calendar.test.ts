@@ -127,21 +127,25 @@ test('a meeting between two of the user’s calendars follows its organiser and 
 })
 
 test.for([
-  ['single', ['03-22T08:00', '03-30T09:00', '04-05T07:00', '04-12T07:00', '04-19T07:00'], 1],
-  ['following', ['03-22T08:00', '03-30T09:00', '04-06T09:00', '04-13T09:00'], 3],
-  ['all', ['03-23T10:00', '03-30T09:00', '04-06T09:00', '04-13T09:00'], 4],
-] as const)('a change of %s moves as many dates', async ([editScope, starts, renamed]) => {
-  const { create, list, update } = await open()
-  const weekdays = ['MO'] as const
-  await create({ ...WEEKLY, recurrence: { ...WEEKLY.recurrence, weekdays, until: '2027-04-19' } })
-  const [, second] = await list(...SPRING, 'Plans')
-  if (!second) throw new Error('No series')
-  const times = { startTime: '2027-03-30T11:00:00', endTime: '2027-03-30T12:00:00' }
-  await update(second, { ...times, title: 'Moved', editScope, timezone: 'Europe/Berlin' })
-  const events = (await list(...SPRING)).filter(({ title }) => title === 'Plans' || title === 'Moved')
-  expect(startsOf(events).map(time => time.slice(5))).toEqual(starts)
-  expect(events.filter(({ title }) => title === 'Moved')).toHaveLength(renamed)
-})
+  ['single', ['03-22T08:00', '03-30T09:00', '04-05T07:00', '04-19T07:00'], 1],
+  ['following', ['03-22T08:00', '03-30T09:00', '04-06T09:00'], 2],
+  ['all', ['03-23T10:00', '03-30T09:00', '04-06T09:00'], 3],
+] as const)(
+  'a change of %s moves as many dates, and brings none back',
+  async ([editScope, starts, renamed]) => {
+    const { api, create, list, update } = await open()
+    const weekdays = ['MO'] as const
+    await create({ ...WEEKLY, recurrence: { ...WEEKLY.recurrence, weekdays, until: '2027-04-19' } })
+    const [, second, , fourth] = await list(...SPRING, 'Plans')
+    if (!second || !fourth) throw new Error('No series')
+    await api.deleteEvent({ eventId: fourth.id, platform: 'google' })
+    const times = { startTime: '2027-03-30T11:00:00', endTime: '2027-03-30T12:00:00' }
+    await update(second, { ...times, title: 'Moved', editScope, timezone: 'Europe/Berlin' })
+    const events = (await list(...SPRING)).filter(({ title }) => title === 'Plans' || title === 'Moved')
+    expect(startsOf(events).map(time => time.slice(5))).toEqual(starts)
+    expect(events.filter(({ title }) => title === 'Moved')).toHaveLength(renamed)
+  },
+)
 
 test('writes to an old state, to a foreign meeting and of a draft that is there are told apart', async () => {
   const { api, gmail, create, list, update } = await open()

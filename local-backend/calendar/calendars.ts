@@ -24,7 +24,7 @@ export class Calendars {
   /** By draft, the event that was made of it. */
   readonly drafts = new Map<string, string>()
   /** Other times that the user has asked for, as the calendar API sends them. */
-  readonly proposals: (Readonly<Record<string, unknown>> & Readonly<{ event_id: string }>)[] = []
+  readonly proposals: Readonly<{ event_id: string; proposed_start: string } & Record<string, unknown>>[] = []
   /** By the id of the event, and of the date if it repeats. */
   readonly notes = new Map<string, MeetingNote>()
   readonly #store: UserStore

@@ -2,6 +2,7 @@
 
 import { z } from 'zod'
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { parseJson } from '../http/request.ts'
 
 export const Scope = z.enum(['single', 'following', 'all'])
 export const SendUpdates = z.enum(['all', 'none'])
@@ -134,11 +135,7 @@ export const Window = z.object({
   end: z.iso.datetime({ offset: true }),
   calendar_ids: optionalText,
   /** The JSON text of a `ScopeList`: an empty one asks for no calendar. */
-  calendar_scopes: z
-    .string()
-    .transform(text => JSON.parse(text))
-    .pipe(ScopeList)
-    .optional(),
+  calendar_scopes: z.string().transform(parseJson).pipe(ScopeList).optional(),
 })
 export type Window = z.infer<typeof Window>
 

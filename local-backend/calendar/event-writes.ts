@@ -16,6 +16,11 @@ import type { CalendarRecord, Guest, Occurrence } from './records.ts'
 /** Everybody has these for themselves, also for somebody else's meeting. */
 const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies (keyof EventChanges)[]
 
+/** What guests have proposed was about the old time. */
+const settleProposals = (guests: readonly Guest[]) => ({
+  guests: guests.map(({ proposedStart: _, proposedEnd: __, ...guest }): Guest => guest),
+})
+
 export const eventWrites = (context: CalendarContext) => {
   const { store, calendars } = context
 
@@ -117,7 +122,11 @@ export const eventWrites = (context: CalendarContext) => {
       const after = changeEvent(
         calendars,
         before,
-        { ...changes, ...(changes.guests?.length && !before.organizer && { organizer: mailbox.owner }) },
+        {
+          ...changes,
+          ...(changes.start && before.guests.length > 0 && settleProposals(changes.guests ?? before.guests)),
+          ...(changes.guests?.length && !before.organizer && { organizer: mailbox.owner }),
+        },
         scope,
       )
       const concernsGuests = Object.keys(changes).some(name => !PERSONAL.includes(name))

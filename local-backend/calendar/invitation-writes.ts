@@ -112,7 +112,6 @@ export const invitationWrites = (context: CalendarContext) => {
         original_start: new Date(startMs).toISOString(),
         original_end: new Date(endMs).toISOString(),
         message: asked.message,
-        status: 'pending',
         proposer_email: owner.address,
         proposer_name: store.user.name,
         created_at: new Date().toISOString(),
@@ -130,6 +129,16 @@ export const invitationWrites = (context: CalendarContext) => {
       return { delivery: isNative ? 'native' : 'comment' }
     },
 
-    listProposals: (id: string) => calendars.proposals.filter(proposal => proposal.event_id === id),
+    /** The organiser has accepted one by moving the meeting there. */
+    listProposals(id: string) {
+      const occurrence = calendars.find(id)
+      const start = occurrence && new Date(spanOf(occurrence).startMs).toISOString()
+      return calendars.proposals
+        .filter(proposal => proposal.event_id === id)
+        .map(proposal => ({
+          ...proposal,
+          status: proposal.proposed_start === start ? 'accepted' : 'pending',
+        }))
+    },
   }
 }

@@ -25,7 +25,7 @@ export const startReminders = (
     seenUntil = untilMs
     isLooking = false
   }
-  const timer = setInterval(look, lookEveryMs).unref()
+  const timer = setInterval(() => void look(), lookEveryMs).unref()
   store.onClose(() => clearInterval(timer))
 }
 

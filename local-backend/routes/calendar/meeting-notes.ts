@@ -1,11 +1,10 @@
 import { z } from 'zod'
+import { MEETING_NOTES_MAX_EVENTS } from '#shared/types/meeting-notes.ts'
 import { ok, refusal } from '../../answers.ts'
 import { calendarRoute } from '../../calendar/calendar-route.ts'
 
-const MOST_EVENTS = 50
-
 const OfEvents = z.object({
-  events: z.array(z.object({ event_id: z.string(), provider: z.string() })).max(MOST_EVENTS),
+  events: z.array(z.object({ event_id: z.string(), provider: z.string() })).max(MEETING_NOTES_MAX_EVENTS),
 })
 
 export default [
