@@ -1,14 +1,20 @@
 import { expect, test } from 'vitest'
 import { asInvitationFile } from '#local-backend/sample/attachments.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { openImap } from './support/mail-servers/open-imap.ts'
 
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
 const HOUR_MS = 3_600_000
+/** Calendars know whole seconds. */
+const IN_TWO_DAYS = Math.ceil(Date.now() / HOUR_MS + 49) * HOUR_MS
 const MEETING = {
   uid: 'review@mail.test',
   summary: 'Design review',
-  startsAt: Date.now() + 50 * HOUR_MS,
-  endsAt: Date.now() + 51 * HOUR_MS,
+  startsAt: IN_TWO_DAYS,
+  endsAt: IN_TWO_DAYS + HOUR_MS,
   location: 'Pier 4',
 }
 
@@ -106,4 +112,48 @@ test('a meeting that came through a list is copied into the calendar once, also 
   await importFrom('Second list')
   await card().getByText('The meeting is in your calendar already.').waitFor()
   expect(await app.page().locator('.invite .failure').count()).toBe(0)
+})
+
+test('what is answered and moved on a card shows in the calendar', async () => {
+  const { app, gmail, outlook, card, answer, expectAnswer, ...screen } = await openScreen()
+  gmail.deliver({ subject: 'Please come', to: [gmail.owner], invitation: MEETING })
+  outlook.deliver({
+    subject: 'Rather later',
+    to: [outlook.owner],
+    invitation: {
+      ...MEETING,
+      uid: 'own@mail.test',
+      summary: 'Own meeting',
+      method: 'COUNTER',
+      originalStartsAt: MEETING.startsAt - 2 * HOUR_MS,
+    },
+  })
+  await screen.signIn()
+  const span = {
+    start: new Date(MEETING.startsAt - 24 * HOUR_MS).toISOString(),
+    end: new Date(MEETING.endsAt + 24 * HOUR_MS).toISOString(),
+    timezone: 'UTC',
+  }
+  const findEvent = async (title: string) => {
+    const answered = await app.page().evaluate(week => vedovudBridge.calendar.listEvents(week), span)
+    return answered.success ? answered.data.events.find(event => event.title === title) : answered.error
+  }
+  const timeOf = (ms: number) => new Date(ms).toISOString()
+
+  expect(await findEvent(MEETING.summary)).toMatchObject({ myResponseStatus: 'needsAction' })
+  await screen.line('Please come').click()
+  await answer('Accept').click()
+  await expectAnswer('Accept')
+  expect(await findEvent(MEETING.summary)).toMatchObject({ myResponseStatus: 'accepted' })
+
+  const proposed = MEETING.startsAt
+  expect(await findEvent('Own meeting')).toMatchObject({ startTime: timeOf(proposed - 2 * HOUR_MS) })
+  await screen.folder('Inbox', outlook.owner.address).click()
+  await screen.line('Rather later').click()
+  await card().getByRole('button', { name: 'Accept this time' }).click()
+  await card().getByText('The meeting now takes place at this time.').waitFor()
+  expect(await findEvent('Own meeting')).toMatchObject({
+    startTime: timeOf(proposed),
+    endTime: timeOf(MEETING.endsAt),
+  })
 })
