@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
+import { startReminders } from '#local-backend/calendar/reminders.ts'
 import { asInvitationFile } from '#local-backend/sample/attachments.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { startNoticeService } from './support/desktop/notice-service.ts'
 import { openImap } from './support/mail-servers/open-imap.ts'
+import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
@@ -114,7 +117,7 @@ test('a meeting that came through a list is copied into the calendar once, also 
   expect(await app.page().locator('.invite .failure').count()).toBe(0)
 })
 
-test('what is answered and moved on a card shows in the calendar', async () => {
+test('what is answered and moved on a card shows in the calendar, which reminds of it once', async () => {
   const { app, gmail, outlook, card, answer, expectAnswer, ...screen } = await openScreen()
   gmail.deliver({ subject: 'Please come', to: [gmail.owner], invitation: MEETING })
   outlook.deliver({
@@ -128,6 +131,7 @@ test('what is answered and moved on a card shows in the calendar', async () => {
       originalStartsAt: MEETING.startsAt - 2 * HOUR_MS,
     },
   })
+  const desktop = await startNoticeService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`)
   await screen.signIn()
   const span = {
     start: new Date(MEETING.startsAt - 24 * HOUR_MS).toISOString(),
@@ -156,4 +160,14 @@ test('what is answered and moved on a card shows in the calendar', async () => {
     startTime: timeOf(proposed),
     endTime: timeOf(MEETING.endsAt),
   })
+
+  // Each look is a second later, and the fourth is 15 minutes before both meetings.
+  let looks = -3
+  const now = () => MEETING.startsAt - HOUR_MS / 4 + looks++ * 1000
+  startReminders(app.backend.store, { lookEveryMs: 500, now })
+  const titles = [MEETING.summary, 'Own meeting']
+  for (const title of titles) await desktop.waitForNotice(title)
+  await waitFor('further looks', () => looks > 6)
+  const reminders = desktop.notices.filter(({ title }) => titles.includes(title))
+  expect(reminders.map(({ title }) => title).toSorted()).toEqual(titles)
 })
