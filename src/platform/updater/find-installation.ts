@@ -7,8 +7,7 @@ import type { FindInstallation } from './updater-types.ts'
 /** A run from source has no place of its own: for developers, its updates go to where a user's would. */
 export const findInstallation: FindInstallation = isDevelopment => {
   const { config } = JSON.parse(readFileSync(join(import.meta.dirname, '../../../package.json'), 'utf8'))
-  const updateKey = config?.updateKey
-  if (!updateKey) return undefined
+  const updateKey = config?.updateKey ?? ''
   if (appFacts.isPackaged && findLauncher()?.isInstalled)
     return { folder: dirname(dirname(VERSION_FOLDER)), updateKey }
   return isDevelopment && !appFacts.isPackaged

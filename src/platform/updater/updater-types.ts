@@ -84,12 +84,12 @@ export type UpdaterOptions = Readonly<{
   findInstallation?: FindInstallation
 }>
 
-/** Nothing for a build that cannot update itself. */
+/** Nothing for a build that is not installed. */
 export type FindInstallation = (isDevelopment: boolean) => Installation | undefined
 
 export type Installation = Readonly<{
   folder: string
-  /** In PEM form. Releases are signed with its other half. */
+  /** In PEM form. Releases are signed with its other half. Empty for a build that never updates itself. */
   updateKey: string
 }>
 

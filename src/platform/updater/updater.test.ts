@@ -100,13 +100,13 @@ const startServer = async () => {
 const silence = () => undefined
 const log = { debug: silence, info: silence, warn: silence, error: silence }
 
-const startUpdater = (folder: string, url: string, version = '1.0.0') => {
+const startUpdater = (folder: string, url: string, updateKey = publicKey) => {
   const quitSteps: (() => unknown)[] = []
   const events: string[] = []
   const userDataFolder = temporaryFolder()
   const updater = openUpdater({
     channel: CHANNEL,
-    version,
+    version: '1.0.0',
     isVersionNewer: isNewer,
     userDataFolder,
     sendRequest: fetch,
@@ -118,7 +118,7 @@ const startUpdater = (folder: string, url: string, version = '1.0.0') => {
       },
     },
     log,
-    findInstallation: () => ({ folder, updateKey: publicKey }),
+    findInstallation: () => ({ folder, updateKey }),
   })
   updater.setFeed({ url, resolveFiles: files => files })
   for (const name of ['checkStarted', 'downloadProgress'] as const) updater.on(name, () => events.push(name))
@@ -273,6 +273,34 @@ test('a plain quit installs the newest that is staged, but never over a newer on
     'updateStaged 4.0.0',
     'versions/3.0.0',
   ])
+})
+
+test('a restart brings the version that was asked for, though a newer one is ready before the quit ends', async () => {
+  const folder = createInstallation('1.0.0')
+  const server = await startServer()
+  const { events, update, quit, updater, userDataFolder } = startUpdater(folder, server.url)
+  server.publish({ archive: good })
+  await update()
+  const restart = () => updater.quitAndInstall({ isSilent: true, startsAgain: true })
+  writeFiles(userDataFolder, { launcher: '' })
+  expect(restart).toThrow('The update cannot be installed: EEXIST')
+  expect(events).not.toContain('quit')
+  rmSync(join(userDataFolder, 'launcher'))
+  restart()
+  server.publish({ archive: pack('3.0.0'), version: '3.0.0' })
+  expect(await update()).toBe('updateStaged 3.0.0')
+  await quit()
+  expect(readlinkSync(join(folder, 'current'))).toBe('versions/2.0.0')
+})
+
+test('a build without a key never updates itself, but older versions go', async () => {
+  const folder = createInstallation('0.8.0', '0.9.0', '1.0.0')
+  const server = await startServer()
+  server.publish({ archive: good })
+  const { update } = startUpdater(folder, server.url, '')
+  expect(await update()).toBe('upToDate 1.0.0')
+  expect(server.requests).toEqual([])
+  await waitFor('the oldest version to go', () => readdirSync(join(folder, 'versions')).length === 2)
 })
 
 test('a cancelled download reports itself at once and leaves nothing', async () => {

@@ -89,12 +89,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
     const current = readCurrentVersion(folder)
     // Installed by the user, or by another process of the application.
     const isOutdated = isVersionNewer(current, version)
-    try {
-      if (!isOutdated) makeCurrent(folder, version)
-    } catch (error) {
-      throw failureOf('The update cannot be installed', error)
-    }
-    staged = undefined
+    if (!isOutdated) makeCurrent(folder, version)
     log.info(`Installed version:${isOutdated ? current : version}`)
   }
 
@@ -116,7 +111,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
       emit('checkStarted')
       const provider = feed
       const installation = findInstallation(updater.usesDevelopmentConfiguration)
-      if (!installation || !provider) {
+      if (!installation?.updateKey || !provider) {
         log.info('This build does not update itself')
         emit('upToDate', options.version)
         return {}
@@ -166,8 +161,14 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
 
     quitAndInstall({ startsAgain }) {
       if (!staged) throw new UpdaterError('There is no update to install')
-      install(staged)
-      if (startsAgain) askForRestart(userDataFolder)
+      try {
+        install(staged)
+        if (startsAgain) askForRestart(userDataFolder)
+      } catch (error) {
+        throw failureOf('The update cannot be installed', error)
+      }
+      // This version was asked for. A newer one that is ready only now waits for its turn.
+      updater.installsOnQuit = false
       void lifecycle.quit()
     },
   }
