@@ -48,7 +48,6 @@ const endSilentDownload = (updates: UpdateContext): void => {
   const { clock, pushStatus, state, track } = updates
   const { downloaded, downloading } = state.status
   if (!downloading || downloaded || state.isRestaging) return
-  state.downloadActivityAtMs ||= clock.now()
   const idleMs = clock.now() - state.downloadActivityAtMs
   if (idleMs < SILENT_DOWNLOAD_MS) return
   log.warn(`[Updater] Download stuck idle_ms:${idleMs}`)
@@ -118,6 +117,12 @@ const askUpdater = async (updates: UpdateContext, known: CheckAnswer): Promise<C
     }
     state.download = found.download
     version = found.version
+    if (state.status.installing && !state.installsAfterRestage) {
+      // The user did not wait for the answer, and gets what was on offer.
+      abandonRestage(updates)
+      updates.pushStatus()
+      return known
+    }
   } catch (error) {
     if (isNoUpdateMessage(messageOf(error))) log.info('[Updater] No update available status:204')
     else log.error('[Updater] Check failed', error)

@@ -129,6 +129,26 @@ test('elsewhere it begins at once, and the newer version is left to the next sta
   expect(service.getStatus()).toMatchObject({ version: '1.1.0', downloaded: true, installing: true })
 })
 
+test('a check that still runs at the click changes nothing about what is installed', async () => {
+  const updates = openUpdates()
+  const { service, feed, isDownloading, updater } = updates
+  const quit = nextQuit(updates)
+  await stageVersion(updates)
+  feed.newest = '1.2.0'
+  const check = updater.check
+  updater.check = () => {
+    service.installUpdate()
+    return check()
+  }
+  await service.checkForUpdates()
+  await quit
+  expect([isDownloading(), readMarker(updates)]).toEqual([
+    false,
+    expect.objectContaining({ targetVersion: '1.1.0' }),
+  ])
+  expect(service.getStatus()).toMatchObject({ version: '1.1.0', downloaded: true, installing: true })
+})
+
 /** With the order for the installer, and the processes that `pgrep` finds. */
 const openOnMac = (commands: Readonly<Record<number, string>>, bundleAddress: (folder: string) => string) => {
   let nowMs = 0

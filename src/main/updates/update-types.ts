@@ -44,7 +44,6 @@ export type UpdateState = {
   checkGeneration: number
   checkStartedAtMs: number
   download?: Readonly<{ cancel(): void }>
-  /** 0 when nothing downloads. */
   downloadActivityAtMs: number
   /** The highest one that was reported of this download. */
   progressMilestone: 0 | 25 | 50 | 75 | 100
