@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import { type ServedPage, startServedPages } from '#tests/support/app/served-pages.ts'
@@ -126,6 +127,27 @@ test('short and long messages keep their order, both ways', async () => {
   await waitFor('all messages', async () => page.sent.length === 5 && (await arrived()).length === 5)
   expect(await arrived()).toEqual(sizes)
   expect(page.sent.map(bytes => (bytes as Uint8Array).length)).toEqual(sizes)
+})
+
+test('what is sent while the debugger holds a busy page arrives afterwards, in order', async () => {
+  const { session, calls, run } = page
+  await run(() => void pushes.splice(0))
+  await session.send('Debugger.enable')
+  const paused = new Promise(resolve => session.on('Debugger.paused', resolve))
+  const work = [session.send('Debugger.pause'), session.send('Runtime.evaluate', { expression: '0' })]
+  await paused
+  const texts = ['one', 'two', 'three']
+  for (const text of texts) {
+    calls.push('text', text)
+    await nextTurn()
+    // Answered behind it.
+    if (text !== 'three') await session.send('Runtime.evaluate', { expression: '0' })
+  }
+  await session.send('Debugger.resume')
+  await Promise.all(work)
+  await waitFor('all texts', () => run(() => pushes.length === 3))
+  expect(await run(() => pushes)).toEqual(texts)
+  await session.send('Debugger.disable')
 })
 
 test('each load starts with new values, and old calls do not reach it', async () => {

@@ -7,6 +7,7 @@ import type { Message, Packet, Wire } from './wire.ts'
 
 type PageGlobal = EventTarget & {
   top: unknown
+  setTimeout(run: () => void): void
   document: { createElement(name: string): EventTarget }
   FocusEvent: new (type: string, options: { relatedTarget: EventTarget }) => Event
   performance: {
@@ -28,7 +29,18 @@ export const relayMessages = (): void => {
   const connect = (event: Event) => {
     const line = (event as Event & { relatedTarget: EventTarget }).relatedTarget
     line.addEventListener('out', message => world.toMain((message as CustomEvent<string>).detail))
-    world.toPage = text => line.dispatchEvent(new CustomEvent('in', { detail: text }))
+    const waiting: string[] = []
+    const isHeard = (detail: string | undefined) =>
+      !line.dispatchEvent(new CustomEvent('in', { detail, cancelable: true }))
+    const deliver = () => {
+      while (waiting.length > 0 && isHeard(waiting[0])) waiting.shift()
+      // While the debugger holds the page, because it seems to hang, no listener hears anything. Timers run afterwards.
+      if (waiting.length > 0) world.setTimeout(deliver)
+    }
+    world.toPage = text => {
+      waiting.push(text)
+      deliver()
+    }
   }
   world.addEventListener('page-line', connect, { once: true })
 }
@@ -108,6 +120,8 @@ export const connectPage = (
   // One after the other: a long message holds back those that follow it.
   let received = Promise.resolve()
   line.addEventListener('in', event => {
+    // Tells the other side that it was heard.
+    event.preventDefault()
     const [target, ...packets] = JSON.parse((event as CustomEvent<string>).detail) as [string, ...Packet[]]
     if (target !== load) return
     received = received.then(async () => {
