@@ -98,7 +98,9 @@ export const normaliseCid = (cid: string | null | undefined): string =>
 
 /** The Content-IDs that the pictures of a body refer to. */
 export const extractReferencedCids = (html: string | null | undefined): Set<string> => {
-  const sources = [...findTags(html ?? '')]
+  // Spares most long mails a look at each tag.
+  if (!html || !/cid:/i.test(html)) return new Set()
+  const sources = [...findTags(html)]
     .filter(tag => tag.name === 'img' && !tag.isClosing)
     .map(tag => findAttribute(tag, 'src')?.value ?? '')
   const cids = sources

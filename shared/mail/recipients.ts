@@ -44,11 +44,7 @@ export type ParsedContact = Readonly<{
 }>
 
 export const parseContact = (recipient: string | null | undefined): ParsedContact => {
-  const text = textOf(recipient).trim()
-  const [inBrackets] = angleAddressesIn(text)
-  const address = inBrackets?.address ?? (bareAddressOf(text) && text)
-  const givenName = address ? displayNameOf(text) : stripDisplayQuotes(text)
-  const name = givenName || address
+  const { address, name } = readContact(recipient)
   return {
     address,
     name,
@@ -59,7 +55,16 @@ export const parseContact = (recipient: string | null | undefined): ParsedContac
 }
 
 /** What a list shows of a sender. */
-export const senderLabel = (from: string | null | undefined): string => parseContact(from).name
+export const senderLabel = (from: string | null | undefined): string => readContact(from).name
+
+/** Without the marks, which take longer than the rest: a list names the senders of all its lines at each change. */
+const readContact = (recipient: string | null | undefined): Pick<ParsedContact, 'address' | 'name'> => {
+  const text = textOf(recipient).trim()
+  const [inBrackets] = angleAddressesIn(text)
+  const address = inBrackets?.address ?? (bareAddressOf(text) && text)
+  const givenName = address ? displayNameOf(text) : stripDisplayQuotes(text)
+  return { address, name: givenName || address }
+}
 
 /** Cuts at commas and semicolons, but not inside quotes or angle brackets. */
 const piecesOf = (list: string): readonly string[] => {
