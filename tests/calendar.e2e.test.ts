@@ -9,12 +9,13 @@ import { waitFor } from './support/wait-for.ts'
 declare const vedovudBridge: VedovudBridge
 
 const EVENTS = 'GET /api/ai-calendar/events'
-const WEEK_MS = 7 * 24 * 60 * 60 * 1000
+const HOUR_MS = 60 * 60 * 1000
+const WEEK_MS = 7 * 24 * HOUR_MS
 const WINDOWS = 7
 
 test('half a year to both sides is fetched in the background, gives way to the user, and stays on the device', async () => {
   const browser = createUserBrowser()
-  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 5 } })
+  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 5, isLifelike: true } })
   const { faults, requests } = app.backend
   faults.plan(EVENTS, { heldUntil: new Promise(() => {}) })
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
@@ -59,8 +60,25 @@ test('half a year to both sides is fetched in the background, gives way to the u
   })
   expect(online.hits).toContainEqual(online.events[0])
 
+  const meeting = online.events.find(
+    ({ allDay, capabilities, recurring }) => !allDay && !recurring && capabilities?.canEdit,
+  )
+  const startTime = new Date(Date.parse(thisWeek.start) + 3 * HOUR_MS).toISOString()
+  const endTime = new Date(Date.parse(thisWeek.start) + 4 * HOUR_MS).toISOString()
+  const change = {
+    eventId: meeting?.id ?? '',
+    platform: meeting?.source ?? '',
+    timezone: 'UTC',
+    startTime,
+    endTime,
+  }
+  const moved = await app.page().evaluate(update => vedovudBridge.calendar.updateEvent(update), change)
+  expect(moved).toMatchObject({ success: true, data: { event: { startTime } } })
+  const changed = await readDevice(online.query)
+  expect(changed.events).toContainEqual(expect.objectContaining({ id: meeting?.id, startTime, endTime }))
+
   await app.process().quit()
   await app.backend.close()
   await app.startAgain()
-  expect(await readDevice(online.query)).toEqual(online)
+  expect(await readDevice(online.query)).toEqual(changed)
 })
