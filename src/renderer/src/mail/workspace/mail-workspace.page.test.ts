@@ -1,6 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { h, provide, reactive } from 'vue'
+import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { registerCommand } from '#renderer/core/keymap/commands.ts'
+import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
+import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { AGENT_DOCK_KEY, type AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -63,4 +68,27 @@ test('a narrow window shows the folders or the assistant, and brings back only w
   await resizeWindow(1500)
   await click('Assistant')
   await expectColumns()
+})
+
+test('what is typed while the first composer still loads runs no shortcut, and shortcuts work afterwards', async () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  const openHelp = vi.fn()
+  const help = { id: CommandId.AppOpenShortcutsHelp, category: 'global', titleKey: 'common.ok' } as const
+  onTestFinished(registerCommand({ ...help, run: openHelp }))
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+
+  await click('New mail')
+  await userEvent.keyboard('?')
+  await expect.element(page.getByRole('textbox', { name: 'Message', exact: true })).toBeVisible()
+  expect(openHelp).not.toHaveBeenCalled()
+  await click('Save draft and close')
+  await userEvent.keyboard('?')
+  expect(openHelp).toHaveBeenCalledOnce()
 })
