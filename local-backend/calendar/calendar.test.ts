@@ -108,6 +108,17 @@ test('a meeting between two of the user’s calendars follows its organiser and 
   await waitFor('the new time', async () => startsOf(await copies()).includes('2027-04-05T13:00'))
   expect(startsOf(await copies())).toEqual(startsOf(await originals()))
 
+  const [, declined] = await originals()
+  const later = {
+    startTime: '2027-03-29T10:00:00',
+    endTime: '2027-03-29T11:00:00',
+    editScope: 'all',
+  } as const
+  if (declined) await update(declined, { ...later, timezone: 'Europe/Berlin' })
+  await waitFor('the later series', async () => startsOf(await copies()).includes('2027-03-22T09:00'))
+  expect(startsOf(await copies())).toEqual(startsOf(await originals()))
+  expect(await answers()).toEqual(['needsAction', 'declined', 'needsAction'])
+
   const [first] = await originals()
   await api.deleteEvent({
     eventId: first?.id ?? '',
@@ -120,6 +131,7 @@ test('a meeting between two of the user’s calendars follows its organiser and 
   )
   expect(await originals()).toEqual([])
   expect(arrivals(outlook).map(({ invitation }) => invitation?.method)).toEqual([
+    'REQUEST',
     'REQUEST',
     'REQUEST',
     'CANCEL',

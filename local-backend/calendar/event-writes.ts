@@ -107,7 +107,9 @@ export const eventWrites = (context: CalendarContext) => {
       { platform, edit_scope: scope, send_updates: updates }: UpdateQuery,
       asked: EventUpdate,
     ) {
-      const before = getForWrite(id, platform, asked.etag)
+      const present = getForWrite(id, platform, asked.etag)
+      // Who has answered this date alone has not answered the others.
+      const before = scope === 'single' ? present : { ...present, guests: present.event.guests }
       assertScope(before, scope)
       const mailbox = calendars.mailboxOf(before.event)
       const calendar = asked.calendar_id ? writableCalendar(mailbox, asked.calendar_id) : undefined

@@ -55,6 +55,24 @@ export const OFFICE_MAIL: readonly Script[] = [
     ],
   },
   {
+    subject: 'New time proposed: Fees for the school hall',
+    meeting: {
+      method: 'COUNTER',
+      summary: 'Fees for the school hall',
+      location: 'Studio',
+      workdaysAhead: 3,
+      hour: 15,
+      originalHour: 9,
+    },
+    letters: [
+      {
+        from: DANIEL,
+        hoursAgo: 12.6,
+        text: ['I am on the site in the morning. Would three o’clock suit you?', 'Daniel'],
+      },
+    ],
+  },
+  {
     subject: 'Soil report for Mill Lane',
     letters: [
       {
