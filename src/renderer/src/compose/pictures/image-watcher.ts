@@ -4,6 +4,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { normaliseCid, parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -34,7 +35,12 @@ import {
 } from './inline-images.ts'
 
 type Needed =
-  'bodyHasContent' | 'changeAttachment' | 'followSelectedImage' | 'neutralizeAdoptedImg' | 'uploadOne'
+  | 'bodyHasContent'
+  | 'changeAttachment'
+  | 'followSelectedImage'
+  | 'neutralizeAdoptedImg'
+  | 'reloadStoredPicture'
+  | 'uploadOne'
 
 const OWN_SOURCE = new RegExp(String.raw`^\s*${ATTACHMENT_SCHEME}://`, 'i')
 
@@ -143,11 +149,23 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     if (plan === 'fetch') void adoptImgByFetch(image, src)
   }
 
+  /** A signature brings the address of its picture, which the page cannot load: that takes the session. */
+  const showStoredImg = (image: HTMLImageElement): void => {
+    const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
+    const storageUrl = image.getAttribute('src')
+    if (!cid || !isUploadedFileUrl(storageUrl)) return
+    image.removeAttribute('src')
+    const filename = image.alt || 'image'
+    const mimeType = mimeTypeFromFilename(filename)
+    void actions.reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
+  }
+
   const adoptInsertedSubtree = (root: HTMLElement): void => {
     for (const image of imagesOf(root)) {
       // One whose upload has just failed would begin again, for ever.
       if (!editor.value?.contains(image) || image.closest(`.${BROKEN_BOX_CLASS}`)) continue
       adoptImgIfUnregistered(image)
+      showStoredImg(image)
       boxSourcelessImage(image)
     }
   }
