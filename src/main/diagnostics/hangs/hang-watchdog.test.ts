@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -13,7 +14,7 @@ import type { FocusTier } from './hang-judges.ts'
 import { writeAnrReport } from './hang-report.ts'
 import { AnrWatchdog } from './hang-watchdog.ts'
 
-const HANG_MS = 3_500
+const HANG_MS = 5_000
 
 const useUserDataFolder = () => {
   const userDataFolder = temporaryFolder()
@@ -54,8 +55,12 @@ test.each([
   await client.init('user')
   const { folder, read } = useUserDataFolder()
   const { watchdog, events, uploads } = openWatchdog()
+  const created = once(process, 'worker')
   watchdog.start()
   watchdog.start()
+  const [thread] = await created
+  await once(thread, 'online')
+  // It still loads its script.
   await delay(1000)
   hang()
   await waitFor('the report', () => uploads.length > 0)
