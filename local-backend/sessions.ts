@@ -20,6 +20,7 @@ export const sessions = (store: UserStore) => {
       return sessionId
     },
     isOpen: (sessionId: string): boolean => kept.get(digestOf(sessionId)) !== undefined,
+    isAnyOpen: (): boolean => kept.all().length > 0,
     end: (sessionId: string): void => void kept.delete(digestOf(sessionId)),
   }
 }

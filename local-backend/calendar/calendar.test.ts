@@ -198,7 +198,7 @@ test('a window has what runs into it, and whole days of every zone', async () =>
 
 test('an answer on the mail shows in the event, and its reminder becomes one notification', async () => {
   const { backend, gmail, list, update, post } = await open()
-  const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 5 * 60_000
+  const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 120 * 60_000
   const invitation = { uid: 'u', summary: 'Tea', startsAt, endsAt: startsAt + 1, location: '' }
   const { id } = gmail.deliver({ to: [gmail.owner], invitation })
   const find = async () => {
@@ -215,11 +215,13 @@ test('an answer on the mail shows in the event, and its reminder becomes one not
     (backend.store.of(notificationState).snapshotAfter('', '')?.deliveries ?? []).filter(
       delivery => 'title' in delivery && delivery.title === 'Tea',
     )
-  await update(event, { reminder: { mode: 'custom', minutesBefore: 5 } })
+  await update(event, { reminder: { mode: 'custom', minutesBefore: 120 } })
   let looks = -3
-  startReminders(backend.store, { lookEveryMs: 5, now: () => startsAt - 5 * 60_000 + looks++ })
+  startReminders(backend.store, { lookEveryMs: 5, now: () => startsAt - 120 * 60_000 + looks++ })
   await waitFor('several looks', () => looks > 5)
-  expect(reminders()).toMatchObject([{ event_id: event.id, calendar_provider: 'google' }])
+  expect(reminders()).toMatchObject([
+    { event_id: event.id, calendar_provider: 'google', body: 'Begins in 2 hours' },
+  ])
 })
 
 test('an out-of-office block declines for the user, who can still come', async () => {

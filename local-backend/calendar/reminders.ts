@@ -1,6 +1,7 @@
 // What falls due while the backend runs reaches the user's devices as a notification.
 
 import { notificationState } from '../mail/notification-state.ts'
+import { sessions } from '../sessions.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { openCalendar } from './calendar-route.ts'
 import { calendarNotifications } from './notification-settings.ts'
@@ -32,12 +33,11 @@ export const startReminders = (
 /** Of all that fell due after the one time and until the other. */
 const remind = async (store: UserStore, afterMs: number, untilMs: number): Promise<void> => {
   const { enabled, default_reminder_minutes: usualMinutes } = store.of(calendarNotifications).get()
-  if (!enabled) return
+  // Nobody would hear of them, and the sample mail is only made when somebody asks.
+  if (!enabled || !store.of(sessions).isAnyOpen()) return
   const calendar = await openCalendar(store)
-  for (const { id, platform, title, startMs, reminder } of calendar.listReminders(
-    afterMs,
-    untilMs + LONGEST_MS,
-  )) {
+  const coming = calendar.listReminders(afterMs, untilMs + LONGEST_MS)
+  for (const { id, platform, title, startMs, reminder } of coming) {
     const minutes = reminder.mode === 'custom' ? reminder.minutesBefore : usualMinutes
     if (minutes === null) continue
     const dueMs = startMs - minutes * MINUTE_MS
@@ -47,9 +47,14 @@ const remind = async (store: UserStore, afterMs: number, untilMs: number): Promi
       event_id: id,
       calendar_provider: platform,
       title,
-      body: minutes === 0 ? 'Begins now' : `Begins in ${minutes} minutes`,
+      body: minutes === 0 ? 'Begins now' : `Begins in ${spanInWords(minutes)}`,
       deep_link: `vedovud://open_local_page?page=calendar_event&event_id=${encodeURIComponent(id)}`,
       occurred_at: new Date(dueMs).toISOString(),
     })
   }
+}
+
+const spanInWords = (minutes: number): string => {
+  const [unit, count] = minutes < 60 ? ['minute', minutes] : ['hour', minutes / 60]
+  return count.toLocaleString('en', { style: 'unit', unit, unitDisplay: 'long' })
 }
