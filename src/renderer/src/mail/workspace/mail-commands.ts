@@ -258,7 +258,7 @@ const describeComposing = (workspace: Workspace): Commands => {
     const isElsewhere = focused && focused !== document.body && !focused.closest('.composer-pane')
     return isComposerOnTop(contexts) && !isElsewhere
   }
-  const sending = [
+  return [
     {
       id: CommandId.ComposeSend,
       category: 'compose',
@@ -272,17 +272,6 @@ const describeComposing = (workspace: Workspace): Commands => {
       titleKey: 'shortcuts.sendAndArchive',
       when: isWriting,
       run: () => workspace.sendAndArchive(),
-    },
-  ] as const
-  if (!workspace.templatesEnabled) return sending
-  return [
-    ...sending,
-    {
-      id: CommandId.ComposeInsertTemplate,
-      category: 'compose',
-      titleKey: 'mailTemplates.menuLabel',
-      when: isComposerOnTop,
-      run: () => workspace.openTemplatePicker(),
     },
   ]
 }
