@@ -37,7 +37,7 @@ export const createOpenEmail = (context: Context) => {
       return actions.openDraftForEditing(email)
     }
     void store.acknowledgeResurfaced(email)
-    await store.openReadingEmail(markOpenedRead(context, email), options.prefetched)
+    await store.openReadingEmail(markOpenedRead(context, email), options.prefetched ?? options.readAhead)
     reportOutcome(context, email)
   }
 

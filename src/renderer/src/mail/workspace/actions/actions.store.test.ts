@@ -72,6 +72,19 @@ test.each([
   await expect.poll(() => foldersOf(b)).toContain('INBOX')
 })
 
+test('the next message is read once, while the present one is being archived', async () => {
+  const { workspace, store, main, c, open } = await openFolder()
+  await open('B')
+  const archive = main.holdNext('archive')
+  const archived = workspace.onPrimaryArchive()
+  await archive.answered
+  expect([store.selection?.subject, main.callsOf('openEmail').at(-1)]).toMatchObject(['B', { emailId: c.id }])
+  archive.release()
+  await archived
+  await expect.poll(() => store.detail?.id).toBe(c.id)
+  expect(main.callsOf('openEmail')).toHaveLength(2)
+})
+
 test('a closed conversation is flagged, read and moved as a whole', async () => {
   const { workspace, store, main, gmail, c, deliver, sync, open, foldersOf, undo } = await openFolder()
   const reply = deliver('Re: C', 0, { previous: c })

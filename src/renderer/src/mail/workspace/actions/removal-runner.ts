@@ -16,6 +16,9 @@ type Context = WorkspaceContext<
   | 'threadMemberNeighbor'
 >
 
+/** A second after its answer a message is asked for at its server, and what is new of it is pushed to who shows it. */
+const READ_AHEAD_MAX_AGE_MS = 1000
+
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
   const readView = () => [store.activeAccountId, store.activeFolderKey, store.activeFolderId].join('\n')
 
@@ -25,10 +28,18 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     if (!openId || !removed.has(openId)) return () => {}
     const successor = actions.threadMemberNeighbor(removed) ?? actions.listRowNeighbor(removed)
     const view = readView()
+    // The answer is there as soon as the removal is.
+    const readAhead = successor ? store.readAhead(successor) : undefined
+    const askedAt = performance.now()
     return () => {
       const hasUserMovedOn = readView() !== view || (store.selectedEmailId ?? openId) !== openId
       if (hasUserMovedOn) return
-      if (successor) return void actions.selectEmail(successor, { source: 'watcher' })
+      const isFresh = performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
+      if (successor)
+        return void actions.selectEmail(successor, {
+          source: 'watcher',
+          readAhead: isFresh ? readAhead : undefined,
+        })
       store.clearSelection()
       list.value?.clearSelection()
     }

@@ -7,7 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { EmailContext } from '../context.ts'
 import { createMessageReader, type MessageReader } from './message-reads.ts'
-import { type Opening, runSlowOpen, type SlowOpenContext } from './slow-open.ts'
+import { type Opening, type Prefetched, runSlowOpen, type SlowOpenContext } from './slow-open.ts'
 
 /** Who walks through a conversation by key should not fetch the files of every message on the way. */
 const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
@@ -20,7 +20,7 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
   }))
 
   /** Select the row first: only the selected message is shown. `prefetched` spares the read. Never rejects. */
-  const openReadingEmail = async (row: EmailRow, prefetched?: EmailOpenResponse | null): Promise<void> => {
+  const openReadingEmail = async (row: EmailRow, prefetched?: Prefetched | null): Promise<void> => {
     if (store.isScheduledView.value) return showAsListed(row)
     if (!canOpen(row)) {
       state.detailLoading = false
@@ -37,6 +37,18 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     state.detailError = null
     if (row.threadId) void actions.loadLocalThreadMembers(row.threadId, row.accountId)
     await (prefetched ? runSlowOpen(store, opening, prefetched) : queueSlowOpen(opening))
+  }
+
+  /** For a message that is about to open. Undefined where `openReadingEmail` would not need this answer. */
+  const readAhead = (row: EmailRow): Promise<EmailOpenResponse> | undefined => {
+    const reader = createMessageReader(store, row)
+    const isHeld = state.thread?.some(({ id }) => id === row.id)
+    const isOpenedOtherwise = row.isDraft || store.isScheduledView.value || reader.isGroupMessage || isHeld
+    if (isOpenedOtherwise || !store.findAccount(row.accountId)) return undefined
+    const answer = reader.open()
+    // Who opens the message handles the failure. It may never be opened.
+    answer.catch(() => {})
+    return answer
   }
 
   const showAsListed = (row: EmailRow): void => {
@@ -120,7 +132,7 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     return work.lastSlowOpen
   }
 
-  return { openReadingEmail }
+  return { openReadingEmail, readAhead }
 }
 
 const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)

@@ -19,19 +19,22 @@ export type Opening = Readonly<{
   isCurrent(): boolean
 }>
 
+/** What `openEmail` has answered, or will answer. */
+export type Prefetched = EmailOpenResponse | Promise<EmailOpenResponse>
+
 const LOGGED_SUBJECT_LENGTH = 60
 
 /** Never rejects: later opens wait behind it. */
 export const runSlowOpen = async (
   store: SlowOpenContext,
   opening: Opening,
-  prefetched?: EmailOpenResponse,
+  prefetched?: Prefetched,
 ): Promise<void> => {
   const { row, reader, isCurrent } = opening
   if (!isCurrent()) return
   if (reader.isGroupMessage && !prefetched) return readInstead(store, opening)
   try {
-    await showOpened(store, opening, prefetched ?? (await reader.open()))
+    await showOpened(store, opening, await (prefetched ?? reader.open()))
   } catch (error) {
     if (isEmailGoneError(error)) return closeGoneMessage(store, opening)
     store.log.warn(
