@@ -32,11 +32,10 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
   // Left by a process that ended before it could install it.
   if (existsSync(target) && (await startsWell(target, options))) return
 
-  const archive = await openArchive()
   const staging = createStagingFolder(installation.folder)
   try {
     const [file, unpacked] = [join(staging, 'archive.tar.gz'), join(staging, 'unpacked')]
-    await save(archive, file, options)
+    await save(await openArchive(), file, options)
     await unpack(file, unpacked, signal)
     const fresh = join(unpacked, `vedovud-${version}`)
     await tryVersion(fresh, options)
