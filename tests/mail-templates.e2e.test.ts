@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
+import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
+import { composeControls } from './support/app/compose-controls.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const LOGO = Buffer.from(sampleBytesOf(inlinePicture('chart', 'chart.png'))).toString('base64')
+const HOSTILE = `Win<style>body { display: none !important }</style>
+  <form action="https://x.test/"><button>Go</button></form>
+  <a href="javascript:document.title='run'">Link</a><img src="x:" onerror="document.title='run'">`
+
+test('a template is written with a picture, goes into a message by keyboard, and is taken out again', async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const { page, copy, editor, pictureWidths } = composeControls(screen)
+  await page().evaluate(
+    bodyHtml => vedovudBridge.mail.createMailTemplate({ name: 'Hostile', subject: '', bodyHtml }),
+    HOSTILE,
+  )
+  const settings = page().getByRole('dialog', { name: 'Settings' })
+  const form = page().getByRole('dialog', { name: /template$/ })
+  const shown = () =>
+    form.locator('img').evaluateAll(images => images.map(image => Reflect.get(image, 'naturalWidth')))
+
+  await page().keyboard.press('Control+k')
+  await page().keyboard.type('> manage templates')
+  await page().keyboard.press('Enter')
+  await settings.getByText('4 of 50 templates').waitFor()
+  expect(await findAccessibilityFaults(page())).toEqual([])
+  await settings.getByRole('button', { name: 'New template' }).press('Enter')
+  await page().keyboard.type('Figures')
+  await copy(
+    'text/html',
+    Buffer.from(`<p>Dear all</p><img alt="logo.png" src="data:image/png;base64,${LOGO}">`).toString('base64'),
+  )
+  await form.getByRole('textbox', { name: 'Formatted text' }).focus()
+  await page().keyboard.press('Control+v')
+  await form.getByRole('button', { name: 'Save' }).click()
+  await form.waitFor({ state: 'detached' })
+  await settings.getByRole('button', { name: 'More options: Figures' }).press('Enter')
+  await page().keyboard.press('Enter')
+  await waitFor('the stored picture', async () => (await shown()).join() === '360')
+  expect(await findAccessibilityFaults(page())).toEqual([])
+  await page().keyboard.press('Escape')
+  await form.waitFor({ state: 'detached' })
+  await page().keyboard.press('Escape')
+  await settings.waitFor({ state: 'detached' })
+
+  await page().keyboard.press('Control+k')
+  await page().keyboard.type('> from a template')
+  await page().keyboard.press('Enter')
+  const menu = page().getByRole('dialog', { name: 'Templates' })
+  const choose = async (name: string) => {
+    await menu.getByRole('option', { name }).waitFor()
+    await page().keyboard.type(name)
+    await page().keyboard.press('Enter')
+    await menu.waitFor({ state: 'detached' })
+  }
+  await choose('Figures')
+  await waitFor('the picture', async () => (await pictureWidths()).join() === '360')
+  expect(await editor().innerText()).toContain('Dear all')
+  await page().locator('.toast').getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => editor().innerText()).not.toContain('Dear all')
+
+  await editor().focus()
+  await page().keyboard.press('Control+Shift+T')
+  await choose('Hostile')
+  await expect.poll(() => editor().innerText()).toContain('Win')
+  await editor().getByRole('button', { name: 'Go' }).click()
+  await editor()
+    .getByText('Link')
+    .click({ modifiers: ['Control'] })
+  await page().getByRole('textbox', { name: 'Subject' }).fill('Still here')
+  expect(await page().title()).not.toBe('run')
+})
