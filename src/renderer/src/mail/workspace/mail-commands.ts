@@ -4,6 +4,7 @@ import { until } from '@vueuse/core'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import type { ShortcutCommand } from '#renderer/core/keymap/commands.ts'
 import type { ContextSnapshot } from '#renderer/core/keymap/contexts.ts'
+import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { useSearchStore } from '../search/search-store.ts'
 import {
   focusIsTextField,
@@ -32,10 +33,16 @@ const describeActions = (workspace: Workspace): Commands => {
   /** A key can be faster than the message that it answers, whose text is to be quoted. */
   const answer = async (mode: ReplyRequest['mode']): Promise<void> => {
     const emailId = store.selectedEmailId
-    await until(() => store.detailLoading).toBe(false)
-    const { detail: origin, selectedEmailId } = store
-    if (origin && origin.id === emailId && emailId === selectedEmailId)
-      await workspace.openComposer(mode, { origin, source: 'shortcut' })
+    // What is typed meanwhile belongs to the answer. It must not archive the message.
+    const endSuspension = acquireShortcutSuspension()
+    try {
+      await until(() => store.detailLoading).toBe(false)
+      const { detail: origin, selectedEmailId } = store
+      if (origin && origin.id === emailId && emailId === selectedEmailId)
+        await workspace.openComposer(mode, { origin, source: 'shortcut' })
+    } finally {
+      endSuspension()
+    }
   }
   /** The pane of several selected messages covers the open one. */
   const isEmailInView = (contexts: ContextSnapshot) =>

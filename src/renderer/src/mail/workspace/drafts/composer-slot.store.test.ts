@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { describeMailCommands } from '../mail-commands.ts'
 
 /** A draft of another mail program, as the list of Drafts shows it. */
 const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
@@ -31,6 +34,21 @@ test('of two forwards that wait for files the later opens, with the files of its
     originMail: { id: origin.id },
     threadAttachmentsSettled: true,
   })
+})
+
+test('no shortcut runs between the key that answers a message and the composer', async () => {
+  const { workspace, receive, main } = await openComposing()
+  const origin = await receive('Plan')
+  const held = main.holdNext('openEmail')
+  void workspace.selectEmail(origin)
+  await held.answered
+  void describeMailCommands(workspace)
+    .find(({ id }) => id === CommandId.MailReply)
+    ?.run()
+  expect([areShortcutsSuspended.value, workspace.state.composer]).toEqual([true, null])
+  held.release()
+  await waitFor('the composer', () => workspace.state.composer)
+  await waitFor('the shortcuts', () => !areShortcutsSuspended.value)
 })
 
 test('a message that waits to be sent can be neither answered nor forwarded', async () => {
