@@ -40,6 +40,17 @@ test('a signature is written with pictures, shows them, and goes out with them',
   expect(await settings.locator('form:not([inert] *)').count()).toBe(0)
   expect(await page().title()).not.toBe('run')
 
+  await settings.getByRole('button', { name: 'More options: Hostile' }).press('Enter')
+  await page().getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  const question = page().getByRole('alertdialog')
+  await question.getByText('Hostile').waitFor()
+  await page().keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+  await page().keyboard.press('Enter')
+  await page().getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  await question.getByRole('button', { name: 'OK' }).press('Enter')
+  await settings.getByText('Hostile').waitFor({ state: 'detached' })
+
   await settings.getByRole('button', { name: 'New signature' }).click()
   await form.getByRole('textbox', { name: 'Name' }).fill('Logo')
   await form.getByRole('combobox').selectOption(imap.address)
