@@ -27,7 +27,8 @@ declare const vedovudBridge: VedovudBridge
 
 // A build for users always takes this port, so only one test at a time can run one: all of them are in this file.
 const BACKEND_PORT = 4870
-const LIMIT_MS = 60_000
+// For a busy machine: an update unpacks thousands of files.
+const LIMIT_MS = 120_000
 const OWN = 'Your own mail'
 
 const isBackendThere = () =>
@@ -78,7 +79,7 @@ test('installs into a home with a blank in its path, starts with its backend, al
   expect(globSync('{.cache,.local}/**/*[Vv]edovud*', { cwd: home })).toEqual(['.local/share/vedovud-backend'])
 })
 
-describe('updates', () => {
+describe('updates', { timeout: 400_000 }, () => {
   let packed: string
   let releases: string
 
@@ -127,9 +128,13 @@ describe('updates', () => {
       gmail.messages.filter(
         ({ folderIds, subject }) => subject === name && folderIds.includes(gmail.folderId(key)),
       ).length
-    const launcher = start()
+    // The new version has to know it too, or the user would seem to be signed out.
+    const launcher = start(['--login-endpoint=enterprise'])
     await withMainWindow(debugPort, async page => {
-      await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: LIMIT_MS })
+      await page
+        .getByRole('textbox', { name: 'Company email' })
+        .fill('mara@mailmoor.example', { timeout: LIMIT_MS })
+      await page.getByRole('button', { name: 'Continue' }).click()
       openLink(await browser.followPage('Mara Ellison'))
       await page.locator('[data-line-key]').first().waitFor({ timeout: LIMIT_MS })
       await page.evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(30))

@@ -91,7 +91,9 @@ const launch = async (words: readonly string[]): Promise<number> => {
   const exitCode = await allEnded.promise
   instance.refuseStarts()
   await started?.close()
-  if (isRestartWanted(userDataFolder)) startInstalledVersion(forNextVersion)
+  // The links of this start have been followed. Its switches still count: one says where the user is signed in.
+  const switches = words.filter(word => word.startsWith('--'))
+  if (isRestartWanted(userDataFolder)) startInstalledVersion([...forNextVersion, ...switches])
   return exitCode
 }
 

@@ -60,8 +60,8 @@ export const createUserAccount = async () => {
         env: { ...env, DISPLAY: ':none', XDG_CURRENT_DESKTOP: 'GNOME' },
         stdio: 'ignore',
       }),
-    start: () => {
-      const launcher = spawn(join(home, '.local/bin/vedovud'), { env, stdio: 'ignore' })
+    start: (words: readonly string[] = []) => {
+      const launcher = spawn(join(home, '.local/bin/vedovud'), words, { env, stdio: 'ignore' })
       const ended = once(launcher, 'exit')
       afterUse(() => launcher.kill())
       return { ended, quit: () => void launcher.kill() }
