@@ -1,53 +1,12 @@
 // A folder of 100,000 messages in the running application: from the click to its first lines, and scrolling through it.
 
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
-import type { Locator } from 'playwright'
-import { createSqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
-import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
 import { closeAll } from '#tests/support/after-use.ts'
-import { startApp } from '#tests/support/app/start-app.ts'
-import { createUserBrowser } from '#tests/support/desktop/user-desktop.ts'
 import { compare } from './compare.ts'
+import { startWithLargeFolder } from './large-folder.ts'
 import { tellAppMemory } from './memory.ts'
-import { MESSAGES, messageOf, PAGE, pageOf } from './sample-mail.ts'
+import { MESSAGES, messageOf } from './sample-mail.ts'
 
-const browser = createUserBrowser()
-const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 5 } })
-
-/** Answers the id of the Gmail account. */
-const signIn = async (): Promise<string> => {
-  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
-  await browser.signIn(app, 'Mara Ellison')
-  await app.page().locator('.mail-row').first().waitFor()
-  return app
-    .page()
-    .evaluate(
-      `vedovudBridge.mail.listAccounts().then(({ data }) => data.find(one => one.platform === 'gmail').id)`,
-    )
-}
-
-const fillTrash = async (accountId: string): Promise<void> => {
-  const baseDir = app.userDataFolder
-  const client = new DbWorkerClient({
-    baseDir,
-    logsDir: join(baseDir, 'logs'),
-    logger: { ...console, debug() {}, info() {} },
-  })
-  const store = createSqliteStorageProxy(client)
-  await store.open(readdirSync(join(baseDir, 'cache'))[0] ?? '')
-  const expiresAt = '2100-01-01T00:00:00.000Z'
-  for (let first = 0; first < MESSAGES; first += PAGE) {
-    const page = pageOf(first, false)
-    await store.setEmails(
-      page.map(({ email }) => ({ email: { ...email, accountId, expiresAt }, folders: ['TRASH'] })),
-    )
-  }
-  await client.terminate()
-}
-
-/** Of the Gmail account, whose folders follow those of all accounts. */
-const folderRow = (name: string): Locator => app.page().locator('nav').getByText(name, { exact: true }).nth(1)
+const { app, accountId, folderRow } = await startWithLargeFolder('TRASH', ({ email }) => email)
 
 /** Runs in the page. Until the frame that shows a line of the large folder. */
 const CLICK_TO_LINES = `new Promise(resolve => addEventListener('click', () => {
@@ -66,7 +25,7 @@ const openTrash = async (): Promise<number> => {
   return app.page().evaluate('window.untilLines')
 }
 
-const callList = (accountId: string) => (): Promise<number> =>
+const callList = (): Promise<number> =>
   app.page().evaluate(`(async () => {
     const start = performance.now()
     await vedovudBridge.mail.listFromCache({ accountId: '${accountId}', folderId: 'TRASH', limit: 50 })
@@ -107,14 +66,7 @@ const reportScrolling = async (how: string, pixelsPerFrame: number): Promise<voi
 }
 
 try {
-  const accountId = await signIn()
-  await app.process().quit()
-  // The server has none of these messages, and a reconcile would remove them.
-  await app.backend.close()
-  await fillTrash(accountId)
-  await app.startAgain()
-
-  await compare('From the click to the first lines', openTrash, 'the bare list call', callList(accountId), 9)
+  await compare('From the click to the first lines', openTrash, 'the bare list call', callList, 9)
   await reportScrolling('Standing still', 0)
   await reportScrolling('Scrolling page after page', 100)
   await reportScrolling('Dragging to the end', 13_000)

@@ -108,7 +108,7 @@ const findWords = async (): Promise<void> => {
   for (const [what, query, match] of searches) {
     await compare(
       `Search for ${what}`,
-      each(() => store.searchEmails(query)),
+      each(() => store.searchEmails(query, { skipRanks: true })),
       'a bare read',
       bare(
         `SELECT e.* FROM (SELECT rowid FROM email_fts WHERE email_fts MATCH ?) hit

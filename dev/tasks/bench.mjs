@@ -15,6 +15,7 @@ const FIGURES = [
   'mail-list-screen',
   'first-sync',
   'compose-typing',
+  'triage',
 ]
 const ALL = readdirSync(join(root, 'dev/bench'))
   .filter(file => file.endsWith('.bench.ts'))
