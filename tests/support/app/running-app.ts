@@ -95,7 +95,9 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
       for (const page of context.pages()) limitScripts(page)
       context.on('page', limitScripts)
     }
-    await waitFor('the first window', () => windows().length > 0, windowLimitMs)
+    // A page has its address before its scripts have what they may call.
+    const isReady = () => windows()[0]?.evaluate("'vedovudBridge' in globalThis")
+    await waitFor('the first window', isReady, windowLimitMs)
   }
   const reconnect = async () => {
     // A connection never sees the pages that had crashed when it was made.
