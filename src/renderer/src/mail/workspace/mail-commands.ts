@@ -1,8 +1,9 @@
 // What the keys do in the mail screen. Which keys those are is the user's choice.
 
 import { until } from '@vueuse/core'
+import { watch } from 'vue'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
-import type { ShortcutCommand } from '#renderer/core/keymap/commands.ts'
+import { registerCommand, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
 import type { ContextSnapshot } from '#renderer/core/keymap/contexts.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { useSearchStore } from '../search/search-store.ts'
@@ -26,6 +27,24 @@ export const describeMailCommands = (workspace: Workspace): Commands => [
   ...describeThreadCommands(workspace),
   ...describeComposing(workspace),
 ]
+
+/** Offered only while the user has templates, which is not known at the start. */
+export const useTemplateCommand = (workspace: Workspace): void => {
+  const insertTemplate: ShortcutCommand = {
+    id: CommandId.ComposeInsertTemplate,
+    category: 'compose',
+    titleKey: 'mailTemplates.menuLabel',
+    when: isComposerOnTop,
+    run: () => workspace.openTemplatePicker(),
+  }
+  watch(
+    () => workspace.templatesEnabled,
+    (isEnabled, _before, onCleanup) => {
+      if (isEnabled) onCleanup(registerCommand(insertTemplate))
+    },
+    { immediate: true },
+  )
+}
 
 const describeActions = (workspace: Workspace): Commands => {
   const { store } = workspace

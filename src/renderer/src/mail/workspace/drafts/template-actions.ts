@@ -1,16 +1,13 @@
 // The user's mail templates in the composer of the mail screen. Nothing happens while the user is offered none.
 
 import { until } from '@vueuse/core'
-import { nextTick, shallowRef, watch } from 'vue'
+import { nextTick, shallowRef } from 'vue'
 import { useMailTemplates, useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { CommandId } from '#renderer/core/keymap/command-ids.ts'
-import { registerCommand } from '#renderer/core/keymap/commands.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
-import { isComposerOnTop } from '../mail-contexts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { TemplateSnapshot } from './draft-session.ts'
 
@@ -28,24 +25,10 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     if (templatesEnabled.value) composeToolbar.value?.openTemplateMenu()
   }
 
-  const insertTemplate = {
-    id: CommandId.ComposeInsertTemplate,
-    category: 'compose',
-    titleKey: 'mailTemplates.menuLabel',
-    when: isComposerOnTop,
-    run: openTemplatePicker,
-  } as const
-  watch(
-    templatesEnabled,
-    (isEnabled, _before, onCleanup) => {
-      if (isEnabled) onCleanup(registerCommand(insertTemplate))
-    },
-    { immediate: true },
-  )
-
   return {
     templatesEnabled,
     templateToSave,
+    openTemplatePicker,
 
     onSelectTemplate(template: MailTemplate, { searched }: Readonly<{ searched: boolean }>): void {
       const undo = composerRef.value?.insertTemplate(template)
