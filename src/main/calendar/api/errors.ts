@@ -13,6 +13,12 @@ export class CalendarApiError extends Error {
   }
 }
 
+/** For the log. The message stays out of it: that can name people and meetings. */
+export const failureValues = (error: unknown): Readonly<{ status: number | string; code: string }> => {
+  const { status = 'unknown', code = 'none' } = error instanceof CalendarApiError ? error : {}
+  return { status, code }
+}
+
 /** The answer belongs to mailboxes or to a user that no longer hold. It is dropped, never shown or stored. */
 export class ImapCalendarSessionChangedError extends Error {
   override readonly name = 'ImapCalendarSessionChangedError'

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Answer } from '#local-backend/answers.ts'
 import type { CalendarEvent, CalendarSearchParams } from '#shared/types/calendar-event.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 import { ImapCalendarSessionChangedError } from './errors.ts'
 import { parseCalendarEvent } from './event-parser.ts'
@@ -100,6 +101,20 @@ test('events are found wherever the server puts them, and unreadable ones left o
     expect(list).toMatchObject({ events: [{ id: 'a' }, { id: 'b' }], syncToken: 'next' })
     expect(list.readCoverage?.complete).toBe('items' in (answer.data ?? {}) ? false : undefined)
   }
+})
+
+test('the log tells why a week is empty and a search failed, and names nobody', async () => {
+  const { api, answerNext } = await openCalendarApi()
+  const readLog = captureLog()
+  const issues = [{ provider: 'outlook', account_id: 'outlook-mara@x.example', reason: 'reauth_required' }]
+  answerNext(EVENTS, { status: 0, data: { events: [], read_coverage: { complete: false, issues } } })
+  await api.listEvents(window)
+  answerNext(SEARCH, { status: -2, error_code: 'forbidden', message: 'Not yours: Talk with Mara' })
+  await api.searchEvents({ ...window, query: 'talk', scopes: [{ accountId: 'a', calendarId: 'c' }] })
+  const text = await readLog()
+  expect(text).toMatch(/empty hint:check_calendar_oauth .*reauth_required/)
+  expect(text).toContain('searchEvents server read failed status:-2 code:forbidden')
+  expect(text).not.toMatch(/mara/i)
 })
 
 test('mailbox calendars come on top, and their failure takes nothing away', async () => {

@@ -1,3 +1,4 @@
+import { redactText } from '#main/foundation/http/redact-url.ts'
 import { filterCalendarSearchEvents, sortCalendarSearchEvents } from '#shared/calendar/event-search.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { omitUndefined, type WireRecord, wireList } from '#shared/read-fields.ts'
@@ -12,7 +13,7 @@ import type {
   CalendarSearchScope,
 } from '#shared/types/calendar-event.ts'
 import { parseReadCoverage } from './answer-lists.ts'
-import { ImapCalendarSessionChangedError } from './errors.ts'
+import { failureValues, ImapCalendarSessionChangedError } from './errors.ts'
 import { parseCalendarEvent } from './event-parser.ts'
 import { _envelopeData, type CalendarApi, noteCall, payloadOf, readAnswer } from './transport.ts'
 
@@ -50,7 +51,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
         ],
       }
     } catch (error) {
-      noteCall('warn', 'searchEvents server read failed', { message: messageOf(error) })
+      noteCall('warn', 'searchEvents server read failed', failureValues(error))
       return { events: [], issues: [cloudIssue('provider_read_failed')] }
     }
   }
@@ -71,6 +72,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       const window = {
         start: dayShifted(search.start, -1),
         end: dayShifted(search.end, 1),
+        timezone: search.timezone,
         calendarIds: scopes.map(({ calendarId }) => calendarId),
       }
       const accountIds = new Set(scopes.map(({ accountId }) => accountId))
@@ -92,7 +94,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       params: CalendarEventListParams,
       { signal, timeoutMs }: ReadOptions = {},
     ): Promise<CalendarEventList> {
-      const { start, end, syncToken, calendarIds = [], calendarScopes } = params
+      const { start, end, timezone, syncToken, calendarIds = [], calendarScopes } = params
       const query = {
         start,
         end,
@@ -108,7 +110,8 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
 
       let unavailableImapAccountIds: readonly string[] | undefined
       try {
-        events.push(...((await imapCalendars?.events({ start, end, calendarIds }, signal)) ?? []))
+        const imapWindow = { start, end, timezone, calendarIds }
+        events.push(...((await imapCalendars?.events(imapWindow, signal)) ?? []))
       } catch (error) {
         if (signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
         unavailableImapAccountIds = imapCalendars?.connectedAccountIds()
@@ -125,7 +128,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       if (rows.length === 0)
         noteCall('info', 'listEvents empty hint:check_calendar_oauth', {
           calendar_ids: calendarIds.length || 'none',
-          envelope: JSON.stringify(envelope).slice(0, LOGGED_ANSWER_LENGTH),
+          envelope: redactText(JSON.stringify(envelope), LOGGED_ANSWER_LENGTH),
         })
       const nextSyncToken = typeof envelope.sync_token === 'string' ? envelope.sync_token : undefined
       return omitUndefined({ events, syncToken: nextSyncToken, readCoverage, unavailableImapAccountIds })

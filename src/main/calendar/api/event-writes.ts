@@ -30,7 +30,7 @@ const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined 
   return notify ? 'all' : 'none'
 }
 
-/** Every write is sent once. Two writes to one event go in the order in which the caller waits for them. */
+/** Two writes to one event go in the order in which the caller waits for them. */
 export const eventWrites = ({ transport }: CalendarApi) => {
   const _deletePersonal = async (params: DeleteEventParams): Promise<void> => {
     const { eventId, platform, deleteScope = 'single', calendarId, accountEmail, etag } = params

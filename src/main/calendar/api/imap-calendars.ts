@@ -1,10 +1,11 @@
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 
 /** Begins the id of every event that comes out of an IMAP mailbox's calendar. The server knows none of them. */
 export const IMAP_CALENDAR_EVENT_PREFIX = 'imap-caldav:'
 
-export type ImapCalendarWindow = Readonly<{ start: string; end: string; calendarIds?: readonly string[] }>
+/** Without `calendarIds`, or with an empty list, of all calendars. */
+export type ImapCalendarWindow = CalendarWindow & Readonly<{ calendarIds?: readonly string[] }>
 
 /** The calendars of IMAP mailboxes. Reads that a change of mailboxes overtakes fail with a session-changed error. */
 export type ImapCalendars = Readonly<{

@@ -22,7 +22,7 @@ import type {
   RsvpResult,
 } from '#shared/types/calendar-event.ts'
 import { parseCalendarProposals, parseDeclinedMeetings } from './answer-lists.ts'
-import { CalendarApiError } from './errors.ts'
+import { CalendarApiError, failureValues } from './errors.ts'
 import { parseCalendarEvent } from './event-parser.ts'
 import { IMAP_CALENDAR_EVENT_PREFIX } from './imap-calendars.ts'
 import { _envelopeData, type CalendarApi, eventPath, noteCall, payloadOf, readAnswer } from './transport.ts'
@@ -74,13 +74,7 @@ export const invitations = ({ transport }: CalendarApi) => {
       try {
         return await readEvent(params, options)
       } catch (error) {
-        const { status, code } = error instanceof CalendarApiError ? error : {}
-        noteCall('warn', 'getEvent failed', {
-          event_id: eventId,
-          platform,
-          status: status ?? 'unknown',
-          code: code ?? 'none',
-        })
+        noteCall('warn', 'getEvent failed', { event_id: eventId, platform, ...failureValues(error) })
         if (reportFailure) throw error
         return null
       }

@@ -96,7 +96,10 @@ export const payloadOf = (envelope: WireRecord): WireRecord =>
 export const eventPath = (eventId: string, rest = ''): string =>
   `/api/ai-calendar/events/${encodeURIComponent(eventId)}${rest}`
 
-/** Nothing is repeated: the user starts these requests, and a second one would be a second event. */
+/**
+ * Asks for no retries: a second POST would be a second event. After a lost connection the HTTP client repeats a GET,
+ * PUT or DELETE once by itself.
+ */
 export const createCalendarTransport = ({ auth, environment }: BackendAccess) => {
   const _newClient = (options: Omit<RequestOptions, 'signal'>): VURaziClient =>
     new VURaziClient({ ...options, withAuth: true, withStandardHeaders: true }, auth)
