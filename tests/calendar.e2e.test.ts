@@ -15,7 +15,10 @@ const WINDOWS = 7
 
 test('half a year to both sides is fetched in the background, gives way to the user, and stays on the device', async () => {
   const browser = createUserBrowser()
-  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 5, isLifelike: true } })
+  const app = await startApp({
+    environment: browser.environment,
+    sample: { messagesPerMailbox: 5, isLifelike: true },
+  })
   const { faults, requests } = app.backend
   faults.plan(EVENTS, { heldUntil: new Promise(() => {}) })
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
