@@ -85,7 +85,8 @@ const parseCalendarAccount = (raw: unknown): CalendarAccount | null => {
     ),
     colorWriteCapability: parseColorCapability(raw.color_write_capability),
     eventColorCapability: parseColorCapability(raw.event_color_capability),
-    outOfOffice: wordOf(['full', 'no_decline'], raw.out_of_office) ?? null,
+    // Any word but this one stands for full support.
+    outOfOffice: wordOf(['no_decline'], raw.out_of_office) ?? (filledText(raw.out_of_office) ? 'full' : null),
   })
 }
 

@@ -70,6 +70,7 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
   const readable = {
     id: 'gmail-a',
     color_write_capability: { status: 'ok', scope_keys: [1] },
+    out_of_office: 'native',
     calendars: [{}],
   }
   const accounts = { status: 0, data: { accounts: [readable, {}], default_account_id: 'gmail-a' } }
@@ -88,7 +89,13 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
   const all = [
     {
       accounts: [
-        { id: 'gmail-a', platform: 'google', calendars: [], colorWriteCapability: { status: 'ok' } },
+        {
+          id: 'gmail-a',
+          platform: 'google',
+          calendars: [],
+          colorWriteCapability: { status: 'ok' },
+          outOfOffice: 'full',
+        },
         mailboxAccount,
       ],
       defaultAccountId: 'gmail-a',
