@@ -1,4 +1,11 @@
-import { omitUndefined, textOrNull, type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
+import {
+  filledText,
+  omitUndefined,
+  textOrNull,
+  type WireRecord,
+  wireText,
+  wordOf,
+} from '#shared/read-fields.ts'
 import type {
   CalendarMutationResult,
   CreateEventParams,
@@ -21,9 +28,6 @@ import { _envelopeData, type CalendarApi, eventPath, noteCall, readAnswer } from
 
 const EVENTS = '/api/ai-calendar/events'
 
-/** Null, undefined and the empty text count as not given. */
-const unlessEmpty = (text: string | null | undefined): string | undefined => text || undefined
-
 /** Absent leaves it to the provider whether anybody gets a mail. */
 const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined => {
   if (notify === undefined) return undefined
@@ -37,9 +41,9 @@ export const eventWrites = ({ transport }: CalendarApi) => {
     const client = await transport.delete('deleteEvent', eventPath(eventId), {
       platform,
       delete_scope: deleteScope,
-      calendar_id: unlessEmpty(calendarId),
-      account_email: unlessEmpty(accountEmail),
-      etag: unlessEmpty(etag),
+      calendar_id: filledText(calendarId),
+      account_email: filledText(accountEmail),
+      etag: filledText(etag),
     })
     readAnswer(client, 'deleteEvent')
     noteCall('info', 'deleteEvent mode:personal', { event_id: eventId, platform, scope: deleteScope })
@@ -49,11 +53,11 @@ export const eventWrites = ({ transport }: CalendarApi) => {
     const { eventId, platform, deleteScope = 'single', notifyAttendees } = params
     const body = omitUndefined({
       scope: deleteScope,
-      etag: platform === 'caldav' ? unlessEmpty(params.etag) : undefined,
-      calendar_id: unlessEmpty(params.calendarId),
-      account_email: unlessEmpty(params.accountEmail),
+      etag: platform === 'caldav' ? filledText(params.etag) : undefined,
+      calendar_id: filledText(params.calendarId),
+      account_email: filledText(params.accountEmail),
       send_updates: notifyForWire(notifyAttendees),
-      comment: unlessEmpty(params.comment?.trim()),
+      comment: filledText(params.comment?.trim()),
     })
     const client = await transport.post('cancelEvent', eventPath(eventId, '/cancel'), {
       query: { platform },
@@ -71,12 +75,12 @@ export const eventWrites = ({ transport }: CalendarApi) => {
 
   const _removeFromMyCalendar = async (params: DeleteEventParams): Promise<void> => {
     const { eventId, platform, deleteScope = 'single', etag, calendarId, accountEmail } = params
-    const ofCaldav = { scope: deleteScope, etag: unlessEmpty(etag) }
+    const ofCaldav = { scope: deleteScope, etag: filledText(etag) }
     const body = omitUndefined({
       platform,
       ...(platform === 'caldav' && ofCaldav),
-      calendar_id: unlessEmpty(calendarId),
-      account_email: unlessEmpty(accountEmail),
+      calendar_id: filledText(calendarId),
+      account_email: filledText(accountEmail),
     })
     const client = await transport.post(
       'removeFromMyCalendar',
@@ -144,10 +148,10 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       const { eventId, platform, recipients, comment, accountEmail, inPlace } = params
       const body = omitUndefined({
         recipients: recipients.map(email => ({ email })),
-        comment: unlessEmpty(comment),
-        from_account: unlessEmpty(accountEmail),
+        comment: filledText(comment),
+        from_account: filledText(accountEmail),
         scope: inPlace?.scope,
-        calendar_id: unlessEmpty(inPlace?.calendarId),
+        calendar_id: filledText(inPlace?.calendarId),
       })
       const client = await transport.post('forwardEvent', eventPath(eventId, '/forward'), {
         query: { platform },
@@ -185,7 +189,7 @@ const createBody = (params: CreateEventParams): WireRecord => {
     event_type: 'out_of_office',
     all_day: params.oooAllDay === true,
     ooo_auto_decline: oooAutoDecline,
-    ooo_decline_message: unlessEmpty(oooDeclineMessage?.trim()),
+    ooo_decline_message: filledText(oooDeclineMessage?.trim()),
   }
   return omitUndefined({
     calendar_id: params.calendarId || 'primary',
@@ -202,11 +206,11 @@ const createBody = (params: CreateEventParams): WireRecord => {
     recurrence: recurrence ? _recurrenceBody(recurrence) : null,
     add_online_meeting: params.addOnlineMeeting === true,
     draft_id: params.draftId ?? null,
-    description_content_type: unlessEmpty(params.descriptionContentType),
-    online_meeting_provider: unlessEmpty(params.onlineMeetingProvider),
+    description_content_type: filledText(params.descriptionContentType),
+    online_meeting_provider: filledText(params.onlineMeetingProvider),
     send_updates: notifyForWire(params.notifyAttendees),
     reminder: reminder ? _reminderBody(reminder) : undefined,
-    color_id: unlessEmpty(params.colorId),
+    color_id: filledText(params.colorId),
     ...guestPermissionsForWire(params.guestPermissions),
     ...(params.eventType === 'out_of_office' && outOfOffice),
   })
@@ -218,23 +222,23 @@ const updateBody = (params: UpdateEventParams): WireRecord => {
   const description = params.description ?? undefined
   return omitUndefined({
     reminder: reminder ? _reminderBody(reminder) : undefined,
-    etag: unlessEmpty(params.etag),
-    title: unlessEmpty(params.title),
+    etag: filledText(params.etag),
+    title: filledText(params.title),
     description,
     description_content_type:
-      description === undefined ? undefined : unlessEmpty(params.descriptionContentType),
+      description === undefined ? undefined : filledText(params.descriptionContentType),
     location: params.location ?? undefined,
-    start_time: unlessEmpty(params.startTime),
-    end_time: unlessEmpty(params.endTime),
-    timezone: unlessEmpty(params.timezone),
-    calendar_id: unlessEmpty(params.calendarId),
+    start_time: filledText(params.startTime),
+    end_time: filledText(params.endTime),
+    timezone: filledText(params.timezone),
+    calendar_id: filledText(params.calendarId),
     is_all_day: params.isAllDay ?? undefined,
     attendees: attendees ? attendeesForWire(attendees) : undefined,
     attendee_changes: params.attendeeChanges ?? undefined,
-    account_email: unlessEmpty(params.accountEmail),
+    account_email: filledText(params.accountEmail),
     color_id: colorId === null ? '' : colorId,
     add_online_meeting: params.addOnlineMeeting,
-    online_meeting_provider: unlessEmpty(params.onlineMeetingProvider),
+    online_meeting_provider: filledText(params.onlineMeetingProvider),
     recurrence: recurrence ? _recurrenceBody(recurrence) : recurrence,
     ...guestPermissionsForWire(params.guestPermissions),
   })
