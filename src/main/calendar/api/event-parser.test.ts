@@ -164,6 +164,15 @@ test.each([
   expect(parseCalendarEvent({ ...row, recurrence_rule: rule })?.recurrenceRule).toEqual(read)
 })
 
+test.each([
+  [{ event_type: 'outOfOffice' }, 'out_of_office'],
+  [{ event_type: 'default', out_of_office: {} }, 'out_of_office'],
+  [{ event_type: 'focus_time', out_of_office: null }, 'focus_time'],
+  [{ event_type: 'birthday' }, undefined],
+])('the type of %j', (fields, type) => {
+  expect(parseCalendarEvent({ ...row, ...fields })?.eventType).toBe(type)
+})
+
 test('how much of an answer was read', () => {
   const unavailable = { complete: false, issues: [{ provider: 'cloud', reason: 'coverage_unavailable' }] }
   expect(parseReadCoverage({ complete: false, issues: [{}] })).toEqual(unavailable)

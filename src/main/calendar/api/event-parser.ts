@@ -163,12 +163,14 @@ const parseStatus = (value: unknown): EventStatus | undefined => {
   return status === 'canceled' ? 'cancelled' : wordOf(['confirmed', 'tentative', 'cancelled'], status)
 }
 
+/** Only an out-of-office block has that record. Its provider may know no types, and call it an event like any other. */
 const parseEventType = ({
   event_type: type,
   out_of_office: outOfOffice,
 }: WireRecord): CalendarEvent['eventType'] => {
+  if (isRecord(outOfOffice)) return 'out_of_office'
   const words = filledText(type)
     ?.toLowerCase()
     .replace(/[^a-z]/g, '')
-  return EVENT_TYPES.get(words ?? '') ?? (isRecord(outOfOffice) ? 'out_of_office' : undefined)
+  return EVENT_TYPES.get(words ?? '')
 }
