@@ -137,21 +137,47 @@ test('a change of one event is on the device at once; of more than one the windo
   expect(changes.map(({ action }) => action)).toEqual(['update', 'create'])
 })
 
-test('what was fetched for one user is never shown to the next, nor written to their file', async () => {
-  const { answerNext, holdNext, cachedIds, database, service, state } = await openWeek()
-  for (const fetch of [() => service.refreshAndCache(WEEK), () => service.refreshWindowBackground(WEEK)]) {
-    answerNext(CALENDARS, { calendars: [] })
-    const { asked, release } = holdNext([row("ada's")])
-    const fetched = fetch()
-    const refused = expect(fetched).rejects.toMatchObject({ name: 'ImapCalendarSessionChangedError' })
-    await asked()
-    service.resetSessionState()
-    await database.store.open('bea')
-    state.cache = createCalendarStorageProxy(database.client)
-    release()
-    await refused
-    expect(await cachedIds()).toEqual([])
-  }
+test.each(['resetSessionState', 'invalidateRosterSnapshot'] as const)(
+  'what was fetched before %s is never shown, nor written to the file that is open then',
+  async change => {
+    const { answerNext, holdNext, cachedIds, database, service, state } = await openWeek()
+    for (const fetch of [() => service.refreshAndCache(WEEK), () => service.refreshWindowBackground(WEEK)]) {
+      answerNext(CALENDARS, { calendars: [] })
+      const { asked, release } = holdNext([row("ada's")])
+      const fetched = fetch()
+      const refused = expect(fetched).rejects.toMatchObject({ name: 'ImapCalendarSessionChangedError' })
+      await asked()
+      service[change]()
+      await database.store.open('bea')
+      state.cache = createCalendarStorageProxy(database.client)
+      release()
+      await refused
+      expect(await cachedIds()).toEqual([])
+    }
+  },
+)
+
+test('a fetch that hangs when the user signs out holds up nothing of the next one', async () => {
+  const { answerNext, backend, holdNext, cachedIds, service } = await openWeek()
+  answerNext(CALENDARS, { calendars: [] })
+  const { asked } = holdNext([])
+  const later = { ...WEEK, start: WEEK.end, end: '2024-05-19T00:00:00.000Z' }
+  const fetch = (window: typeof WEEK) =>
+    expect(service.refreshWindowBackground(window, { timeoutMs: 3_600_000 })).rejects.toThrow(
+      'session changed',
+    )
+  const onTheWire = fetch(WEEK)
+  await asked()
+  const waiting = fetch(later)
+  await new Promise(setImmediate)
+  service.resetSessionState()
+  await Promise.all([onTheWire, waiting])
+
+  answerNext(CALENDARS, { calendars: [] })
+  answerNext(EVENTS, { events: [row("bea's")] })
+  await service.refreshWindowBackground(WEEK)
+  expect(await cachedIds()).toEqual(["bea's"])
+  expect(backend.requests.to(EVENTS)).toHaveLength(3)
 })
 
 test('the background asks for each account’s first calendars, the main one among them, and remembers which', async () => {

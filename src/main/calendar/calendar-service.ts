@@ -95,8 +95,10 @@ export class CalendarService {
     this.#roster.forget()
   }
 
+  /** The user has signed out. */
   resetSessionState(): void {
     this.invalidateRosterSnapshot()
+    this.#queue.endAll(new ImapCalendarSessionChangedError())
   }
 
   /** At once, from the device. Empty also when it could not look: the fresh events follow anyway. */
@@ -175,6 +177,7 @@ export class CalendarService {
     const epoch = this.#rosterEpoch
     const startedAt = this.#now()
     const request = { start, end, timezone: systemTimeZone(), ...(await this.#roster.read()) }
+    this.#requireEpoch(epoch)
     const fetched = await this.#queue.enqueue(
       'background',
       `bg ${start}`,

@@ -54,6 +54,13 @@ export class CalendarFetchQueue {
     return task.promise
   }
 
+  /** Nobody waits for the answers any more. The place on the wire is free at once for whoever signs in next. */
+  endAll(reason: Error): void {
+    for (const task of [this.#active, this.#next, ...this.#background.splice(0)]) task?.reject(reason)
+    this.#next = undefined
+    this.#active?.abortion.abort()
+  }
+
   #findRunning(key: string, label: string): Task | undefined {
     const active = this.#active
     // An aborted fetch keeps its place until it has ended, but has no answer to share.
