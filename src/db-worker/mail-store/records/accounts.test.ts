@@ -84,7 +84,7 @@ test('a list adds and changes accounts, and keeps their kinds of folder in step'
 })
 
 test('a removed account takes along only what no other account holds', () => {
-  const { mail, store, values } = opened
+  const { mail, store, values, insert } = opened
   const put = (id: string, accountId: string) =>
     _putEmail(store, { id, accountId, subject: id, textBody: 'lamp', unread: true }, ['INBOX'])
   mail.setAccounts([{ id: 'a' }, { id: 'c' }])
@@ -98,6 +98,12 @@ test('a removed account takes along only what no other account holds', () => {
   })
   mail.saveFolderCursor('a', 'INBOX', { hasMore: true })
   mail.saveAccountSyncState({ accountId: 'a' })
+  for (const [id, payload] of Object.entries({
+    walk: '{"accountId":"a"}',
+    run: '{"accountId":"b"}',
+    torn: '{',
+  }))
+    insert('calendar_events', { platform: 'google', id, payload })
   expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(3)
 
   mail.deleteAccount('a')
@@ -107,6 +113,7 @@ test('a removed account takes along only what no other account holds', () => {
   expect(values('SELECT DISTINCT account_id FROM email_folders ORDER BY 1')).toEqual(['b', 'c'])
   expect([mail.getFolderCursor('a', 'INBOX'), mail.getAllAccountSyncStates()]).toEqual([null, []])
   expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(0)
+  expect(values('SELECT id FROM calendar_events ORDER BY id')).toEqual(['run', 'torn'])
   expect(opened.logLines.at(-1)).toBe(
     '[OfflineCache] deleteAccount kept shared rows account_id:ca978112ca1b rehomed:2',
   )

@@ -47,6 +47,9 @@ const REHOME_SQL = `
 
 const HELD_BY_NOBODY = `account_id = ? AND NOT EXISTS (SELECT 1 FROM email_folders WHERE email_id = emails.id)`
 
+/** No later answer would delete these: the calendars of a removed account are not asked for any more. */
+const OF_ITS_CALENDARS = `CASE WHEN json_valid(payload) THEN payload ->> 'accountId' END = ?`
+
 const SYNC_TABLES = [
   'folder_cursors',
   'unread_folder_cursors',
@@ -88,6 +91,7 @@ export const accounts = (store: StoreContext) => ({
         )
       }
       for (const table of SYNC_TABLES) deleteFrom(table, 'account_id = ?')
+      deleteFrom('calendar_events', OF_ITS_CALENDARS)
     })
     _invalidateBaseCounts(store, accountId)
   },
