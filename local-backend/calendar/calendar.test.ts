@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { CalendarEvent, CreateEventParams, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { attachCalendarFile } from '../mail/invitation-file.ts'
+import { attachCalendarFile, readAttachedInvitation } from '../mail/invitation-file.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { notificationState } from '../mail/notification-state.ts'
@@ -184,6 +184,22 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
   if (!theirs) throw new Error('No invitation')
   await expect(update(theirs, { title: 'Mine' })).rejects.toMatchObject({ code: 'not_organizer' })
   expect((await update(theirs, { colorId: '3' })).event?.providerEventColorId).toBe('3')
+})
+
+test.for([
+  ['without a time', [], 0],
+  ['that repeats twice', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2'], 2],
+  ['that repeats every second', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=SECONDLY'], 1],
+  ['with a rule against the rules', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=WEEKLY;BYYEARDAY=3'], 1],
+] as const)('an invitation %s does no harm to the calendar', async ([, lines, dates]) => {
+  const { gmail, list } = await open()
+  const guest = `ATTENDEE:mailto:${gmail.owner.address}`
+  const event = ['BEGIN:VEVENT', 'UID:odd', 'SUMMARY:Odd', ...lines, guest, 'END:VEVENT']
+  const ics = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', ...event, 'END:VCALENDAR'].join('\r\n')
+  const attachments = [attachCalendarFile(ics)]
+  const invitation = readAttachedInvitation(attachments)
+  gmail.deliver({ to: [gmail.owner], attachments, ...(invitation && { invitation }) })
+  expect(await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')).toHaveLength(dates)
 })
 
 test('a window has what runs into it, and whole days of every zone', async () => {

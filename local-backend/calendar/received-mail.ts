@@ -68,7 +68,7 @@ const takeFile = (
     if (occurrence) noteAnswer(context, mailbox, message, occurrence, record)
   } else if (record.method === 'CANCEL') {
     if (occurrence) changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
-  } else if (record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
+  } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
 }
 
@@ -146,7 +146,7 @@ const enterInvitation = (
   const { record, recurrenceId } = file
   const uid = record.uid ?? ''
   const fields = fieldsOf(record)
-  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, fields.timeZone)
+  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, fields.timeZone, fields.start)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
   if (date) {
     changeEvent(calendars, date, fields, 'single')
@@ -171,7 +171,8 @@ const enterInvitation = (
   }
   for (const change of changed) {
     const changedDate = dateOf(context, calendars.get(event.id).event, change.recurrenceId)
-    if (changedDate) changeEvent(calendars, changedDate, fieldsOf(change.record), 'single')
+    if (changedDate && change.record.start_time)
+      changeEvent(calendars, changedDate, fieldsOf(change.record), 'single')
   }
   if (!known) declineWhileAway(context, calendars.get(event.id))
 }

@@ -38,10 +38,14 @@ export const writeRule = (
   return ICAL.Recur.fromString(parts.filter(Boolean).join(';')).toString()
 }
 
+const frequencyOf = ({ freq }: Pick<ICAL.Recur, 'freq'>): RecurrenceFrequency | undefined =>
+  FREQUENCIES.find(name => name === freq.toLowerCase())
+
 /** Nothing for a rule that the calendar's records have no form for. */
 export const readRule = (text: string): RecurrenceRule | undefined => {
-  const { freq, interval, count, until, parts } = ICAL.Recur.fromString(text)
-  const frequency = FREQUENCIES.find(name => name === freq.toLowerCase())
+  const rule = ICAL.Recur.fromString(text)
+  const { interval, count, until, parts } = rule
+  const frequency = frequencyOf(rule)
   const { BYDAY: days = [], BYMONTH: _, ...others } = parts
   const [, ordinal = ''] = /^(-?\d*)/.exec(days[0] ?? '') ?? []
   const index = INDEXES.find(([, number]) => String(number) === ordinal)?.[0]
@@ -114,11 +118,19 @@ export const ruleForFile = (rule: string, timeZone: string, isAllDay: boolean): 
     isAllDay ? end.slice(0, 10) : calendarTimeInstant(end, timeZone).replace(/\.\d+/, ''),
   )
 
-export const ruleFromFile = (rule: string, timeZone: string): string =>
-  withEnd(rule, end => {
+/** Nothing for a rule that no calendar can follow, or that gives many dates a day. The first one then stands alone. */
+export const ruleFromFile = (rule: string, timeZone: string, start: string): string | undefined => {
+  const read = withEnd(rule, end => {
     if (end.length === 10) return `${end}T23:59:59`
     return end.endsWith('Z') ? zonedWallClockISO(new Date(end), timeZone) : end
   })
+  try {
+    startsOf(read, start).next()
+  } catch {
+    return undefined
+  }
+  return frequencyOf(ICAL.Recur.fromString(read)) && read
+}
 
 const withEnd = (rule: string, convert: (end: string) => string): string => {
   const converted = ICAL.Recur.fromString(rule)
