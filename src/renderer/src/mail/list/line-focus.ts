@@ -53,9 +53,10 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   )
   onScopeDispose(() => cancelAnimationFrame(followFrame))
 
-  // The focused line can also leave with its message.
-  watch(layout, async () => {
-    if (!hasKeyboardFocus()) return
+  // The focused line can also leave with its message, or before the scroll event: the virtualiser reads the offset on a
+  // timer too.
+  watch(renderedRows, async () => {
+    if (movesInFlight > 0 || !hasKeyboardFocus()) return
     await nextTick()
     if (document.activeElement === document.body || document.activeElement === region.value) {
       await keepPlaceInView(true)

@@ -149,6 +149,18 @@ test('the keyboard keeps its place in the list through scrolling, a jump and the
   expect([...region.querySelectorAll('[tabindex="0"]')]).toEqual([document.activeElement])
 })
 
+test('the keyboard keeps its place when the lines are redrawn before the list hears of the scrolling', async () => {
+  const { region, places, scrollTo } = await showExampleList(createFolder(300))
+  await userEvent.tab()
+  // Just before the virtualiser looks where a scroll has come to rest, which it does after 150 ms.
+  const scrollsOn = () => setTimeout(() => region.scrollTo({ top: 2500 }), 150)
+  region.addEventListener('scroll', scrollsOn, { capture: true, once: true })
+  await scrollTo(100)
+  await expect.poll(() => region.scrollTop).toBe(2500)
+  const focusedKey = () => document.activeElement?.getAttribute('data-line-key')
+  await expect.poll(() => places().some(({ key }) => key === focusedKey())).toBe(true)
+})
+
 test('settled scrolling reconciles the dates on screen once, and nothing in all accounts or out of sight', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
