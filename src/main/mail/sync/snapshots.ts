@@ -9,12 +9,16 @@ import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../tuning.ts'
 import { computeEmailFolders } from './cache/email-folders.ts'
 import { _hardDeleteEmail, callHook, warnOfFailure } from './hard-delete.ts'
+import { resolveFolderId } from './outlook/folder-keys.ts'
 import { findAccount } from './sync-accounts.ts'
-import { _log } from './sync-events.ts'
+import { _emit, _log } from './sync-events.ts'
 import type { AccountLease, FolderRef, SyncContext } from './sync-types.ts'
 import { _isStorageValid, assertLease } from './write-guards.ts'
 
-/** The database takes a list of folders as complete, so each message keeps those that the cache knows. */
+/**
+ * The database takes a list of folders as complete, so each message keeps those that the cache knows. An Outlook draft
+ * keeps its id when it is sent: once its server lists it in Sent, it has left Drafts.
+ */
 export const _buildSnapshotItems = async (
   sync: SyncContext,
   accountId: string,
@@ -22,10 +26,26 @@ export const _buildSnapshotItems = async (
 ) => {
   const emailIds = emails.map(({ id }) => id)
   const cachedFolders = await sync.storage.getFoldersForEmails(accountId, emailIds)
-  return emails.map(email => ({
-    email,
-    folders: [...new Set([...computeEmailFolders(email), ...(cachedFolders.get(email.id) ?? [])])],
-  }))
+  const sentId = resolveFolderId(sync, accountId, 'sentitems')
+  const draftsId = resolveFolderId(sync, accountId, 'drafts')
+  return emails.map(email => {
+    const ownFolders = computeEmailFolders(email)
+    const cached = cachedFolders.get(email.id) ?? []
+    const isSentDraft =
+      ownFolders.includes(sentId) && !ownFolders.includes(draftsId) && cached.includes(draftsId)
+    const kept = isSentDraft ? cached.filter(id => id !== draftsId) : cached
+    return { email, folders: [...new Set([...ownFolders, ...kept])], isSentDraft }
+  })
+}
+
+/** After the write of a snapshot: the change feed finds nothing left to tell, so the list of Drafts is read again. */
+export const announceSentDrafts = (
+  sync: SyncContext,
+  accountId: string,
+  items: Awaited<ReturnType<typeof _buildSnapshotItems>>,
+): void => {
+  if (!items.some(({ isSentDraft }) => isSentDraft)) return
+  _emit(sync, 'topNPageWritten', { accountId, folderId: resolveFolderId(sync, accountId, 'drafts') })
 }
 
 /**

@@ -175,6 +175,7 @@ test('a copy with the id of the draft lands after an open outcome, and stays whe
   })
   const { opId } = await world.send('Report', emailId)
   await waitFor('the copy', async () => (await world.list('sent')).length === 1)
+  expect(await world.shown('drafts')).toEqual([])
   expect(await dataOf(world.handlers.opsDiscardOp(WINDOW, opId))).toBe(true)
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
 })

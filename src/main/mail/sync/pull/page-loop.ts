@@ -14,6 +14,7 @@ import {
   _buildSnapshotItems,
   _resolveGroupDisplayName,
   _unmapStaleFolderRows,
+  announceSentDrafts,
   removeOutdatedImapRows,
 } from '../snapshots.ts'
 import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
@@ -223,6 +224,7 @@ const writePage = async (
   })
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await sync.storage.setEmails(items)
+  announceSentDrafts(sync, accountId, listed)
   await _sweepSendConfirms(sync)
   await reassertSnoozesAfterWrite(sync, { accountId, lease }, items)
 

@@ -3,7 +3,7 @@ import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { resolveInboxId } from '../outlook/folder-keys.ts'
-import { _buildSnapshotItems } from '../snapshots.ts'
+import { _buildSnapshotItems, announceSentDrafts } from '../snapshots.ts'
 import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import { _clearMessageGoneFor, _requireAccountEmail, findAccount } from '../sync-accounts.ts'
 import type { RepairRun } from './repair-run.ts'
@@ -20,6 +20,7 @@ export const insertMissing = async (run: RepairRun, listed: readonly ParsedEmail
   if (!isCurrent()) return
   _clearMessageGoneFor(accountId, items)
   await storage.setEmails(items)
+  announceSentDrafts(sync, accountId, items)
   run.counts.added += items.length
 
   await reassertSnoozesAfterWrite(sync, { accountId, lease: isCurrent }, items)
