@@ -76,16 +76,18 @@ test('new mail reaches the database and the window at once, and once although th
   // The first sweep comes 30 s after the sign-in.
   expect(performance.now() - startMs).toBeLessThan(10_000)
 
-  const cursor = new URLSearchParams((await requests.waitFor(POLL_ROUTE, polls + 1)).query).get('cursor')
+  await requests.waitFor(POLL_ROUTE, polls + 1)
   const second = await hangPull()
   await app.process().kill()
+  // The stream also carries other news, so the number of its requests says nothing.
+  const asked = requests.to(POLL_ROUTE)
+  const cursor = new URLSearchParams(asked.at(-1)?.query).get('cursor')
   expect(countStored(second.id)).toBe(0)
   second.endFaults()
   await app.startAgain()
-  const resumed = await requests.waitFor(POLL_ROUTE, polls + 2)
+  const resumed = await requests.waitFor(POLL_ROUTE, asked.length + 1)
   expect(new URLSearchParams(resumed.query).get('cursor')).toBe(cursor)
-  await requests.waitFor(POLL_ROUTE, polls + 3)
-  expect(countStored(second.id)).toBe(1)
+  await waitFor('the mail to be stored', () => countStored(second.id) === 1)
 })
 
 test('sign-out and quit do not wait for a pull that hangs, and leave a sound file', async () => {
