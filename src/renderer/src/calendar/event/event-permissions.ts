@@ -1,0 +1,174 @@
+// What the user may do with an event. What the server has said of it holds; the user's role answers the rest.
+
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type {
+  CalendarEvent,
+  CalendarSource,
+  EventCapabilities,
+  EventReadOnlyReason,
+  EventRole,
+  RecurringScope,
+} from '#shared/types/calendar-event.ts'
+
+export type DeletePlan = Readonly<{
+  /** The meeting for everybody, an invitation from the own calendar only, or simply the event. */
+  mode: 'cancel-for-all' | 'remove-from-mine' | 'personal'
+  /** Whether the user can choose to tell the guests. */
+  canNotifyAttendees: boolean
+}>
+
+export type EventPermissions = Readonly<{
+  canEdit: boolean
+  canDelete: boolean
+  deletePlan: DeletePlan
+  canRecolor: boolean
+  canRsvp: boolean
+  canProposeNewTime: boolean
+  canCancelForAll: boolean
+  /** Why nothing can be done; null while something can, or when nobody knows. */
+  readOnlyReason: EventReadOnlyReason | null
+  role: EventRole
+  fromServerCapabilities: boolean
+}>
+
+const PLAIN_DELETE: DeletePlan = { mode: 'personal', canNotifyAttendees: false }
+
+const DENIED: EventPermissions = {
+  canEdit: false,
+  canDelete: false,
+  deletePlan: PLAIN_DELETE,
+  canRecolor: false,
+  canRsvp: false,
+  canProposeNewTime: false,
+  canCancelForAll: false,
+  readOnlyReason: null,
+  role: 'unknown',
+  fromServerCapabilities: false,
+}
+
+export const resolveEventPermissions = (event: CalendarEvent | null | undefined): EventPermissions => {
+  if (!event) return DENIED
+  const { source, status, readOnly, capabilities } = event
+  const denied = { ...DENIED, role: resolveEventRole(event) }
+  if (status === 'cancelled') return { ...denied, readOnlyReason: 'cancelled' }
+  if (readOnly) return { ...denied, readOnlyReason: capabilities?.readOnlyReason ?? null }
+  if (source === 'ics') return { ...denied, readOnlyReason: 'read_only_calendar' }
+  return source === 'caldav' ? permissionsOfCaldav(event) : permissionsOfProvider(event)
+}
+
+/** A CalDAV server lets the user do what it grants, and nothing else. */
+const permissionsOfCaldav = (event: CalendarEvent): EventPermissions => {
+  const { capabilities = {} } = event
+  const [canEdit, canRsvp] = [capabilities.canEdit === true, capabilities.canRsvp === true]
+  const canDelete = deleteFlagsOf(capabilities).includes(true)
+  return {
+    ...DENIED,
+    canEdit,
+    canDelete,
+    deletePlan: resolveDeleteMode(event),
+    canRsvp,
+    canCancelForAll: capabilities.canCancelForAll === true,
+    readOnlyReason:
+      canEdit || canDelete || canRsvp ? null : (capabilities.readOnlyReason ?? 'read_only_calendar'),
+    role: resolveEventRole(event),
+    fromServerCapabilities: event.capabilities !== undefined,
+  }
+}
+
+const permissionsOfProvider = (event: CalendarEvent): EventPermissions => {
+  const { capabilities = {} } = event
+  const role = resolveEventRole(event)
+  // Only a guest can answer: providers refuse an organiser's answer to the own meeting.
+  const isGuest = role === 'invitee'
+  const { canEdit = !isGuest, canRsvp = isGuest, canProposeNewTime = isGuest } = capabilities
+  const deleteFlags = deleteFlagsOf(capabilities)
+  return {
+    canEdit,
+    // A guest may take an event that others own out of the own calendar.
+    canDelete: deleteFlags.length > 0 ? deleteFlags.includes(true) : !isGuest && canEdit,
+    deletePlan: resolveDeleteMode(event),
+    canRecolor: capabilities.canRecolor ?? canEdit,
+    canRsvp,
+    canProposeNewTime,
+    canCancelForAll: capabilities.canCancelForAll === true,
+    readOnlyReason: null,
+    role,
+    fromServerCapabilities: PERMISSION_FLAGS.some(flag => capabilities[flag] !== undefined),
+  }
+}
+
+const DELETE_FLAGS = ['canDeletePersonal', 'canCancelForAll', 'canRemoveFromMyCalendar'] as const
+const PERMISSION_FLAGS = [
+  ...DELETE_FLAGS,
+  'canEdit',
+  'canRsvp',
+  'canProposeNewTime',
+  'canRecolor',
+] as const satisfies readonly (keyof EventCapabilities)[]
+
+const deleteFlagsOf = (capabilities: EventCapabilities): readonly boolean[] =>
+  DELETE_FLAGS.flatMap(flag => capabilities[flag] ?? [])
+
+export const resolveEventRole = (event: CalendarEvent): EventRole => {
+  const { organizerEmail, accountEmail, attendees = [] } = event
+  const stated = event.capabilities?.role ?? event.role
+  if (stated) return stated
+  if (event.isOrganizer) return attendees.length > 0 ? 'organizer' : 'personal'
+  if (organizerEmail?.trim() && accountEmail?.trim())
+    return sameEmail(organizerEmail, accountEmail) ? 'organizer' : 'invitee'
+  return organizerEmail?.trim() || attendees.length > 0 ? 'unknown' : 'personal'
+}
+
+export const resolveDeleteMode = ({
+  source,
+  capabilities,
+}: Pick<CalendarEvent, 'source' | 'capabilities'>): DeletePlan => {
+  if (capabilities?.canCancelForAll)
+    return { mode: 'cancel-for-all', canNotifyAttendees: source === 'google' }
+  return capabilities?.canRemoveFromMyCalendar
+    ? { mode: 'remove-from-mine', canNotifyAttendees: false }
+    : PLAIN_DELETE
+}
+
+const SCOPES = ['single', 'following', 'all'] as const satisfies readonly RecurringScope[]
+
+/** How much of a series a change can reach, in the order in which it is offered. */
+export const resolveEditScopes = (
+  source: CalendarSource,
+  stated: readonly RecurringScope[] = [],
+): readonly RecurringScope[] => {
+  if (source === 'ics' || (source === 'caldav' && stated.length === 0)) return []
+  const offered = stated.length > 0 ? SCOPES.filter(scope => stated.includes(scope)) : SCOPES
+  if (source !== 'outlook') return offered
+  const withoutFollowing = offered.filter(scope => scope !== 'following')
+  return withoutFollowing.length > 0 ? withoutFollowing : ['single', 'all']
+}
+
+type Invitation = Readonly<{
+  organizerEmail: string | null | undefined
+  /** Of the mailbox that received it. */
+  accountId: string
+  selfAddresses?: readonly string[]
+  /** Absent where nobody looks for the event; empty when the invitation names none. */
+  uid?: string | null | undefined
+  method: string
+  cancelled: boolean
+  pending: boolean
+}>
+
+/** For an invitation in a message, whose event need not be in any calendar yet. */
+export const resolveInvitationRsvp = ({
+  organizerEmail,
+  accountId,
+  selfAddresses = [],
+  uid,
+  method,
+  cancelled,
+  pending,
+}: Invitation): Readonly<{ isOrganizerViewer: boolean; canRsvp: boolean }> => {
+  const accountAddress = accountId.slice(accountId.indexOf('-') + 1)
+  const isOrganizerViewer = [accountAddress, ...selfAddresses].some(own => sameEmail(own, organizerEmail))
+  const namesNoEvent = uid !== undefined && !uid?.trim()
+  const isOpenRequest = method === 'REQUEST' && !cancelled && pending
+  return { isOrganizerViewer, canRsvp: !isOrganizerViewer && isOpenRequest && !namesNoEvent }
+}
