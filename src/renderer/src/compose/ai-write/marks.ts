@@ -2,6 +2,12 @@
 
 export const AI_WRITE_ANCHOR_SELECTOR = '[data-ai-edit-anchor="true"]'
 
+export const AI_WRITE_BLOCK_CONTENT_SELECTOR =
+  'address,article,aside,blockquote,dd,div,dl,dt,fieldset,figcaption,figure,footer,form,h1,h2,h3,h4,h5,h6,header,hr,li,main,nav,ol,p,pre,section,table,tbody,td,tfoot,th,thead,tr,ul'
+
+/** What begins or ends a line. */
+export const AI_WRITE_LINE_CONTENT_SELECTOR = `${AI_WRITE_BLOCK_CONTENT_SELECTOR},br`
+
 export const isInsideAiWriteAnchor = (node: Node | null | undefined): boolean => {
   const element = node instanceof Element ? node : node?.parentElement
   return Boolean(element?.closest(AI_WRITE_ANCHOR_SELECTOR))

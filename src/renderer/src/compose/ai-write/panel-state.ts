@@ -1,0 +1,159 @@
+// What the writing panel knows: its conversation, the running turn, and the answer that waits in the editor.
+
+import { shallowReactive } from 'vue'
+import type {
+  DraftMutation,
+  EditorSnapshot,
+  MutationRejection,
+  SnapshotSegment,
+  SuggestedActions,
+} from '#shared/types/ai-write.ts'
+
+/** Subject and recipients that came with a text. A flag is the text "true", and an empty value clears only with it. */
+export type AiWriteMetadata = Readonly<
+  Partial<Record<'to' | 'cc' | 'bcc' | 'subject' | 'recipients_updated' | 'subject_updated', string>>
+>
+
+/** A turn with a `kind` carries no draft. */
+export type AiWriteTurnMetadata = AiWriteMetadata &
+  Readonly<{ kind?: 'clarify' | 'envelope' | 'v2_envelope' | 'no_change' }>
+
+export type AiWriteChatTurn = Readonly<{
+  type: 'user' | 'assistant'
+  content: string
+  /** Absent and null stay two things. */
+  metadata?: AiWriteTurnMetadata | null
+}>
+
+type DraftContent = Readonly<{
+  bodyHtml: string
+  subject: string
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+}>
+
+/** A draft as a proposal would leave it. */
+export type AppliedDraft = DraftContent &
+  Readonly<{
+    segments: readonly SnapshotSegment[]
+    clarification?: string
+    changed: Readonly<{ body: boolean; subject: boolean; recipients: boolean }>
+    strippedReEmissionBytes: number
+  }>
+
+/** A proposal that waits for the user. */
+export type AiWriteV2Preview = Readonly<{
+  interactionId: string
+  summary: string
+  simplifiedDiff: boolean
+  applied: AppliedDraft
+  /** The draft when the proposal was applied. */
+  before: DraftContent
+}>
+
+/** What later turns tell the server of this one. */
+export type AiWriteInteractionEntry =
+  | Readonly<{
+      role: 'user'
+      content: string
+      metadata: Readonly<{ editor_at_request: EditorSnapshot }>
+    }>
+  | Readonly<{
+      role: 'assistant'
+      content: string
+      metadata: Readonly<{
+        kind: 'no_change' | 'clarify' | 'v2_proposal'
+        interaction_id: string
+        status: 'completed' | 'answered' | 'previewed' | 'accepted' | 'discarded' | 'undone'
+        proposal: DraftMutation
+        result: Readonly<{
+          body_html: string
+          subject: string
+          to: readonly string[]
+          cc: readonly string[]
+          bcc: readonly string[]
+        }>
+      }>
+    }>
+
+/** Element ids: the replaced text, and what would replace it. */
+export type AiWritePreviewPair = Readonly<{ originalId: string; generatedId: string }>
+
+/** What outlives the composer while the user reads another message. Plain data, no live references. */
+export type AiWritePanelState = Readonly<{
+  prompt: string
+  chatHistory: readonly AiWriteChatTurn[]
+  clarifyQuestion: string | null
+  v2InteractionHistory: readonly AiWriteInteractionEntry[]
+  v2Completion: string | null
+  v2SuggestAgentHandoff: boolean
+  v2SuggestedActions: SuggestedActions | null
+  generatedMetadata: AiWriteMetadata | null
+  hasGeneratedContent: boolean
+  hasEnvelopeOnlyResult: boolean
+  isReplacementMode: boolean
+  generatedContainerId: string | null
+  originalContainerId: string | null
+  v2Preview: AiWriteV2Preview | null
+  v2PreviewContainers: readonly AiWritePreviewPair[]
+}>
+
+/** Each field is a shallow ref: a list or record is replaced, never changed in place. */
+export const createAiWritePanelFields = () =>
+  shallowReactive({
+    prompt: '',
+    chatHistory: [] as readonly AiWriteChatTurn[],
+
+    isGenerating: false,
+    /** The running turn has brought a text or a status. */
+    hasStartedStreaming: false,
+    /** A quick action's key, or "shortcut-" and the id of an own prompt. */
+    activeQuickAction: null as string | null,
+    currentReqId: null as string | null,
+    /** Of the running turn. Each turn ends only its own. */
+    abortController: null as AbortController | null,
+    /** Keys of messages. */
+    toolStatusKeysInFlight: [] as readonly string[],
+
+    /** An answer waits in the editor. */
+    hasGeneratedContent: false,
+    generatedMetadata: null as AiWriteMetadata | null,
+    generatedContentContainerId: null as string | null,
+    originalContentContainerId: null as string | null,
+    isReplacementMode: false,
+    /** The last answer changes only recipients or subject. */
+    hasEnvelopeOnlyResult: false,
+    clarifyQuestion: null as string | null,
+
+    dynamicSuggestions: [] as readonly string[],
+    isFetchingSuggestions: false,
+
+    /** Of the first prompt's field, 1 to 6. */
+    textareaRows: 1,
+    showDiscardConfirmation: false,
+    discardConfirmationHasDraft: false,
+    showShortcutsDropdown: false,
+
+    v2Preview: null as AiWriteV2Preview | null,
+    v2Rejections: [] as readonly MutationRejection[],
+    v2RetryPrompt: null as string | null,
+    v2Completion: null as string | null,
+    v2SuggestAgentHandoff: false,
+    v2SuggestedActions: null as SuggestedActions | null,
+    v2DiffSimplified: false,
+    hasV2GenerationError: false,
+    v2InteractionHistory: [] as readonly AiWriteInteractionEntry[],
+    v2PreviewContainers: [] as readonly AiWritePreviewPair[],
+    /** Where the panel stood before a proposal moved it. */
+    v2AnchorHome: null as Readonly<{ parent: Node; nextSibling: Node | null }> | null,
+
+    /** Rises with every reset: work of an older one does nothing. */
+    sessionEpoch: 0,
+    /** Rises with every fetch of suggestions, and when the panel closes. */
+    suggestionsSequence: 0,
+    /** In milliseconds since the epoch. */
+    turnStartedAt: 0,
+  })
+
+export type AiWritePanelFields = ReturnType<typeof createAiWritePanelFields>
