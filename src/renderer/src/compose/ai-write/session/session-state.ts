@@ -13,8 +13,12 @@ export type AiWritePreview = Readonly<{
   metadata: AiWriteMetadata | null
 }>
 
+/** A block that was cut at the caret: the anchor stands between its halves. */
+export type AiWriteSplit = Readonly<{ beforeEl: Element; afterEl: Element }>
+
 type OpenFields = Readonly<{
   anchor: HTMLElement
+  split: AiWriteSplit | null
   /** Live. The caret or selection of the moment when the assistant was opened. */
   savedRange: Range | null
   hasSelection: boolean
@@ -30,12 +34,7 @@ export type AiWriteTrigger = 'toolbar' | 'shortcut' | 'space' | 'auto_reply'
 
 /** Where the anchor went. */
 export type AiWritePlacement =
-  | 'split'
-  | 'range'
-  | 'block-end'
-  | 'nearby-fallback'
-  | 'bottom-fallback'
-  | 'editor-top'
+  'split' | 'range' | 'block-end' | 'nearby-fallback' | 'bottom-fallback' | 'editor-top'
 
 export type AiWriteOpening = Readonly<{
   trigger: AiWriteTrigger
