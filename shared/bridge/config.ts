@@ -68,6 +68,10 @@ export const configTable = {
   setShowZaraSemanticSearch: writeSwitch(),
   getShowZaraSemanticSearchEffective: readGate(),
 
+  /** Null is the channel that everybody has. */
+  getUpdateChannel: read<'updateChannel'>(),
+  setUpdateChannel: write<[channel: UserConfig['updateChannel']]>(),
+
   getDogfoodPrefs: read<'dogfoodPrefs'>(),
   setDogfoodPref: write<[key: DogfoodPrefKey, value: boolean]>(),
 } as const

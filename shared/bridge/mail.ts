@@ -167,6 +167,11 @@ export const mailTable = {
     [change: Readonly<{ accountId: string; fromAddress: string | null }>],
     string | null
   >(),
+  /**
+   * The name that recipients see. Null clears it. Answers what the server has stored, which also comes with
+   * `onAccountsUpdated`.
+   */
+  setSenderName: operation<[accountId: string, senderName: string | null], string | null>(),
   /** Before a new sign-in for the account. */
   clearAuthFailures: operation<[accountId: string], true>(),
   /** Tells a mailbox that was lost from a first run. */

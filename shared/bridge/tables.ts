@@ -1,10 +1,12 @@
 import { aiTable } from './ai.ts'
 import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
+import { cacheTable } from './cache.ts'
 import { calendarTable } from './calendar.ts'
 import { cloudFilesTable } from './cloud-files.ts'
 import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
+import { developerTable } from './developer.ts'
 import { feedbackTable } from './feedback.ts'
 import { inboxTable } from './inbox.ts'
 import { keymapTable } from './keymap.ts'
@@ -27,10 +29,12 @@ export const bridgeTables = {
   ai: aiTable,
   app: appTable,
   auth: authTable,
+  cache: cacheTable,
   calendar: calendarTable,
   cloudFiles: cloudFilesTable,
   config: configTable,
   crash: crashTable,
+  developer: developerTable,
   feedback: feedbackTable,
   inbox: inboxTable,
   keymap: keymapTable,

@@ -118,6 +118,9 @@ export const configHandlers = (services: ConfigServices) => {
     setShowZaraSemanticSearch: writer('showZaraSemanticSearch', config.setShowZaraSemanticSearch),
     getShowZaraSemanticSearchEffective: userGate(isZaraSemanticSearchEnabled),
 
+    getUpdateChannel: config.getUpdateChannel,
+    setUpdateChannel: writer('updateChannel', config.setUpdateChannel),
+
     getDogfoodPrefs: config.getDogfoodPrefs,
     setDogfoodPref: writer('dogfoodPrefs', config.setDogfoodPref),
   } satisfies HandlersOf<'config'>

@@ -2,10 +2,12 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
+import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
+import { developerHandlers } from './developer-handlers.ts'
 import { type FeedbackServices, feedbackHandlers } from './feedback-handlers.ts'
 import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
 import { keymapHandlers } from './keymap-handlers.ts'
@@ -33,6 +35,7 @@ import { type MenuServices, windowHandlers } from './window-handlers.ts'
 type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
 
 export type BridgeServices = AuthServices &
+  CacheServices &
   CalendarServices &
   CloudFileServices &
   ConfigServices &
@@ -60,10 +63,12 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
   const handlers = {
     app: appHandlers,
     auth: authHandlers(services),
+    cache: cacheHandlers(services),
     calendar: calendarHandlers(services),
     cloudFiles: cloudFileHandlers(services),
     config: configHandlers(services),
     crash: crashHandlers,
+    developer: developerHandlers,
     feedback: feedbackHandlers(services),
     inbox: inboxHandlers(services),
     keymap: keymapHandlers(services),

@@ -1,6 +1,6 @@
 // The user's accounts, how their providers and the network are doing, and the settings that hold for all of them.
 
-import { setPreferredFromAddress } from '#main/mail/mailbox/accounts/identity.ts'
+import { setPreferredFromAddress, setSenderName } from '#main/mail/mailbox/accounts/identity.ts'
 import { listAccounts, refreshAccounts } from '#main/mail/mailbox/accounts/listing.ts'
 import { removeAccount } from '#main/mail/mailbox/accounts/remove-account.ts'
 import { reorderAccounts } from '#main/mail/mailbox/accounts/reorder.ts'
@@ -48,6 +48,10 @@ export const accountHandlers = ({ mailService }: MailServices) => {
           fromAddress === null ? null : requireText(fromAddress),
         )
       }),
+    setSenderName: (_window, accountId, senderName) =>
+      answerMail(mailService, 'setSenderName', () =>
+        setSenderName(mailbox, requireText(accountId), senderName === null ? null : requireText(senderName)),
+      ),
     clearAuthFailures: (_window, accountId) =>
       answerMail(mailService, 'clearAuthFailures', () =>
         clearAuthFailuresForAccount(mailbox, requireText(accountId)),
