@@ -111,3 +111,60 @@ export type EventAttachmentResult = Readonly<{
   /** The answer lacks the event: read it again. */
   refreshRequired: boolean
 }>
+
+type WriteRights = Readonly<{
+  canEdit: boolean
+  canCreate: boolean
+  canDelete: boolean
+  canInvite: boolean
+  canReply: boolean
+}>
+
+/** One calendar of a subscription. */
+export type SubscribedCalendar = WriteRights &
+  Readonly<{
+    calendarId: string
+    name: string
+    color?: string
+    /** False for a list of tasks. */
+    supportsEvents: boolean
+    enabled: boolean
+    lastSyncStatus?: string
+    totalEvents?: number
+  }>
+
+/** A feed or a CalDAV server that the backend polls for the user. */
+export type CalendarSubscription = WriteRights &
+  Readonly<{
+    sourceId: string
+    kind: 'caldav' | 'ics'
+    displayName: string
+    displayUrl: string
+    host: string
+    authKind: 'basic' | 'none'
+    username: string | null
+    isProviderSubscription: boolean
+    pollIntervalS: number
+    status: 'active' | 'auth_failed' | 'unreachable' | 'disabled'
+    lastErrorCode: string | null
+    /** In seconds since 1970. */
+    lastSuccessAt: number | null
+    consecutiveFailures: number
+    calendars: readonly SubscribedCalendar[]
+  }>
+
+export type SharingPlatform = 'google' | 'outlook'
+export type SharingRole = 'none' | 'freeBusyRead' | 'limitedRead' | 'read' | 'write'
+
+/** What one person, or everyone in the organisation, may do with a calendar. */
+export type SharingPermission = Readonly<{
+  id: string
+  role: SharingRole
+  email: string | null
+  name: string | null
+  isOrgDefault: boolean
+  isRemovable: boolean
+  isInsideOrganization: boolean
+  /** Empty when the server does not say. */
+  allowedRoles: readonly SharingRole[]
+}>

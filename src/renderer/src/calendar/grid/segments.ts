@@ -1,0 +1,108 @@
+// Cuts events into the pieces that a calendar draws, day by day. Days are counted from 1 January 1970.
+
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+
+/** A column of the calendar. */
+export type GridDay = Readonly<{
+  /** Its place in the loaded range. */
+  index: number
+  /** The instant at which it begins in the reference zone. */
+  date: Date
+  year: number
+  /** 1 to 12. */
+  month: number
+  dayNum: number
+  /** Of the message with the weekday's name. */
+  labelKey: string
+}>
+
+type CivilDay = Pick<GridDay, 'year' | 'month' | 'dayNum'>
+
+/** What one day shows of an event. Hours are those of the clock: 9.5 is half past nine, 24 the end of the day. */
+export type TimedEventSegment = Readonly<{
+  ev: CalendarEvent
+  dayIndex: number
+  startHour: number
+  endHour: number
+  startsBeforeDay: boolean
+  endsAfterDay: boolean
+  /** Unlike that of any other piece, and the same whenever the same events are cut again. */
+  key: string
+}>
+
+const DAY_MS = 86_400_000
+
+export const _civilOrdinal = (year: number, month: number, day: number): number =>
+  Date.UTC(year, month - 1, day) / DAY_MS
+
+/** The first and the last day of an all-day event, which ends with the midnight after it. Null for unreadable dates. */
+export const _allDayOrdinalRange = ({
+  startTime,
+  endTime,
+}: Pick<CalendarEvent, 'startTime' | 'endTime'>): readonly [first: number, last: number] | null => {
+  const [start, end] = [startTime, endTime].map(time => calendarTimeMs(`${time.slice(0, 10)}T00:00Z`, 'UTC'))
+  if (typeof start !== 'number' || typeof end !== 'number') return null
+  return [start / DAY_MS, Math.max(start, end - DAY_MS) / DAY_MS]
+}
+
+/** A list can hold an event twice. The second one gets a mark, so that the page can tell them apart. */
+export const makeKeyDeduper = (): ((key: string) => string) => {
+  const uses = new Map<string, number>()
+  return key => {
+    const earlier = uses.get(key) ?? 0
+    uses.set(key, earlier + 1)
+    return earlier === 0 ? key : `${key}#${earlier + 1}`
+  }
+}
+
+/** The days follow one another. A piece for each day that an event touches; one without a length is a point. */
+export const buildTimedEventSegments = (
+  events: readonly CalendarEvent[],
+  days: readonly CivilDay[],
+  timezone: string,
+): readonly TimedEventSegment[] => {
+  const uniqueKey = makeKeyDeduper()
+  const spans = days.map(day => spanOfDay(day, timezone))
+  const hourAt = (time: number) => zonedDecimalHour(new Date(time), timezone)
+
+  const segmentsOf = (ev: CalendarEvent): readonly TimedEventSegment[] => {
+    const [start, end] = [calendarTimeMs(ev.startTime, timezone), calendarTimeMs(ev.endTime, timezone)]
+    if (ev.allDay || start === null || end === null) return []
+    const isPoint = end <= start
+    return spans.flatMap((day, dayIndex) => {
+      const isInDay = isPoint ? day.start <= start && start < day.end : start < day.end && end > day.start
+      if (!isInDay) return []
+      const from = Math.max(start, day.start)
+      const to = isPoint ? end : Math.min(end, day.end)
+      const startHour = start < day.start ? 0 : hourAt(start)
+      const endHour = isPoint ? startHour : end >= day.end ? 24 : hourAt(end)
+      const key = uniqueKey([ev.source, ev.accountEmail ?? '', ev.id, dayIndex, from, to].join(':'))
+      const [startsBeforeDay, endsAfterDay] = [start < day.start, end > day.end]
+      return { ev, dayIndex, startHour, endHour, startsBeforeDay, endsAfterDay, key }
+    })
+  }
+
+  return events
+    .flatMap(segmentsOf)
+    .sort(
+      (one, other) =>
+        one.dayIndex - other.dayIndex ||
+        one.startHour - other.startHour ||
+        one.endHour - other.endHour ||
+        compareTitles(one.ev, other.ev),
+    )
+}
+
+/** Where a clock change skips midnight, the day begins with the first hour that its clock shows. */
+const spanOfDay = ({ year, month, dayNum }: CivilDay, timezone: string): { start: number; end: number } => {
+  const day = new Temporal.PlainDate(year, month, dayNum)
+  const startOf = (date: Temporal.PlainDate) => date.toZonedDateTime(timezone).epochMilliseconds
+  return { start: startOf(day), end: startOf(day.add({ days: 1 })) }
+}
+
+const { compare } = new Intl.Collator()
+
+const compareTitles = (one: CalendarEvent, other: CalendarEvent): number =>
+  compare(one.title || one.id, other.title || other.id)

@@ -1,0 +1,117 @@
+// How the user wants the calendar shown. The device keeps it, also across a sign-out: whoever sets a field has stored it.
+
+import { shallowReactive, watch } from 'vue'
+import { isValidTimeZone, systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import { readStoredValue, storeValue } from '../stored-values.ts'
+
+export type CalendarViewMode = 'week' | 'month' | 'agenda'
+/** One day, three days or a whole week. */
+export type DaysShown = 1 | 3 | 7
+/** Sunday or Monday. */
+export type WeekStart = 0 | 1
+export type TimezoneLayout = 'planner' | 'gutter'
+/** Whole hours of a day; the end is later than the start and at most 24. */
+export type WorkHours = Readonly<{ start: number; end: number }>
+
+export type CalendarSettings = {
+  viewMode: CalendarViewMode
+  daysShown: DaysShown
+  weekStart: WeekStart
+  hideWeekends: boolean
+  /** The zone in which the calendar shows days and times. */
+  referenceTz: string
+  /** The computer's zone that the user has last been asked about, or that is the reference zone anyway. */
+  acknowledgedSystemTz: string
+  /** In their order, the reference zone among them. */
+  pinnedTimezones: readonly string[]
+  timezoneLayout: TimezoneLayout
+  workHours: WorkHours
+  collapseOffHours: boolean
+  /** How many hours the day grid fits into its height. */
+  hoursVisible: number
+}
+
+export const MIN_HOURS_VISIBLE = 4
+export const MAX_HOURS_VISIBLE = 24
+
+/** `read` answers undefined for a stored value that means nothing here. */
+type Stored<Value> = Readonly<{ name: string; first: Value; read(stored: unknown): Value | undefined }>
+
+const choice = <Value>(name: string, first: Value, others: readonly Value[]): Stored<Value> => ({
+  name,
+  first,
+  read: stored => [first, ...others].find(value => value === stored),
+})
+
+const switchedOff = (name: string): Stored<boolean> => ({ name, first: false, read: stored => stored === 1 })
+
+const isZone = (value: unknown): value is string => typeof value === 'string' && isValidTimeZone(value)
+
+const zone = (name: string): Stored<string> => ({
+  name,
+  first: systemTimeZone(),
+  read: stored => (isZone(stored) ? stored : undefined),
+})
+
+const pinnedZones: Stored<readonly string[]> = {
+  name: 'pinnedTimezones',
+  first: [systemTimeZone()],
+  read: stored =>
+    Array.isArray(stored) && stored.some(isZone) ? [...new Set(stored.filter(isZone))] : undefined,
+}
+
+export const isWorkDay = ({ start, end }: WorkHours): boolean =>
+  Number.isInteger(start) && Number.isInteger(end) && 0 <= start && start < end && end <= 24
+
+const workHours: Stored<WorkHours> = {
+  name: 'workHours',
+  first: { start: 8, end: 19 },
+  read(stored) {
+    const { start, end } = recordOf(stored)
+    const hours = { start: Number(start), end: Number(end) }
+    return isWorkDay(hours) ? hours : undefined
+  },
+}
+
+const hoursVisible: Stored<number> = {
+  name: 'hoursVisible',
+  first: 10,
+  read: stored =>
+    Number.isInteger(stored) && MIN_HOURS_VISIBLE <= Number(stored) && Number(stored) <= MAX_HOURS_VISIBLE
+      ? Number(stored)
+      : undefined,
+}
+
+const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettings[Name]> }> = {
+  viewMode: choice<CalendarViewMode>('viewMode', 'week', ['month', 'agenda']),
+  daysShown: choice<DaysShown>('daysShown', 7, [1, 3]),
+  weekStart: choice<WeekStart>('weekStart', 0, [1]),
+  hideWeekends: switchedOff('hideWeekends'),
+  referenceTz: zone('referenceTimezone'),
+  acknowledgedSystemTz: zone('acknowledgedTimezone'),
+  pinnedTimezones: pinnedZones,
+  timezoneLayout: choice<TimezoneLayout>('timezoneLayout', 'planner', ['gutter']),
+  workHours,
+  collapseOffHours: switchedOff('collapseOffHours'),
+  hoursVisible,
+}
+
+/** Called once, while the store is set up. */
+export const openSettings = (): CalendarSettings => {
+  const fields = Object.entries(STORED)
+  const settings = shallowReactive(
+    Object.fromEntries(
+      fields.map(([field, { name, first, read }]) => [field, read(readStoredValue(name)) ?? first]),
+    ),
+  ) as CalendarSettings
+  for (const [field, { name }] of fields)
+    watch(
+      () => settings[field as keyof CalendarSettings],
+      value => storeValue(name, value),
+      { flush: 'sync' },
+    )
+  if (!settings.pinnedTimezones.includes(settings.referenceTz))
+    settings.pinnedTimezones = [...settings.pinnedTimezones, settings.referenceTz]
+  return settings
+}

@@ -1,0 +1,38 @@
+// Actions that one file of the store calls in another. Their signatures stand here, so that the files need not import
+// each other.
+
+import type { ComputedRef } from 'vue'
+import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { PendingChanges } from './state.ts'
+
+export type EventLoad = Readonly<{
+  /** Shows no sign of it while the window is on screen. */
+  quiet?: boolean
+  /** Does nothing while the same question is on its way. */
+  poll?: boolean
+}>
+
+/** How far the pending changes had come when the server was asked for events. */
+export type AskedAt = Readonly<{ pending: Readonly<PendingChanges>; time: number }>
+
+export type SharedActions = Readonly<{
+  /** Of the visible window. Never rejects, and does nothing before the first `init` of a user. */
+  fetchEvents(load?: EventLoad): Promise<void>
+  /** The same, with the overlays: for every change of what is visible that no watcher sees. */
+  refresh(): Promise<void>
+  /** What the views draw. */
+  visibleEvents: ComputedRef<readonly CalendarEvent[]>
+
+  refreshCalendarAccounts(): Promise<void>
+  /** False when it has failed or a newer call has overtaken it. */
+  refreshProviderCalendars(): Promise<boolean>
+  calendarAccountFor(accountId: string): CalendarAccount | undefined
+  calendarEntryFor(accountId: string, calendarId: string): CalendarEntry | undefined
+  primaryCalendarEntryFor(accountId: string): CalendarEntry | undefined
+
+  /** The rows with everything on top that the user has changed. Rows without a change stay the same objects. */
+  applyPendingEventPatches(rows: readonly CalendarEvent[]): readonly CalendarEvent[]
+  /** Forgets the changes that a fresh answer of the server has settled. */
+  retirePendingChanges(rows: readonly CalendarEvent[], asked: AskedAt): void
+}>

@@ -1,0 +1,18 @@
+// The one model of the calendar in a window. `state.ts` and `settings.ts` say what it holds, and each of the other files
+// adds its actions.
+
+import { defineStore } from 'pinia'
+import { toRefs } from 'vue'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { createCalendarContext } from './context.ts'
+import { pendingChanges } from './pending-changes.ts'
+
+export const useCalendar = defineStore('calendar', () => {
+  const store = createCalendarContext()
+  const actions = joinActions(store, [
+    // A file that watches or reads while it is set up stands behind those whose actions it calls then.
+    pendingChanges,
+  ])
+
+  return { ...toRefs(store.state), ...toRefs(store.settings), ...toRefs(store.window), ...actions }
+})
