@@ -11,7 +11,7 @@ import {
   type LoginRequest,
   type LoginStatusEvent,
 } from '#shared/types/session.ts'
-import { DEFAULT_LOGIN_ENDPOINT_ID } from '../frame/login-endpoints.ts'
+import { DEFAULT_LOGIN_ENDPOINT_ID } from '../../composables/login-endpoints.ts'
 
 const COMPANY_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const FIRST_ROUTE = '/inbox'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { viriroroInitials } from '../../composables/initials.ts'
+import { viriroroInitials } from './initials.ts'
 import { resolveLoginEndpointName } from './login-endpoints.ts'
 
 test('initials come from the name, else from the address', () => {
