@@ -2,7 +2,11 @@
 // each other.
 
 import type { ComputedRef } from 'vue'
-import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type {
+  CalendarAccount,
+  CalendarConnectionStatus,
+  CalendarEntry,
+} from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { PendingChanges } from './state.ts'
 
@@ -24,12 +28,18 @@ export type SharedActions = Readonly<{
   /** What the views draw. */
   visibleEvents: ComputedRef<readonly CalendarEvent[]>
 
+  /** Takes over what the device keeps of the user's choices among accounts and calendars. */
+  readRosterChoices(): void
+  enabledAccountIds: ComputedRef<ReadonlySet<string>>
   refreshCalendarAccounts(): Promise<void>
   /** False when it has failed or a newer call has overtaken it. */
   refreshProviderCalendars(): Promise<boolean>
   calendarAccountFor(accountId: string): CalendarAccount | undefined
   calendarEntryFor(accountId: string, calendarId: string): CalendarEntry | undefined
   primaryCalendarEntryFor(accountId: string): CalendarEntry | undefined
+
+  fetchConnection(options?: Readonly<{ force?: boolean }>): Promise<void>
+  applyConnectionStatus(status: CalendarConnectionStatus): void
 
   /** The rows with everything on top that the user has changed. Rows without a change stay the same objects. */
   applyPendingEventPatches(rows: readonly CalendarEvent[]): readonly CalendarEvent[]

@@ -4,15 +4,27 @@
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { connection } from './connection.ts'
 import { createCalendarContext } from './context.ts'
+import { eventWindow } from './event-window.ts'
+import { liveRefresh } from './live-refresh.ts'
 import { pendingChanges } from './pending-changes.ts'
+import { roster } from './roster.ts'
+import { endWithUser } from './sign-out.ts'
+import { watchView } from './watchers.ts'
 
 export const useCalendar = defineStore('calendar', () => {
   const store = createCalendarContext()
   const actions = joinActions(store, [
     // A file that watches or reads while it is set up stands behind those whose actions it calls then.
     pendingChanges,
+    roster,
+    connection,
+    eventWindow,
+    liveRefresh,
   ])
+  endWithUser(store)
+  watchView({ ...store, actions })
 
   return { ...toRefs(store.state), ...toRefs(store.settings), ...toRefs(store.window), ...actions }
 })

@@ -1,0 +1,112 @@
+// The events of what the current view shows: from the device at once, then from the server. An answer that comes late,
+// because the user has gone on or signed out, changes nothing.
+
+import { computed } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
+import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
+import type { CalendarContext } from './context.ts'
+import type { EventLoad } from './shared-actions.ts'
+import { selectFetchCalendars, selectVisibleEvents } from './visible-events.ts'
+
+/** Six rows of a week. The hours cover a change to winter time among them. */
+const MONTH_VIEW_MS = (42 * 24 + 2) * 60 * 60 * 1000
+
+export const eventWindow = (
+  store: CalendarContext<'applyPendingEventPatches' | 'retirePendingChanges' | 'enabledAccountIds'>,
+) => {
+  const { user, accounts, settings, state, pending, internal, actions } = store
+  /** How many requests to the server run for a window, by its key. */
+  const running = new Map<string, number>()
+  let isNewestQuiet = false
+
+  const visibleSpan = (): Span => {
+    const { viewMode, referenceTz, daysShown, weekStart } = settings
+    if (viewMode === 'agenda') return spanOfDays(state.agendaFirstDay, state.agendaDaysLoaded, referenceTz)
+    if (viewMode === 'week') return spanOfDays(state.rangeFirstDay, daysShown, referenceTz)
+    const start = dayStart(firstDayOfWeek(state.monthFirstDay, weekStart), referenceTz)
+    return { start, end: new Date(start.getTime() + MONTH_VIEW_MS) }
+  }
+
+  const visibleWindow = (): CalendarWindow => {
+    const { start, end } = visibleSpan()
+    return { start: start.toISOString(), end: end.toISOString(), timezone: settings.referenceTz }
+  }
+
+  const show = (events: readonly CalendarEvent[], windowKey: string): void => {
+    state.events = actions.applyPendingEventPatches(events)
+    internal.eventsWindowKey = windowKey
+  }
+
+  const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
+    if (!internal.isStarted) return
+    const visible = visibleWindow()
+    const calendars = selectFetchCalendars(state.providerCalendars, state.calendarVisibility)
+    const key = [visible.start, visible.end, JSON.stringify(calendars.calendarScopes ?? null)].join('|')
+    if (poll && running.has(key)) return
+
+    const isSameUser = user.fence()
+    const isNewest = user.fenceLatest('events')
+    isNewestQuiet = quiet
+    let isOnScreen = key === internal.eventsWindowKey
+    if (!isOnScreen) {
+      state.errorMessage = null
+      const cached = await callMain(main => main.calendar?.listEventsCached(visible))
+      if (!isNewest()) return
+      if (cached.success && cached.data.events.length > 0) {
+        show(cached.data.events, key)
+        isOnScreen = true
+      }
+    }
+    if (!isOnScreen) state.isLoading = true
+    else if (!quiet) state.isRefreshing = true
+
+    const startedAt = Date.now()
+    const asked = { pending: { ...pending }, time: startedAt }
+    running.set(key, (running.get(key) ?? 0) + 1)
+    const answer = await callMain(main =>
+      main.calendar?.listEvents({ ...visible, ...calendars, ...(poll && { joinInFlight: true }) }),
+    )
+    const stillRunning = (running.get(key) ?? 1) - 1
+    if (stillRunning > 0) running.set(key, stillRunning)
+    else running.delete(key)
+    if (!isSameUser()) return
+
+    internal.lastFetchEndedAt = Date.now()
+    internal.lastFetchDurationMs = internal.lastFetchEndedAt - startedAt
+    if (!isNewest()) {
+      // A quiet load never sets this flag, and would inherit it from the load that it has overtaken.
+      if (isNewestQuiet) state.isRefreshing = false
+      return
+    }
+    state.isLoading = false
+    state.isRefreshing = false
+    if (answer.success) {
+      actions.retirePendingChanges(answer.data.events, asked)
+      show(answer.data.events, key)
+      state.errorMessage = null
+    } else {
+      const fallback = i18n.global.t('calendar.loadFailed')
+      state.errorMessage = localizedFailure(answer.error, fallback, '[useCalendar] events', 'list_events')
+      if (!isOnScreen) show([], key)
+    }
+  }
+
+  return {
+    visibleWindow,
+    fetchEvents,
+    refresh: (): Promise<void> => fetchEvents(),
+    visibleEvents: computed(() => {
+      const overlays = [...state.colleagueOverlays, ...store.window.holidayOverlays]
+      const own = selectVisibleEvents(state.events, {
+        roster: state.providerCalendars,
+        choices: state.calendarVisibility,
+        // A list that could not be loaded is empty, and would hide every event.
+        enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
+      })
+      return [...own, ...overlays.filter(({ visible }) => visible).flatMap(({ events }) => events)]
+    }),
+  }
+}

@@ -1,0 +1,66 @@
+// Keeps what is on screen fresh: from the first screen that opens on, by pushes of the main process and by polls.
+
+import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
+import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
+import type { CalendarContext } from './context.ts'
+
+export const liveRefresh = (
+  store: CalendarContext<
+    | 'applyConnectionStatus'
+    | 'fetchConnection'
+    | 'fetchEvents'
+    | 'readRosterChoices'
+    | 'refreshCalendarAccounts'
+    | 'refreshProviderCalendars'
+  >,
+) => {
+  const { user, accounts, internal, log, actions } = store
+  accounts.attach()
+
+  const refreshRoster = () =>
+    Promise.all([actions.refreshCalendarAccounts(), actions.refreshProviderCalendars()])
+
+  const takeConnection = (status: CalendarConnectionStatus): void => {
+    actions.applyConnectionStatus(status)
+    if (status.anyConnected) void refreshRoster()
+  }
+
+  const takeEventsChange = ({ action }: CalendarEventsChange): void => {
+    log.info(`[useCalendar] events_changed action:${action} → refresh`)
+    void actions.fetchEvents({ quiet: true })
+  }
+
+  const takeAccountsChange = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    log.info('[useCalendar] mail_accounts_changed → refresh roster + events')
+    void actions.fetchConnection()
+    await refreshRoster()
+    if (isSameUser()) await actions.fetchEvents()
+  }
+
+  /** A sign-out ends the listeners, and the next user gets new ones. */
+  const start = (): void => {
+    internal.isStarted = true
+    actions.readRosterChoices()
+    user.listen(main => main.calendar?.onConnectionUpdated(takeConnection))
+    user.listen(main => main.calendar?.onEventsChanged(takeEventsChange))
+    user.listen(main => main.mail?.onAccountsChanged(() => void takeAccountsChange()))
+  }
+
+  return {
+    /** Each screen of the calendar calls it when it opens. Ends when the events are there. */
+    async init(): Promise<void> {
+      if (!internal.isStarted) start()
+      void accounts.ensureLoaded()
+      void actions.fetchConnection()
+      void refreshRoster()
+      await actions.fetchEvents()
+    },
+
+    /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */
+    async refreshQuietly(): Promise<void> {
+      if (Date.now() - internal.lastFetchEndedAt < internal.lastFetchDurationMs) return
+      await actions.fetchEvents({ quiet: true, poll: true })
+    },
+  }
+}

@@ -1,0 +1,118 @@
+// The accounts and calendars whose events can be shown, and which of them the user wants to see.
+
+import { computed } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
+import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import { readStoredValue, storeValue } from '../stored-values.ts'
+import type { CalendarContext } from './context.ts'
+import { STORED_NAMES } from './state.ts'
+import { isCalendarShown } from './visible-events.ts'
+
+export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents'>) => {
+  const { user, accounts, state, window, actions } = store
+  let lastCalendarsFetchId = 0
+
+  const readRosterChoices = (): void => {
+    state.disabledAccountIds = readDisabledAccounts()
+    state.calendarVisibility = readVisibility()
+  }
+  readRosterChoices()
+
+  const refreshCalendarAccounts = async (): Promise<void> => {
+    const isNewest = user.fenceLatest('calendarAccounts')
+    const answer = await callMain(main => main.calendar?.listAccounts())
+    if (!isNewest() || !answer.success) return
+    state.calendarAccounts = answer.data.accounts
+    state.sourcesConnected = answer.data.sourcesConnected
+    state.hasFetchedSubscriptions = true
+  }
+
+  const refreshProviderCalendars = async (): Promise<boolean> => {
+    const fetchId = ++lastCalendarsFetchId
+    const isNewest = user.fenceLatest('providerCalendars')
+    const answer = await callMain(main => main.calendar?.listCalendars())
+    if (!isNewest() || !answer.success) return false
+    state.providerCalendars = answer.data
+    // Events are drawn in the colours of their calendars.
+    state.events = actions.applyPendingEventPatches(state.events)
+    window.providerCalendarsLastAppliedFetchId = fetchId
+    return true
+  }
+
+  const calendarAccountFor = (accountId: string): CalendarAccount | undefined =>
+    state.calendarAccounts.find(({ id }) => id === accountId)
+
+  const findListed = (accountId: string, calendarId: string): CalendarEntry | undefined =>
+    state.providerCalendars.find(entry => entry.accountId === accountId && entry.id === calendarId)
+
+  const primaryCalendarEntryFor = (accountId: string): CalendarEntry | undefined => {
+    const listed = state.providerCalendars.find(entry => entry.accountId === accountId && entry.isPrimary)
+    if (listed && !isPrimaryCalendarAlias(listed.id)) return listed
+    const { calendars = [] } = calendarAccountFor(accountId) ?? {}
+    return calendars.find(({ isPrimary }) => isPrimary) ?? calendars[0] ?? listed
+  }
+
+  /** Answers whether the calendar is shown now. Nothing for one that the list of calendars lacks. */
+  const toggleCalendarVisibility = (accountId: string, calendarId: string): boolean | undefined => {
+    const calendar = findListed(accountId, calendarId)
+    if (!calendar) return undefined
+    const isShown = !isCalendarShown(calendar, state.calendarVisibility)
+    state.calendarVisibility = new Map(state.calendarVisibility).set(
+      calendarPrefKey(accountId, calendarId),
+      isShown,
+    )
+    storeValue(STORED_NAMES.visibility, Object.fromEntries(state.calendarVisibility))
+    if (isShown) void actions.fetchEvents()
+    return isShown
+  }
+
+  const setAccountEnabled = (accountId: string, isEnabled: boolean): void => {
+    const disabled = new Set(state.disabledAccountIds)
+    if (isEnabled) disabled.delete(accountId)
+    else disabled.add(accountId)
+    state.disabledAccountIds = disabled
+    storeValue(STORED_NAMES.disabledAccounts, [...disabled])
+  }
+
+  return {
+    readRosterChoices,
+    refreshCalendarAccounts,
+    refreshProviderCalendars,
+    calendarAccountFor,
+    calendarEntryFor: (accountId: string, calendarId: string): CalendarEntry | undefined =>
+      findListed(accountId, calendarId) ??
+      calendarAccountFor(accountId)?.calendars.find(({ id }) => id === calendarId),
+    primaryCalendarEntryFor,
+    /** Null where no such blocks can be made, as with the id of a subscription. */
+    outOfOfficeCapability: (accountId: string): CalendarAccount['outOfOffice'] =>
+      calendarAccountFor(accountId)?.outOfOffice ?? null,
+    isCalendarShown: (accountId: string, calendarId: string): boolean => {
+      const calendar = findListed(accountId, calendarId)
+      return calendar !== undefined && isCalendarShown(calendar, state.calendarVisibility)
+    },
+    toggleCalendarVisibility,
+    setAccountEnabled,
+    knownAccounts: computed(() => accounts.accounts),
+    enabledAccountIds: computed(
+      (): ReadonlySet<string> =>
+        new Set(accounts.accounts.map(({ id }) => id).filter(id => !state.disabledAccountIds.has(id))),
+    ),
+  }
+}
+
+const readDisabledAccounts = (): ReadonlySet<string> => {
+  const stored = readStoredValue(STORED_NAMES.disabledAccounts)
+  return new Set(
+    listOf(stored as readonly unknown[])
+      .map(textOf)
+      .filter(Boolean),
+  )
+}
+
+const readVisibility = (): ReadonlyMap<string, boolean> => {
+  const stored = readStoredValue(STORED_NAMES.visibility)
+  const choices = isRecord(stored) ? Object.entries(stored) : []
+  return new Map(choices.filter((choice): choice is [string, boolean] => typeof choice[1] === 'boolean'))
+}

@@ -1,0 +1,76 @@
+// Which calendars are shown, what that asks of the server, and which of the loaded events the views may draw.
+
+import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
+import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent, CalendarEventListParams } from '#shared/types/calendar-event.ts'
+
+/** The user's choices by `calendarPrefKey`. */
+type Choices = ReadonlyMap<string, boolean>
+
+export const isCalendarShown = (calendar: CalendarEntry, choices: Choices): boolean =>
+  choices.get(calendarPrefKey(calendar.accountId, calendar.id)) ?? isShownAtFirst(calendar)
+
+/** A colleague's calendar that the provider shows stays hidden until the user wants it here too. */
+const isShownAtFirst = ({ isPrimary, isSelected, isActuallyOwned, platform }: CalendarEntry): boolean =>
+  isPrimary || (isSelected === true && (isActuallyOwned === true || isSubscribedCalendarSource(platform)))
+
+/**
+ * Empty when the calendars cannot be named: then the server answers with those of all accounts. Both forms are needed,
+ * because only the ids narrow the calendars of IMAP mailboxes.
+ */
+export const selectFetchCalendars = (
+  roster: readonly CalendarEntry[],
+  choices: Choices,
+): Pick<CalendarEventListParams, 'calendarIds' | 'calendarScopes'> => {
+  const shown = roster.filter(calendar => isCalendarShown(calendar, choices))
+  if (shown.length === 0 || roster.some(({ id }) => isPrimaryCalendarAlias(id))) return {}
+  return {
+    calendarIds: [...new Set(shown.map(({ id }) => id))],
+    calendarScopes: shown.map(({ accountId, id }) => ({ accountId, calendarId: id })),
+  }
+}
+
+export type EventFilter = Readonly<{
+  roster: readonly CalendarEntry[]
+  choices: Choices
+  /** Null while the mailboxes are not known. */
+  enabledAccountIds: ReadonlySet<string> | null
+}>
+
+export const selectVisibleEvents = (
+  events: readonly CalendarEvent[],
+  { roster, choices, enabledAccountIds }: EventFilter,
+): readonly CalendarEvent[] => {
+  const isShown = new Map(
+    roster.map(calendar => [
+      calendarPrefKey(calendar.accountId, calendar.id),
+      isCalendarShown(calendar, choices),
+    ]),
+  )
+  // Somebody else's calendar shows its events although the account through which it is read is switched off.
+  const overlays = new Set(
+    roster
+      .filter(calendar => calendar.isActuallyOwned === false && isCalendarShown(calendar, choices))
+      .map(({ accountId, id }) => calendarPrefKey(accountId, id)),
+  )
+  const primaryIds = new Map(
+    roster.filter(({ isPrimary }) => isPrimary).map(({ accountId, id }) => [accountId, id]),
+  )
+
+  const isAccountShown = ({ source, accountId = '', calendarId }: CalendarEvent): boolean =>
+    !enabledAccountIds ||
+    enabledAccountIds.has(accountId) ||
+    (isSubscribedCalendarSource(source) && !accountId.startsWith('imap-')) ||
+    (Boolean(accountId && calendarId) && overlays.has(calendarPrefKey(accountId, calendarId ?? '')))
+
+  const isHidden = ({ accountId = '', calendarId = '' }: CalendarEvent): boolean => {
+    const isPrimary = !calendarId || isPrimaryCalendarAlias(calendarId)
+    const rosterId = isPrimary ? (primaryIds.get(accountId) ?? calendarId) : calendarId
+    return isShown.get(calendarPrefKey(accountId, rosterId)) === false
+  }
+
+  return events.filter(
+    event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
+  )
+}
