@@ -8,6 +8,12 @@ export const AI_WRITE_BLOCK_CONTENT_SELECTOR =
 /** What begins or ends a line. */
 export const AI_WRITE_LINE_CONTENT_SELECTOR = `${AI_WRITE_BLOCK_CONTENT_SELECTOR},br`
 
+/** What the assistant proposes, and the text that it would replace. */
+export const AI_WRITE_GENERATED_SELECTOR = '[id^="ai-generated-"]'
+export const AI_WRITE_REPLACED_SELECTOR = '[id^="ai-original-"]'
+/** Where the next answer goes after one was taken away. */
+export const AI_WRITE_PLACEHOLDER_SELECTOR = '[id="ai-regeneration-placeholder"]'
+
 export const isInsideAiWriteAnchor = (node: Node | null | undefined): boolean => {
   const element = node instanceof Element ? node : node?.parentElement
   return Boolean(element?.closest(AI_WRITE_ANCHOR_SELECTOR))

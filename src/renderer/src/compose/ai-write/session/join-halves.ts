@@ -1,0 +1,136 @@
+// The assistant cuts the user's text: a paragraph where its panel goes in, and what an answer would replace. This closes
+// such cuts so that not only the HTML but also the nodes are those of before, because the browser's undo knows a text
+// by its node.
+
+import {
+  AI_WRITE_ANCHOR_SELECTOR,
+  AI_WRITE_GENERATED_SELECTOR,
+  AI_WRITE_PLACEHOLDER_SELECTOR,
+  AI_WRITE_REPLACED_SELECTOR,
+} from '../marks.ts'
+
+export const SPLIT_HEAD = 'data-ai-edit-split-head'
+export const SPLIT_BEFORE = 'data-ai-edit-split-before'
+export const SPLIT_AFTER = 'data-ai-edit-split-after'
+/** How many nodes, one inside the other, were cut at the start and at the end of the element. */
+const CUTS = 'data-ai-edit-cuts'
+
+type Cuts = Readonly<{ start: number; end: number }>
+
+const NO_TEXT = 'img, hr, table, input, video, audio, svg, canvas'
+const OF_ASSISTANT = [
+  AI_WRITE_ANCHOR_SELECTOR,
+  AI_WRITE_GENERATED_SELECTOR,
+  AI_WRITE_REPLACED_SELECTOR,
+  AI_WRITE_PLACEHOLDER_SELECTOR,
+].join()
+
+export const isOfAssistant = (node: Node): boolean => node instanceof Element && node.matches(OF_ASSISTANT)
+
+/** Text or a picture. Line breaks are none. */
+export const showsSomething = (node: Element | DocumentFragment): boolean =>
+  Boolean(node.textContent?.trim()) || node.querySelector(NO_TEXT) !== null
+
+export const writeCuts = (element: Element, { start, end }: Cuts): void =>
+  element.setAttribute(CUTS, `${start} ${end}`)
+
+export const readCuts = (element: Element): Cuts => {
+  const [start = 0, end = 0] = (element.getAttribute(CUTS) ?? '').split(' ').map(Number)
+  return { start, end }
+}
+
+/** How many nodes below the ancestor a cut at a place in `node` divides. */
+export const countCutNodes = (node: Node, ancestor: Node): number => {
+  if (node === ancestor) return node instanceof Text ? 1 : 0
+  let count = 0
+  for (let cut: Node | null = node; cut && cut !== ancestor; cut = cut.parentNode) count++
+  return count
+}
+
+/** Makes one node of the two pieces again, and of their inner pieces. The kept one was there before the cut. */
+export const closeCut = (
+  first: Node | null | undefined,
+  second: Node | null | undefined,
+  depth: number,
+  kept: 'first' | 'second',
+): void => {
+  if (depth === 0 || !first || !second) return
+  if (first instanceof Text && second instanceof Text) {
+    if (kept === 'first') first.appendData(second.data)
+    else second.insertData(0, first.data)
+  } else if (first instanceof Element && second instanceof Element && isSameButContent(first, second)) {
+    const { lastChild } = first
+    const { firstChild } = second
+    if (kept === 'first') first.append(...second.childNodes)
+    else second.prepend(...first.childNodes)
+    closeCut(lastChild, firstChild, depth - 1, kept)
+  } else return
+  const gone = kept === 'first' ? second : first
+  gone.parentNode?.removeChild(gone)
+}
+
+/** Removes the shells that a cut at the very edge of an element has left. */
+export const dropEmptyPieces = (
+  piece: Node | null | undefined,
+  depth: number,
+  edge: 'firstChild' | 'lastChild',
+): void => {
+  if (!piece || depth === 0) return
+  dropEmptyPieces(piece[edge], depth - 1, edge)
+  const isEmpty = piece instanceof Element ? isHollow(piece) : piece.nodeValue === ''
+  if (isEmpty) piece.parentNode?.removeChild(piece)
+}
+
+/** Of the block that the panel stands in. Accepted text between the halves keeps them apart: it would end up behind. */
+export const joinHalves = (root: Element): void => {
+  const after = root.querySelector(`[${SPLIT_AFTER}="true"]`)
+  // Enter in a half copies its marks, so the nearest ones count.
+  const before =
+    after &&
+    [...root.querySelectorAll(`[${SPLIT_BEFORE}="true"]`)].findLast(
+      half => half.compareDocumentPosition(after) & Node.DOCUMENT_POSITION_FOLLOWING,
+    )
+  const cuts = after ? readCuts(after).start : 0
+  for (const name of [SPLIT_BEFORE, SPLIT_AFTER]) {
+    for (const half of root.querySelectorAll(`[${name}]`)) {
+      half.removeAttribute(name)
+      half.removeAttribute(CUTS)
+    }
+  }
+  if (before && after) joinBlock(before, after, cuts)
+}
+
+const joinBlock = (before: Element, after: Element, cuts: number): void => {
+  const isDivided = hasTextBetween(before, after)
+  if (isDivided && showsSomething(after)) {
+    if (!isHollow(before)) {
+      dropEmptyPieces(before.lastChild, cuts, 'lastChild')
+      dropEmptyPieces(after.firstChild, cuts, 'firstChild')
+      for (const { name, value } of before.attributes) if (name !== 'id') after.setAttribute(name, value)
+      return
+    }
+    after.before(before)
+  }
+  const { lastChild } = before
+  const { firstChild } = after
+  before.append(...after.childNodes)
+  after.remove()
+  closeCut(lastChild, firstChild, cuts, 'first')
+  // The accepted text takes the place of an empty line.
+  if (isDivided && !showsSomething(before)) before.remove()
+}
+
+const hasTextBetween = (before: Element, after: Element): boolean => {
+  for (let node = before.nextSibling; node !== after; node = node.nextSibling) {
+    if (!node) return true
+    const isText = node instanceof Element ? !isOfAssistant(node) : node instanceof Text && node.data.trim()
+    if (isText) return true
+  }
+  return false
+}
+
+const isHollow = (element: Element): boolean =>
+  element.textContent === '' && element.querySelector(`br, ${NO_TEXT}`) === null
+
+const isSameButContent = (one: Element, other: Element): boolean =>
+  one.cloneNode(false).isEqualNode(other.cloneNode(false))

@@ -1,0 +1,49 @@
+// Sets the text aside that an answer would replace, so that a discard brings it back as it was.
+
+import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../marks.ts'
+import { countCutNodes, showsSomething, writeCuts } from './join-halves.ts'
+
+const ROWS = 'table, thead, tbody, tfoot, tr'
+
+/** What to replace. Null where an answer has no place of its own, such as between two cells. */
+export const findReplaceableRange = (selection: Range | null | undefined, editor: Element): Range | null => {
+  if (!selection || selection.collapsed || !editor.contains(selection.commonAncestorContainer)) return null
+  const range = widenToBlock(selection, editor)
+  return elementAt(range)?.matches(ROWS) ? null : range
+}
+
+/** Moves the text into the container and puts both where it stood. */
+export const setTextAside = (range: Range, replaced: HTMLElement, generated: HTMLElement): void => {
+  const { commonAncestorContainer: common, startContainer, endContainer } = range
+  writeCuts(replaced, {
+    start: countCutNodes(startContainer, common),
+    end: countCutNodes(endContainer, common),
+  })
+  // Moved and not copied: undo finds its nodes again.
+  replaced.append(range.extractContents())
+  range.insertNode(generated)
+  generated.before(replaced)
+}
+
+/** Whoever selects all of a paragraph or list means it, and not the text inside. */
+const widenToBlock = (selection: Range, editor: Element): Range => {
+  const range = selection.cloneRange()
+  const around = elementAt(range)
+  const block = around?.closest(
+    around.matches(`${ROWS}, ul, ol, dl`) ? 'table, ul, ol, dl' : AI_WRITE_BLOCK_CONTENT_SELECTOR,
+  )
+  if (!block || block === editor || !editor.contains(block) || block.matches('li, dt, dd, td, th'))
+    return range
+  if (block.querySelector(AI_WRITE_ANCHOR_SELECTOR)) return range
+  const [before, after] = [range.cloneRange(), range.cloneRange()]
+  before.setStart(block, 0)
+  before.setEnd(range.startContainer, range.startOffset)
+  after.setStart(range.endContainer, range.endOffset)
+  after.setEnd(block, block.childNodes.length)
+  if (![before, after].some(rest => rest.toString().trim() || showsSomething(rest.cloneContents())))
+    range.selectNode(block)
+  return range
+}
+
+const elementAt = ({ commonAncestorContainer: node }: Range): Element | null =>
+  node instanceof Element ? node : node.parentElement

@@ -1,0 +1,50 @@
+// An answer is made from a stranger's mail, so it can hold whatever that stranger wishes. Here it becomes text that runs
+// nothing, restyles and covers nothing around it, and loads no picture that the message does not show already.
+
+import DOMPurify, { type Config } from 'dompurify'
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { getAttribute, getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
+import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
+
+const RULES: Config = {
+  USE_PROFILES: { html: true },
+  FORBID_TAGS: [
+    ...['style', 'form', 'fieldset', 'input', 'button', 'select', 'option', 'textarea', 'label', 'dialog'],
+    ...['audio', 'video', 'picture', 'source', 'track', 'template', 'slot'],
+  ],
+  // By these the composer knows its signature, its quote and the state of its pictures.
+  FORBID_ATTR: ['id', 'name', 'class', 'srcset', 'background'],
+  ALLOW_DATA_ATTR: false,
+  // Only pictures have one, and `keepOwnPictures` judges them.
+  ADD_URI_SAFE_ATTR: ['src'],
+}
+
+const TEXT_PROPERTY =
+  /^(?:color|background-color|direction|vertical-align|line-height|letter-spacing|list-style-type|width|(?:font|text|margin|padding|white-space|border(?!-image))(?:-.+)?)$/
+
+export const scrubAnswer = (html: string, editor: HTMLElement): string => {
+  const answer = parseCanonicalInert(normalizeEditorHtml(DOMPurify.sanitize(html, RULES)))
+  keepOwnPictures(answer, editor)
+  const ownStyles = new Set(selectAll(editor, '[style]').map(element => getAttribute(element, 'style')))
+  for (const element of selectAll(answer, '[style]')) {
+    if (!ownStyles.has(getAttribute(element, 'style'))) keepTextStyle(getInlineStyle(element))
+  }
+  return answer.innerHTML
+}
+
+/** A rewritten text repeats the pictures that it had. They keep their marks. */
+const keepOwnPictures = (answer: HTMLElement, editor: HTMLElement): void => {
+  const images = answer.querySelectorAll('img')
+  if (images.length === 0) return
+  const own = new Map(selectAll(editor, 'img[src]').map(image => [getAttribute(image, 'src'), image]))
+  for (const image of images) {
+    const source = image.getAttribute('src')
+    const known = own.get(source)
+    if (known) image.replaceWith(answer.ownerDocument.importNode(known))
+    else if (!source?.startsWith('data:image/')) image.replaceWith(image.alt)
+  }
+}
+
+const keepTextStyle = (style: CSSStyleDeclaration): void => {
+  for (const property of [...style]) if (!TEXT_PROPERTY.test(property)) style.removeProperty(property)
+}
