@@ -4,9 +4,17 @@ import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
 import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
+import type { HandlersOf } from '#main/app/bridge/registrar.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import type { calendarTable } from '#shared/bridge/calendar.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
-import { channelOf, type EventName, type OperationName, type PayloadOf } from '#shared/bridge/table.ts'
+import {
+  channelOf,
+  type EventName,
+  type NamespaceTable,
+  type OperationName,
+  type PayloadOf,
+} from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
@@ -14,15 +22,14 @@ import { createTestWindow } from '../app/test-window.ts'
 import { type createMailbox, USER } from '../mailbox/open-mailbox.ts'
 import { createMemoryHost } from '../memory-host.ts'
 
-type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'>
-type MailTable = typeof mailTable
-type MailOperation = OperationName<MailTable>
+type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'> &
+  Readonly<{ calendarHandlers?: HandlersOf<'calendar'> }>
 
 /** `answer` asks the real handler. */
 type Interceptor = (answer: () => Promise<unknown>, ...args: unknown[]) => unknown
 
 /** `openStores(await openQuietMailbox())`, then `useEmailStore()`. Calls and pushes cross as copies. */
-export const openStores = ({ api, service, pushListeners }: World) => {
+export const openStores = ({ api, service, pushListeners, calendarHandlers }: World) => {
   service.markSessionRestoreComplete()
   const { window } = createTestWindow()
   let userId: string | null = USER
@@ -38,8 +45,14 @@ export const openStores = ({ api, service, pushListeners }: World) => {
       },
     ],
   ])
-  for (const [name, handler] of Object.entries(mailHandlers({ emailApi: api, mailService: service })))
-    handlers.set(channelOf('mail', name), (...args) => Reflect.apply(handler, undefined, [window, ...args]))
+  const offer = (namespace: string, offered: object): void => {
+    for (const [name, handler] of Object.entries(offered))
+      handlers.set(channelOf(namespace, name), (...args) =>
+        Reflect.apply(handler, undefined, [window, ...args]),
+      )
+  }
+  offer('mail', mailHandlers({ emailApi: api, mailService: service }))
+  if (calendarHandlers) offer('calendar', calendarHandlers)
 
   const calls: Readonly<{ channel: string; args: readonly unknown[] }>[] = []
   const interceptors = new Map<string, Interceptor>()
@@ -57,7 +70,7 @@ export const openStores = ({ api, service, pushListeners }: World) => {
 
   vi.stubGlobal(BRIDGE_GLOBAL, createPageApi(host))
   vi.stubGlobal('localStorage', createStorage())
-  const pinia = createPinia()
+  let pinia = createPinia()
   setActivePinia(pinia)
   afterUse(() => {
     disposePinia(pinia)
@@ -65,35 +78,44 @@ export const openStores = ({ api, service, pushListeners }: World) => {
     vi.unstubAllGlobals()
   })
 
-  /** Stands between the window and one handler, until the function that it answers is called. */
-  const intercept = (operation: MailOperation, interceptor: Interceptor): (() => void) => {
-    interceptors.set(channelOf('mail', operation), interceptor)
-    return () => void interceptors.delete(channelOf('mail', operation))
+  const operationsOf = <Table extends NamespaceTable>(namespace: string) => {
+    /** Stands between the window and one handler, until the function that it answers is called. */
+    const intercept = (operation: OperationName<Table>, interceptor: Interceptor): (() => void) => {
+      const channel = channelOf(namespace, String(operation))
+      interceptors.set(channel, interceptor)
+      return () => void interceptors.delete(channel)
+    }
+    return {
+      intercept,
+
+      /** The next call runs at once, which settles `answered`. The window gets its answer after `release`. */
+      holdNext(operation: OperationName<Table>) {
+        const [answered, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+        const stop = intercept(operation, async answer => {
+          stop()
+          const result = await answer()
+          answered.resolve()
+          await released.promise
+          return result
+        })
+        return { answered: answered.promise, release: () => released.resolve() }
+      },
+
+      /** The first argument of each call so far. */
+      callsOf: (operation: OperationName<Table>): readonly unknown[] =>
+        calls
+          .filter(({ channel }) => channel === channelOf(namespace, String(operation)))
+          .map(({ args }) => args[0]),
+
+      /** Beside those that the service pushes by itself. */
+      push: <Name extends EventName<Table>>(name: Name, payload: PayloadOf<Table[Name]>) =>
+        push(channelOf(namespace, String(name)), payload),
+    }
   }
 
   return {
-    intercept,
-
-    /** The next call runs at once, which settles `answered`. The window gets its answer after `release`. */
-    holdNext(operation: MailOperation) {
-      const [answered, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-      const stop = intercept(operation, async answer => {
-        stop()
-        const result = await answer()
-        answered.resolve()
-        await released.promise
-        return result
-      })
-      return { answered: answered.promise, release: () => released.resolve() }
-    },
-
-    /** The first argument of each call so far. */
-    callsOf: (operation: MailOperation): readonly unknown[] =>
-      calls.filter(({ channel }) => channel === channelOf('mail', operation)).map(({ args }) => args[0]),
-
-    /** Beside those that the service pushes by itself. */
-    push: <Name extends EventName<MailTable>>(name: Name, payload: PayloadOf<MailTable[Name]>) =>
-      push(channelOf('mail', name), payload),
+    ...operationsOf<typeof mailTable>('mail'),
+    calendar: operationsOf<typeof calendarTable>('calendar'),
 
     pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),
 
@@ -102,6 +124,13 @@ export const openStores = ({ api, service, pushListeners }: World) => {
       calls.filter(({ channel }) => channel === channelOf('tracking', 'event')).map(({ args }) => args),
 
     toastTexts: (): readonly string[] => useAppToast().toasts.value.map(({ text }) => text),
+
+    /** The stores begin anew, with what the device has kept. */
+    restartWindow(): void {
+      disposePinia(pinia)
+      pinia = createPinia()
+      setActivePinia(pinia)
+    },
 
     /** These two tell the window only: the mailbox stays open. */
     signOut(): void {

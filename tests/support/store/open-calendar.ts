@@ -1,0 +1,51 @@
+// The calendar store of a window in Node, over the real calendar service, its cache and the local backend.
+
+import { calendarHandlers } from '#main/app/bridge/calendar-handlers.ts'
+import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
+import { CalendarService } from '#main/calendar/calendar-service.ts'
+import type { Session } from '#main/session/auth-context.ts'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-event.ts'
+import { openQuietMailbox } from '../mailbox/listed-mail.ts'
+import { USER } from '../mailbox/open-mailbox.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+import { openStores } from './open-stores.ts'
+
+/** The sample accounts have one empty calendar each. Nothing is loaded before `init`. */
+export const openCalendar = async () => {
+  const world = await openQuietMailbox(1)
+  const calendarApi = createCalendarApiService(world)
+  const sendToAllWindows = (_namespace: string, name: string, payload: unknown): void =>
+    main.calendar.push(name as 'onEventsChanged', payload as never)
+  const calendarService = new CalendarService({
+    api: calendarApi,
+    getCache: () => world.mailbox.calendarStorage,
+    waitForMailbox: () => world.service.waitForOpening(),
+    sendToAllWindows,
+  })
+  const handlers = calendarHandlers({
+    auth: { ...world.auth, getSession: (): Session => ({ email: `${USER}@example.com` }) as Session },
+    calendarApi,
+    calendarService,
+    connectionCache: new CalendarConnectionCacheStore(temporaryFolder()),
+    emailApi: world.api,
+    environment: { ...world.environment, deepLinkScheme: 'vedovud' },
+    sendToAllWindows,
+    shell: { openAddress: async () => undefined },
+  })
+  const main = openStores({ ...world, calendarHandlers: handlers })
+
+  return {
+    world,
+    main,
+    calendar: useCalendar(),
+    calendarApi,
+    /** On the server, without the window. In the Gmail account unless `platform` names another one. */
+    async create(event: Partial<CreateEventParams>): Promise<CalendarEvent> {
+      const created = await calendarApi.createEvent({ platform: 'google', timezone: 'UTC', ...event })
+      if (!created.event) throw new Error('The backend has not answered the event')
+      return created.event
+    },
+  }
+}
