@@ -3,13 +3,9 @@
 
 import ICAL from 'ical.js'
 import { calendarTimeInstant } from '#shared/calendar/event-time.ts'
+import { FREQUENCIES, WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'
 import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
-import type {
-  RecurrenceFrequency,
-  RecurrenceRule,
-  WeekdayCode,
-  WeekdayIndex,
-} from '#shared/types/calendar-event.ts'
+import type { RecurrenceFrequency, RecurrenceRule, WeekdayIndex } from '#shared/types/calendar-event.ts'
 
 const INDEXES: readonly (readonly [WeekdayIndex, number])[] = [
   ['first', 1],
@@ -18,8 +14,6 @@ const INDEXES: readonly (readonly [WeekdayIndex, number])[] = [
   ['fourth', 4],
   ['last', -1],
 ]
-const WEEKDAYS: readonly WeekdayCode[] = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU']
-const FREQUENCIES: readonly RecurrenceFrequency[] = ['daily', 'weekly', 'monthly', 'yearly']
 
 /** `start` is the clock time with which the series begins. */
 export const writeRule = (
@@ -51,7 +45,7 @@ export const readRule = (text: string): RecurrenceRule | undefined => {
   const index = INDEXES.find(([, number]) => String(number) === ordinal)?.[0]
   if (!frequency || Object.keys(others).length > 0 || (ordinal && (!index || days.length > 1)))
     return undefined
-  const weekdays = WEEKDAYS.filter(day => days.some(text => text.endsWith(day)))
+  const weekdays = WEEKDAY_CODES.filter(day => days.some(text => text.endsWith(day)))
   return {
     frequency,
     interval,
@@ -95,8 +89,8 @@ export const moveRule = (rule: string, from: string, to: string): string => {
   if (weekdays)
     moved.parts.BYDAY = weekdays.map(text => {
       if (text.length > 2) return ordinalWeekdayOf(after)
-      const position = WEEKDAYS.findIndex(day => text.endsWith(day))
-      return WEEKDAYS.at((((position + days) % 7) + 7) % 7) ?? text
+      const position = WEEKDAY_CODES.findIndex(day => text.endsWith(day))
+      return WEEKDAY_CODES.at((((position + days) % 7) + 7) % 7) ?? text
     })
   if (moved.parts.BYMONTH) moved.parts.BYMONTH = [after.month]
   if (moved.until)
@@ -109,7 +103,7 @@ export const moveRule = (rule: string, from: string, to: string): string => {
 /** Such as "2TU" for the second Tuesday. A fifth one is the last. */
 const ordinalWeekdayOf = ({ day, dayOfWeek }: Temporal.PlainDateTime): string => {
   const ordinal = Math.ceil(day / 7)
-  return `${ordinal > 4 ? -1 : ordinal}${WEEKDAYS[dayOfWeek - 1]}`
+  return `${ordinal > 4 ? -1 : ordinal}${WEEKDAY_CODES[dayOfWeek - 1]}`
 }
 
 /** In a calendar file the end is an instant; for whole days it is a day. */

@@ -16,6 +16,9 @@ export const isSubscribedCalendarSource = isOneOf(['caldav', 'ics'])
 /** "#" and six digits, nothing shorter and no transparency. */
 export const isValidHexColor = (text: string): boolean => /^#[\da-f]{6}$/i.test(text)
 
+/** How much of a series a change reaches, in the order in which it is offered. */
+export const RECURRING_SCOPES = ['single', 'following', 'all'] as const
+
 /** Before the beginning of an event. */
 export const REMINDER_MINUTE_OPTIONS = [0, 5, 10, 15, 30, 60, 120, 1440] as const
 export const REMINDER_MENU_OPTIONS = [5, 15, 60, 1440] as const

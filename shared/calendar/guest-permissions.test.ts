@@ -1,5 +1,97 @@
 import { expect, test } from 'vitest'
-import { guestPermissionDefaultsKey, sanitiseGuestPermissionDefaultsMap } from './guest-permissions.ts'
+import {
+  type GuestPermissionKey,
+  type GuestPermissions,
+  guestPermissionDefaultAction,
+  guestPermissionDefaultsKey,
+  guestPermissionsForPlatform,
+  guestPermissionsPatch,
+  resolveGuestPermissionOffer,
+  sanitiseGuestPermissionDefaultsMap,
+  seedGuestPermissions,
+  toggleGuestPermission,
+} from './guest-permissions.ts'
+
+const google = guestPermissionsForPlatform('Google')
+const outlook = guestPermissionsForPlatform('outlook')
+
+/** "modify invite see" for all three. */
+const words = (state: Partial<GuestPermissions>): string =>
+  [
+    state.guestsCanModify && 'modify',
+    state.guestsCanInviteOthers && 'invite',
+    state.guestsCanSeeOtherGuests && 'see',
+  ]
+    .filter(Boolean)
+    .join(' ')
+
+test('a form offers what the provider knows, and of an existing event what the server accepts', () => {
+  const stated = ['guestsCanSeeOtherGuests', 'guestsCanModify'] as const
+  const offer = (platform: string, mode: string, accepted?: readonly GuestPermissionKey[]) =>
+    resolveGuestPermissionOffer({ platform, mode, stated: accepted })
+  expect(offer('google', 'create')).toHaveLength(3)
+  expect(offer('google', 'edit', stated)).toEqual(['guestsCanModify', 'guestsCanSeeOtherGuests'])
+  expect(offer('outlook', 'edit', stated)).toEqual(['guestsCanSeeOtherGuests'])
+  expect([offer('google', 'edit'), offer('google', 'respond', stated), offer('caldav', 'create')]).toEqual([
+    [],
+    [],
+    [],
+  ])
+})
+
+test.each<
+  [
+    from: Partial<GuestPermissions>,
+    offered: readonly GuestPermissionKey[],
+    toggled: readonly GuestPermissionKey[],
+    to: string,
+  ]
+>([
+  [{}, google, [], 'invite see'],
+  [{}, google, ['guestsCanInviteOthers'], 'see'],
+  [
+    { guestsCanInviteOthers: false, guestsCanSeeOtherGuests: false },
+    google,
+    ['guestsCanModify'],
+    'modify invite see',
+  ],
+  [{ guestsCanModify: true }, google, ['guestsCanInviteOthers'], 'modify invite see'],
+  [{ guestsCanModify: true }, google, ['guestsCanModify', 'guestsCanSeeOtherGuests'], 'invite'],
+  // Nobody could switch it off here, so it holds nothing on.
+  [{ guestsCanModify: true }, outlook, ['guestsCanSeeOtherGuests'], 'modify invite'],
+  [{}, outlook, ['guestsCanInviteOthers'], 'invite see'],
+])('%j, with %j offered and %j switched, becomes "%s"', (from, offered, toggled, to) => {
+  const state = toggled.reduce(
+    (now, key) => toggleGuestPermission(now, key, offered),
+    seedGuestPermissions(from),
+  )
+  expect(words(state)).toBe(to)
+})
+
+test('saving an event writes only what its form has changed', () => {
+  const opened = seedGuestPermissions(null)
+  const changed = seedGuestPermissions({ guestsCanModify: true, guestsCanSeeOtherGuests: false })
+  expect(guestPermissionsPatch(opened, opened, google)).toBeNull()
+  expect(guestPermissionsPatch(changed, opened, google)).toEqual({
+    guestsCanModify: true,
+    guestsCanSeeOtherGuests: false,
+  })
+  expect(guestPermissionsPatch(changed, opened, outlook)).toEqual({ guestsCanSeeOtherGuests: false })
+})
+
+test('a choice can be saved when it is new, and forgotten when it is the saved one', () => {
+  const hidden = { guestsCanSeeOtherGuests: false }
+  const action = (chosen: Partial<GuestPermissions>, saved?: Partial<GuestPermissions>, offered = google) =>
+    guestPermissionDefaultAction(seedGuestPermissions(chosen), saved, offered)
+  expect([
+    action({}),
+    action({ guestsCanModify: true }),
+    action({}, hidden),
+    action(hidden, hidden),
+    action({ guestsCanModify: true }, undefined, outlook),
+    action(hidden, undefined, []),
+  ]).toEqual(['none', 'set', 'set', 'clear', 'none', 'none'])
+})
 
 test('defaults are kept for a mailbox whose provider offers a choice', () => {
   expect(guestPermissionDefaultsKey(' Google ', ' Ann@X.example')).toBe('google:ann@x.example')

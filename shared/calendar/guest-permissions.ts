@@ -28,6 +28,89 @@ export const GUEST_PERMISSION_PLATFORM_KEYS: ReadonlyMap<string, readonly GuestP
   ['outlook', ['guestsCanSeeOtherGuests']],
 ])
 
+/** Those that the provider of a calendar offers. Nobody chooses for calendars of other kinds. */
+export const guestPermissionsForPlatform = (source: string): readonly GuestPermissionKey[] =>
+  GUEST_PERMISSION_PLATFORM_KEYS.get(source.toLowerCase()) ?? []
+
+/** Those that a form shows. Of an event that exists, the server has to state which it accepts. */
+export const resolveGuestPermissionOffer = ({
+  platform,
+  mode,
+  stated = [],
+}: Readonly<{
+  platform: string
+  mode: string
+  stated?: readonly GuestPermissionKey[] | undefined
+}>): readonly GuestPermissionKey[] => {
+  const offered = guestPermissionsForPlatform(platform)
+  if (mode === 'create') return offered
+  return mode === 'edit' ? offered.filter(key => stated.includes(key)) : []
+}
+
+/** What the event or the saved defaults leave out is as the provider does it. */
+export const seedGuestPermissions = (
+  given: Partial<GuestPermissions> | null | undefined,
+): GuestPermissions => {
+  const seed = (key: GuestPermissionKey): boolean => given?.[key] ?? GUEST_PERMISSION_DEFAULTS[key]
+  return {
+    guestsCanModify: seed('guestsCanModify'),
+    guestsCanInviteOthers: seed('guestsCanInviteOthers'),
+    guestsCanSeeOtherGuests: seed('guestsCanSeeOtherGuests'),
+  }
+}
+
+/** With which a new event starts. */
+export const effectiveGuestPermissionDefaults = (
+  saved: Partial<GuestPermissions> | undefined,
+): GuestPermissions => seedGuestPermissions(saved)
+
+/** Whoever may change an event may do the rest too. */
+export const isImpliedByModify = (
+  state: GuestPermissions,
+  key: GuestPermissionKey,
+  offered: readonly GuestPermissionKey[],
+): boolean => key !== 'guestsCanModify' && offered.includes('guestsCanModify') && state.guestsCanModify
+
+export const toggleGuestPermission = (
+  state: GuestPermissions,
+  key: GuestPermissionKey,
+  offered: readonly GuestPermissionKey[],
+): GuestPermissions => {
+  if (!offered.includes(key) || isImpliedByModify(state, key, offered)) return state
+  if (key === 'guestsCanModify' && !state.guestsCanModify)
+    return { guestsCanModify: true, guestsCanInviteOthers: true, guestsCanSeeOtherGuests: true }
+  return { ...state, [key]: !state[key] }
+}
+
+export const pickOfferedGuestPermissions = (
+  state: GuestPermissions,
+  offered: readonly GuestPermissionKey[],
+): Partial<GuestPermissions> =>
+  Object.fromEntries(
+    GUEST_PERMISSION_KEYS.filter(key => offered.includes(key)).map(key => [key, state[key]] as const),
+  )
+
+/** What a form has changed of the event. Null for nothing, so that saving it writes none of them. */
+export const guestPermissionsPatch = (
+  state: GuestPermissions,
+  baseline: GuestPermissions,
+  offered: readonly GuestPermissionKey[],
+): Partial<GuestPermissions> | null => {
+  const changed = offered.filter(key => state[key] !== baseline[key])
+  return changed.length > 0 ? pickOfferedGuestPermissions(state, changed) : null
+}
+
+/** Whether the user can save this choice for new events, or forget the saved one, which it equals. */
+export const guestPermissionDefaultAction = (
+  state: GuestPermissions,
+  saved: Partial<GuestPermissions> | undefined,
+  offered: readonly GuestPermissionKey[],
+): 'none' | 'set' | 'clear' => {
+  const defaults = effectiveGuestPermissionDefaults(saved)
+  if (guestPermissionsPatch(state, defaults, offered)) return 'set'
+  return isProviderDefaultGuestPermissions(defaults, offered) ? 'none' : 'clear'
+}
+
 /** The key of a mailbox's saved defaults; empty when its provider has none to save. */
 export const guestPermissionDefaultsKey = (provider: string, address: string): string => {
   const providerKey = provider.trim().toLowerCase()

@@ -1,7 +1,8 @@
 // The records within an event: its guests, files, meeting, rules and permissions. What cannot be read is left out.
 
-import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { RECURRING_SCOPES, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { GUEST_PERMISSION_KEYS, type GuestPermissionKey } from '#shared/calendar/guest-permissions.ts'
+import { FREQUENCIES, WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -26,11 +27,9 @@ import type {
   RecurrenceRule,
   RecurringScope,
   ScopedEventAction,
-  WeekdayCode,
 } from '#shared/types/calendar-event.ts'
 import { GUEST_PERMISSION_WIRE_KEYS } from './event-wire-form.ts'
 
-const SCOPES = ['single', 'following', 'all'] as const satisfies readonly RecurringScope[]
 const SCOPED_ACTIONS = [
   'edit',
   'delete_personal',
@@ -50,8 +49,6 @@ const RESPONSES: ReadonlyMap<string, AttendeeResponse> = new Map([
   ['notresponded', 'needsAction'],
   ['needs_action', 'needsAction'],
 ])
-
-const WEEKDAYS = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU'] as const satisfies readonly WeekdayCode[]
 
 const MEETING_TYPES = [
   'google_meet',
@@ -162,7 +159,7 @@ export const parseEventCapabilities = (value: unknown): EventCapabilities | unde
 }
 
 const scopesIn = (list: unknown): readonly RecurringScope[] => [
-  ...new Set(wireList(list).flatMap(scope => wordOf(SCOPES, scope) ?? [])),
+  ...new Set(wireList(list).flatMap(scope => wordOf(RECURRING_SCOPES, scope) ?? [])),
 ]
 
 const parseEditScopes = (value: unknown): readonly RecurringScope[] | undefined =>
@@ -187,9 +184,9 @@ const parseGuestPermissionKeys = (value: unknown): readonly GuestPermissionKey[]
 
 export const parseRecurrenceRule = (value: unknown): RecurrenceRule | null => {
   const row = recordOf(value)
-  const frequency = wordOf(['daily', 'weekly', 'monthly', 'yearly'], row.frequency)
+  const frequency = wordOf(FREQUENCIES, row.frequency)
   if (!frequency) return null
-  const weekdays = wireList(row.weekdays).flatMap(day => wordOf(WEEKDAYS, day) ?? [])
+  const weekdays = wireList(row.weekdays).flatMap(day => wordOf(WEEKDAY_CODES, day) ?? [])
   const isRelative = (frequency === 'monthly' || frequency === 'yearly') && weekdays.length === 1
   return omitUndefined({
     frequency,

@@ -1,5 +1,6 @@
 // What the user may do with an event. What the server has said of it holds; the user's role answers the rest.
 
+import { RECURRING_SCOPES } from '#shared/calendar/constants.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type {
   CalendarEvent,
@@ -130,15 +131,14 @@ export const resolveDeleteMode = ({
     : PLAIN_DELETE
 }
 
-const SCOPES = ['single', 'following', 'all'] as const satisfies readonly RecurringScope[]
-
-/** How much of a series a change can reach, in the order in which it is offered. */
+/** How much of a series a change of this event can reach. */
 export const resolveEditScopes = (
   source: CalendarSource,
   stated: readonly RecurringScope[] = [],
 ): readonly RecurringScope[] => {
   if (source === 'ics' || (source === 'caldav' && stated.length === 0)) return []
-  const offered = stated.length > 0 ? SCOPES.filter(scope => stated.includes(scope)) : SCOPES
+  const offered =
+    stated.length > 0 ? RECURRING_SCOPES.filter(scope => stated.includes(scope)) : RECURRING_SCOPES
   if (source !== 'outlook') return offered
   const withoutFollowing = offered.filter(scope => scope !== 'following')
   return withoutFollowing.length > 0 ? withoutFollowing : ['single', 'all']
