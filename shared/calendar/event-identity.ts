@@ -37,6 +37,7 @@ export const sameCalendarEvent = (
   if (candidate.calendarId === expected.calendarId) return true
   const alias = primaryCalendarAlias(expected.source)
   if (!alias || !primaryCalendarId) return false
-  const calendars = [candidate.calendarId, expected.calendarId]
-  return calendars.includes(alias) && calendars.includes(primaryCalendarId)
+  return candidate.calendarId === alias
+    ? expected.calendarId === primaryCalendarId
+    : expected.calendarId === alias && candidate.calendarId === primaryCalendarId
 }

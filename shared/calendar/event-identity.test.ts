@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { sameCalendarEvent } from './event-identity.ts'
+
+type Fields = Partial<Pick<CalendarEvent, 'id' | 'source' | 'accountId' | 'calendarId'>>
+
+const ref = (fields: Fields = {}) =>
+  ({ id: 'event', source: 'google', accountId: 'gmail-a', calendarId: 'team', ...fields }) as const
+
+test.each<[same: boolean, one: Fields, other: Fields, primaryCalendarId?: string]>([
+  [true, {}, {}],
+  [true, { calendarId: undefined }, { calendarId: undefined }],
+  [false, {}, { id: 'other' }],
+  [false, {}, { source: 'outlook' }],
+  [false, {}, { accountId: 'gmail-b' }],
+  [false, {}, { calendarId: 'home' }, 'home'],
+  [true, { calendarId: 'primary' }, { calendarId: 'home' }, 'home'],
+  [true, { calendarId: 'home' }, { calendarId: 'primary' }, 'home'],
+  [false, { calendarId: 'primary' }, { calendarId: 'home' }],
+  [false, { calendarId: 'primary' }, { calendarId: 'team' }, 'home'],
+  // The main calendar is known by its alias alone.
+  [false, { calendarId: 'primary' }, { calendarId: 'team' }, 'primary'],
+  [false, { calendarId: 'outlook_primary' }, { calendarId: 'home' }, 'home'],
+  [
+    true,
+    { source: 'outlook', calendarId: 'outlook_primary' },
+    { source: 'outlook', calendarId: 'home' },
+    'home',
+  ],
+])('%s: %j is %j, with the main calendar %s', (same, one, other, primaryCalendarId) => {
+  expect(sameCalendarEvent(ref(one), ref(other), primaryCalendarId)).toBe(same)
+})
