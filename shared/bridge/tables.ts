@@ -1,4 +1,5 @@
 import { aiTable } from './ai.ts'
+import { aiDraftWriteTable } from './ai-draft-write.ts'
 import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
 import { cacheTable } from './cache.ts'
@@ -27,6 +28,7 @@ import { windowTable } from './window.ts'
 /** Every namespace of the bridge. A new one is a file beside this and a line here. */
 export const bridgeTables = {
   ai: aiTable,
+  aiDraftWrite: aiDraftWriteTable,
   app: appTable,
   auth: authTable,
   cache: cacheTable,

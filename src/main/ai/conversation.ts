@@ -5,7 +5,8 @@ import { resolveUserTimeZone } from '#main/foundation/time-zone.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AIConversationEvent } from '#shared/types/ai-conversation.ts'
-import { ObjectStreams } from './object-streams.ts'
+import { AnswerStreams } from './answer-streams.ts'
+import { readObjects } from './object-streams.ts'
 
 export type AIConversationRequest = Readonly<{
   /** Made up by the caller; every event of the turn carries it. */
@@ -25,12 +26,12 @@ const log = getLogger('main')
 
 export class AIConversationService {
   readonly #pushToWindows: Listener
-  readonly #streams: ObjectStreams
+  readonly #streams: AnswerStreams
   readonly #listeners = new Set<Listener>()
 
   constructor(pushToWindows: Listener, backend: BackendAccess) {
     this.#pushToWindows = pushToWindows
-    this.#streams = new ObjectStreams('AIConversation', backend)
+    this.#streams = new AnswerStreams('AIConversation', backend)
   }
 
   /** All that follows comes as events. */
@@ -50,7 +51,7 @@ export class AIConversationService {
     }
     this.#streams.start(
       reqId,
-      { path: '/api/agent/ask_proxy', body },
+      { path: '/api/agent/ask_proxy', body, read: readObjects },
       {
         take: payload => this.#push({ reqId, type: 'event', payload }),
         end: () => this.#push({ reqId, type: 'done' }),

@@ -3,7 +3,8 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
-import { ObjectStreams } from './object-streams.ts'
+import { AnswerStreams } from './answer-streams.ts'
+import { readObjects } from './object-streams.ts'
 import { TranslationRun } from './translation-run.ts'
 
 type PushEvent = (event: MailTranslateEvent) => void
@@ -12,12 +13,12 @@ const log = getLogger('main')
 
 export class MailTranslationService {
   readonly #push: PushEvent
-  readonly #streams: ObjectStreams
+  readonly #streams: AnswerStreams
 
   /** `push` reaches every window. */
   constructor(push: PushEvent, backend: BackendAccess) {
     this.#push = push
-    this.#streams = new ObjectStreams('MailTranslation', backend)
+    this.#streams = new AnswerStreams('MailTranslation', backend)
   }
 
   /** All that follows comes as events. */
@@ -38,7 +39,7 @@ export class MailTranslationService {
       target_language: targetLanguage,
       ...(emailContext && { email_context: emailContext }),
     }
-    this.#streams.start(reqId, { path: '/api/translate/batch', body }, run)
+    this.#streams.start(reqId, { path: '/api/translate/batch', body, read: readObjects }, run)
   }
 
   /** Safe with any id. */

@@ -1,14 +1,14 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, textOrNull, type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
 import { type MailTranslateEvent, TRANSLATION_STATUSES } from '#shared/types/mail-translate.ts'
-import type { StreamListener } from './object-streams.ts'
+import type { StreamListener } from './answer-streams.ts'
 
 type Outcome = Readonly<{ status: 'complete' | 'partial' | 'failed'; failedCount: number }>
 
 const log = getLogger('main')
 
 /** Turns what the server tells of one translation into events for the windows. */
-export class TranslationRun implements StreamListener {
+export class TranslationRun implements StreamListener<WireRecord> {
   readonly #reqId: string
   readonly #total: number
   readonly #push: (event: MailTranslateEvent) => void

@@ -1,5 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
+import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
@@ -34,7 +35,8 @@ import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
 type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
 
-export type BridgeServices = AuthServices &
+export type BridgeServices = AiDraftWriteServices &
+  AuthServices &
   CacheServices &
   CalendarServices &
   CloudFileServices &
@@ -61,6 +63,7 @@ export type BridgeServices = AuthServices &
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
 export const registerIpcHandlers = (services: BridgeServices): PageCallHandler => {
   const handlers = {
+    aiDraftWrite: aiDraftWriteHandlers(services),
     app: appHandlers,
     auth: authHandlers(services),
     cache: cacheHandlers(services),

@@ -11,6 +11,7 @@ import { followPage, openAuthWorld } from '#tests/support/auth-world.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
@@ -95,6 +96,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'> &
       Pick<FeedbackServices, 'submitFeedback'> &
+      Pick<AiDraftWriteServices, 'aiDraftWrite'> &
       Pick<UpdateServices, 'updateService'>),
   }
   const calls = registerIpcHandlers(services)

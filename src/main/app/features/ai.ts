@@ -3,6 +3,7 @@ import { MailTranslationService } from '#main/ai/mail-translation.ts'
 import { ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
 import { ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import { SendCheckService } from '#main/ai/send-check/service.ts'
+import { AiDraftWriteService } from '#main/ai/writing/draft-write.ts'
 import type { Core } from './core.ts'
 
 /** What the assistant does with mail. */
@@ -13,14 +14,19 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
     backend,
   )
   const aiConversation = new AIConversationService(event => sendToAllWindows('ai', 'onEvent', event), backend)
+  const aiDraftWrite = new AiDraftWriteService(
+    event => sendToAllWindows('aiDraftWrite', 'onEvent', event),
+    backend,
+  )
   const zaraSearchJudge = new ZaraSearchJudge({ auth, environment })
   const zaraCorpusSweep = new ZaraCorpusSweep({ auth, environment })
   const sendCheck = new SendCheckService({ auth, environment })
   return {
-    services: { mailTranslation, aiConversation, zaraSearchJudge, zaraCorpusSweep, sendCheck },
+    services: { mailTranslation, aiConversation, aiDraftWrite, zaraSearchJudge, zaraCorpusSweep, sendCheck },
     signOut: [
       { name: 'translations', run: () => mailTranslation.cancelAll() },
       { name: 'assistant conversations', run: () => aiConversation.cancelAll() },
+      { name: 'writing assistant', run: () => aiDraftWrite.cancelAll() },
       { name: 'search judge', run: () => zaraSearchJudge.clearCache() },
       { name: 'corpus sweep', run: () => zaraCorpusSweep.clearCache() },
     ],
