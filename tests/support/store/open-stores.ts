@@ -1,6 +1,6 @@
 // The stores of a window in Node, joined to the real handlers of a mailbox service. For files named `*.store.test.ts`.
 
-import { createPinia, disposePinia, setActivePinia } from 'pinia'
+import { createPinia, disposePinia, type Pinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
 import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
@@ -70,10 +70,15 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
 
   vi.stubGlobal(BRIDGE_GLOBAL, createPageApi(host))
   vi.stubGlobal('localStorage', createStorage())
-  let pinia = createPinia()
-  setActivePinia(pinia)
+  const pinias: Pinia[] = []
+  const createStores = () => {
+    const pinia = createPinia()
+    pinias.push(pinia)
+    setActivePinia(pinia)
+  }
+  createStores()
   afterUse(() => {
-    disposePinia(pinia)
+    pinias.forEach(disposePinia)
     dismissAllToasts()
     vi.unstubAllGlobals()
   })
@@ -126,11 +131,7 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
     toastTexts: (): readonly string[] => useAppToast().toasts.value.map(({ text }) => text),
 
     /** The stores begin anew, with what the device has kept. */
-    restartWindow(): void {
-      disposePinia(pinia)
-      pinia = createPinia()
-      setActivePinia(pinia)
-    },
+    restartWindow: createStores,
 
     /** These two tell the window only: the mailbox stays open. */
     signOut(): void {

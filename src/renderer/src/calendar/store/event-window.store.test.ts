@@ -1,5 +1,5 @@
+import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
-import { expect, test } from 'vitest'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -19,8 +19,15 @@ const openWeeks = async () => {
     calendar.rangeFirstDay = firstDay
     await nextTick()
   }
+  /** Until the calendars are known, the server is asked for those of all accounts: that is another question. */
+  const start = async () => {
+    await calendar.init()
+    await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+    await calendar.refresh()
+  }
   return {
     ...opened,
+    start,
     goTo,
     titles: () => calendar.visibleEvents.map(({ title }) => title),
     flags: () => [calendar.isLoading, calendar.isRefreshing, calendar.errorMessage],
@@ -30,13 +37,11 @@ const openWeeks = async () => {
 }
 
 test('a week that was seen before shows at once, and of many steps the last one holds', async () => {
-  const { calendar, main, goTo, titles, flags, asked } = await openWeeks()
+  const { calendar, main, start, goTo, titles, flags, asked } = await openWeeks()
   await goTo(WEEKS[1])
   expect([main.calendar.callsOf('listEvents'), flags()]).toEqual([[], [false, false, null]])
-  await calendar.init()
+  await start()
   expect([titles(), flags()]).toEqual([[WEEKS[1]], [false, false, null]])
-  await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
-  await calendar.refresh()
   const ids = calendar.providerCalendars.map(({ id }) => id)
   expect(asked()).toMatchObject({
     start: '2027-03-14T00:00:00.000Z',
@@ -77,4 +82,72 @@ test('a week that was seen before shows at once, and of many steps the last one 
   }
   await waitFor('the last week', () => !calendar.isLoading && !calendar.isRefreshing)
   expect([titles(), flags()]).toEqual([[WEEKS[4]], [false, false, null]])
+})
+
+test('without the server a week that was seen stays with a message, and an unseen one is empty', async () => {
+  const { calendar, main, start, goTo, titles, flags } = await openWeeks()
+  await start()
+  const stop = main.calendar.intercept('listEvents', async () => FAILURE)
+  const message = 'Your events could not be loaded.'
+  await calendar.refresh()
+  expect([titles(), flags()]).toEqual([[WEEKS[0]], [false, false, message]])
+  await goTo(WEEKS[1])
+  await waitFor('the failure', () => !calendar.isLoading && calendar.errorMessage)
+  expect(titles()).toEqual([])
+
+  stop()
+  const held = main.calendar.holdNext('listEvents')
+  const retry = calendar.refresh()
+  await held.answered
+  expect(flags()).toEqual([false, true, message])
+  held.release()
+  await retry
+  expect([titles(), flags()]).toEqual([[WEEKS[1]], [false, false, null]])
+})
+
+test('a poll leaves a running request alone, and a push overtakes it', async () => {
+  const { calendar, create, main, start, titles, flags } = await openWeeks()
+  await start()
+  const requests = () => main.calendar.callsOf('listEvents').length
+  const before = requests()
+
+  const held = main.calendar.holdNext('listEvents')
+  const load = calendar.refresh()
+  await held.answered
+  await calendar.refreshQuietly()
+  expect([requests() - before, flags()]).toEqual([1, [false, true, null]])
+
+  await create({ title: 'New', startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' })
+  main.calendar.push('onEventsChanged', { action: 'mail', accountEmail: null })
+  await waitFor('the new event', () => titles().includes('New'))
+  held.release()
+  await load
+  expect([titles(), flags()]).toEqual([
+    [WEEKS[0], 'New'],
+    [false, false, null],
+  ])
+})
+
+test('a slow server gets a pause as long as its last answer took', async () => {
+  const { calendar, main, start } = await openWeeks()
+  await start()
+  const requests = () => main.calendar.callsOf('listEvents').length
+  const now = vi.spyOn(Date, 'now')
+  const startedAt = Date.now()
+  const stop = main.calendar.intercept('listEvents', answer => {
+    now.mockReturnValue(startedAt + 8000)
+    return answer()
+  })
+  now.mockReturnValue(startedAt)
+  await calendar.refresh()
+  stop()
+  const before = requests()
+  for (const [afterMs, asked] of [
+    [5000, 0],
+    [8000, 1],
+  ] as const) {
+    now.mockReturnValue(startedAt + 8000 + afterMs)
+    await calendar.refreshQuietly()
+    expect(requests() - before).toBe(asked)
+  }
 })

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import { calendarPrefKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
+import { openCalendar } from '#tests/support/store/open-calendar.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { useCalendar } from './use-calendar.ts'
+
+const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
+
+test('only the newest list of calendars counts, and a failed one changes nothing', async () => {
+  const { calendar, main } = await openCalendar()
+  const held = main.calendar.holdNext('listCalendars')
+  const older = calendar.refreshProviderCalendars()
+  await held.answered
+  expect(await calendar.refreshProviderCalendars()).toBe(true)
+  const { providerCalendars } = calendar
+  held.release()
+  expect([await older, calendar.providerCalendarsLastAppliedFetchId]).toEqual([false, 2])
+
+  main.calendar.intercept('listCalendars', async () => FAILURE)
+  main.calendar.intercept('listAccounts', async () => FAILURE)
+  await calendar.refreshCalendarAccounts()
+  expect([await calendar.refreshProviderCalendars(), calendar.hasFetchedSubscriptions]).toEqual([
+    false,
+    false,
+  ])
+  expect(calendar.providerCalendars).toBe(providerCalendars)
+})
+
+test('showing a calendar loads its events, hiding it does not, and the device keeps both', async () => {
+  const { calendar, create, main } = await openCalendar()
+  const now = new Date().toISOString()
+  await create({ title: 'Tea', startTime: now, endTime: now })
+  await calendar.init()
+  await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+  await calendar.refresh()
+  const { accountId = '', calendarId = '' } = calendar.visibleEvents[0] ?? {}
+  const requests = () => main.calendar.callsOf('listEvents').length
+  const before = requests()
+
+  expect(calendar.toggleCalendarVisibility(accountId, 'unknown')).toBeUndefined()
+  expect(calendar.toggleCalendarVisibility(accountId, calendarId)).toBe(false)
+  expect([calendar.visibleEvents, calendar.isCalendarShown(accountId, calendarId), requests()]).toEqual([
+    [],
+    false,
+    before,
+  ])
+  main.restartWindow()
+  expect(useCalendar().calendarVisibility).toEqual(new Map([[calendarPrefKey(accountId, calendarId), false]]))
+
+  expect(calendar.toggleCalendarVisibility(accountId, calendarId)).toBe(true)
+  await waitFor('the events', () => requests() > before)
+})
+
+test('the main calendar of an account is the one that has a real id', async () => {
+  const { calendar } = await openCalendar()
+  await Promise.all([calendar.refreshCalendarAccounts(), calendar.refreshProviderCalendars()])
+  const [account] = calendar.calendarAccounts
+  const [listed] = calendar.providerCalendars
+  expect(calendar.primaryCalendarEntryFor(listed?.accountId ?? '')).toBe(listed)
+  calendar.providerCalendars = calendar.providerCalendars.map(entry => ({ ...entry, id: 'primary' }))
+  expect(calendar.primaryCalendarEntryFor(account?.id ?? '')).toBe(account?.calendars[0])
+  calendar.calendarAccounts = []
+  expect(calendar.primaryCalendarEntryFor(account?.id ?? '')?.id).toBe('primary')
+})
+
+const NEEDS_RECONNECT: CalendarConnectionStatus = {
+  google: { connected: false, oauthUrl: null, connectionState: 'needs_reconnect' },
+  outlook: { connected: true, oauthUrl: null },
+  anyConnected: true,
+}
+
+test('a new connection brings its calendars, and a check that fails leaves what was known', async () => {
+  const { calendar, main } = await openCalendar()
+  main.calendar.intercept('connectionStatus', async () => FAILURE)
+  await calendar.init()
+  await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+  await calendar.recheckConnection()
+  expect(calendar.hasFetchedConnection).toBe(false)
+
+  calendar.providerCalendars = []
+  main.calendar.push('onConnectionUpdated', NEEDS_RECONNECT)
+  await waitFor('the calendars again', () => calendar.providerCalendars.length > 0)
+  expect([calendar.connection, calendar.platformsNeedingReconnect]).toEqual([NEEDS_RECONNECT, ['google']])
+  await calendar.recheckConnection()
+  expect(calendar.hasFetchedConnection).toBe(true)
+
+  calendar.calendarAccounts = []
+  const requests = main.calendar.callsOf('listEvents').length
+  main.push('onAccountsChanged', undefined)
+  await waitFor('the accounts and the events', () => {
+    return calendar.calendarAccounts.length > 0 && main.calendar.callsOf('listEvents').length > requests
+  })
+})
+
+test('what cannot be read on the device counts as not stored', async () => {
+  const { main } = await openCalendar()
+  const { $state: first } = useCalendar()
+  const expected = { ...first }
+  const store = (name: string, text: string) => localStorage.setItem(`vedovud.calendar.${name}`, text)
+  for (const text of ['{', '"Mars/Base"', '[1, "Mars/Base"]', '{"start":9,"end":9}', '12.5', 'null']) {
+    for (const name of [
+      'disabledAccounts',
+      'visibility',
+      'referenceTimezone',
+      'acknowledgedTimezone',
+      'pinnedTimezones',
+      'timezoneLayout',
+      'viewMode',
+      'daysShown',
+      'weekStart',
+      'hideWeekends',
+      'workHours',
+      'collapseOffHours',
+      'hoursVisible',
+    ])
+      store(name, text)
+    // The one that means something among all of these.
+    if (text.startsWith('[')) store('disabledAccounts', 'null')
+    if (text.startsWith('"')) store('disabledAccounts', '{"a":1}')
+    main.restartWindow()
+    expect({ ...useCalendar().$state, now: 0 }).toEqual({ ...expected, now: 0 })
+  }
+
+  store('disabledAccounts', '["a","",3,"b"]')
+  store('visibility', '{"a":true,"b":"yes","c":0,"d":false}')
+  store('pinnedTimezones', '["Asia/Tokyo","Mars/Base","Asia/Tokyo"]')
+  store('referenceTimezone', '"America/New_York"')
+  store('hideWeekends', '1')
+  main.restartWindow()
+  expect({ ...useCalendar().$state }).toMatchObject({
+    disabledAccountIds: new Set(['a', 'b']),
+    calendarVisibility: new Map([
+      ['a', true],
+      ['d', false],
+    ]),
+    pinnedTimezones: ['Asia/Tokyo', 'America/New_York'],
+    hideWeekends: true,
+  })
+})

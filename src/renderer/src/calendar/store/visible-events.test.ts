@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import { calendarPrefKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { isCalendarShown, selectFetchCalendars, selectVisibleEvents } from './visible-events.ts'
+
+const entry = (id: string, fields: Partial<CalendarEntry> = {}): CalendarEntry => ({
+  id,
+  accountId: 'gmail-a',
+  name: id,
+  isPrimary: false,
+  isOwner: true,
+  isActuallyOwned: true,
+  isSelected: true,
+  platform: 'google',
+  canInvite: true,
+  canReply: true,
+  ...fields,
+})
+
+const PRIMARY = entry('ada@example.com', { isPrimary: true })
+const hiding = (...ids: readonly string[]) =>
+  new Map(ids.map(id => [calendarPrefKey('gmail-a', id), false] as const))
+
+test.each<[boolean, Partial<CalendarEntry>]>([
+  [true, { isPrimary: true, isSelected: false, isActuallyOwned: false }],
+  [true, {}],
+  [false, { isSelected: false }],
+  [false, { isSelected: undefined }],
+  [false, { isActuallyOwned: false }],
+  [false, { isActuallyOwned: undefined }],
+  [true, { isActuallyOwned: undefined, platform: 'ics' }],
+  [true, { isActuallyOwned: false, platform: 'caldav' }],
+])('shown without a choice: %s for %o', (isShown, fields) => {
+  const calendar = entry('team', fields)
+  expect(isCalendarShown(calendar, new Map())).toBe(isShown)
+  expect(isCalendarShown(calendar, new Map([[calendarPrefKey('gmail-a', 'team'), !isShown]]))).toBe(!isShown)
+})
+
+test('the server is asked for the shown calendars, and for all when these cannot be named', () => {
+  const shared = entry('team', { accountId: 'gmail-b' })
+  expect(selectFetchCalendars([PRIMARY, entry('team'), shared, entry('off')], hiding('off'))).toEqual({
+    calendarIds: [PRIMARY.id, 'team'],
+    calendarScopes: [
+      { accountId: 'gmail-a', calendarId: PRIMARY.id },
+      { accountId: 'gmail-a', calendarId: 'team' },
+      { accountId: 'gmail-b', calendarId: 'team' },
+    ],
+  })
+  for (const [roster, choices] of [
+    [[], new Map()],
+    [[PRIMARY, entry('outlook_primary', { isSelected: false })], new Map()],
+    [[entry('team')], hiding('team')],
+  ] as const)
+    expect(selectFetchCalendars(roster, choices)).toEqual({})
+})
+
+const SHARED = entry('boss', { isActuallyOwned: false })
+const SHOWN_OFF_ACCOUNT = { enabledAccountIds: new Set<string>() }
+
+test.each<[boolean, string, Partial<CalendarEvent>, Partial<Parameters<typeof selectVisibleEvents>[1]>?]>([
+  [true, 'an event', {}],
+  [false, 'a declined one', { myResponseStatus: 'declined' }],
+  [false, 'one of a hidden calendar', {}, { choices: hiding('team') }],
+  [true, 'one of an unknown calendar', { calendarId: 'new' }, { choices: hiding('new') }],
+  [
+    false,
+    'one of the main calendar by its alias',
+    { calendarId: 'primary' },
+    { choices: hiding(PRIMARY.id) },
+  ],
+  [false, 'one without a calendar', { calendarId: undefined }, { choices: hiding(PRIMARY.id) }],
+  [false, 'one of an account that is switched off', {}, SHOWN_OFF_ACCOUNT],
+  [true, 'the same while no account is known', {}, { enabledAccountIds: null }],
+  [true, "somebody's shared calendar", { calendarId: 'boss' }, SHOWN_OFF_ACCOUNT],
+  [true, 'a subscription', { source: 'caldav', accountId: 'source-1' }, SHOWN_OFF_ACCOUNT],
+  [
+    false,
+    'an IMAP mailbox that is switched off',
+    { source: 'caldav', accountId: 'imap-1' },
+    SHOWN_OFF_ACCOUNT,
+  ],
+])('visible: %s for %s', (isVisible, _, fields, filter) => {
+  const event = exampleEvent(fields)
+  const shown = selectVisibleEvents([event], {
+    roster: [PRIMARY, entry('team'), SHARED],
+    choices: new Map([[calendarPrefKey('gmail-a', 'boss'), true]]),
+    enabledAccountIds: new Set(['gmail-a']),
+    ...filter,
+  })
+  expect(shown).toEqual(isVisible ? [event] : [])
+})
