@@ -1,0 +1,34 @@
+// What the screens of the calendar ask of the mailboxes. Answers come in their envelope.
+
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import type { inboxTable } from '#shared/bridge/inbox.ts'
+import type { mailTable } from '#shared/bridge/mail.ts'
+import type { NamespaceApi } from '#shared/bridge/table.ts'
+
+type MailApi = NamespaceApi<typeof mailTable>
+type InboxApi = NamespaceApi<typeof inboxTable>
+type Provider = Parameters<MailApi['addAccount']>[0]
+
+export const calendarHostApi = {
+  mail: {
+    search: (...search: Parameters<MailApi['search']>) => callMain(main => main.mail?.search(...search)),
+    downloadAttachment: (...file: Parameters<MailApi['downloadAttachment']>) =>
+      callMain(main => main.mail?.downloadAttachment(...file)),
+    listAccounts: (...options: Parameters<MailApi['listAccounts']>) =>
+      callMain(main => main.mail?.listAccounts(...options)),
+    onAccountsChanged: (...listener: Parameters<MailApi['onAccountsChanged']>) =>
+      listenToMain(main => main.mail?.onAccountsChanged(...listener)),
+    /** A new mailbox brings its calendar. */
+    addAccount: (provider: Provider) => callMain(main => main.mail?.addAccount(provider)),
+    /** The calendar belongs to what the user allows for the mailbox. */
+    async reconnectAccount(accountId: string, provider: Provider) {
+      // The sign-in is worth a try whether or not the earlier failures are forgotten.
+      await callMain(main => main.mail?.clearAuthFailures(accountId))
+      return callMain(main => main.mail?.addAccount(provider, { reconnectAccountId: accountId }))
+    },
+  },
+  inbox: {
+    onAction: (...listener: Parameters<InboxApi['onAction']>) =>
+      listenToMain(main => main.inbox?.onAction(...listener)),
+  },
+} as const
