@@ -56,7 +56,7 @@ export const removeAnchor = (root: Element): void => {
   for (const anchor of root.querySelectorAll(AI_WRITE_ANCHOR_SELECTOR)) {
     const { previousSibling, nextSibling } = anchor
     anchor.remove()
-    closeCut(previousSibling, nextSibling, readCuts(anchor).start, 'first')
+    closeCut(previousSibling, nextSibling, 0, 'first')
   }
 }
 

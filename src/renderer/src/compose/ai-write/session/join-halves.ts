@@ -12,7 +12,7 @@ import {
 export const SPLIT_HEAD = 'data-ai-edit-split-head'
 export const SPLIT_BEFORE = 'data-ai-edit-split-before'
 export const SPLIT_AFTER = 'data-ai-edit-split-after'
-/** How many nodes, one inside the other, were cut at the start and at the end of the element. */
+/** How many elements, one inside the other, were cut at the start and at the end of this one. */
 const CUTS = 'data-ai-edit-cuts'
 
 type Cuts = Readonly<{ start: number; end: number }>
@@ -39,11 +39,11 @@ export const readCuts = (element: Element): Cuts => {
   return { start, end }
 }
 
-/** How many nodes below the ancestor a cut at a place in `node` divides. */
-export const countCutNodes = (node: Node, ancestor: Node): number => {
-  if (node === ancestor) return node instanceof Text ? 1 : 0
+/** How many elements below the ancestor a cut at a place in `node` divides. */
+export const countCutElements = (node: Node, ancestor: Node): number => {
   let count = 0
-  for (let cut: Node | null = node; cut && cut !== ancestor; cut = cut.parentNode) count++
+  for (let cut: Node | null = node; cut && cut !== ancestor; cut = cut.parentNode)
+    if (cut instanceof Element) count++
   return count
 }
 
@@ -54,19 +54,24 @@ export const closeCut = (
   depth: number,
   kept: 'first' | 'second',
 ): void => {
-  if (depth === 0 || !first || !second) return
+  const gone = kept === 'first' ? second : first
   if (first instanceof Text && second instanceof Text) {
     if (kept === 'first') first.appendData(second.data)
     else second.insertData(0, first.data)
-  } else if (first instanceof Element && second instanceof Element && isSameButContent(first, second)) {
+    gone?.parentNode?.removeChild(gone)
+  } else if (
+    depth > 0 &&
+    first instanceof Element &&
+    second instanceof Element &&
+    isSameShell(first, second)
+  ) {
     const { lastChild } = first
     const { firstChild } = second
     if (kept === 'first') first.append(...second.childNodes)
     else second.prepend(...first.childNodes)
+    gone?.parentNode?.removeChild(gone)
     closeCut(lastChild, firstChild, depth - 1, kept)
-  } else return
-  const gone = kept === 'first' ? second : first
-  gone.parentNode?.removeChild(gone)
+  }
 }
 
 /** Removes the shells that a cut at the very edge of an element has left. */
@@ -75,10 +80,9 @@ export const dropEmptyPieces = (
   depth: number,
   edge: 'firstChild' | 'lastChild',
 ): void => {
-  if (!piece || depth === 0) return
-  dropEmptyPieces(piece[edge], depth - 1, edge)
-  const isEmpty = piece instanceof Element ? isHollow(piece) : piece.nodeValue === ''
-  if (isEmpty) piece.parentNode?.removeChild(piece)
+  if (piece instanceof Element && depth > 0) dropEmptyPieces(piece[edge], depth - 1, edge)
+  const isEmpty = piece instanceof Element ? depth > 0 && isHollow(piece) : piece?.nodeValue === ''
+  if (isEmpty) piece?.parentNode?.removeChild(piece)
 }
 
 /** Of the block that the panel stands in. Accepted text between the halves keeps them apart: it would end up behind. */
@@ -132,5 +136,5 @@ const hasTextBetween = (before: Element, after: Element): boolean => {
 const isHollow = (element: Element): boolean =>
   element.textContent === '' && element.querySelector(`br, ${NO_TEXT}`) === null
 
-const isSameButContent = (one: Element, other: Element): boolean =>
+const isSameShell = (one: Element, other: Element): boolean =>
   one.cloneNode(false).isEqualNode(other.cloneNode(false))

@@ -2,7 +2,8 @@
 
 import type { Logger } from '#renderer/core/logger.ts'
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR, AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
-import { countCutNodes, SPLIT_AFTER, SPLIT_BEFORE, SPLIT_HEAD, writeCuts } from './join-halves.ts'
+import { countCutElements, SPLIT_AFTER, SPLIT_BEFORE, SPLIT_HEAD, writeCuts } from './join-halves.ts'
+import { widenToBlock } from './replaced-text.ts'
 import type { AiWritePlacement, AiWriteSplit } from './session-state.ts'
 
 export type PlacedAnchor = Readonly<{
@@ -24,7 +25,7 @@ export const insertAnchorAtRange = (
   hasSelection: boolean,
   log: Logger,
 ): PlacedAnchor => {
-  const place = findPlace(range)
+  const place = findPlace(hasSelection ? widenToBlock(range, editor) : range)
   const { startContainer: node } = place
   const anchor = createAnchor('div')
   const split = hasSelection ? null : splitBlock(place, anchor, editor)
@@ -38,7 +39,6 @@ export const insertAnchorAtRange = (
   }
   // A paragraph holds no `div`: parsed again, as after a look at another message, it would end there.
   const inLine = elementAt(node)?.closest('p') ? createAnchor('span') : anchor
-  if (node instanceof Text) writeCuts(inLine, { start: 1, end: 0 })
   place.insertNode(inLine)
   return { anchor: inLine, split, placement: 'range' }
 }
@@ -73,7 +73,7 @@ const splitBlock = (place: Range, anchor: HTMLElement, editor: HTMLElement): AiW
   const afterEl = document.createElement(block.localName)
   const style = block.getAttribute('style')
   if (style) afterEl.setAttribute('style', style)
-  writeCuts(afterEl, { start: countCutNodes(node, block), end: 0 })
+  writeCuts(afterEl, { start: countCutElements(node, block), end: 0 })
 
   const tail = place.cloneRange()
   tail.setEnd(block, block.childNodes.length)

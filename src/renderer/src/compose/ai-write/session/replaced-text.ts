@@ -1,7 +1,7 @@
 // Sets the text aside that an answer would replace, so that a discard brings it back as it was.
 
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../marks.ts'
-import { countCutNodes, showsSomething, writeCuts } from './join-halves.ts'
+import { countCutElements, showsSomething, writeCuts } from './join-halves.ts'
 
 const ROWS = 'table, thead, tbody, tfoot, tr'
 
@@ -16,8 +16,8 @@ export const findReplaceableRange = (selection: Range | null | undefined, editor
 export const setTextAside = (range: Range, replaced: HTMLElement, generated: HTMLElement): void => {
   const { commonAncestorContainer: common, startContainer, endContainer } = range
   writeCuts(replaced, {
-    start: countCutNodes(startContainer, common),
-    end: countCutNodes(endContainer, common),
+    start: countCutElements(startContainer, common),
+    end: countCutElements(endContainer, common),
   })
   // Moved and not copied: undo finds its nodes again.
   replaced.append(range.extractContents())
@@ -26,7 +26,7 @@ export const setTextAside = (range: Range, replaced: HTMLElement, generated: HTM
 }
 
 /** Whoever selects all of a paragraph or list means it, and not the text inside. */
-const widenToBlock = (selection: Range, editor: Element): Range => {
+export const widenToBlock = (selection: Range, editor: Element): Range => {
   const range = selection.cloneRange()
   const around = elementAt(range)
   const block = around?.closest(

@@ -46,5 +46,8 @@ const keepOwnPictures = (answer: HTMLElement, editor: HTMLElement): void => {
 }
 
 const keepTextStyle = (style: CSSStyleDeclaration): void => {
-  for (const property of [...style]) if (!TEXT_PROPERTY.test(property)) style.removeProperty(property)
+  for (const property of [...style]) {
+    // Without a value it waits for a variable, which can hold anything.
+    if (!TEXT_PROPERTY.test(property) || !style.getPropertyValue(property)) style.removeProperty(property)
+  }
 }

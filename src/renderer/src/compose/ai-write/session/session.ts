@@ -3,7 +3,11 @@
 import { computed, proxyRefs, type Ref, shallowRef } from 'vue'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { deserializeEditorRange } from '../../editor/editor-ranges.ts'
+import {
+  deserializeEditorRange,
+  type SerializedEditorRange,
+  serializeEditorRange,
+} from '../../editor/editor-ranges.ts'
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PLACEHOLDER_SELECTOR, isInsideAiWriteAnchor } from '../marks.ts'
 import {
   acceptPreview,
@@ -56,10 +60,25 @@ export const useAiWriteSession = (
   const initialMode = shallowRef<AiWriteInitialMode>('ai_write')
   const openTrigger = shallowRef<AiWriteTrigger | null>(null)
 
+  /** What the running session has set aside. */
+  let replacedSelection: SerializedEditorRange | null = null
+
   const open = computed(() => (state.value.kind === 'closed' ? null : state.value))
   const preview = computed(() => ('preview' in state.value ? state.value.preview : null))
   const isOpen = computed(() => open.value !== null)
   useKeymapContext('aiWrite.open', isOpen)
+
+  /** Puts the replaced text back, and the selection over it. */
+  const discard = (editor: HTMLElement): void => {
+    discardPreview(editor)
+    const { savedRange = null } = open.value ?? {}
+    const restored = replacedSelection && deserializeEditorRange(replacedSelection, editor)
+    replacedSelection = null
+    if (!savedRange || !restored) return
+    savedRange.setStart(restored.startContainer, restored.startOffset)
+    savedRange.setEnd(restored.endContainer, restored.endOffset)
+    showSelectionHighlight(savedRange)
+  }
 
   const bail = (): void => {
     try {
@@ -177,6 +196,7 @@ export const useAiWriteSession = (
         placeholder.replaceWith(container)
         if (preview.value) ({ isReplacementMode, originalContainerId } = preview.value)
       } else if (selected) {
+        replacedSelection = savedRange && serializeEditorRange(savedRange, editor)
         const replaced = createContainer('ai-original-', STRIKETHROUGH_STYLE)
         setTextAside(selected, replaced, container)
         originalContainerId = replaced.id
@@ -207,7 +227,9 @@ export const useAiWriteSession = (
     },
 
     acceptPreview: () => editorRef.value && acceptPreview(editorRef.value, preview.value),
-    discardPreview: () => void (editorRef.value && discardPreview(editorRef.value)),
+    discardPreview() {
+      if (editorRef.value) discard(editorRef.value)
+    },
 
     commit(intent) {
       if (!open.value) return { metadata: null }
@@ -217,12 +239,13 @@ export const useAiWriteSession = (
       const editor = editorRef.value
       if (editor) {
         if (intent === 'accept') acceptPreview(editor, preview.value)
-        else if (intent !== 'close') discardPreview(editor)
+        else if (intent !== 'close') discard(editor)
         removeAnchor(editor)
       }
       clearSelectionHighlight(savedRange)
       state.value = { kind: 'closed' }
       openTrigger.value = null
+      replacedSelection = null
       return { metadata }
     },
 
