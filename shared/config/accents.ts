@@ -1,4 +1,7 @@
-/** The colours that a native window needs before its page has painted. Pages use the style tokens instead. */
+/**
+ * What a native window needs before its page has painted, and what the choice of an accent shows. All else in a page uses
+ * the style tokens.
+ */
 export const ACCENT_COLORS = [
   {
     id: 'purple',

@@ -1,16 +1,35 @@
 // Who is signed in, with plan and credits. The settings keep it between two openings and read it anew at each.
 
-import { shallowRef } from 'vue'
-import { callMainPlain } from '#renderer/core/bridge.ts'
-import type { CreditSummary } from '#shared/types/session.ts'
+import { computed, shallowRef } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { callMainPlain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
+import type { CreditSummary, LoginEndpointDescription } from '#shared/types/session.ts'
 import { useIdentity } from '../composables/identity.ts'
+import { resolveLoginEndpointName } from '../composables/login-endpoints.ts'
 
 export const useOwnIdentity = () => {
+  const { t } = useI18n()
   const { refresh, ...identity } = useIdentity()
   const credits = shallowRef<CreditSummary | null>(null)
+
+  const endpoint = shallowRef<LoginEndpointDescription | null>(null)
+  const loadLoginEndpoint = async (): Promise<void> => {
+    const answer = await callMainPlain(main => main.auth?.getLoginEndpoint())
+    endpoint.value = answer.success ? answer.data : null
+  }
+  void loadLoginEndpoint()
+  listenToMain(main =>
+    main.auth?.onLoginEndpointChanged(changed => {
+      endpoint.value = changed
+    }),
+  )
+  const platform = readFromMain(main => main.platform)
+
   return {
     ...identity,
     credits,
+    /** Where the user is signed in. Empty while that is not known. */
+    endpointName: computed(() => endpoint.value && resolveLoginEndpointName(endpoint.value, t, platform)),
     /** What cannot be read now stays as it is. */
     refreshIdentity(): void {
       refresh()

@@ -3,19 +3,23 @@
 import { type Component, defineAsyncComponent } from 'vue'
 import { useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
 import type { IconName } from '#renderer/core/icons.ts'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
 import type { ImapAwarenessTarget, SettingsTab } from '#renderer/core/shell-requests.ts'
 import AccountsTab from './accounts/accounts-tab.vue'
 import AddMailbox from './accounts/add-mailbox.vue'
 import type { ConnectedAccounts } from './accounts/connected-accounts.ts'
+import type { FocusRequest } from './focus-on-open.ts'
+import type { LocalCache } from './general/local-cache.ts'
 import type { OwnIdentity } from './own-identity.ts'
 
 /** What the dialog knows for its pages. They are made anew each time they show. */
 export type SettingsDialogState = Readonly<{
   mailboxes: ConnectedAccounts
   identity: OwnIdentity
+  cache: LocalCache
   awarenessTarget: ImapAwarenessTarget | null
   /** The setting that gets the focus. A new object for each time that it is asked for. */
-  focusOnOpen: Readonly<{ target: string }> | null
+  focusOnOpen: FocusRequest | null
 }>
 
 type Inputs = (dialog: SettingsDialogState) => Readonly<Record<string, unknown>>
@@ -45,6 +49,12 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
         provider === 'imap' ? wizard.openImapSmtpForm() : signIn.pickProvider(provider),
     }),
   },
+  general: {
+    icon: 'sliders',
+    titleKey: 'settings.tab.general',
+    pane: defineAsyncComponent(() => import('./general/general-tab.vue')),
+    paneInputs: ({ cache, focusOnOpen }) => ({ cache, focusOnOpen }),
+  },
   signatures: {
     icon: 'signature',
     titleKey: 'settings.tab.signatures',
@@ -56,5 +66,11 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
     titleKey: 'settings.tab.templates',
     pane: defineAsyncComponent(() => import('./templates/templates-tab.vue')),
     isOffered: () => useMailTemplatesFeature().templatesEnabled.value,
+  },
+  internal: {
+    icon: 'flask',
+    titleKey: 'settings.tab.internal',
+    pane: defineAsyncComponent(() => import('./general/internal-tab.vue')),
+    isOffered: () => useInternalUser().isDogfood,
   },
 }

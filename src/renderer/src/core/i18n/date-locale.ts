@@ -8,6 +8,9 @@ const EXPLICIT_LOCALE = { DMY: 'en-GB', MDY: 'en-US', YMD: 'ja-JP' } as const
 
 export type DateFormatPreference = 'auto' | keyof typeof EXPLICIT_LOCALE
 
+/** In the order in which they are offered. */
+export const DATE_FORMATS: readonly DateFormatPreference[] = ['auto', 'DMY', 'MDY', 'YMD']
+
 const STORAGE_KEY = 'vedovud.dateFormat'
 
 const isExplicit = (value: unknown): value is keyof typeof EXPLICIT_LOCALE =>

@@ -5,6 +5,7 @@ import { useAccountList } from './account-list.ts'
 import { useAccountPermissions } from './account-permissions.ts'
 import { useAccountRemoval } from './account-removal.ts'
 import { useAccountSignIn } from './account-sign-in.ts'
+import { useSenderNames } from './save-sender-name.ts'
 
 type Dialog = Omit<WizardSurroundings, 'accounts' | 'loadAccounts'>
 
@@ -18,6 +19,7 @@ export const useConnectedAccounts = (dialog: Dialog) => {
     signIn: useAccountSignIn({ loadAccounts, openImapSmtpForm: wizard.openImapSmtpForm }),
     permissions: useAccountPermissions(),
     removal: useAccountRemoval(),
+    senderNames: useSenderNames(),
   }
 }
 

@@ -1,0 +1,40 @@
+// The names under which the connected mailboxes send. The server keeps them, and they come back with the accounts.
+
+import { ref } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import type { Account } from '#shared/types/account.ts'
+
+const reasonOf = (error: unknown): string =>
+  error instanceof MailIpcError ? String(error.status ?? error.code ?? 'ipc_error') : 'unknown'
+
+export const useSenderNames = () => {
+  const { t } = useI18n()
+  const { track } = useTracking()
+  const user = useUserScope()
+  const senderNameBusyAccountId = ref<string | null>(null)
+
+  /** Empty text clears it. */
+  const saveSenderName = async ({ id, platform }: Account, name: string): Promise<void> => {
+    const isSameUser = user.fence()
+    const properties = { platform, cleared: String(name === '') }
+    senderNameBusyAccountId.value = id
+    track('settings_sender_name_save_started', properties)
+    try {
+      await useMail().setSenderName(id, name || null)
+      track('settings_sender_name_save_succeeded', properties)
+    } catch (error) {
+      track('settings_sender_name_save_failed', { ...properties, reason: reasonOf(error) })
+      const logKey = 'settings.accounts.senderName.saveFailed'
+      if (isSameUser()) user.showToast({ tone: 'error', text: t(logKey), logKey })
+    } finally {
+      // Another mailbox may have got its name meanwhile.
+      if (senderNameBusyAccountId.value === id) senderNameBusyAccountId.value = null
+    }
+  }
+
+  return { senderNameBusyAccountId, saveSenderName }
+}
