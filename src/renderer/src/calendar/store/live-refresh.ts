@@ -2,6 +2,7 @@
 
 import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
+import { calendarHostApi } from '../host-api.ts'
 import type { CalendarContext } from './context.ts'
 
 export const liveRefresh = (
@@ -44,7 +45,7 @@ export const liveRefresh = (
     actions.readRosterChoices()
     user.listen(main => main.calendar?.onConnectionUpdated(takeConnection))
     user.listen(main => main.calendar?.onEventsChanged(takeEventsChange))
-    user.listen(main => main.mail?.onAccountsChanged(() => void takeAccountsChange()))
+    user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void takeAccountsChange()))
   }
 
   return {
