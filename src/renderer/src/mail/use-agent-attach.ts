@@ -1,6 +1,7 @@
 import { inject } from 'vue'
 import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
 import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 export type AgentAttach = NonNullable<ReturnType<typeof useAgentAttach>>
@@ -12,7 +13,7 @@ export const useAgentAttach = () => {
     requestAttach && {
       attachEmail: (email: AgentEmailRef, thread: readonly EmailRow[]) =>
         requestAttach({ kind: 'email', email, thread }),
-      attachCalendar: (event: object) => requestAttach({ kind: 'calendar', event }),
+      attachCalendar: (event: CalendarAttachPayload) => requestAttach({ kind: 'calendar', event }),
     }
   )
 }

@@ -4,6 +4,7 @@
 import type { InjectionKey } from 'vue'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentEmailRef } from './agent-dock.ts'
+import type { CalendarAttachPayload } from './calendar-attachment.ts'
 
 export type AgentAttachment =
   | Readonly<{
@@ -12,7 +13,7 @@ export type AgentAttachment =
       /** The messages whose text goes along. */
       thread: readonly EmailRow[]
     }>
-  | Readonly<{ kind: 'calendar'; event: object }>
+  | Readonly<{ kind: 'calendar'; event: CalendarAttachPayload }>
 
 export type RequestAttach = (attachment: AgentAttachment) => void
 

@@ -1,0 +1,32 @@
+import type { CalendarEvent, CalendarSource, EventCapabilities } from '#shared/types/calendar-event.ts'
+
+/**
+ * An event as it goes along with a prompt. The assistant copies the ids into the calendar files that it writes, so the
+ * names of the fields are fixed.
+ */
+export type CalendarAttachPayload = Readonly<{
+  event_id: string
+  source: CalendarSource
+  /** Empty for a calendar that belongs to no mailbox. */
+  account_email: string
+  title: string
+  start_time: string
+  end_time: string
+  account_id: string | undefined
+  calendar_id: string | undefined
+  etag: string | undefined
+  description_format: CalendarEvent['descriptionFormat'] | undefined
+  description: string | undefined
+  description_html: string | undefined
+  description_content_type: CalendarEvent['descriptionContentType'] | undefined
+  capabilities: EventCapabilities | undefined
+  /** Of a subscribed calendar. */
+  source_id?: string
+  /** Of the series. */
+  recurring_event_id?: string
+  all_day?: true
+  location?: string
+  /** "Ben <ben@example.com>", or the address alone. */
+  attendees?: readonly string[]
+  organizer?: string
+}>
