@@ -77,7 +77,7 @@ test('only the latest run is heard, also before its call is answered, and an ove
   const progress = { reqId: french, type: 'progress', total: 4, completedBatches: 0 } as const
   tell({ ...progress, current: 3, percent: 75, batches: 2 })
   tell({ ...progress, current: 2, percent: 50, batches: null })
-  expect(run.progress.value).toEqual({ current: 3, total: 4, percent: 75, batches: 2 })
+  expect(run.progress.value).toEqual({ current: 3, total: 4, percent: 75 })
   tell({ reqId: french, type: 'done', failedCount: 1 })
   expect(heard).toEqual(['Bonjour', 'done 4 1'])
   expect(run.isTranslating()).toBe(false)

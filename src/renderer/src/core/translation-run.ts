@@ -2,19 +2,18 @@
 // one, and when the owner goes.
 
 import { onScopeDispose, shallowRef } from 'vue'
-import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
+import { cutText } from '#shared/text/cut.ts'
+import type {
+  MailTranslateEvent,
+  MailTranslateRequest,
+  TranslationNode,
+} from '#shared/types/mail-translate.ts'
 import { callMain, listenToMain } from './bridge.ts'
 import { getLogger } from './logger.ts'
 
 export type TranslatedNode = Extract<MailTranslateEvent, { type: 'node' }>
 
-type Progress = Readonly<{
-  current: number
-  total: number
-  percent: number
-  /** Null until the server has named them. */
-  batches: number | null
-}>
+type Progress = Readonly<{ current: number; total: number; percent: number }>
 
 /** Hears only of the latest run, and nothing any more once that is cancelled. */
 type TranslationListener = Readonly<{
@@ -24,7 +23,10 @@ type TranslationListener = Readonly<{
   onFailure(reason: string): void
 }>
 
-const NO_PROGRESS: Progress = { current: 0, total: 0, percent: 0, batches: null }
+/** Enough to tell what the text is about. */
+const MAX_CONTEXT_LENGTH = 2000
+
+const NO_PROGRESS: Progress = { current: 0, total: 0, percent: 0 }
 
 /** `tag` names the owner in the log. */
 export const useTranslationRun = (tag: string, { onNode, onDone, onFailure }: TranslationListener) => {
@@ -49,49 +51,45 @@ export const useTranslationRun = (tag: string, { onNode, onDone, onFailure }: Tr
     onFailure(reason)
   }
 
-  // Every window hears of the runs of all windows.
-  listenToMain(main =>
-    main.mail?.onTranslateEvent(event => {
-      if (event.reqId !== activeId.value) return
-      switch (event.type) {
-        case 'node':
-          return onNode(event)
-        case 'progress':
-          progress.value = {
-            current: Math.max(progress.value.current, event.current),
-            total: event.total,
-            percent: Math.max(progress.value.percent, event.percent),
-            batches: event.batches ?? progress.value.batches,
-          }
-          return
-        case 'done':
-          activeId.value = null
-          return onDone({
-            nodeCount: progress.value.total,
-            failedCount: event.failedCount,
-            durationMs: Date.now() - startedAtMs,
-          })
-        case 'error':
-          return fail(event.message)
+  const takeEvent = (event: MailTranslateEvent): void => {
+    // Every window hears of the runs of all windows.
+    if (event.reqId !== activeId.value) return
+    if (event.type === 'node') onNode(event)
+    else if (event.type === 'progress') {
+      progress.value = {
+        current: Math.max(progress.value.current, event.current),
+        total: event.total,
+        percent: Math.max(progress.value.percent, event.percent),
       }
-    }),
-  )
+    } else if (event.type === 'error') fail(event.message)
+    else {
+      activeId.value = null
+      const { failedCount } = event
+      onDone({ nodeCount: progress.value.total, failedCount, durationMs: Date.now() - startedAtMs })
+    }
+  }
+  let stopListening: (() => void) | undefined
 
-  const start = async (request: Omit<MailTranslateRequest, 'reqId'>): Promise<void> => {
+  const start = async (text: Omit<MailTranslateRequest, 'reqId' | 'emailContext'>): Promise<void> => {
     void cancel()
+    stopListening ??= listenToMain(main => main.mail?.onTranslateEvent(takeEvent))
     const reqId = `ctr-${crypto.randomUUID()}`
     // Before the call, because the first events can come before its answer.
     activeId.value = reqId
-    progress.value = { ...NO_PROGRESS, total: request.nodes.length }
+    progress.value = { ...NO_PROGRESS, total: text.nodes.length }
     startedAtMs = Date.now()
-    const answer = await callMain(main => main.mail?.translateStart({ ...request, reqId }))
+    const request = { ...text, reqId, emailContext: readContext(text.nodes) }
+    const answer = await callMain(main => main.mail?.translateStart(request))
     if (activeId.value !== reqId) {
       // A cancel that arrived before the run had begun found nothing to end.
       void requestCancel(reqId)
     } else if (!answer.success) fail(answer.error.message)
   }
 
-  onScopeDispose(() => void cancel())
+  onScopeDispose(() => {
+    void cancel()
+    stopListening?.()
+  })
 
   return {
     isTranslating: () => activeId.value !== null,
@@ -99,4 +97,9 @@ export const useTranslationRun = (tag: string, { onNode, onDone, onFailure }: Tr
     start,
     cancel,
   }
+}
+
+const readContext = (nodes: readonly TranslationNode[]): string => {
+  const text = nodes.map(node => node.text).join(' ')
+  return cutText(text.replace(/\s+/g, ' ').trim(), MAX_CONTEXT_LENGTH)
 }

@@ -214,7 +214,8 @@ test('offers the actions that its host answers, and hands it the links to people
     onForwardToDezarud,
   })
   await waitForBody()
-  expect(document.querySelectorAll('.reading-head button')).toHaveLength(1)
+  const offered = [...document.querySelectorAll('.reading-head button')].map(({ ariaLabel }) => ariaLabel)
+  expect(offered).toEqual(['Translate', 'Translate into', 'Reply to all'])
   await button('Reply to all').click()
 
   Object.assign(props, { nativeAgentEnabled: true, forwardToDezarudEnabled: true })

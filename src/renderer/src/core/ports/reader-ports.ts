@@ -26,8 +26,4 @@ export type MailTodoPort = Readonly<{
 
 export const MAIL_TODO_PORT_KEY: InjectionKey<MailTodoPort> = Symbol('mailTodoPort')
 
-/** Made anew for each message. Takes `detail` and `getDocument` of the body frame, and raises `showing`. */
-export const TRANSLATE_CONTROL_KEY: InjectionKey<Component> = Symbol('translateControl')
-
 export const useMailTodoPort = (): MailTodoPort | null => inject(MAIL_TODO_PORT_KEY, null)
-export const useTranslateControl = (): Component | null => inject(TRANSLATE_CONTROL_KEY, null)

@@ -32,6 +32,13 @@ export const findBodyRoot = (frameDocument: Document): HTMLElement | null =>
 export const isBeingParsed = (frameDocument: Document): boolean =>
   Reflect.get(Document.prototype, 'readyState', frameDocument) === 'loading'
 
+/** Its bare addresses are links by then, if the listeners are in place. */
+export const waitUntilParsed = (frameDocument: Document): Promise<void> =>
+  new Promise(resolve => {
+    if (isBeingParsed(frameDocument)) capture(frameDocument, 'DOMContentLoaded', () => resolve())
+    else resolve()
+  })
+
 /** Once for each document, however often it is called. */
 export const ensureInteractiveListeners = (frameDocument: Document, handlers: FrameHandlers): void => {
   if (documentsWithListeners.has(frameDocument)) return

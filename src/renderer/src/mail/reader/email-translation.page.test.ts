@@ -1,0 +1,151 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import { setTheme } from '#renderer/core/preferences/theme.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MailDetailPanel from '../mail-detail-panel.vue'
+
+const EMAIL: EmailRow = {
+  id: 'm1',
+  accountId: 'gmail-ada@example.com',
+  accountEmail: 'ada@example.com',
+  folderId: 'INBOX',
+  threadId: 't1',
+  subject: 'Guten Tag',
+  snippet: '',
+  from: 'Mira Okafor <mira@example.com>',
+  to: ['ada@example.com'],
+  date: '2026-03-12T10:24:00Z',
+  unread: false,
+  isStarred: false,
+  isDraft: false,
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const bodyOf = () => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.body
+const textOfBody = () => bodyOf()?.textContent.trim()
+const listElements = () => [...(bodyOf()?.querySelectorAll('*') ?? [])]
+
+/** Shows a message. `translate` lets the server answer the latest run; a text without a translation fails. */
+const openMessage = async (htmlBody: string) => {
+  const runs: MailTranslateRequest[] = []
+  const cancelled: string[] = []
+  const { push } = openPageBridge({
+    config: { setTheme: () => true },
+    mail: {
+      translateStart: request => {
+        runs.push(request)
+        return { success: true, data: true }
+      },
+      translateCancel: ({ reqId }) => {
+        cancelled.push(reqId)
+        return { success: true, data: true }
+      },
+    },
+  })
+  const props = shallowReactive({ detail: { ...EMAIL, htmlBody } })
+  showComponent(() => h('div', { style: 'width: 500px; height: 600px' }, h(MailDetailPanel, props)))
+  await expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
+
+  const tell = (event: MailTranslateEvent) => push('mail', 'onTranslateEvent', event)
+  const translate = (toTranslation: (text: string) => string, run = runs.at(-1)) => {
+    for (const { node_id: nodeId, text } of run?.nodes ?? []) {
+      const translatedText = toTranslation(text)
+      const status = translatedText ? 'success' : 'error'
+      tell({ reqId: run?.reqId ?? '', type: 'node', nodeId, status, translatedText })
+    }
+  }
+  const end = (failedCount = 0) => tell({ reqId: runs.at(-1)?.reqId ?? '', type: 'done', failedCount })
+  const start = async (press: () => Promise<void>) => {
+    const count = runs.length
+    await press()
+    await vi.waitFor(() => expect(runs).toHaveLength(count + 1))
+  }
+  const pickLanguage = async (name: string) => {
+    await button('Translate into').click()
+    await page.getByRole('menuitemradio', { name }).click()
+  }
+  return { props, runs, cancelled, tell, translate, end, start, pickLanguage }
+}
+
+test('the text changes in its place, as text, and the original comes back to the letter', async () => {
+  const paragraph = '<p>Siehe <a href="https://example.com/a">den <b>Plan</b></a> &amp; www.example.org </p>'
+  const { runs, translate, end, start } = await openMessage(
+    `<style>p { color: red }</style>${paragraph.repeat(400)}<p>&nbsp;</p>`,
+  )
+  const before = { markup: bodyOf()?.innerHTML, elements: listElements() }
+  await start(() => button('Translate').click())
+  expect(runs[0]).toMatchObject({ emailId: 'm1', accountId: EMAIL.accountId, targetLanguage: 'English' })
+  expect(runs[0]?.nodes.slice(0, 5).map(({ text }) => text)).toEqual([
+    'Siehe ',
+    'den ',
+    'Plan',
+    ' & ',
+    'www.example.org',
+  ])
+  expect(runs[0]?.nodes).toHaveLength(2000)
+  await expect.element(page.getByText('Translating into English')).toBeVisible()
+
+  translate(text => text.replace('Plan', '<img src=x onerror=alert(1)>'))
+  end()
+  await expect.element(page.getByText('Translated into English')).toBeVisible()
+  expect(textOfBody()).toContain('den <img src=x onerror=alert(1)> & www')
+  expect(listElements()).toEqual(before.elements)
+  expect(bodyOf()?.querySelector('img')).toBeNull()
+
+  await button('Show original').first().click()
+  expect(bodyOf()?.innerHTML).toBe(before.markup)
+  await expect.element(button('Translate')).toBeVisible()
+})
+
+test('another language begins with the original, and nothing of the first one follows', async () => {
+  const { runs, cancelled, translate, end, start, pickLanguage } = await openMessage('<p>eins</p><p>zwei</p>')
+  await start(() => pickLanguage('French'))
+  translate(text => (text === 'eins' ? 'un' : ''))
+  expect(textOfBody()).toBe('unzwei')
+  await start(() => pickLanguage('Spanish'))
+  expect(runs[1]?.nodes.map(({ text }) => text)).toEqual(['eins', 'zwei'])
+  expect(cancelled[0]).toBe(runs[0]?.reqId)
+  translate(() => 'late', runs[0])
+  translate(text => (text === 'eins' ? 'uno' : ''))
+  end(1)
+  expect(textOfBody()).toBe('unozwei')
+  await expect.element(page.getByText('1 part could not be translated')).toBeVisible()
+})
+
+test('a run that fails puts the original back and says so, until the next one', async () => {
+  const { runs, tell, translate, start } = await openMessage('<p>eins</p>')
+  await start(() => button('Translate').click())
+  translate(() => 'one')
+  tell({ reqId: runs[0]?.reqId ?? '', type: 'error', message: 'HTTP 502' })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This message could not be translated.')
+  expect(textOfBody()).toBe('eins')
+  await start(() => button('Translate').click())
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
+test.each([
+  ['its pictures are allowed', () => button('Show images').click()],
+  ['the theme changes', () => setTheme('dark')],
+  ['another message opens', props => Object.assign(props, { detail: { ...props.detail, id: 'm2' } })],
+] satisfies [string, (props: { detail: EmailRow }) => unknown][])(
+  'the message is drawn anew with its original text, and the run ends, when %s',
+  async (_, redraw) => {
+    const { props, runs, cancelled, translate, start } = await openMessage(
+      '<p>eins</p><img src="https://example.com/a.png">',
+    )
+    await start(() => button('Translate').click())
+    translate(() => 'one')
+    const translated = bodyOf()
+    expect(translated?.textContent).toContain('one')
+    await redraw(props)
+    await expect.poll(() => bodyOf() !== translated && textOfBody()).toContain('eins')
+    await expect.element(button('Translate')).toBeVisible()
+    await vi.waitFor(() => expect(cancelled).toEqual([runs[0]?.reqId]))
+    translate(() => 'late')
+    expect(textOfBody()).toContain('eins')
+  },
+)

@@ -1,0 +1,134 @@
+// Translates the open message in its frame: each piece of text is replaced in its place, and nothing else of the
+// document changes.
+
+import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import {
+  resolveDefaultTranslateLanguage,
+  type TranslateLanguage,
+} from '#renderer/core/formats/translate-languages.ts'
+import {
+  getDocumentPart,
+  getParentElement,
+  listTextNodes,
+  matchesSelector,
+} from '#renderer/core/html/dom-access.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { useTranslationRun } from '#renderer/core/translation-run.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { waitUntilParsed } from './body/frame-listeners.ts'
+import type { OpenEmail } from './detail-types.ts'
+
+type OriginalText = Readonly<{ node: Text; text: string }>
+
+export type EmailTranslation = ReturnType<typeof useEmailTranslation>
+
+const TAG = 'MailDetailPanel'
+const log = getLogger(TAG)
+
+/** `frameDocument` is the one on screen. The translation ends with it. */
+export const useEmailTranslation = (
+  email: () => OpenEmail | null,
+  frameDocument: Readonly<Ref<Document | null>>,
+) => {
+  const { locale } = useI18n()
+  const { track } = useTracking()
+
+  /** Set from the start of a run until the original text is back. */
+  const currentTargetLanguage = shallowRef<TranslateLanguage | null>(null)
+  const translationFailedCount = ref(0)
+  const hasTranslationFailed = ref(false)
+  let originalTextNodes: ReadonlyMap<string, OriginalText> = new Map()
+
+  const run = useTranslationRun(TAG, {
+    onNode({ nodeId, status, translatedText }) {
+      const original = originalTextNodes.get(nodeId)
+      if (original && status === 'success' && translatedText) original.node.data = translatedText
+    },
+    onDone({ nodeCount, failedCount, durationMs }) {
+      translationFailedCount.value = failedCount
+      track('mail_translate_succeeded', {
+        target_language: languageName(),
+        duration_ms: durationMs,
+        node_count: nodeCount,
+        failed_node_count: failedCount,
+      })
+    },
+    onFailure(message) {
+      const reason = message.trim() || 'unknown'
+      log.error(`[${TAG}] translate failed reason:${reason}`)
+      track('mail_translate_failed', { target_language: languageName(), reason })
+      revertTranslation()
+      hasTranslationFailed.value = true
+    },
+  })
+
+  const languageName = () => currentTargetLanguage.value?.name ?? 'unknown'
+
+  const resetTranslation = (): void => {
+    void run.cancel()
+    originalTextNodes = new Map()
+    currentTargetLanguage.value = null
+    translationFailedCount.value = 0
+    hasTranslationFailed.value = false
+  }
+
+  const revertTranslation = (): void => {
+    for (const { node, text } of originalTextNodes.values()) node.data = text
+    resetTranslation()
+  }
+
+  const translateInto = async (target: TranslateLanguage): Promise<void> => {
+    revertTranslation()
+    const shown = frameDocument.value
+    if (!shown) return log.warn(`[${TAG}] translate skipped reason:no_iframe_doc`)
+    await waitUntilParsed(shown)
+    const openEmail = email()
+    if (!openEmail || frameDocument.value !== shown || currentTargetLanguage.value) return
+
+    const texts = listTranslatableTexts(shown)
+    if (texts.length === 0) return log.warn(`[${TAG}] translate skipped reason:no_text_nodes`)
+    currentTargetLanguage.value = target
+    originalTextNodes = new Map(texts.map((node, index) => [`n-${index}`, { node, text: node.data }]))
+    const { id: emailId, accountId } = openEmail
+    track('mail_translate_started', {
+      source: 'email_detail',
+      account_provider: providerKindFromAccountId(accountId),
+      target_language: target.name,
+      node_count: texts.length,
+    })
+    log.info(`[${TAG}] translate start email_id:${emailId} target:${target.code} nodes:${texts.length}`)
+    const nodes = Array.from(originalTextNodes, ([node_id, { text }]) => ({ node_id, text }))
+    await run.start({ emailId, accountId, targetLanguage: target.name, nodes })
+  }
+
+  /** Without a language it goes back to the original, or into the user's own language. */
+  const handleTranslate = (target?: TranslateLanguage): void => {
+    if (target || !currentTargetLanguage.value) {
+      void translateInto(target ?? resolveDefaultTranslateLanguage(locale.value))
+      return
+    }
+    revertTranslation()
+    track('mail_translate_show_original')
+  }
+
+  // Also for the same message: pictures that are allowed, or another theme, bring a document with the original text.
+  watch(frameDocument, resetTranslation, { flush: 'sync' })
+
+  return {
+    isTranslating: computed(run.isTranslating),
+    isTranslated: computed(() => currentTargetLanguage.value !== null),
+    currentTargetLanguage,
+    translationPercent: computed(() => run.progress.value.percent),
+    translationFailedCount,
+    hasTranslationFailed,
+    handleTranslate,
+  }
+}
+
+const listTranslatableTexts = (shown: Document): Text[] =>
+  listTextNodes(getDocumentPart(shown, 'body')).filter(node => {
+    const parent = getParentElement(node)
+    return parent && node.data.trim() && !matchesSelector(parent, 'script, style, noscript')
+  })
