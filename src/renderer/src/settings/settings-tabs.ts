@@ -67,6 +67,11 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
     pane: defineAsyncComponent(() => import('./templates/templates-tab.vue')),
     isOffered: () => useMailTemplatesFeature().templatesEnabled.value,
   },
+  shortcuts: {
+    icon: 'keyboard',
+    titleKey: 'settings.tab.shortcuts',
+    pane: defineAsyncComponent(() => import('./shortcuts/shortcuts-tab.vue')),
+  },
   internal: {
     icon: 'flask',
     titleKey: 'settings.tab.internal',

@@ -19,6 +19,25 @@ const MOD_WORDS = ['mod', 'cmdorctrl', 'commandorcontrol', 'cmd', 'command', 'me
 const ALT_WORDS = ['alt', 'option']
 const MODIFIER_WORDS = [...MOD_WORDS, ...ALT_WORDS, 'shift']
 
+/** Pressed alone, these are no shortcut, and neither begin nor end one. */
+export const MODIFIER_KEYS: readonly string[] = [
+  'shift',
+  'control',
+  'meta',
+  'alt',
+  'altgraph',
+  'capslock',
+  'numlock',
+  'scrolllock',
+  'os',
+  'fn',
+  'fnlock',
+  'hyper',
+  'super',
+  'symbol',
+  'symbollock',
+]
+
 const KEY_CAPS: Readonly<Record<string, string>> = {
   enter: '↵',
   backspace: '⌫',

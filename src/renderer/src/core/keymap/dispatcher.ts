@@ -5,7 +5,7 @@ import { watch } from 'vue'
 import { isAnchoredOverlayOpen } from '../anchored-overlays.ts'
 import { getLogger } from '../logger.ts'
 import { hasSequencePrefix, type KeyBinding, lookup, lookupSequence } from './bindings.ts'
-import { type ParsedCombo, parseEvent } from './combo.ts'
+import { MODIFIER_KEYS, type ParsedCombo, parseEvent } from './combo.ts'
 import { getCommand, type ShortcutCommand } from './commands.ts'
 import { snapshotContext } from './contexts.ts'
 import { belongsToInputMethod } from './input-method.ts'
@@ -13,23 +13,6 @@ import { areShortcutsSuspended } from './suspension.ts'
 
 const SEQUENCE_WINDOW_MS = 1000
 
-const MODIFIER_KEYS = [
-  'shift',
-  'control',
-  'meta',
-  'alt',
-  'altgraph',
-  'capslock',
-  'numlock',
-  'scrolllock',
-  'os',
-  'fn',
-  'fnlock',
-  'hyper',
-  'super',
-  'symbol',
-  'symbollock',
-]
 /** Controls do something of their own with these. */
 const CONTROL_KEYS = ['enter', 'space', 'arrowup', 'arrowdown', 'arrowleft', 'arrowright']
 
