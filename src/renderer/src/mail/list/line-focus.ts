@@ -37,7 +37,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     if (!holder?.contains(document.activeElement)) holder?.focus({ preventScroll: true })
   }
 
-  // In the capture phase: the virtualiser's own listener may remove the focused line.
+  // In the capture phase: the list's own listener may remove the focused line.
   useEventListener(
     region,
     'scroll',
@@ -53,8 +53,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   )
   onScopeDispose(() => cancelAnimationFrame(followFrame))
 
-  // The focused line can also leave with its message, or before the scroll event: the virtualiser reads the offset on a
-  // timer too.
+  // The focused line can also leave with its message.
   watch(renderedRows, async () => {
     if (movesInFlight > 0 || !hasKeyboardFocus()) return
     await nextTick()

@@ -76,14 +76,35 @@ export const layOutList = ({ sections, aboveCount, loadedCount, belowCount, hasP
   }
 }
 
+/** Which rows are drawn, by their index. */
+export type RowRange = Readonly<{ first: number; last: number }>
+
+const indexAt = (layout: ListLayout, offset: number): number => {
+  const { aboveCount, virtualRows, windowEnd, gapHeight, windowTop, windowBottom } = layout
+  if (offset < windowTop) return Math.floor(offset / gapHeight)
+  if (offset >= windowBottom) return windowEnd + Math.floor((offset - windowBottom) / gapHeight)
+  return aboveCount + virtualRows.findLastIndex(row => row.start <= offset)
+}
+
+/** The rows in view, and `margin` more beyond each edge. */
+export const rowsAround = (layout: ListLayout, { top, height }: Viewport, margin: number): RowRange => ({
+  first: Math.max(0, indexAt(layout, top) - margin),
+  last: Math.min(layout.count - 1, indexAt(layout, top + height) + margin),
+})
+
+/** Empty in a gap, whose dates are not known. */
+export const groupLabelAt = (layout: ListLayout, offset: number): string =>
+  layout.virtualRows[indexAt(layout, offset) - layout.aboveCount]?.groupLabel ?? ''
+
 /** Null for a gap row that is not drawn: where gaps are lower than a line, one is drawn for several. */
-export const resolveRow = (layout: ListLayout, index: number, start: number): ListRow | null => {
-  const { aboveCount, virtualRows, windowEnd, gapsPerLine } = layout
+export const resolveRow = (layout: ListLayout, index: number): ListRow | null => {
+  const { aboveCount, virtualRows, windowEnd, gapsPerLine, gapHeight, windowBottom } = layout
   const windowRow = virtualRows[index - aboveCount]
   if (windowRow) return windowRow
   const isAbove = index < aboveCount
   const distance = isAbove ? aboveCount - index : index - windowEnd
   if (distance % gapsPerLine !== 0) return null
+  const start = isAbove ? index * gapHeight : windowBottom + distance * gapHeight
   return { kind: 'gap', key: `${isAbove ? 'gap' : 'below'}:${index}`, index, start, size: LINE_HEIGHT }
 }
 

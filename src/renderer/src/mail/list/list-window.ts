@@ -1,15 +1,17 @@
 // Draws the rows that are in view, and keeps them in place while the loaded window changes around them.
 
-import { useVirtualizer } from '@tanstack/vue-virtual'
-import { useEventListener } from '@vueuse/core'
-import { computed, nextTick, type Ref, shallowRef, triggerRef, watch } from 'vue'
+import { useElementSize, useEventListener } from '@vueuse/core'
+import { computed, nextTick, type Ref, shallowRef, watch } from 'vue'
 import {
   carryOffset,
+  groupLabelAt,
   HEADING_HEIGHT,
   type ListLayout,
   layOutList,
   linesInView,
+  type RowRange,
   resolveRow,
+  rowsAround,
   type Viewport,
 } from './list-layout.ts'
 import type { ListModel } from './list-model.ts'
@@ -27,50 +29,35 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
   /** The height of the date heading that stays at the top and covers what scrolls under it. */
   const topInset = computed(() => (props.isScheduled ? 0 : HEADING_HEIGHT))
 
-  const virtualizer = useVirtualizer(
-    computed(() => {
-      const { count, aboveCount, virtualRows, gapHeight, gapsPerLine } = layout.value
-      return {
-        count,
-        getScrollElement: () => region.value,
-        estimateSize: (index: number) => virtualRows[index - aboveCount]?.size ?? gapHeight,
-        // A new function makes the virtualiser read all sizes again. Numbers, because it asks for every row's key.
-        getItemKey: (index: number) => index,
-        overscan: Math.max(OVERSCAN, gapsPerLine),
-      }
-    }),
-  )
+  const { height: shownHeight } = useElementSize(region)
+  const isShown = computed(() => shownHeight.value > 0)
 
-  const isShown = computed(() => Boolean(virtualizer.value.scrollRect?.height))
-
-  /** A hidden region reads as scrolled to the top, also to the virtualiser. This is where it really stands. */
-  let keptOffset = 0
+  /** Where the region stands. A hidden one reads as scrolled to the top. */
+  const offset = shallowRef(0)
 
   const readViewport = (): Viewport =>
     isShown.value && region.value?.clientHeight
       ? { top: region.value.scrollTop, height: region.value.clientHeight }
-      : { top: keptOffset, height: window.innerHeight }
+      : { top: offset.value, height: window.innerHeight }
 
   useEventListener(
     region,
     'scroll',
     () => {
-      keptOffset = readViewport().top
+      offset.value = readViewport().top
     },
     { passive: true },
   )
 
-  /** The virtualiser learns the offset first, so the lines in view are never unmounted on the way. */
-  const scrollWithNextRender = (offset: number): void => {
-    keptOffset = offset
-    virtualizer.value.scrollOffset = offset
-    triggerRef(virtualizer)
-    void nextTick().then(() => region.value?.scrollTo({ top: offset }))
+  /** The rows are drawn for the new offset first, so the lines in view are never unmounted on the way. */
+  const scrollWithNextRender = (top: number): void => {
+    offset.value = top
+    void nextTick().then(() => region.value?.scrollTo({ top }))
   }
 
-  const moveWithNextRender = (offset: number): void => {
+  const moveWithNextRender = (wanted: number): void => {
     const { top, height } = readViewport()
-    const target = Math.max(0, Math.min(offset, layout.value.height - height))
+    const target = Math.max(0, Math.min(wanted, layout.value.height - height))
     // Writing the offset would stop a wheel turn that is still gliding.
     if (Math.abs(target - top) >= 0.5) scrollWithNextRender(target)
   }
@@ -85,9 +72,15 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     if (hasJumped) expectsJump = false
     moveWithNextRender(follows ? after.windowTop : carryOffset(before, after, view, keyboardRowId.value))
   })
-  watch(isShown, shown => shown && scrollWithNextRender(keptOffset))
+  watch(isShown, shown => shown && scrollWithNextRender(offset.value))
 
-  const renderedItems = computed(() => virtualizer.value.getVirtualItems())
+  /** Null while the list is hidden. Most steps of scrolling leave it as it was, and then nothing is drawn anew. */
+  const renderedRange = computed((before?: RowRange | null) => {
+    if (!isShown.value || layout.value.count === 0) return null
+    const view = { top: offset.value, height: shownHeight.value }
+    const range = rowsAround(layout.value, view, Math.max(OVERSCAN, layout.value.gapsPerLine))
+    return before?.first === range.first && before.last === range.last ? before : range
+  })
 
   return {
     region,
@@ -95,19 +88,18 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     keyboardRowId,
     topInset,
     isShown,
-    renderedItems,
+    renderedRange,
     readViewport,
 
-    renderedRows: computed(() =>
-      renderedItems.value.flatMap(({ index, start }) => resolveRow(layout.value, index, start) ?? []),
-    ),
-
-    /** Of the group at the top of the view. Empty in a gap, whose dates are not known. */
-    topGroupLabel: computed(() => {
-      const { virtualRows, aboveCount } = layout.value
-      const firstIndex = renderedItems.value.length > 0 ? virtualizer.value.range?.startIndex : undefined
-      return firstIndex === undefined ? '' : (virtualRows[firstIndex - aboveCount]?.groupLabel ?? '')
+    renderedRows: computed(() => {
+      const { first, last } = renderedRange.value ?? { first: 0, last: -1 }
+      return Array.from({ length: last - first + 1 }, (_, row) =>
+        resolveRow(layout.value, first + row),
+      ).filter(row => row !== null)
     }),
+
+    /** Of the group at the top of the view. */
+    topGroupLabel: computed(() => (isShown.value ? groupLabelAt(layout.value, offset.value) : '')),
 
     /** The list has asked for another place itself, and stays where the user is when that arrives. */
     expectJump(): void {

@@ -2,7 +2,7 @@
 
 import { useTimeoutFn } from '@vueuse/core'
 import { watch } from 'vue'
-import { type ListLayout, positionAt } from './list-layout.ts'
+import { type ListLayout, positionAt, type RowRange } from './list-layout.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListWindow } from './list-window.ts'
 
@@ -13,16 +13,14 @@ const JUMP_THRESHOLD = 50
 /** A scrollbar that is being dragged passes many places that nobody wants to see. */
 const JUMP_DELAY_MS = 120
 
-type RenderedRange = Readonly<{ first: number; last: number }>
-
 export const isNearWindowEnd = ({ windowEnd }: Pick<ListLayout, 'windowEnd'>, lastIndex: number): boolean =>
   lastIndex >= windowEnd - EDGE_ROWS && lastIndex <= windowEnd + JUMP_THRESHOLD
 
-const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RenderedRange): boolean =>
+const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RowRange): boolean =>
   aboveCount > 0 && first <= aboveCount + EDGE_ROWS && last >= aboveCount
 
 export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: ListWindow) => {
-  const { layout, renderedItems, isShown, readViewport } = listWindow
+  const { layout, renderedRange, isShown, readViewport } = listWindow
   const isBusy = () => props.loadingMore || store.windowLaneBusy
 
   /** A read that fails changes nothing. The same one is asked for again only after the user has scrolled. */
@@ -47,13 +45,12 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
   const jumpTimer = useTimeoutFn(jumpIntoGap, JUMP_DELAY_MS, { immediate: false })
 
   const fillView = (): void => {
-    const first = renderedItems.value[0]?.index
-    const last = renderedItems.value.at(-1)?.index
-    if (first === undefined || last === undefined || !isShown.value || isBusy()) return
+    const range = renderedRange.value
+    if (!range || isBusy()) return
     jumpTimer.start()
-    if (props.hasMore && !store.loadMoreFailed && isNearWindowEnd(layout.value, last)) {
+    if (props.hasMore && !store.loadMoreFailed && isNearWindowEnd(layout.value, range.last)) {
       requestOnce('more', () => emit('load-more', 'scroll'))
-    } else if (isNearWindowTop(layout.value, { first, last })) {
+    } else if (isNearWindowTop(layout.value, range)) {
       requestOnce('up', () => emit('load-up'))
     }
   }
@@ -63,7 +60,7 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
     if (loadedCount === 0 || loadedCount !== before.loadedCount) lastRequest = ''
   })
   // Not on scrolling alone: a page that does not fill the view must be followed by the next.
-  watch([renderedItems, isShown, isBusy, () => props.hasMore], fillView, { flush: 'post' })
+  watch([renderedRange, layout, isBusy, () => props.hasMore], fillView, { flush: 'post' })
 
   return {
     onPagerClick(): void {
