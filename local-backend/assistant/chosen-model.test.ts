@@ -1,40 +1,27 @@
-import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { json } from 'node:stream/consumers'
+import type { IncomingMessage } from 'node:http'
 import { expect, test, vi } from 'vitest'
 import { MailTranslationService } from '#main/ai/mail-translation.ts'
 import type { MailTranslateEvent } from '#shared/types/mail-translate.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { runBackendProcess } from '#tests/support/app/backend-process.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
+import {
+  type ChatRequest,
+  MODEL_KEY,
+  type ModelConduct,
+  sayPiece,
+  startModelEndpoint,
+} from '#tests/support/model-endpoint.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { startLocalBackend } from '../server.ts'
 import { sessions } from '../sessions.ts'
 import { readChosenModel } from './chosen-model.ts'
 
-type ChatRequest = Readonly<{ model: string; messages: readonly Readonly<{ content: string }>[] }>
-type Conduct = (response: ServerResponse, asked: ChatRequest, request: IncomingMessage) => unknown
-
-const KEY = 'sk-hunter2'
-
 /** The own user's translation, with an endpoint on loopback as the model. */
-const openTranslation = async (conduct: Conduct, silenceMs = 60_000) => {
-  const server = createServer((request, response) => {
-    void json(request).then(asked => conduct(response, asked as ChatRequest, request))
-  })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  afterUse(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  const model = readChosenModel({
-    VEDOVUD_MODEL_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/`,
-    VEDOVUD_MODEL_NAME: 'small',
-    VEDOVUD_MODEL_KEY: KEY,
-  })
-  const backend = await startLocalBackend({ port: 0, model: model && { ...model, silenceMs } })
+const openTranslation = async (conduct: ModelConduct, silenceMs?: number) => {
+  const model = await startModelEndpoint(conduct, silenceMs)
+  const backend = await startLocalBackend({ port: 0, model })
   afterUse(backend.close)
   const sessionId = backend.users.own?.of(sessions).open() ?? ''
   const events: MailTranslateEvent[] = []
@@ -59,16 +46,13 @@ const openTranslation = async (conduct: Conduct, silenceMs = 60_000) => {
   return { service, start, translate }
 }
 
-const say = (response: ServerResponse, text: string) =>
-  response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`)
-
 test('the own user’s mail is translated by their model, and what it leaves out counts as failed', async () => {
   let asked: ChatRequest | undefined
   let head: IncomingMessage | undefined
   const { translate } = await openTranslation((response, body, request) => {
     asked = body
     head = request
-    for (const piece of ['```json\n{"t0": "Hal', 'lo", "t2": "Tschüss"}\n```']) say(response, piece)
+    for (const piece of ['```json\n{"t0": "Hal', 'lo", "t2": "Tschüss"}\n```']) sayPiece(response, piece)
     response.end('data: [DONE]\n\n')
   })
   const node = { reqId: 'run', type: 'node', status: 'success' }
@@ -80,7 +64,7 @@ test('the own user’s mail is translated by their model, and what it leaves out
   ])
   expect([head?.url, head?.headers.authorization, asked?.model]).toEqual([
     '/v1/chat/completions',
-    `Bearer ${KEY}`,
+    `Bearer ${MODEL_KEY}`,
     'small',
   ])
   expect(asked?.messages.map(({ content }) => content)).toEqual([
@@ -102,8 +86,12 @@ test('a cancel ends the request to the model', async () => {
   await closed
 })
 
-test.each<[name: string, conduct: Conduct, reason: string]>([
-  ['refuses the key', response => response.writeHead(401).end(KEY), 'The model has answered with status 401'],
+test.each<[name: string, conduct: ModelConduct, reason: string]>([
+  [
+    'refuses the key',
+    response => response.writeHead(401).end(MODEL_KEY),
+    'The model has answered with status 401',
+  ],
   [
     'leads elsewhere',
     response => response.writeHead(307, { location: 'http://127.0.0.1:1/' }).end(),
@@ -112,7 +100,7 @@ test.each<[name: string, conduct: Conduct, reason: string]>([
   [
     'stops in the middle',
     response => {
-      say(response, '{"t0": "Hallo"}')
+      sayPiece(response, '{"t0": "Hallo"}')
       response.end()
     },
     'The answer of the model breaks off',
@@ -120,12 +108,12 @@ test.each<[name: string, conduct: Conduct, reason: string]>([
   [
     'loses the connection',
     response => {
-      say(response, '{"t0": "Hallo"}')
+      sayPiece(response, '{"t0": "Hallo"}')
       setImmediate(() => response.destroy())
     },
     'other side closed',
   ],
-  ['falls silent', response => say(response, '{"t0": "Hal'), 'The model has fallen silent'],
+  ['falls silent', response => sayPiece(response, '{"t0": "Hal'), 'The model has fallen silent'],
   [
     'sends broken pieces',
     response => response.write('data: Hallo Anna\n\n'),
@@ -134,7 +122,7 @@ test.each<[name: string, conduct: Conduct, reason: string]>([
   [
     'answers something else',
     response => {
-      say(response, 'Hallo')
+      sayPiece(response, 'Hallo')
       response.end('data: [DONE]\n\n')
     },
     'The model has not answered with the JSON that it was asked for',
@@ -150,7 +138,7 @@ test.each<[name: string, conduct: Conduct, reason: string]>([
     { reqId: 'run', type: 'error', message: 'Translation failed for all nodes failed:1' },
   ])
   expect(complaints.mock.calls).toEqual([[`[Local backend] Translation failed: ${reason}`]])
-  expect(await readLog()).not.toContain(KEY)
+  expect(await readLog()).not.toContain(MODEL_KEY)
 })
 
 test('mail goes only to an address that nobody can listen to on the way', async () => {

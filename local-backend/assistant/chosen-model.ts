@@ -3,7 +3,7 @@
 
 import { EventStreamReader } from '#main/ai/event-stream.ts'
 import { isLoopbackAddress } from '#platform/network/online-state.ts'
-import { isRecord, recordOf } from '#shared/outside-values.ts'
+import { isRecord, messageOf, recordOf } from '#shared/outside-values.ts'
 import { textOrNull, wireList } from '#shared/read-fields.ts'
 import type { Subject } from '../store/user-store.ts'
 
@@ -45,7 +45,7 @@ export const readChosenModel = (variables: NodeJS.ProcessEnv): ChosenModel | und
 
 /** For the line that the backend starts with. */
 export const describeModelUse = ({ host }: ChosenModel): string =>
-  `The text of mail that you translate goes to the model at ${host}.`
+  `Mail that you have translated or answered goes to the model at ${host}.`
 
 /** Gives the answer piece by piece. Ends the request when `signal` fires. */
 export async function* askModel(
@@ -106,4 +106,20 @@ const parsePiece = (data: string): unknown => {
     // The parser's message quotes the mail.
     throw new Error('The model sends pieces that are no JSON')
   }
+}
+
+/** Models like to put a sentence or a fence around what they were asked for. */
+export const parseModelJson = (answer: string): unknown => {
+  try {
+    return JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
+  } catch {
+    // The parser's message quotes the mail.
+    throw new Error('The model has not answered with the JSON that it was asked for')
+  }
+}
+
+/** "fetch failed" hides why. */
+export const reasonOf = (error: unknown): string => {
+  const cause = error instanceof Error ? error.cause : undefined
+  return messageOf(cause instanceof Error && cause.message ? cause : error)
 }

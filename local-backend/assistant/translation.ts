@@ -1,9 +1,9 @@
 // Translates the texts of one message, some at a time, and tells how far it is.
 
-import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { wireText } from '#shared/read-fields.ts'
 import { cutText } from '#shared/text/cut.ts'
-import { askModel, type ChosenModel } from './chosen-model.ts'
+import { askModel, type ChosenModel, parseModelJson, reasonOf } from './chosen-model.ts'
 
 export type TranslationJob = Readonly<{
   nodes: readonly TextNode[]
@@ -67,20 +67,10 @@ export const translateByModel =
       ? `The message begins like this, for context only:\n${context}\n\nTranslate:\n${pieces}`
       : pieces
     const answer = recordOf(
-      parseAnswer((await Array.fromAsync(askModel(model, { instructions, text }, signal))).join('')),
+      parseModelJson((await Array.fromAsync(askModel(model, { instructions, text }, signal))).join('')),
     )
     return texts.map((_, index) => wireText(answer[`t${index}`]))
   }
-
-/** Models like to put a sentence or a fence around what they were asked for. */
-const parseAnswer = (answer: string): unknown => {
-  try {
-    return JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
-  } catch {
-    // The parser's message quotes the mail.
-    throw new Error('The model has not answered with the JSON that it was asked for')
-  }
-}
 
 const cutIntoBatches = (nodes: readonly TextNode[]): readonly (readonly TextNode[])[] => {
   const batches: TextNode[][] = []
@@ -101,9 +91,3 @@ const cutIntoBatches = (nodes: readonly TextNode[]): readonly (readonly TextNode
 /** A piece often ends with the blank before a link or a word in bold. */
 const keepBlanksAround = (text: string, translation: string): string =>
   text.slice(0, text.length - text.trimStart().length) + translation + text.slice(text.trimEnd().length)
-
-/** "fetch failed" hides why. */
-const reasonOf = (error: unknown): string => {
-  const cause = error instanceof Error ? error.cause : undefined
-  return messageOf(cause instanceof Error && cause.message ? cause : error)
-}

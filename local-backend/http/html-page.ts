@@ -1,9 +1,7 @@
 import type { Answer } from '../answers.ts'
+import { escapeHtml } from '../html-text.ts'
 
 type Link = Readonly<{ text: string; address: string }>
-
-const escapeHtml = (text: string): string =>
-  text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 
 const STYLE = `
   body { display: grid; place-content: center; min-height: 90vh; font: 16px/1.5 system-ui; color-scheme: light dark }

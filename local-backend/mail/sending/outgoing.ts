@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import { Refusal } from '../../answers.ts'
+import { textOfHtml } from '../../html-text.ts'
 import { snippetOf } from '../../sample/mailbox.ts'
 import { bodyOf } from '../../sample/message-body.ts'
 import type { SampleAttachment, SampleContact, SampleMessage } from '../../sample/records.ts'
@@ -120,15 +121,6 @@ export const contentOf = (
   const paragraphs = ownText.split('\n').filter(line => line.trim())
   return { written: { html: isHtml ? html : null, text }, paragraphs, snippet: snippetOf(paragraphs) }
 }
-
-const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: ' ' }
-
-const textOfHtml = (html: string): string =>
-  html
-    .replace(/<(?:br|\/p|\/div|\/li)\b[^<>]*>/gi, '\n')
-    .replace(/<[^<>]*>/g, '')
-    .replace(/&(amp|lt|gt|quot|nbsp);/g, (whole, name: string) => ENTITIES[name] ?? whole)
-    .trim()
 
 const finalRefusal = (error: string, message: string, fields?: object): Refusal =>
   new Refusal(422, error, message, { retryable: false, ...fields })

@@ -1,0 +1,90 @@
+// What the writing assistant says without a model: the words of the wish choose one of a few scripts.
+
+import { setTimeout as pause } from 'node:timers/promises'
+import { escapeHtml, textOfHtml } from '../../html-text.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { scriptedText } from '../scripted-text.ts'
+import type { SuggestionRequest, Wish } from './wish.ts'
+
+type Script = (wish: Wish, writer: string) => string
+
+const WORD_MS = 30
+
+/** Word by word, and for people no faster than one can read along. */
+export async function* writeByScript(wish: Wish, store: UserStore, signal: AbortSignal) {
+  const script = SCRIPTS.find(([words]) => words.test(wish.user_prompt))?.[1] ?? write
+  for (const word of script(wish, store.user.name).match(/<!--.*?-->\s*|<[^>]+>|\s*[^\s<]+|\s+/gs) ?? []) {
+    yield word
+    if (store.sample?.isLifelike) await pause(WORD_MS, undefined, { signal })
+  }
+}
+
+export const suggestByScript = ({ email }: SuggestionRequest): readonly string[] =>
+  (email.text_body.includes('?')
+    ? ['Say yes and thank them', 'Decline politely', 'Ask for more time']
+    : ['Thank them', 'Ask me back']
+  ).map(scriptedText)
+
+const paragraph = (text: string): string => `<p>${escapeHtml(text)}</p>`
+
+const REPLIES: readonly (readonly [words: RegExp, reply: string])[] = [
+  [
+    /\b(yes|accept|agree)\b/i,
+    'Thank you for asking. Yes, that suits me well – I’ll take care of it this week.',
+  ],
+  [/\b(no|decline|refuse)\b/i, 'Thank you for asking. Unfortunately I can’t take this on at the moment.'],
+  [/\btime\b/i, 'Thank you for your message. I need a few more days, and will get back to you on Monday.'],
+]
+const OTHER_REPLY = 'Thank you for your message. I have read it, and will come back to you by Friday.'
+
+const write: Script = (wish, writer) => {
+  if (wish.user_selection_text.trim()) return rewrite(wish, writer)
+  if (wish.text_before_cursor.trim()) return paragraph(scriptedText('A sentence that would fit here.'))
+  const [, reply = OTHER_REPLY] = REPLIES.find(([words]) => words.test(wish.user_prompt)) ?? []
+  return `${paragraph(scriptedText('Hello,'))}${paragraph(reply)}<p>Best wishes 🙂<br>${escapeHtml(writer)}</p>`
+}
+
+/** The same words again, or only the first sentence. */
+const rewrite: Script = ({ user_selection_text, user_prompt }) => {
+  const text = textOfHtml(user_selection_text).replaceAll(scriptedText(''), '')
+  const kept = /\bshort/i.test(user_prompt) ? (/^.*?[.!?](?=\s|$)/s.exec(text)?.[0] ?? text) : text
+  const lines = scriptedText(kept).split('\n')
+  return lines
+    .filter(line => line.trim())
+    .map(paragraph)
+    .join('')
+}
+
+const askBack = (question: string): string => `<clarify>${escapeHtml(scriptedText(question))}</clarify>`
+
+const tellTools = (phase: string, tools: readonly string[]): string =>
+  `<!--AI_WRITE_TOOL_STATUS ${JSON.stringify({ phase, tools })}-->\n`
+
+const changeSubject: Script = ({ user_prompt }) => {
+  const subject = scriptedText(findQuoted(user_prompt) ?? 'Our plans for Friday')
+  return `<subject>${escapeHtml(subject)}</subject><!-- SUBJECT_UPDATED -->`
+}
+
+/** Whoever is named gets a copy, and everybody else stays. */
+const addRecipient: Script = ({ user_prompt, to, cc, bcc }) => {
+  const person = findQuoted(user_prompt) ?? /[^\s<>"]+@[^\s<>"]*\w/.exec(user_prompt)?.[0]
+  if (!person) return askBack('Who shall get a copy?')
+  const fields = Object.entries({ to, cc: [...cc, person], bcc })
+  const elements = fields.map(([name, people]) => `<${name}>${escapeHtml(people.join(', '))}</${name}>`)
+  return `${elements.join('')}<!-- RECIPIENTS_UPDATED -->`
+}
+
+const findQuoted = (text: string): string | undefined => /["“„«]([^"“”»]+)["“”»]/.exec(text)?.[1]
+
+const SCRIPTS: readonly (readonly [words: RegExp, script: Script])[] = [
+  [/\bask me\b/i, () => askBack('Which day suits you best?')],
+  [/\bsubject\b/i, changeSubject],
+  [/\b(cc|copy|recipients?)\b/i, addRecipient],
+  [
+    /\b(look up|calendar|contacts?)\b/i,
+    (wish, writer) =>
+      tellTools('running', ['calendar_availability', 'search_contacts']) +
+      tellTools('done', []) +
+      write(wish, writer),
+  ],
+]

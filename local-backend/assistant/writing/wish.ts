@@ -1,0 +1,31 @@
+import { z } from 'zod'
+
+const addresses = z.array(z.string()).default([])
+
+/** What the composer tells of the message that is being written. */
+export const Wish = z.object({
+  user_prompt: z.string(),
+  chat_history: z.array(z.object({ role: z.string(), content: z.string() })),
+  mode: z.string(),
+  language: z.string(),
+  /** HTML: what is selected, or the last text of the assistant. */
+  user_selection_text: z.string().default(''),
+  text_before_cursor: z.string().default(''),
+  text_after_cursor: z.string().default(''),
+  existing_draft_content: z.string().default(''),
+  subject: z.string().default(''),
+  to: addresses,
+  cc: addresses,
+  bcc: addresses,
+  /** The answered message. */
+  from_email: z.string().nullish(),
+})
+
+export type Wish = z.infer<typeof Wish>
+
+export const SuggestionRequest = z.object({
+  email: z.object({ subject: z.string(), from: z.string(), text_body: z.string() }),
+  metadata: z.object({ language: z.string() }),
+})
+
+export type SuggestionRequest = z.infer<typeof SuggestionRequest>
