@@ -1,0 +1,45 @@
+// Names of time zones. Places are renamed, and some platforms still list the old name.
+
+import { isValidTimeZone } from './zoned-time.ts'
+
+const LEGACY_TIMEZONE_ALIASES: ReadonlyMap<string, string> = new Map([
+  ['Africa/Asmera', 'Africa/Asmara'],
+  ['America/Buenos_Aires', 'America/Argentina/Buenos_Aires'],
+  ['America/Catamarca', 'America/Argentina/Catamarca'],
+  ['America/Coral_Harbour', 'America/Atikokan'],
+  ['America/Cordoba', 'America/Argentina/Cordoba'],
+  ['America/Godthab', 'America/Nuuk'],
+  ['America/Indianapolis', 'America/Indiana/Indianapolis'],
+  ['America/Jujuy', 'America/Argentina/Jujuy'],
+  ['America/Louisville', 'America/Kentucky/Louisville'],
+  ['America/Mendoza', 'America/Argentina/Mendoza'],
+  ['Asia/Calcutta', 'Asia/Kolkata'],
+  ['Asia/Katmandu', 'Asia/Kathmandu'],
+  ['Asia/Rangoon', 'Asia/Yangon'],
+  ['Asia/Saigon', 'Asia/Ho_Chi_Minh'],
+  ['Atlantic/Faeroe', 'Atlantic/Faroe'],
+  ['Europe/Kiev', 'Europe/Kyiv'],
+  ['Pacific/Enderbury', 'Pacific/Kanton'],
+  ['Pacific/Ponape', 'Pacific/Pohnpei'],
+  ['Pacific/Truk', 'Pacific/Chuuk'],
+])
+
+/** Whether a platform knows a name is slow to find out. */
+const settledNames = new Map<string, string>()
+
+/** The present name, where the platform knows it. */
+export const canonicalTimeZoneId = (id: string): string => {
+  const present = LEGACY_TIMEZONE_ALIASES.get(id)
+  if (!present) return id
+  const settled = settledNames.get(id) ?? (isValidTimeZone(present) ? present : id)
+  settledNames.set(id, settled)
+  return settled
+}
+
+/** Such as "UTC+05:30"; empty for a zone that nobody knows. */
+export const timeZoneOffsetLabel = (id: string, at = new Date()): string => {
+  if (!id || !isValidTimeZone(id)) return ''
+  const formatter = new Intl.DateTimeFormat('en-US', { timeZone: id, timeZoneName: 'longOffset' })
+  const offset = formatter.formatToParts(at).find(({ type }) => type === 'timeZoneName')?.value ?? ''
+  return offset.replace(/^GMT(?:[+-]00:00)?/, 'UTC')
+}
