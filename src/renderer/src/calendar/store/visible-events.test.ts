@@ -63,7 +63,8 @@ test.each<[boolean, string, Partial<CalendarEvent>, Partial<Parameters<typeof se
   [true, 'an event', {}],
   [false, 'a declined one', { myResponseStatus: 'declined' }],
   [false, 'one of a hidden calendar', {}, { choices: hiding('team') }],
-  [true, 'one of an unknown calendar', { calendarId: 'new' }, { choices: hiding('new') }],
+  [true, 'one of a calendar that is not listed', { calendarId: 'new' }],
+  [false, 'one of a hidden calendar that is not listed', {}, { choices: hiding('team'), roster: [] }],
   [
     false,
     'one of the main calendar by its alias',

@@ -42,12 +42,14 @@ export const selectVisibleEvents = (
   events: readonly CalendarEvent[],
   { roster, choices, enabledAccountIds }: EventFilter,
 ): readonly CalendarEvent[] => {
-  const isShown = new Map(
-    roster.map(calendar => [
-      calendarPrefKey(calendar.accountId, calendar.id),
-      isCalendarShown(calendar, choices),
-    ]),
-  )
+  // A choice counts also before the list of calendars is there, or when it cannot be loaded.
+  const isShown = new Map([
+    ...choices,
+    ...roster.map(
+      calendar =>
+        [calendarPrefKey(calendar.accountId, calendar.id), isCalendarShown(calendar, choices)] as const,
+    ),
+  ])
   // Somebody else's calendar shows its events although the account through which it is read is switched off.
   const overlays = new Set(
     roster
