@@ -1,6 +1,7 @@
 // How the user wants the calendar shown. The device keeps it, also across a sign-out: whoever sets a field has stored it.
 
 import { shallowReactive, watch } from 'vue'
+import { canonicalTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { isValidTimeZone, systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { readStoredValue, storeValue } from '../stored-values.ts'
@@ -46,17 +47,20 @@ const choice = <Value>(name: string, first: Value, others: readonly Value[]): St
 
 const switchedOff = (name: string): Stored<boolean> => ({ name, first: false, read: stored => stored === 1 })
 
+/** By its present name, as the pickers have it: some computers still use an old one. */
+export const systemZone = (): string => canonicalTimeZoneId(systemTimeZone())
+
 const isZone = (value: unknown): value is string => typeof value === 'string' && isValidTimeZone(value)
 
 const zone = (name: string): Stored<string> => ({
   name,
-  first: systemTimeZone(),
+  first: systemZone(),
   read: stored => (isZone(stored) ? stored : undefined),
 })
 
 const pinnedZones: Stored<readonly string[]> = {
   name: 'pinnedTimezones',
-  first: [systemTimeZone()],
+  first: [systemZone()],
   read: stored =>
     Array.isArray(stored) && stored.some(isZone) ? [...new Set(stored.filter(isZone))] : undefined,
 }

@@ -11,7 +11,9 @@ import { liveRefresh } from './live-refresh.ts'
 import { pendingChanges } from './pending-changes.ts'
 import { roster } from './roster.ts'
 import { endWithUser } from './sign-out.ts'
+import { timeZones } from './time-zones.ts'
 import { watchView } from './watchers.ts'
+import { workingDay } from './working-day.ts'
 
 export const useCalendar = defineStore('calendar', () => {
   const store = createCalendarContext()
@@ -22,6 +24,8 @@ export const useCalendar = defineStore('calendar', () => {
     connection,
     eventWindow,
     liveRefresh,
+    timeZones,
+    workingDay,
   ])
   endWithUser(store)
   watchView({ ...store, actions })

@@ -1,0 +1,84 @@
+// The zone in which the calendar shows days and times, those that stand beside it, and the offer to follow the computer
+// into another one. The views begin on days, not on instants, so a change of zone leaves them where they are.
+
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { CalendarContext } from './context.ts'
+import { systemZone, type TimezoneLayout } from './settings.ts'
+
+export const timeZones = ({ settings, window }: Pick<CalendarContext, 'settings' | 'window'>) => {
+  const acknowledge = (zone: string): void => {
+    settings.acknowledgedSystemTz = zone
+    window.systemTzBannerZone = null
+  }
+
+  const checkSystemZone = (): void => {
+    const zone = systemZone()
+    if (zone === settings.acknowledgedSystemTz || zone === settings.referenceTz) acknowledge(zone)
+    else if (zone !== window.systemTzBannerZone) {
+      window.systemTzBannerZone = zone
+      sendEvent('cal_tz_change_banner_shown')
+    }
+  }
+
+  const addTimezone = (zone: string): void => {
+    if (!settings.pinnedTimezones.includes(zone))
+      settings.pinnedTimezones = [...settings.pinnedTimezones, zone]
+  }
+
+  const setReferenceTz = (zone: string): void => {
+    if (zone === settings.referenceTz) return
+    settings.referenceTz = zone
+    addTimezone(zone)
+    checkSystemZone()
+  }
+
+  return {
+    setReferenceTz,
+    addTimezone,
+
+    /** The reference zone stays. */
+    removeTimezone(zone: string): void {
+      if (zone !== settings.referenceTz)
+        settings.pinnedTimezones = settings.pinnedTimezones.filter(pinned => pinned !== zone)
+    },
+
+    setTimezoneLayout(layout: TimezoneLayout): void {
+      settings.timezoneLayout = layout
+    },
+
+    setCalendarPaneActive(active: boolean): void {
+      window.calendarPaneActive = active
+      if (active) checkSystemZone()
+    },
+
+    acceptSystemTzUpdate(): void {
+      if (!window.systemTzBannerZone) return
+      // The computer may have gone on since the banner was shown.
+      const zone = systemZone()
+      settings.pinnedTimezones = pinnedAfterSystemTzUpdate(
+        settings.pinnedTimezones,
+        settings.referenceTz,
+        zone,
+      )
+      setReferenceTz(zone)
+      acknowledge(zone)
+      sendEvent('cal_tz_change_banner_accepted')
+    },
+
+    declineSystemTzUpdate(): void {
+      if (window.systemTzBannerZone) acknowledge(window.systemTzBannerZone)
+    },
+  }
+}
+
+/** The new zone takes the place of the one that it follows. */
+const pinnedAfterSystemTzUpdate = (
+  pinned: readonly string[],
+  reference: string,
+  target: string,
+): readonly string[] => {
+  if (pinned.includes(target)) return pinned
+  return pinned.includes(reference)
+    ? pinned.map(zone => (zone === reference ? target : zone))
+    : [...pinned, target]
+}

@@ -1,0 +1,25 @@
+import { computed } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { CalendarContext } from './context.ts'
+import { isWorkDay } from './settings.ts'
+
+/** The hours that the grid and the planner show as those of work, and may show alone. */
+export const workingDay = ({ settings }: Pick<CalendarContext, 'settings'>) => ({
+  workHoursStart: computed(() => settings.workHours.start),
+  workHoursEnd: computed(() => settings.workHours.end),
+
+  /** Ignores hours that are no working day. */
+  setWorkHours(start: number, end: number): void {
+    const { workHours } = settings
+    if (!isWorkDay({ start, end }) || (start === workHours.start && end === workHours.end)) return
+    settings.workHours = { start, end }
+    sendEvent('cal_workhours_changed', { start_hour: start, end_hour: end })
+  },
+
+  setCollapseOffHours(collapsed: boolean, source: 'settings' | 'focus'): void {
+    if (collapsed === settings.collapseOffHours) return
+    settings.collapseOffHours = collapsed
+    const { start, end } = settings.workHours
+    sendEvent('cal_offhours_collapse_toggled', { collapsed, source, work_start: start, work_end: end })
+  },
+})
