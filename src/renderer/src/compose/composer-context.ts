@@ -9,7 +9,9 @@ import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { type AiWritePort, NO_AI_WRITE } from './ai-write/ai-write-port.ts'
+import { createAiWritePort } from './ai-write/host/composer-port.ts'
+import type { AiWritePanelMethods } from './ai-write/host/panel-methods.ts'
+import { useAiWriteSession } from './ai-write/session/session.ts'
 import type { ComposerOperations } from './composer-operations.ts'
 import type { QuoteMode } from './quote-block.ts'
 import type { RecipientField } from './recipients/chip-moves.ts'
@@ -67,6 +69,8 @@ export type ComposerInputs = {
   currentEmailId?: string | null
   currentDraftId?: string | null
   focusRecipients?: boolean
+  /** What the user wants the assistant to write. It is asked nothing yet. */
+  replyAiPrompt?: string | null
   /** The host has a send button of its own and sends. */
   externalSend?: boolean
   /** While one of these two is set, the sender cannot be changed. */
@@ -166,6 +170,9 @@ const createComposerState = () => ({
   hasLeft: false,
   /** The last text of the assistant that the user has accepted. */
   aiDraftBaseline: null as Readonly<{ aiHtml: string }> | null,
+  /** Both for recipients that the assistant names. */
+  aiLookupEpoch: 0,
+  isCommittingForSend: false,
   /** A review looks for messages of the conversation that have come since then. */
   sendCheckComposeStartedAt: 0,
   /** Until the first render after the fill: changes are not the user's. */
@@ -181,6 +188,9 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     bcc: shallowRef(null),
   }
   const isReply = computed(() => inputs.mode === 'reply' || inputs.mode === 'replyAll')
+  const editor = shallowRef<HTMLElement | null>(null)
+  const aiSession = useAiWriteSession(editor)
+  const aiPanel = shallowRef<AiWritePanelMethods | null>(null)
 
   return {
     inputs,
@@ -188,14 +198,16 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     state,
     mail: useMail(),
     log: getLogger('InlineComposer'),
-    aiWrite: NO_AI_WRITE as AiWritePort,
+    aiWrite: createAiWritePort(aiSession, aiPanel, state),
+    aiSession,
     sendCheck: NO_SEND_CHECK as SendCheckPort,
 
     /** The components fill these while they are mounted. */
     root: shallowRef<HTMLElement | null>(null),
     bodyArea: shallowRef<HTMLElement | null>(null),
     /** The editable body. Vue never touches its children. */
-    editor: shallowRef<HTMLElement | null>(null),
+    editor,
+    aiPanel,
     recipientRows,
     /** A row with the typed text that is no chip yet, as far as it is an address. */
     recipientsOf: (field: RecipientField): readonly string[] =>

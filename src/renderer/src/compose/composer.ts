@@ -2,6 +2,8 @@
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { createAiWriteContext } from './ai-write/host/context.ts'
+import { createAiWriteOpening } from './ai-write/host/open.ts'
 import { createAttachmentList } from './attachments/attachment-list.ts'
 import { createAttachmentPreview } from './attachments/attachment-preview.ts'
 import { createCloudAttachments } from './attachments/cloud-attachments.ts'
@@ -72,6 +74,8 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createFormatCommands,
     createCaretPlacement,
     createEditingKeys,
+    createAiWriteContext,
+    createAiWriteOpening,
     createWireBody,
     createComposePayload,
     createComposeSend,

@@ -4,7 +4,7 @@ export type AiWritePort = Readonly<{
   /** It owns the keyboard then. */
   isOpen(): boolean
   /** The editor's HTML without what the assistant only proposes. */
-  serializeBody(editor: HTMLElement): string
+  serializeBody(): string
   /** False when the change needs no further work of the composer. */
   handleHostInput(event: Event): boolean
   /** Runs the change now, or once the assistant has finished. */
@@ -16,13 +16,3 @@ export type AiWritePort = Readonly<{
   /** Recipients that it still looks up stay away from the message. */
   forgetLookups(): void
 }>
-
-export const NO_AI_WRITE: AiWritePort = {
-  isOpen: () => false,
-  serializeBody: editor => editor.innerHTML,
-  handleHostInput: () => true,
-  whenIdle: change => change(),
-  closeIfEmpty: () => true,
-  commitPending: () => {},
-  forgetLookups: () => {},
-}

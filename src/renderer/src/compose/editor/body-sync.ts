@@ -4,6 +4,7 @@ import { parseCanonicalHtml, parseCanonicalInert } from '#renderer/core/html/can
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
 import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { plainToHtml } from '../plain-to-html.ts'
@@ -45,9 +46,14 @@ export const parseForEditor = (html: string): ColorScrubCounts & Readonly<{ cont
   return { content, ...sanitizePastedColors(content) }
 }
 
-/** What stays as it was keeps its nodes, and with them the caret, the undo history and the loaded pictures. */
+/**
+ * What stays as it was keeps its nodes, and with them the caret, the undo history and the loaded pictures. The panel of
+ * the assistant stays too.
+ */
 const replaceChangedNodes = (editor: HTMLElement, content: HTMLElement): void => {
-  const shown = [...editor.childNodes]
+  const shown = [...editor.childNodes].filter(
+    node => !(node instanceof Element && node.matches(AI_WRITE_ANCHOR_SELECTOR)),
+  )
   const wanted = [...content.childNodes]
   const shorter = Math.min(shown.length, wanted.length)
   let start = 0

@@ -21,7 +21,7 @@ export const createWireBody = ({ state, editor, aiWrite, log, actions }: Compose
 
   return {
     syncBody(): void {
-      if (editor.value) state.body = aiWrite.serializeBody(editor.value)
+      if (editor.value) state.body = aiWrite.serializeBody()
     },
 
     /** Both paths give the same body, so that a sent draft is what was saved. */

@@ -10,7 +10,7 @@ test.for([
   ['<p>a</p> <p>b</p>', 'a<br> <br>b'],
   ['1 &lt; 2<ul><li>a</li></ul><!-- -->', '1 &lt; 2<br><ul><li>a</li></ul>'],
   ['<p> </p>', ''],
-])('paragraphs become lines: %s', ([html, expected]) => {
+] as const)('paragraphs become lines: %s', ([html, expected]) => {
   expect(flattenBlocksForInline(html)).toBe(expected)
 })
 
@@ -23,7 +23,7 @@ test.for([
   ['<br>|b', 'x<br>y'],
   ['a<u>c<br></u>|b', 'x<br>y<br>'],
   ['a<u><br>c</u>|b', '<br>x<br>y'],
-])(
+] as const)(
   'an answer in a line keeps it one line, and gives back the breaks that it took: %s',
   ([html, expected]) => {
     const body = parse(html.replace('|', '<div id="new"><p>x</p><p>y</p></div>'))

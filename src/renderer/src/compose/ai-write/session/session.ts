@@ -203,7 +203,7 @@ export const useAiWriteSession = (
       } else {
         if (isReplacementMode) log.warn('replacement-mode setup failed')
         isReplacementMode = false
-        if (isInline && split) split.beforeEl.append(container)
+        if (isInline && split?.beforeEl.isConnected) split.beforeEl.append(container)
         else anchor.before(container)
       }
       state.value = {
@@ -252,7 +252,8 @@ export const useAiWriteSession = (
     handleHostInput({ target }) {
       if (!open.value) return true
       if (target instanceof Node && isInsideAiWriteAnchor(target)) return false
-      if (open.value.hasSelection) operations.commit('bail')
+      // Whoever deletes all text deletes the panel's place too.
+      if (open.value.hasSelection || !open.value.anchor.isConnected) operations.commit('bail')
       return true
     },
 

@@ -1,0 +1,171 @@
+// What the composer tells the assistant of the message: what kind it is, where the caret stands, and its files.
+
+import { computed } from 'vue'
+import { canonicalPlatform, type ProviderKind } from '#shared/mail/account-ids.ts'
+import { composerModeToWire, type WireWriteMode } from '#shared/mail/write-mode.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { ComposerContext } from '../../composer-context.ts'
+import { captureRangeIn } from '../../editor/links.ts'
+
+/** Fields in snake case cross to the server as they are. */
+export type AiWriteCursorContext = Readonly<{
+  text_before_cursor: string
+  text_after_cursor: string
+  is_at_end: boolean
+  is_at_start: boolean
+}>
+
+type ProviderReference = Readonly<{
+  platform: ProviderKind
+  account_id: string
+  message_id: string
+  attachment_id: string
+}>
+
+export type AiWriteAttachmentSource = Readonly<{
+  id: string
+  filename: string
+  mime_type: string
+  source: 'original_message' | 'draft'
+  status: 'pending' | 'failed' | 'ready'
+  storage_url?: string
+  orvisto_file_id?: string
+  orvisto_path?: string
+}> &
+  Partial<ProviderReference>
+
+type AttachmentOwners = Readonly<{
+  originMail: EmailRow | null | undefined
+  accounts: readonly Account[]
+  fromAccount: Account | null
+}>
+
+export const resolveAiWriteMode = (kind: ComposerMode): WireWriteMode => composerModeToWire(kind) ?? 'compose'
+
+export const aiWriteShowsSuggestedPrompts = (kind: ComposerMode): boolean =>
+  kind === 'reply' || kind === 'replyAll'
+
+/** The answered message. A draft answers nothing by itself. */
+export const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined =>
+  origin && !origin.isDraft ? origin.htmlBody || origin.textBody || undefined : undefined
+
+/** What is selected belongs to neither side; with the panel in the text, all above it comes before. */
+export const readCursorContext = (
+  editor: HTMLElement,
+  anchor: Element | null,
+  savedRange: Range | null,
+): AiWriteCursorContext | null => {
+  const place = document.createRange()
+  if (anchor && editor.contains(anchor)) place.selectNode(anchor)
+  else if (savedRange && editor.contains(savedRange.commonAncestorContainer))
+    place.setStart(savedRange.endContainer, savedRange.endOffset)
+  else {
+    const selection = captureRangeIn(editor)
+    if (!selection) return null
+    place.setStart(selection.startContainer, selection.startOffset)
+    place.setEnd(selection.endContainer, selection.endOffset)
+  }
+  const around = document.createRange()
+  around.selectNodeContents(editor)
+  around.setEnd(place.startContainer, place.startOffset)
+  const before = around.toString()
+  around.selectNodeContents(editor)
+  around.setStart(place.endContainer, place.endOffset)
+  const after = around.toString()
+  return {
+    text_before_cursor: before,
+    text_after_cursor: after,
+    is_at_end: after.trim() === '',
+    is_at_start: before.trim() === '',
+  }
+}
+
+/** The files of the message, and those of the answered one, which it does not carry. */
+export const listAttachmentSources = (
+  attachments: readonly ComposeAttachmentRef[],
+  { originMail, accounts, fromAccount }: AttachmentOwners,
+): readonly AiWriteAttachmentSource[] => {
+  const originAccount = accounts.find(({ id }) => id === originMail?.accountId) ?? null
+  const draftId = originMail?.isDraft ? originMail.id : null
+  const own = attachments.map((entry, index): AiWriteAttachmentSource => {
+    const { originMessageId, originAttachmentId, id, filename } = entry
+    const provider = referToProvider(
+      originMessageId ? originAccount : fromAccount,
+      originMessageId || (id ? draftId : null),
+      originAttachmentId || id,
+    )
+    const stored = withoutBlanks({
+      storage_url: entry.storageUrl || entry.pageUrl,
+      orvisto_file_id: entry.orvistoFileId,
+      orvisto_path: entry.orvistoPath,
+    })
+    const isReadable = provider !== null || Object.keys(stored).length > 0
+    const hasFailed = entry.status === 'failed' || !isReadable
+    return {
+      id: entry.clientId || id || `${filename}-${index}`,
+      filename,
+      mime_type: entry.mimeType,
+      source: originMessageId ? 'original_message' : 'draft',
+      status: entry.status === 'uploading' ? 'pending' : hasFailed ? 'failed' : 'ready',
+      ...stored,
+      ...provider,
+    }
+  })
+  if (!originMail || originMail.isDraft) return own
+
+  const known = new Set(own.map(describeReference))
+  const ofOrigin = (originMail.attachments ?? []).map((part): AiWriteAttachmentSource => {
+    const provider = referToProvider(originAccount, originMail.id, part.id)
+    return {
+      id: `original-${part.id}`,
+      filename: part.filename,
+      mime_type: part.mimeType,
+      source: 'original_message',
+      status: provider ? 'ready' : 'failed',
+      ...provider,
+    }
+  })
+  return [...own, ...ofOrigin.filter(source => !source.platform || !known.has(describeReference(source)))]
+}
+
+export const createAiWriteContext = (composer: ComposerContext) => {
+  const { inputs, state, editor, aiSession, selectedAccount, log } = composer
+  return {
+    aiWriteMode: computed(() => resolveAiWriteMode(inputs.mode)),
+
+    getCursorContextForAi(): AiWriteCursorContext | null {
+      try {
+        return editor.value && readCursorContext(editor.value, aiSession.anchorEl, aiSession.savedRange)
+      } catch (error) {
+        log.warn('getCursorContextForAi failed', error)
+        return null
+      }
+    },
+
+    attachmentContextSources: computed(() =>
+      listAttachmentSources(state.attachments, {
+        originMail: inputs.originMail,
+        accounts: inputs.accounts,
+        fromAccount: selectedAccount.value,
+      }),
+    ),
+  }
+}
+
+const referToProvider = (
+  account: Account | null,
+  messageId: string | null | undefined,
+  attachmentId: string | null | undefined,
+): ProviderReference | null => {
+  const platform = canonicalPlatform(account?.platform)
+  if (!account || !platform || !messageId || !attachmentId) return null
+  return { platform, account_id: account.id, message_id: messageId, attachment_id: attachmentId }
+}
+
+const describeReference = ({ account_id, message_id, attachment_id }: AiWriteAttachmentSource): string =>
+  [account_id, message_id, attachment_id].join('|')
+
+const withoutBlanks = (fields: Readonly<Record<string, string | null | undefined>>): Record<string, string> =>
+  Object.fromEntries(Object.entries(fields).filter((entry): entry is [string, string] => Boolean(entry[1])))

@@ -1,0 +1,175 @@
+// When the assistant opens in a message, and where the caret is afterwards.
+
+import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { setAiWriteSpaceTrigger } from '#renderer/core/preferences/preference-setters.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
+import type { ComposerMode } from '#shared/types/compose.ts'
+import type { ComposerContext } from '../../composer-context.ts'
+import { captureRangeIn, restoreSelection } from '../../editor/links.ts'
+import type { AiWriteCommitIntent, AiWriteTrigger } from '../session/session-state.ts'
+import { resolveAiWriteMode } from './context.ts'
+
+const OPTOUT_TOAST_MS = 10_000
+
+export const createAiWriteOpening = (
+  composer: ComposerContext<'onBodyInput' | 'parkCaretBeforeSignature'>,
+) => {
+  const { inputs, state, editor, aiSession, aiPanel, actions } = composer
+  const { track } = useTracking()
+
+  /** Once in the life of a composer. */
+  let hasOpenedByItself = false
+  /** An untouched message must not become a draft because the panel was there. */
+  let bodyAtOpening = ''
+  let isCaretPlaced = false
+  /** Panels that the space bar has opened and nobody has used. */
+  const unusedSpacePanels = shallowRef(0)
+  let optoutToast: string | null = null
+
+  const open = (trigger: AiWriteTrigger, savedRange: Range | null) => {
+    bodyAtOpening = editor.value?.innerHTML ?? ''
+    return aiSession.open({ trigger, savedRange, hasSelection: savedRange?.collapsed === false })
+  }
+
+  /** Gives the text the focus, and a caret if it had none. */
+  const focusText = (options?: FocusOptions): void => {
+    const body = editor.value
+    if (!body) return
+    const hadCaret = captureRangeIn(body) !== null
+    body.focus(options)
+    if (!hadCaret) actions.parkCaretBeforeSignature()
+  }
+
+  const closeAiWrite = (intent: AiWriteCommitIntent): void => {
+    if (!aiSession.isOpen) return
+    aiSession.commit(intent)
+    if (editor.value?.innerHTML !== bodyAtOpening) actions.onBodyInput()
+  }
+
+  const dismissSpaceOptoutToast = (): void => {
+    if (optoutToast) dismissToast(optoutToast)
+    optoutToast = null
+  }
+  onScopeDispose(dismissSpaceOptoutToast)
+
+  const trackSpaceTrigger = (enabled: boolean, source: string): void =>
+    track('settings_ai_write_space_trigger_changed', { enabled: String(enabled), source })
+
+  const undoSpaceOptout = async (): Promise<void> => {
+    optoutToast = null
+    if (!(await setAiWriteSpaceTrigger(true, { retireOptout: false }))) return
+    unusedSpacePanels.value = 0
+    trackSpaceTrigger(true, 'toast_undo')
+  }
+
+  return {
+    openAiWrite(trigger: 'toolbar' | 'shortcut' | 'space' = 'toolbar'): void {
+      const body = editor.value
+      if (!body || aiSession.isOpen || state.isSending) return
+      if (trigger === 'toolbar') focusText({ preventScroll: true })
+      const range = captureRangeIn(body)
+      if (range) leaveNextLine(range)
+      state.aiDraftBaseline = null
+      const selectionLength = range?.toString().length ?? 0
+      const { placement } = open(trigger, range)
+      const mode = resolveAiWriteMode(inputs.mode)
+      track('ai_write_opened', { trigger, mode, has_selection: aiSession.hasTextSelection })
+      if (aiSession.hasTextSelection && placement === 'bottom-fallback')
+        track('ai_write_open_failed', {
+          trigger,
+          reason: 'anchor_insert_fallback',
+          selection_len: selectionLength,
+        })
+    },
+
+    /** On an answer, or with the wish that the user has typed elsewhere. */
+    async fireAutoReplyOpenOnce(kind: ComposerMode): Promise<void> {
+      if (hasOpenedByItself) return
+      const mode = resolveAiWriteMode(kind)
+      const prompt = mode === 'compose' ? '' : (inputs.replyAiPrompt?.trim() ?? '')
+      if (!prompt && kind !== 'reply' && kind !== 'replyAll') return
+      hasOpenedByItself = true
+      if (!prompt && !appPreferences.aiWriteAutoOpenOnReply) return
+      open(prompt ? 'toolbar' : 'auto_reply', null)
+      track('ai_write_opened', {
+        trigger: prompt ? 'reply_prompt' : 'auto_reply',
+        mode,
+        has_selection: false,
+      })
+      if (!prompt) return
+      await nextTick()
+      aiPanel.value?.prefillPrompt(prompt)
+    },
+    /** A parked assistant is back instead. */
+    skipAutoReplyOpen(): void {
+      hasOpenedByItself = true
+    },
+
+    closeAiWrite,
+
+    /** The accepted text decides where the caret is. */
+    keepAcceptedCaret(): void {
+      isCaretPlaced = true
+    },
+
+    async handleCursorAiWriteClose(): Promise<void> {
+      const { savedRange } = aiSession
+      const range = isCaretPlaced ? null : savedRange
+      isCaretPlaced = false
+      closeAiWrite('close')
+      await nextTick()
+      const body = editor.value
+      if (!range || !body?.contains(range.commonAncestorContainer)) return focusText()
+      const caret = range.cloneRange()
+      caret.collapse(false)
+      restoreSelection(body, caret)
+    },
+
+    handleAiWriteDismissed({ hadPrompt }: Readonly<{ hadPrompt: boolean }>): void {
+      if (!hadPrompt && aiSession.openTrigger === 'space') unusedSpacePanels.value++
+    },
+    handleAiWriteGenerationStart(): void {
+      if (aiSession.openTrigger === 'space') unusedSpacePanels.value = 0
+    },
+
+    /** Whoever has closed such a panel unused may not want the space bar to open it. */
+    showSpaceOptout: computed(
+      () =>
+        appPreferences.aiWriteSpaceTrigger &&
+        !appPreferences.aiWriteSpaceOptoutRetired &&
+        aiSession.openTrigger === 'space' &&
+        unusedSpacePanels.value > 0,
+    ),
+    async handleSpaceOptout(): Promise<void> {
+      if (!(await setAiWriteSpaceTrigger(false))) return
+      trackSpaceTrigger(false, 'panel')
+      dismissSpaceOptoutToast()
+      if (state.composerUnmounted) return
+      const { t } = i18n.global
+      optoutToast = showToast({
+        tone: 'success',
+        text: t('aiWrite.spaceOptout.toast'),
+        subtext: t('aiWrite.spaceOptout.toastWhere'),
+        duration: OPTOUT_TOAST_MS,
+        hideClose: true,
+        action: { label: t('aiWrite.spaceOptout.undo'), onClick: undoSpaceOptout },
+        secondaryAction: {
+          label: t('aiWrite.spaceOptout.gotIt'),
+          onClick: () => {
+            optoutToast = null
+          },
+        },
+        logKey: 'aiWrite.spaceOptout.toast',
+      })
+    },
+  }
+}
+
+/** A triple click also selects the start of the next line. */
+const leaveNextLine = (range: Range): void => {
+  while (!range.collapsed && range.endOffset === 0 && !range.endContainer.contains(range.startContainer))
+    range.setEndBefore(range.endContainer)
+}
