@@ -65,3 +65,22 @@ test('a pill keeps showing what is stored', async () => {
   await expect.poll(() => [pill(), selected()]).toEqual(['10 seconds', 1])
   expect(document.querySelector('.fixed select')).toBeNull()
 })
+
+test('a list that is disabled while its choice is stored keeps the focus', async () => {
+  const isSaving = ref(false)
+  showComponent(() =>
+    h(SettingSelect, {
+      modelValue: '5',
+      options: OPTIONS,
+      label: 'Undo',
+      disabled: isSaving.value,
+      'onUpdate:modelValue': () => (isSaving.value = true),
+    }),
+  )
+  const list = page.getByRole('combobox', { name: 'Undo' })
+  list.element().focus()
+  await userEvent.selectOptions(list, '10 seconds')
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  isSaving.value = false
+  await expect.element(list).toHaveFocus()
+})
