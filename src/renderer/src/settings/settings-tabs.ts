@@ -55,6 +55,12 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
     pane: defineAsyncComponent(() => import('./general/general-tab.vue')),
     paneInputs: ({ cache, focusOnOpen }) => ({ cache, focusOnOpen }),
   },
+  notifications: {
+    icon: 'bell',
+    titleKey: 'settings.tab.notifications',
+    pane: defineAsyncComponent(() => import('./notifications/notifications-tab.vue')),
+    paneInputs: ({ mailboxes }) => ({ disabled: mailboxes.removal.removeBusy.value }),
+  },
   signatures: {
     icon: 'signature',
     titleKey: 'settings.tab.signatures',
