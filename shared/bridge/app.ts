@@ -1,7 +1,9 @@
-import { plainOperation, readyValue } from './table.ts'
+import { event, plainOperation, readyValue } from './table.ts'
 
 export const appTable = {
   getVersion: plainOperation<[], string>(),
   /** Where the local backend serves uploaded files. Empty in a run with the hosted one. */
   getLocalFileOrigins: readyValue<readonly string[]>(),
+  /** Over whatever the main window shows. */
+  onOpenEmailModal: event<Readonly<{ accountId: string; emailId: string }>>(),
 } as const

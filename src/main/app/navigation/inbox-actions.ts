@@ -16,7 +16,7 @@ const log = getLogger('main')
 export class InboxActions {
   readonly #collaborators: InboxCollaborators
   #isListening = false
-  #waiting: readonly InboxAction[] = []
+  #waiting: readonly ((window: PlatformWindow) => void)[] = []
   #startLink: string | undefined
 
   constructor(collaborators: InboxCollaborators) {
@@ -24,8 +24,12 @@ export class InboxActions {
   }
 
   dispatch(action: InboxAction): void {
-    this.#waiting = [...this.#waiting, action]
-    this.#deliver()
+    this.#send(window => pushEvent([window], 'inbox', 'onAction', action))
+  }
+
+  /** Shows a message over whatever the window shows. */
+  openEmailReaderModal(emailId: string, accountId: string): void {
+    this.#send(window => pushEvent([window], 'app', 'onOpenEmailModal', { emailId, accountId }))
   }
 
   /** Keeps the link that started the application until its UI can follow it. */
@@ -48,12 +52,17 @@ export class InboxActions {
     this.#isListening = false
   }
 
+  #send(push: (window: PlatformWindow) => void): void {
+    this.#waiting = [...this.#waiting, push]
+    this.#deliver()
+  }
+
   #deliver(): boolean {
     const window = this.#collaborators.mainWindow()
     if (!this.#isListening || !window || window.isClosed()) return false
-    const actions = this.#waiting
+    const pushes = this.#waiting
     this.#waiting = []
-    for (const action of actions) pushEvent([window], 'inbox', 'onAction', action)
+    for (const push of pushes) push(window)
     return true
   }
 

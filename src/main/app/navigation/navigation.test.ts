@@ -55,11 +55,16 @@ test('what comes before the mail screen listens follows in its order, once', asy
   const { actions, takeEvents, replaceWindow } = world
   actions.dispatch({ kind: 'openSettings' })
   actions.holdStartLink('vedovud://notif')
+  actions.openEmailReaderModal('7', 'gmail-a')
   actions.dispatch({ kind: 'composeTo', address: 'mara@mailmoor.example' })
   expect(takeEvents()).toEqual([])
-  const both = [sent({ kind: 'openSettings' }), sent({ kind: 'composeTo', address: 'mara@mailmoor.example' })]
+  const all = [
+    sent({ kind: 'openSettings' }),
+    ['appOpenEmailModal', { emailId: '7', accountId: 'gmail-a' }],
+    sent({ kind: 'composeTo', address: 'mara@mailmoor.example' }),
+  ]
   actions.resume()
-  expect(takeEvents()).toEqual([...both, 'vedovud://notif'])
+  expect(takeEvents()).toEqual([...all, 'vedovud://notif'])
   actions.resume()
   expect(takeEvents()).toEqual([])
 

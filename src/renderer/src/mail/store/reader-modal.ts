@@ -32,6 +32,7 @@ export const useEmailReaderModal = (
   const user = useUserScope()
   const state = user.state(createClosedState)
   let isLatestOpen = () => false
+  let latestRequest: OpenEmailQuery | undefined
 
   const markOpenedRead = (email: EmailRow): void => {
     // A group mailbox has no read state.
@@ -45,6 +46,7 @@ export const useEmailReaderModal = (
   const open = async (request: OpenEmailQuery): Promise<void> => {
     const isLatest = user.fenceLatest('open')
     isLatestOpen = isLatest
+    latestRequest = request
     Object.assign(state, createClosedState(), { isOpen: true, loading: true })
     try {
       const email = await fetchEmail(request)
@@ -72,9 +74,14 @@ export const useEmailReaderModal = (
     }
   }
 
+  /** Opens the same message again, after a failure. */
+  const retry = async (): Promise<void> => {
+    if (latestRequest) await open(latestRequest)
+  }
+
   const close = (): void => void Object.assign(state, createClosedState())
 
-  return { ...toRefs(state), open, refreshFromCache, close }
+  return { ...toRefs(state), open, retry, refreshFromCache, close }
 }
 
 export const useEmailReaderModalStore = defineStore('emailReaderModal', () => {

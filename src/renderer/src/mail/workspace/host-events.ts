@@ -16,12 +16,7 @@ type Context = WorkspaceContext<
   | 'requestComposeTo'
 >
 
-export const createHostEvents = ({ store, shell, intents, actions }: Context) => {
-  const showMail = (): void => {
-    shell.closeSettings()
-    shell.activeMode.value = 'mail'
-  }
-
+export const createHostEvents = ({ store, intents, showMail, actions }: Context) => {
   const showEmail = (request: OpenEmailRequest): void => {
     showMail()
     void actions.openEmailFromAction(request)
@@ -33,7 +28,7 @@ export const createHostEvents = ({ store, shell, intents, actions }: Context) =>
     else if (action.kind === 'replyToEmail') void actions.replyFromDetachedWindow(action)
     else if (action.kind === 'composeTo') actions.requestComposeTo(action.address)
     else if (action.kind === 'openComposer') {
-      shell.activeMode.value = 'mail'
+      showMail()
       void actions.openComposer('new', { source: 'ai' })
     } else if (action.kind === 'openInbox') {
       showMail()

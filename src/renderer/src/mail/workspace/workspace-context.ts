@@ -154,6 +154,11 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
 
     /** The page stays mounted while another mode shows. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
+    /** Also from below the settings. */
+    showMail(): void {
+      hosts.shell.closeSettings()
+      hosts.shell.activeMode.value = 'mail'
+    },
     /** The columns fill these while they are mounted. */
     list: shallowRef<MailListApi | null>(null),
     readingPane: shallowRef<ReadingPaneApi | null>(null),

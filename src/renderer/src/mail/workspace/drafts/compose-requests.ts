@@ -10,7 +10,7 @@ import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
 
-export const createComposeRequests = ({ store, shell, mail, actions, log }: Context) => {
+export const createComposeRequests = ({ store, mail, showMail, actions, log }: Context) => {
   const editDraft = async ({ emailId, accountId }: DraftRequest): Promise<void> => {
     actions.focusRecipientsOnOpen(emailId)
     try {
@@ -28,6 +28,7 @@ export const createComposeRequests = ({ store, shell, mail, actions, log }: Cont
     request => {
       if (!request) return
       store.pendingCompose = null
+      showMail()
       void actions.openComposer('new', { prefillTo: request.prefillTo })
     },
     { immediate: true },
@@ -37,6 +38,7 @@ export const createComposeRequests = ({ store, shell, mail, actions, log }: Cont
     request => {
       if (!request) return
       store.pendingReply = null
+      showMail()
       void actions.openComposer(request.mode, { origin: request.origin })
     },
     { immediate: true },
@@ -53,12 +55,11 @@ export const createComposeRequests = ({ store, shell, mail, actions, log }: Cont
 
   return {
     requestComposeTo(address: string): void {
-      shell.activeMode.value = 'mail'
       store.pendingCompose = { mode: 'new', prefillTo: [address] }
     },
 
     composeEventReply({ to, subject, body }: Readonly<Record<string, unknown>>): void {
-      shell.activeMode.value = 'mail'
+      showMail()
       void actions.openComposer('new', {
         prefillTo: Array.isArray(to) ? listOf(to).map(textOf) : [textOf(to)].filter(Boolean),
         prefillSubject: textOf(subject),
@@ -67,7 +68,7 @@ export const createComposeRequests = ({ store, shell, mail, actions, log }: Cont
     },
 
     async replyFromDetachedWindow({ emailId, accountId, mode }: ReplyRequest): Promise<void> {
-      shell.activeMode.value = 'mail'
+      showMail()
       try {
         const { email } = await mail.openEmail({ emailId, accountId, conversationView: false })
         store.pendingReply = { mode, origin: email }

@@ -36,6 +36,15 @@ test('of two forwards that wait for files the later opens, with the files of its
   })
 })
 
+test('a composer that another screen asks for comes into sight', async () => {
+  const { workspace, store, shell, receive } = await openComposing()
+  const origin = await receive('Plan')
+  shell.activeMode.value = 'calendar'
+  store.pendingReply = { mode: 'reply', origin }
+  await expect.poll(() => workspace.state.composer).toMatchObject({ originMail: { id: origin.id } })
+  expect(shell.activeMode.value).toBe('mail')
+})
+
 test('no shortcut runs between the key that answers a message and the composer', async () => {
   const { workspace, receive, main } = await openComposing()
   const origin = await receive('Plan')

@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { EXAMPLE_ACCOUNT_ID as accountId, exampleEmail } from '#tests/support/page/example-emails.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import EmailReaderModal from './email-reader-modal.vue'
+import { useEmailStore } from './store/email/email-store.ts'
+
+const opened = (id: string, fields: Partial<EmailRow> = {}): IpcResult<EmailOpenResponse> => ({
+  success: true,
+  data: {
+    email: exampleEmail(id, 0, { htmlBody: '<a id="link" href="https://example.com/">Link</a>', ...fields }),
+    isThread: false,
+    threadMessages: null,
+    threadMetadata: null,
+    authoritativeRawMembership: false,
+  },
+})
+
+/** A screen with one button, which has the focus, below the modal. `answer` ends the reading of a message. */
+const openScreen = async () => {
+  const reads = new Map<string, PromiseWithResolvers<IpcResult<EmailOpenResponse>>>()
+  const readMarks = recordCalls()
+  const { push } = openPageBridge({
+    mail: {
+      openEmail: ({ emailId }) => {
+        const read = Promise.withResolvers<IpcResult<EmailOpenResponse>>()
+        reads.set(emailId, read)
+        return read.promise
+      },
+      markRead: readMarks.answer,
+    },
+  })
+  showComponent(() => [h('button', 'Below'), h(EmailReaderModal)])
+  const below = page.getByRole('button', { name: 'Below' })
+  await below.click()
+  const request = async (emailId: string) => {
+    push('app', 'onOpenEmailModal', { accountId, emailId })
+    await vi.waitFor(() => expect(reads.has(emailId)).toBe(true))
+  }
+  const answer = (emailId: string, result = opened(emailId)) => {
+    reads.get(emailId)?.resolve(result)
+    reads.delete(emailId)
+  }
+  return { below, request, answer, marked: readMarks.calls, emails: useEmailStore() }
+}
+
+const modal = page.getByRole('dialog')
+const button = (name: string) => modal.getByRole('button', { name, exact: true })
+const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
+const findLink = () => frame()?.contentDocument?.getElementById('link')
+
+test('only the latest message shows and is marked read, and one that fails can be loaded again', async () => {
+  const { request, answer, marked } = await openScreen()
+  await request('slow')
+  await expect.element(modal.getByRole('status', { name: 'Loading the message' })).toBeVisible()
+  await request('gone')
+  answer('slow')
+  answer('gone', { success: false, error: { message: 'offline' } })
+  await expect.element(modal.getByText('This message could not be loaded.')).toBeVisible()
+  await expect.element(modal).toHaveAccessibleName('No message open')
+
+  await button('Try again').click()
+  answer('gone', opened('gone', { subject: 'Tides', unread: true }))
+  await expect.element(modal).toHaveAccessibleName('Tides')
+  await expect.poll(() => marked).toEqual([[{ emailId: 'gone', accountId, isRead: true }]])
+})
+
+test('each Escape closes one layer, also from inside the message, and Tab goes round in it', async () => {
+  const { below, request, answer } = await openScreen()
+  await request('m1')
+  answer('m1')
+  await expect.poll(findLink).toBeTruthy()
+  expect(snapshotContext().has('mail.reader.open')).toBe(true)
+  await expect.element(button('Close')).toHaveFocus()
+
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  expect(document.activeElement).toBe(frame())
+  await userEvent.keyboard('{Tab}')
+  await expect.poll(() => frame()?.contentDocument?.activeElement?.id).toBe('link')
+  await userEvent.keyboard('{Tab}')
+  await expect.element(button('Close')).toHaveFocus()
+
+  await button('Translate into').click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  findLink()?.focus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(modal).not.toBeInTheDocument()
+  await expect.element(below).toHaveFocus()
+  expect(snapshotContext().has('mail.reader.open')).toBe(false)
+})
+
+test('an answer and a message to somebody are asked of the mail screen', async () => {
+  const { request, answer, emails } = await openScreen()
+  await request('m1')
+  answer('m1')
+  await button('Reply to all').click()
+  expect(emails.pendingReply).toMatchObject({ mode: 'replyAll', origin: { id: 'm1' } })
+  await expect.element(modal).not.toBeInTheDocument()
+
+  await request('m2')
+  answer('m2', opened('m2', { htmlBody: '<a id="link" href="mailto:mira@example.com">Mira</a>' }))
+  await expect.poll(findLink).toBeTruthy()
+  findLink()?.click()
+  expect(emails.pendingCompose).toEqual({ mode: 'new', prefillTo: ['mira@example.com'] })
+  await expect.element(modal).not.toBeInTheDocument()
+})
