@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import { h, nextTick, reactive } from 'vue'
+import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { type Composer, createComposer } from '../../composer.ts'
+import type { ComposerInputs } from '../../composer-context.ts'
+import type { AiWritePanelMethods } from './panel-methods.ts'
+
+const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) => {
+  applyConfirmed({
+    aiWriteAutoOpenOnReply: true,
+    aiWriteSpaceTrigger: true,
+    aiWriteSpaceOptoutRetired: false,
+  })
+  const reports: string[] = []
+  const emitted: string[] = []
+  openPageBridge({
+    tracking: {
+      event: (name, fields) => void reports.push([name, ...Object.values(fields ?? {})].join(' ')),
+    },
+    config: { setAiWriteSpaceTrigger: () => true },
+  })
+  const inputs = reactive<ComposerInputs>({ mode: 'new', accounts: [exampleAccount('gmail', [])], ...given })
+  let composer: Composer | undefined
+  showComponent({
+    setup() {
+      const created = createComposer(inputs, name => emitted.push(name))
+      composer = created
+      return () =>
+        h('div', {
+          ref: element => {
+            created.editor = element as HTMLElement | null
+          },
+          contenteditable: true,
+          tabindex: 0,
+          innerHTML: html,
+        })
+    },
+  })
+  await nextTick()
+  const { editor } = composer ?? {}
+  if (!composer || !editor) throw new Error('No composer')
+  composer.state.priming = false
+  emitted.length = 0
+  const select = (start: [Node | null, number], end = start): void => {
+    if (start[0] && end[0]) getSelection()?.setBaseAndExtent(start[0], start[1], end[0], end[1])
+  }
+  return { composer, editor, reports, emitted, select }
+}
+
+test('the panel opens at the caret and closes without a trace, so no draft is saved', async () => {
+  const html = '<p>Hello world</p><div id="vedovud-signature">Ada</div>'
+  const { composer, editor, emitted, reports, select } = await openComposer(html)
+  composer.openAiWrite()
+  // Without a caret it opens where the user would write.
+  expect(editor.firstElementChild).not.toBe(composer.aiSession.anchorEl)
+  expect(composer.aiSession.anchorEl?.nextElementSibling?.id).toBe('vedovud-signature')
+  await composer.handleCursorAiWriteClose()
+
+  const text = editor.querySelector('p')?.firstChild ?? null
+  select([text, 5])
+  composer.openAiWrite('shortcut')
+  composer.openAiWrite('shortcut')
+  expect(composer.getCursorContextForAi()).toMatchObject({ text_before_cursor: 'Hello' })
+  getSelection()?.removeAllRanges()
+  await composer.handleCursorAiWriteClose()
+  expect([editor.innerHTML, emitted]).toEqual([html, []])
+  expect([getSelection()?.anchorNode, getSelection()?.anchorOffset, document.activeElement]).toEqual([
+    text,
+    5,
+    editor,
+  ])
+  expect(reports.filter(line => line.startsWith('ai_write'))).toEqual([
+    'ai_write_opened toolbar compose false',
+    'ai_write_opened shortcut compose false',
+  ])
+})
+
+test('a paragraph selected by a triple click keeps the next one out of it', async () => {
+  const { composer, editor, select } = await openComposer('<p>a</p><p>b</p>')
+  const [first, second] = editor.children
+  select([first?.firstChild ?? null, 0], [second ?? null, 0])
+  composer.openAiWrite()
+  expect(composer.aiSession.savedRange?.toString()).toBe('a')
+  expect(first?.nextSibling).toBe(composer.aiSession.anchorEl)
+})
+
+test.for([
+  ['reply', {}, true, 'auto_reply reply'],
+  ['replyAll', {}, true, 'auto_reply reply_all'],
+  ['reply', { replyAiPrompt: ' ' }, true, 'auto_reply reply'],
+  ['forward', { replyAiPrompt: ' Thank them ' }, true, 'reply_prompt forward'],
+  // What is no answer may still become one.
+  ['forward', {}, false, 'auto_reply reply'],
+  ['new', { replyAiPrompt: 'Thank them' }, false, 'reply_prompt reply'],
+] as const)(
+  'an answer opens the assistant by itself, once: %s %o',
+  async ([mode, given, opensAtOnce, opening]) => {
+    const { composer, reports } = await openComposer('<p>a</p>', { mode, ...given })
+    const prompts: string[] = []
+    composer.aiPanel = {
+      prefillPrompt: text => prompts.push(text),
+    } as Partial<AiWritePanelMethods> as AiWritePanelMethods
+    await composer.fireAutoReplyOpenOnce(mode)
+    expect(composer.aiSession.isOpen).toBe(opensAtOnce)
+    for (const kind of ['reply', 'replyAll'] as const) {
+      composer.closeAiWrite('bail')
+      await composer.fireAutoReplyOpenOnce(kind)
+    }
+    expect(reports.filter(line => line.startsWith('ai_write'))).toEqual([`ai_write_opened ${opening} false`])
+    expect(prompts).toEqual(opening.startsWith('reply_prompt') ? ['Thank them'] : [])
+  },
+)
+
+test('nothing opens by itself for whoever has switched that off', async () => {
+  const { composer } = await openComposer('<p>a</p>', { mode: 'reply' })
+  applyConfirmed({ aiWriteAutoOpenOnReply: false })
+  await composer.fireAutoReplyOpenOnce('reply')
+  applyConfirmed({ aiWriteAutoOpenOnReply: true })
+  await composer.fireAutoReplyOpenOnce('replyAll')
+  expect(composer.aiSession.isOpen).toBe(false)
+})
+
+test('who closes the panel of the space bar unused is offered to switch that off, and can take it back', async () => {
+  const { composer, editor, select } = await openComposer('<p><br></p>')
+  const openWithSpace = () => {
+    select([editor.firstChild, 0])
+    composer.openAiWrite('space')
+    return composer.showSpaceOptout
+  }
+  expect(openWithSpace()).toBe(false)
+  composer.handleAiWriteDismissed({ hadPrompt: false })
+  await composer.handleCursorAiWriteClose()
+  expect(openWithSpace()).toBe(true)
+  await composer.handleSpaceOptout()
+  expect([appPreferences.aiWriteSpaceTrigger, composer.showSpaceOptout]).toEqual([false, false])
+  const [toast] = useAppToast().toasts.value
+  expect([toast?.text, toast?.hideClose]).toEqual(['Space no longer opens the assistant', true])
+  await toast?.action?.onClick()
+  expect([appPreferences.aiWriteSpaceTrigger, appPreferences.aiWriteSpaceOptoutRetired]).toEqual([
+    true,
+    false,
+  ])
+  expect(composer.showSpaceOptout).toBe(false)
+})
