@@ -13,6 +13,11 @@ export const AI_WRITE_GENERATED_SELECTOR = '[id^="ai-generated-"]'
 export const AI_WRITE_REPLACED_SELECTOR = '[id^="ai-original-"]'
 /** Where the next answer goes after one was taken away. */
 export const AI_WRITE_PLACEHOLDER_SELECTOR = '[id="ai-regeneration-placeholder"]'
+export const AI_WRITE_PREVIEW_SELECTOR = [
+  AI_WRITE_GENERATED_SELECTOR,
+  AI_WRITE_REPLACED_SELECTOR,
+  AI_WRITE_PLACEHOLDER_SELECTOR,
+].join()
 
 export const isInsideAiWriteAnchor = (node: Node | null | undefined): boolean => {
   const element = node instanceof Element ? node : node?.parentElement

@@ -2,12 +2,7 @@
 // such cuts so that not only the HTML but also the nodes are those of before, because the browser's undo knows a text
 // by its node.
 
-import {
-  AI_WRITE_ANCHOR_SELECTOR,
-  AI_WRITE_GENERATED_SELECTOR,
-  AI_WRITE_PLACEHOLDER_SELECTOR,
-  AI_WRITE_REPLACED_SELECTOR,
-} from '../marks.ts'
+import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PREVIEW_SELECTOR } from '../marks.ts'
 
 export const SPLIT_HEAD = 'data-ai-edit-split-head'
 export const SPLIT_BEFORE = 'data-ai-edit-split-before'
@@ -18,12 +13,7 @@ const CUTS = 'data-ai-edit-cuts'
 type Cuts = Readonly<{ start: number; end: number }>
 
 const NO_TEXT = 'img, hr, table, input, video, audio, svg, canvas'
-const OF_ASSISTANT = [
-  AI_WRITE_ANCHOR_SELECTOR,
-  AI_WRITE_GENERATED_SELECTOR,
-  AI_WRITE_REPLACED_SELECTOR,
-  AI_WRITE_PLACEHOLDER_SELECTOR,
-].join()
+const OF_ASSISTANT = `${AI_WRITE_ANCHOR_SELECTOR}, ${AI_WRITE_PREVIEW_SELECTOR}`
 
 export const isOfAssistant = (node: Node): boolean => node instanceof Element && node.matches(OF_ASSISTANT)
 

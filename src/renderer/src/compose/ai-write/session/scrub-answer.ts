@@ -32,16 +32,14 @@ export const scrubAnswer = (html: string, editor: HTMLElement): string => {
   return answer.innerHTML
 }
 
-/** A rewritten text repeats the pictures that it had. They keep their marks. */
+/** A rewritten text repeats the pictures that it had, with their marks. No answer brings others. */
 const keepOwnPictures = (answer: HTMLElement, editor: HTMLElement): void => {
   const images = answer.querySelectorAll('img')
   if (images.length === 0) return
   const own = new Map(selectAll(editor, 'img[src]').map(image => [getAttribute(image, 'src'), image]))
   for (const image of images) {
-    const source = image.getAttribute('src')
-    const known = own.get(source)
-    if (known) image.replaceWith(answer.ownerDocument.importNode(known))
-    else if (!source?.startsWith('data:image/')) image.replaceWith(image.alt)
+    const known = own.get(image.getAttribute('src'))
+    image.replaceWith(known ? answer.ownerDocument.importNode(known) : image.alt)
   }
 }
 

@@ -203,6 +203,15 @@ test('typing goes on around the panel, and nothing changes its place', async () 
   expect(snapshotContext().has('aiWrite.open')).toBe(false)
 })
 
+test('a quoted message keeps its text, whatever names it has', () => {
+  const { editor, session, openSession } = openEditor('<p>|</p><div id="ai-generated-1">Quote</div>')
+  openSession()
+  expect(session.serializeBody()).toContain('Quote')
+  propose(session, NEW, BLOCK)
+  session.commit('discard')
+  expect(editor.textContent).toBe('Quote')
+})
+
 test('a change of the text ends what was opened over a selection, but not what is typed into the panel', () => {
   const { editor, session, startSession, openSession, range } = openEditor('<p>Hello |world|</p>')
   let bails = 0

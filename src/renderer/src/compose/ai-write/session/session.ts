@@ -8,7 +8,12 @@ import {
   type SerializedEditorRange,
   serializeEditorRange,
 } from '../../editor/editor-ranges.ts'
-import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PLACEHOLDER_SELECTOR, isInsideAiWriteAnchor } from '../marks.ts'
+import {
+  AI_WRITE_ANCHOR_SELECTOR,
+  AI_WRITE_PLACEHOLDER_SELECTOR,
+  AI_WRITE_PREVIEW_SELECTOR,
+  isInsideAiWriteAnchor,
+} from '../marks.ts'
 import {
   acceptPreview,
   discardPreview,
@@ -123,6 +128,7 @@ export const useAiWriteSession = (
     open({ trigger, savedRange, hasSelection }) {
       const editor = claimEditor('open')
       if (!editor) return { placement: 'editor-top' }
+      forgetForeignMarks(editor)
       const isInEditor = savedRange && editor.contains(savedRange.commonAncestorContainer)
       const { anchor, split, placement } = isInEditor
         ? insertAnchorAtRange(savedRange, editor, hasSelection, log)
@@ -280,6 +286,11 @@ export const useAiWriteSession = (
     openTrigger,
     ...operations,
   })
+}
+
+/** A quoted message can have the same names. Its text would go with the next discard. */
+const forgetForeignMarks = (editor: HTMLElement): void => {
+  for (const element of editor.querySelectorAll(AI_WRITE_PREVIEW_SELECTOR)) element.removeAttribute('id')
 }
 
 /** The halves of a paragraph only count as a pair. */
