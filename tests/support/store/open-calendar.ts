@@ -1,5 +1,6 @@
 // The calendar store of a window in Node, over the real calendar service, its cache and the local backend.
 
+import { nextTick } from 'vue'
 import { calendarHandlers } from '#main/app/bridge/calendar-handlers.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
@@ -10,6 +11,7 @@ import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-ev
 import { openQuietMailbox } from '../mailbox/listed-mail.ts'
 import { USER } from '../mailbox/open-mailbox.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
+import { waitFor } from '../wait-for.ts'
 import { openStores } from './open-stores.ts'
 
 /** The sample accounts have one empty calendar each. Nothing is loaded before `init`. */
@@ -48,4 +50,17 @@ export const openCalendar = async () => {
       return created.event
     },
   }
+}
+
+/** The same, with events in the week of 7 March 2027, which is on screen in UTC. */
+export const openWeek = async (...events: readonly Partial<CreateEventParams>[]) => {
+  const opened = await openCalendar()
+  const { calendar, create } = opened
+  for (const event of events) await create(event)
+  calendar.referenceTz = 'UTC'
+  calendar.rangeFirstDay = '2027-03-07'
+  await nextTick()
+  await calendar.init()
+  await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+  return opened
 }

@@ -1,10 +1,119 @@
 // What the user has just changed stays on top of the server's rows until its lists show it.
 
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
+import { calendarPainter } from './calendar-colours.ts'
+import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-events.ts'
 import type { CalendarContext } from './context.ts'
+import { withPendingColour } from './event-colours.ts'
+import { patchRow } from './patch-row.ts'
+import { answersLeft, pendingAnswerOf } from './pending-answers.ts'
 import type { AskedAt } from './shared-actions.ts'
+import type { ConfirmedEvent, PendingReminder } from './state.ts'
 
-export const pendingChanges = (_store: CalendarContext) => ({
-  applyPendingEventPatches: (rows: readonly CalendarEvent[]): readonly CalendarEvent[] => rows,
-  retirePendingChanges(_rows: readonly CalendarEvent[], _asked: AskedAt): void {},
-})
+/** By then the lists of a provider have caught up: a row that still differs was changed again. */
+const LISTS_CATCH_UP_MS = 60_000
+
+export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) => {
+  const { state, pending, log, actions } = store
+  /** Of the rows that differ, as they came. A change that ends without a new list gives them back. */
+  const serverRows = new WeakMap<CalendarEvent, CalendarEvent>()
+
+  /** In this order, the user's own changes win over what the provider has confirmed before. */
+  const createPatch = (): ((serverRow: CalendarEvent) => CalendarEvent) => {
+    const now = Date.now()
+    const paint = calendarPainter(state.providerCalendars)
+    const confirm = (row: CalendarEvent, { event }: ConfirmedEvent): CalendarEvent =>
+      showsConfirmedEvent(row, event) ? row : mergeConfirmedEvent(row, event, state.outlookCategories)
+
+    return serverRow => {
+      const key = calendarEventKey(serverRow)
+      const confirmed = pending.confirmedEvents.get(key)
+      const row = paint(withPendingColour(confirmed ? confirm(serverRow, confirmed) : serverRow, pending))
+      const times = pending.times.get(key)
+      const status = pendingAnswerOf(row, pending, now)
+      return patchRow(row, {
+        ...(times && { startTime: times.startTime, endTime: times.endTime }),
+        ...pending.reminders.get(key),
+        ...(status && { myResponseStatus: status }),
+      })
+    }
+  }
+
+  const applyPendingEventPatches = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] => {
+    const patch = createPatch()
+    return rows.map(row => {
+      const serverRow = serverRows.get(row) ?? row
+      const patched = patch(serverRow)
+      if (patched === serverRow) return serverRow
+      if (hasSameFields(patched, row)) return row
+      serverRows.set(patched, serverRow)
+      return patched
+    })
+  }
+
+  const showPendingChanges = (): void => {
+    state.events = applyPendingEventPatches(state.events)
+  }
+
+  const retireConfirmedEvents = (rows: readonly CalendarEvent[], askedAt: number): void => {
+    const left = new Map(pending.confirmedEvents)
+    for (const row of rows) {
+      const key = calendarEventKey(row)
+      const confirmed = left.get(key)
+      if (!confirmed) continue
+      const isOld = askedAt - confirmed.storedAt > LISTS_CATCH_UP_MS
+      if (isOld || showsConfirmedEvent(row, confirmed.event)) left.delete(key)
+    }
+    pending.confirmedEvents = left
+  }
+
+  return {
+    applyPendingEventPatches,
+    showPendingChanges,
+
+    retirePendingChanges(rows: readonly CalendarEvent[], asked: AskedAt): void {
+      const { eventColours, seriesColours, times, reminders } = asked.pending
+      pending.eventColours = entriesSince(pending.eventColours, eventColours)
+      pending.seriesColours = entriesSince(pending.seriesColours, seriesColours)
+      pending.reminders = entriesSince(pending.reminders, reminders)
+      // A list that overtakes the answer to a move cannot know the new times.
+      const accepted = [...times].filter(([, { isAccepted }]) => isAccepted)
+      pending.times = entriesSince(pending.times, new Map(accepted))
+      retireConfirmedEvents(rows, asked.time)
+      Object.assign(pending, answersLeft(pending, asked.pending, rows, Date.now()))
+    },
+
+    /** Once the server has it. Without a source it is the account's default. */
+    patchEventReminder(
+      { id, source }: Pick<CalendarEvent, 'id' | 'source'>,
+      reminder: PendingReminder['reminder'],
+      reminderSource?: PendingReminder['reminderSource'],
+    ): void {
+      const row = state.events.find(event => event.id === id && event.source === source)
+      if (!row) return
+      const key = calendarEventKey(row)
+      const change = { reminder, ...(reminderSource && { reminderSource }) }
+      pending.reminders = new Map(pending.reminders).set(key, change)
+      actions.forgetConfirmedEvents(event => calendarEventKey(event) === key)
+      showPendingChanges()
+    },
+
+    /** From the window only. */
+    removeEvent(source: CalendarSource, eventId: string): void {
+      const left = state.events.filter(event => event.id !== eventId || event.source !== source)
+      if (left.length === state.events.length)
+        log.info(`[useCalendar] remove_event_noop source:${source} id:${eventId}`)
+      else state.events = left
+    },
+  }
+}
+
+/** Without those that stood there already when the server was asked. */
+const entriesSince = <Entry>(
+  entries: ReadonlyMap<string, Entry>,
+  known: ReadonlyMap<string, Entry>,
+): ReadonlyMap<string, Entry> => new Map([...entries].filter(([key, entry]) => known.get(key) !== entry))
+
+const hasSameFields = (one: CalendarEvent, other: CalendarEvent): boolean =>
+  Object.keys(one).length === Object.keys(other).length && patchRow(one, other) === one

@@ -7,7 +7,12 @@ import type {
   CalendarConnectionStatus,
   CalendarEntry,
 } from '#shared/types/calendar-accounts.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type {
+  CalendarEvent,
+  CalendarMutationResult,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { PendingChanges } from './state.ts'
 
 export type EventLoad = Readonly<{
@@ -19,6 +24,8 @@ export type EventLoad = Readonly<{
 
 /** How far the pending changes had come when the server was asked for events. */
 export type AskedAt = Readonly<{ pending: Readonly<PendingChanges>; time: number }>
+
+export type EventWrite = Omit<UpdateEventParams, 'eventId' | 'platform'>
 
 export type SharedActions = Readonly<{
   /** Of the visible window. Never rejects, and does nothing before the first `init` of a user. */
@@ -45,4 +52,11 @@ export type SharedActions = Readonly<{
   applyPendingEventPatches(rows: readonly CalendarEvent[]): readonly CalendarEvent[]
   /** Forgets the changes that a fresh answer of the server has settled. */
   retirePendingChanges(rows: readonly CalendarEvent[], asked: AskedAt): void
+  /** After each change of what lies on top of the rows. */
+  showPendingChanges(): void
+  mergeMutationEvent(event: CalendarEvent | undefined): void
+  /** For events that have changed again since a provider confirmed them, and nobody has told how they are now. */
+  forgetConfirmedEvents(hasChanged: (event: CalendarEvent) => boolean): void
+  /** With an `etag`, the change is refused when the event is no longer the one that the user has seen. */
+  writeEvent(event: CalendarEvent, change: EventWrite): Promise<IpcResult<CalendarMutationResult>>
 }>

@@ -193,7 +193,7 @@ export type PendingColour = Readonly<{ hex?: string; colorId?: string }>
 /** Recolours only the occurrences that have one of the `priors`, where "" stands for no colour of their own. */
 export type PendingSeriesColour = PendingColour & Readonly<{ priors: ReadonlySet<string> }>
 
-export type PendingTimes = Readonly<{ startTime: string; endTime: string }>
+export type PendingTimes = Readonly<{ startTime: string; endTime: string; isAccepted: boolean }>
 export type PendingReminder = Readonly<{ reminder: EventReminder; reminderSource?: 'event' | 'series' }>
 
 export type PendingAnswer = Readonly<{

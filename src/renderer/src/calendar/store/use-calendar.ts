@@ -4,11 +4,17 @@
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { calendarColours } from './calendar-colours.ts'
+import { confirmedEvents } from './confirmed-events.ts'
 import { connection } from './connection.ts'
 import { createCalendarContext } from './context.ts'
+import { eventColours } from './event-colours.ts'
 import { eventWindow } from './event-window.ts'
+import { eventWrites } from './event-writes.ts'
 import { liveRefresh } from './live-refresh.ts'
+import { pendingAnswers } from './pending-answers.ts'
 import { pendingChanges } from './pending-changes.ts'
+import { reschedule } from './reschedule.ts'
 import { roster } from './roster.ts'
 import { endWithUser } from './sign-out.ts'
 import { timeZones } from './time-zones.ts'
@@ -20,6 +26,12 @@ export const useCalendar = defineStore('calendar', () => {
   const actions = joinActions(store, [
     // A file that watches or reads while it is set up stands behind those whose actions it calls then.
     pendingChanges,
+    confirmedEvents,
+    pendingAnswers,
+    eventWrites,
+    calendarColours,
+    eventColours,
+    reschedule,
     roster,
     connection,
     eventWindow,

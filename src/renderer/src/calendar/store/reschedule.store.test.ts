@@ -1,0 +1,106 @@
+import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
+import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-event.ts'
+import { openWeek } from '#tests/support/store/open-calendar.ts'
+
+const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
+const at = (hour: number): string => `2027-03-08T${hour}:00:00.000Z`
+
+/** An event at ten. */
+const openMoves = async (event: Partial<CreateEventParams> = {}) => {
+  const opened = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11), ...event })
+  const { calendar } = opened
+  const row = (): CalendarEvent => {
+    const found = calendar.visibleEvents[0]
+    if (!found) throw new Error('The event is not on screen')
+    return found
+  }
+  return {
+    ...opened,
+    row,
+    hour: () => new Date(row().startTime).getUTCHours(),
+    moveTo: (hour: number, event = row()) =>
+      calendar.rescheduleEvent({ event, startTime: at(hour), endTime: at(hour + 1) }),
+  }
+}
+
+test('quick moves are all accepted, and a list that lags behind never shows an old time', async () => {
+  const { calendar, main, hour, moveTo } = await openMoves()
+  const shown: number[] = []
+  const stop = watch(hour, time => shown.push(time), { flush: 'sync' })
+  const oldList = { success: true, data: { events: calendar.events } }
+  const catchUp = main.calendar.intercept('listEvents', async () => oldList)
+
+  const write = main.calendar.holdNext('updateEvent')
+  const first = moveTo(12)
+  expect(hour()).toBe(12)
+  await write.answered
+  await calendar.refresh()
+  const second = moveTo(14)
+  write.release()
+  expect(await Promise.all([first, second])).toEqual(['ok', 'ok'])
+  for (let lists = 0; lists < 3; lists++) await calendar.refresh()
+  expect(await moveTo(16)).toBe('ok')
+  await calendar.refresh()
+  catchUp()
+  await calendar.refresh()
+  stop()
+  expect(shown).toEqual([12, 14, 16])
+})
+
+test('a refused move goes back to the last time that was accepted', async () => {
+  const { calendar, main, hour, moveTo } = await openMoves()
+  const refuse = (hours: readonly number[]) =>
+    main.calendar.intercept('updateEvent', async (answer, change) =>
+      hours.some(refused => at(refused) === (change as { startTime: string }).startTime) ? FAILURE : answer(),
+    )
+  refuse([12])
+  expect([await moveTo(12), hour()]).toEqual(['failed', 10])
+
+  const moves = [moveTo(12), moveTo(13)]
+  expect([await Promise.all(moves), hour()]).toEqual([['failed', 'ok'], 13])
+
+  refuse([15, 16])
+  const later = [moveTo(14), moveTo(15), moveTo(16)]
+  expect([await Promise.all(later), hour()]).toEqual([['ok', 'failed', 'failed'], 14])
+  await calendar.refresh()
+  expect(hour()).toBe(14)
+})
+
+test('a change made elsewhere after a move shows a minute later', async () => {
+  const { calendar, calendarApi, row, hour, moveTo } = await openMoves()
+  await moveTo(12)
+  const { id: eventId, source: platform } = row()
+  await calendarApi.updateEvent({ eventId, platform, startTime: at(17), endTime: at(18), timezone: 'UTC' })
+  const movedAt = Date.now()
+  const now = vi.spyOn(Date, 'now')
+  for (const [seconds, expected] of [
+    [50, 12],
+    [61, 17],
+  ] as const) {
+    now.mockReturnValue(movedAt + seconds * 1000)
+    await calendar.refresh()
+    expect(hour()).toBe(expected)
+  }
+  expect(await moveTo(18)).toBe('ok')
+})
+
+test('what cannot be moved is not sent', async () => {
+  const { main, row, moveTo } = await openMoves()
+  const event = row()
+  expect([
+    await moveTo(10),
+    await moveTo(12, { ...event, id: 'gone' }),
+    await moveTo(12, { ...event, role: 'invitee', capabilities: {} }),
+  ]).toEqual(['noop', 'stale', 'denied'])
+  expect(main.calendar.callsOf('updateEvent')).toEqual([])
+})
+
+test.each([
+  ['google', 'Europe/Berlin', 'Europe/Berlin'],
+  ['outlook', 'Europe/Berlin', 'UTC'],
+])('an event of %s keeps the zone in which it repeats', async (platform, timezone, sent) => {
+  const { main, row, moveTo } = await openMoves({ platform, timezone })
+  expect(await moveTo(12, { ...row(), timeZone: timezone })).toBe('ok')
+  expect(main.calendar.callsOf('updateEvent')).toEqual([expect.objectContaining({ timezone: sent })])
+})
