@@ -2,8 +2,8 @@
 
 import { type Ref, watch } from 'vue'
 import type { AiWritePort } from '../ai-write-port.ts'
+import type { AiWritePanelMethods } from '../panel-contract.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
-import type { AiWritePanelMethods } from './panel-methods.ts'
 
 /** For names that the assistant gives as recipients. */
 export type AiWriteLookups = {

@@ -1,40 +1,18 @@
 // What the composer tells the assistant of the message: what kind it is, where the caret stands, and its files.
 
 import { computed } from 'vue'
-import { canonicalPlatform, type ProviderKind } from '#shared/mail/account-ids.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { composerModeToWire, type WireWriteMode } from '#shared/mail/write-mode.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn } from '../../editor/links.ts'
+import type { AiWriteAttachmentSource, AiWriteCursorContext } from '../panel-contract.ts'
 
-/** Fields in snake case cross to the server as they are. */
-export type AiWriteCursorContext = Readonly<{
-  text_before_cursor: string
-  text_after_cursor: string
-  is_at_end: boolean
-  is_at_start: boolean
-}>
-
-type ProviderReference = Readonly<{
-  platform: ProviderKind
-  account_id: string
-  message_id: string
-  attachment_id: string
-}>
-
-export type AiWriteAttachmentSource = Readonly<{
-  id: string
-  filename: string
-  mime_type: string
-  source: 'original_message' | 'draft'
-  status: 'pending' | 'failed' | 'ready'
-  storage_url?: string
-  orvisto_file_id?: string
-  orvisto_path?: string
-}> &
-  Partial<ProviderReference>
+type ProviderReference = Required<
+  Pick<AiWriteAttachmentSource, 'platform' | 'account_id' | 'message_id' | 'attachment_id'>
+>
 
 type AttachmentOwners = Readonly<{
   originMail: EmailRow | null | undefined

@@ -7,7 +7,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { type Composer, createComposer } from '../../composer.ts'
 import type { ComposerInputs } from '../../composer-context.ts'
-import type { AiWritePanelMethods } from './panel-methods.ts'
+import type { AiWritePanelMethods } from '../panel-contract.ts'
 
 const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) => {
   applyConfirmed({
@@ -19,7 +19,10 @@ const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) =
   const emitted: string[] = []
   openPageBridge({
     tracking: {
-      event: (name, fields) => void reports.push([name, ...Object.values(fields ?? {})].join(' ')),
+      event(name, fields) {
+        reports.push([name, ...Object.values(fields)].join(' '))
+        return { success: true, data: true }
+      },
     },
     config: { setAiWriteSpaceTrigger: () => true },
   })
@@ -27,7 +30,7 @@ const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) =
   let composer: Composer | undefined
   showComponent({
     setup() {
-      const created = createComposer(inputs, name => emitted.push(name))
+      const created = createComposer(inputs, (...event) => void emitted.push(event[0]))
       composer = created
       return () =>
         h('div', {
