@@ -6,7 +6,7 @@ import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { type Composer, createComposer } from '../../composer.ts'
-import type { ComposerInputs } from '../../composer-context.ts'
+import type { ComposerEmit, ComposerInputs } from '../../composer-context.ts'
 import type { AiWritePanelMethods } from '../panel-contract.ts'
 
 const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) => {
@@ -17,6 +17,7 @@ const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) =
   })
   const reports: string[] = []
   const emitted: string[] = []
+  const emit = ((name: string) => emitted.push(name)) as unknown as ComposerEmit
   openPageBridge({
     tracking: {
       event(name, fields) {
@@ -30,7 +31,7 @@ const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) =
   let composer: Composer | undefined
   showComponent({
     setup() {
-      const created = createComposer(inputs, (...event) => void emitted.push(event[0]))
+      const created = createComposer(inputs, emit)
       composer = created
       return () =>
         h('div', {
