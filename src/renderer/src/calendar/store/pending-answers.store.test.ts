@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest'
+import type { AttendeeResponse, CalendarEvent } from '#shared/types/calendar-event.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openCalendar } from '#tests/support/store/open-calendar.ts'
+
+type Answers = Readonly<Record<string, AttendeeResponse>>
+
+/** Invitations by their ids: "single", and the occurrences of one series. */
+const openInvitations = async (first: Answers) => {
+  const { calendar, main } = await openCalendar()
+  let sent = first
+  let meanwhile = () => {}
+  const list = (): readonly CalendarEvent[] =>
+    Object.entries(sent).map(([id, myResponseStatus]) =>
+      exampleEvent({ id, myResponseStatus, ...(id !== 'single' && { recurringEventId: 'series' }) }),
+    )
+  main.calendar.intercept('listEvents', async () => {
+    meanwhile()
+    return { success: true, data: { events: list() } }
+  })
+  await calendar.init()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  afterUse(() => vi.useRealTimers())
+  return {
+    calendar,
+    shown: () => Object.fromEntries(calendar.events.map(event => [event.id, event.myResponseStatus])),
+    answer: (
+      id: string,
+      status: AttendeeResponse,
+      reach?: Readonly<{ broad: boolean; alsoIds?: readonly string[]; excludeIds?: readonly string[] }>,
+    ) =>
+      calendar.patchEventResponseStatus(
+        id,
+        status,
+        calendar.events.find(event => event.id === id),
+        reach && { seriesId: 'series', ...reach },
+      ),
+    /** A list with these answers. The `action` comes after it was asked for. */
+    async load(answers: Answers, action = () => {}) {
+      sent = answers
+      meanwhile = action
+      await calendar.refresh()
+    },
+  }
+}
+
+test('an answer shows until a list that was asked for later has it, or for a minute', async () => {
+  const { calendar, shown, answer, load } = await openInvitations({ single: 'needsAction' })
+  await load({ single: 'accepted' }, () => answer('single', 'accepted'))
+  await load({ single: 'needsAction' })
+  expect(shown()).toEqual({ single: 'accepted' })
+
+  vi.advanceTimersByTime(59_000)
+  expect(shown()).toEqual({ single: 'accepted' })
+  vi.advanceTimersByTime(1000)
+  expect(shown()).toEqual({ single: 'needsAction' })
+
+  answer('single', 'accepted')
+  await load({ single: 'accepted' })
+  await load({ single: 'declined' })
+  expect(shown()).toEqual({ single: 'declined' })
+  calendar.patchEventResponseStatus('unknown', 'accepted')
+})
+
+const SERIES = { a: 'needsAction', b: 'needsAction', c: 'declined', d: 'tentative' } as const
+
+test.each([
+  ['a', { broad: true }, { a: 'accepted', b: 'accepted', c: 'declined', d: 'tentative' }],
+  ['c', { broad: true }, { a: 'accepted', b: 'accepted', c: 'accepted', d: 'tentative' }],
+  ['a', { broad: false }, { a: 'accepted', b: 'needsAction', c: 'declined', d: 'tentative' }],
+  [
+    'a',
+    { broad: true, alsoIds: ['d'], excludeIds: ['b'] },
+    { a: 'accepted', b: 'needsAction', c: 'declined', d: 'accepted' },
+  ],
+] as const)('an answer to the series of %s that is %j reaches these', async (id, reach, expected) => {
+  const { shown, answer, load } = await openInvitations(SERIES)
+  answer(id, 'accepted', reach)
+  expect(shown()).toEqual(expected)
+  await load(SERIES)
+  expect(shown()).toEqual(expected)
+  await load(expected)
+  await load(SERIES)
+  expect(shown()).toEqual(SERIES)
+})
+
+test('of two answers the later one shows, also while the lists know only one of them', async () => {
+  const { shown, answer, load } = await openInvitations(SERIES)
+  answer('a', 'accepted', { broad: true })
+  answer('a', 'declined')
+  expect(shown()).toMatchObject({ a: 'declined', b: 'accepted' })
+  await load({ ...SERIES, a: 'declined' })
+  await load({ ...SERIES, a: 'declined' })
+  expect(shown()).toMatchObject({ a: 'declined', b: 'accepted' })
+  answer('b', 'tentative', { broad: false, alsoIds: ['a'] })
+  expect(shown()).toMatchObject({ a: 'tentative', b: 'tentative' })
+})

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openCalendar, openWeek } from '#tests/support/store/open-calendar.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+test('the latest fifty confirmed events stay on top of rows from elsewhere', async () => {
+  const { calendar } = await openCalendar()
+  const row = (index: number) => exampleEvent({ id: `event-${index}`, etag: 'old' })
+  const confirm = (index: number) =>
+    calendar.mergeMutationEvent({ ...row(index), etag: 'new', title: 'Confirmed' })
+  for (let index = 0; index < 50; index++) confirm(index)
+  confirm(0)
+  const titles = () => [0, 1, 50].map(index => calendar.resolveMutationEvent(row(index)).title)
+  const { title } = row(0)
+  expect(titles()).toEqual(['Confirmed', 'Confirmed', title])
+  confirm(50)
+  expect(titles()).toEqual([title, 'Confirmed', 'Confirmed'])
+  const same = { ...row(1), etag: 'new' }
+  expect(calendar.resolveMutationEvent(same)).toBe(same)
+})
+
+test('a reminder and a removal show at once, and only their rows change', async () => {
+  const { calendar } = await openCalendar()
+  const [one, other] = [exampleEvent({ id: 'one', reminderSource: 'series' }), exampleEvent({ id: 'other' })]
+  calendar.events = [one, other, exampleEvent({ id: 'one', source: 'outlook' })]
+  calendar.patchEventReminder(one, { mode: 'none' })
+  expect(calendar.events[0]).toEqual({ ...one, reminder: { mode: 'none' } })
+  const [changed] = calendar.events
+  calendar.patchEventReminder(other, { mode: 'default' }, 'event')
+  expect(calendar.events[0]).toBe(changed)
+  expect(calendar.events[1]).toEqual({ ...other, reminder: { mode: 'default' }, reminderSource: 'event' })
+  calendar.removeEvent('google', 'one')
+  expect(calendar.events.map(({ id, source }) => [id, source])).toEqual([
+    ['other', 'google'],
+    ['one', 'outlook'],
+  ])
+})
+
+test('events take the colour that the provider has given their calendar', async () => {
+  const { calendar, main } = await openWeek(
+    { title: 'Tea', startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' },
+    { title: 'Red', startTime: '2027-03-09T10:00:00Z', endTime: '2027-03-09T11:00:00Z', colorId: '11' },
+  )
+  await waitFor('the accounts', () => calendar.calendarAccounts.length > 0)
+  const { accountId = '', calendarId = '' } = calendar.visibleEvents[0] ?? {}
+  const colours = () => calendar.visibleEvents.map(event => event.color)
+  const [, redBefore] = colours()
+  expect([calendar.calendarColorCapability(accountId), calendar.eventColorCapability('gone')]).toEqual([
+    'ok',
+    'not_supported',
+  ])
+
+  main.calendar.intercept('updateCalendarColor', async () => ({
+    success: true,
+    data: { status: 'ok', color: '#0b8043' },
+  }))
+  const change = { accountId, calendarId: 'primary', color: '#0b8044' }
+  expect(await calendar.setCalendarColor(change)).toEqual({ status: 'ok', color: '#0b8043' })
+  expect(colours()).toEqual(['#0b8043', redBefore])
+  expect(calendar.primaryCalendarEntryFor(accountId)).toMatchObject({ id: calendarId, color: '#0b8043' })
+
+  main.calendar.intercept('updateCalendarColor', async () => ({
+    success: true,
+    data: { status: 'reconnect_required' },
+  }))
+  expect(await calendar.setCalendarColor(change)).toEqual({ status: 'reconnect_required' })
+  main.calendar.intercept('updateCalendarColor', async () => ({ success: false, error: { message: 'No' } }))
+  expect(await calendar.setCalendarColor(change)).toEqual({ status: 'error', message: 'No' })
+  expect(colours()).toEqual(['#0b8043', redBefore])
+})
+
+test('the categories of a mailbox are read once, unless that fails', async () => {
+  const { calendar, main } = await openCalendar()
+  const fail = main.calendar.intercept('listOutlookCategories', async () => ({
+    success: false,
+    error: { message: 'HTTP 500' },
+  }))
+  expect(await calendar.loadOutlookCategories('me@example.com')).toEqual([])
+  fail()
+  const categories = [{ name: 'Red', hex: '#ff0000' }]
+  main.calendar.intercept('listOutlookCategories', async () => ({ success: true, data: categories }))
+  for (let times = 0; times < 2; times++)
+    expect(await calendar.loadOutlookCategories('me@example.com')).toEqual(categories)
+  expect(main.calendar.callsOf('listOutlookCategories')).toHaveLength(2)
+})
