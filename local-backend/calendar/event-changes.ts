@@ -91,9 +91,9 @@ const changeWhole = (
   return asked || wholeEvent(stored)
 }
 
-/** What all dates get now, none keeps to itself, but for the answers of its guests. */
+/** What all dates get now, none keeps to itself, but for its colour and the answers of its guests. */
 const withoutShared = (exception: Exception, changes: Partial<EventFields>): Exception => {
-  const own = Object.entries(exception).filter(([name]) => !(name in changes))
+  const own = Object.entries(exception).filter(([name]) => name === 'colorId' || !(name in changes))
   const guests = changes.guests?.map(
     guest => exception.guests?.find(({ address }) => address === guest.address) ?? guest,
   )
