@@ -32,6 +32,22 @@ test('a list that answers late stays out of the next folder, and coming back reo
   expect(store.emails.map(({ id }) => id)).toEqual([received.id])
 })
 
+test('the list comes back when the user has cleared the mail that the device had', async () => {
+  const { world, store, gmail, received, settle } = await openWithMessage()
+  for (const accountId of [gmail.accountId, null]) {
+    store.setAccountScope(accountId)
+    await settle()
+    const findRow = () => store.emails.find(({ id }) => id === received.id)
+    const formerRow = findRow()
+    // The message that was opened is marked read on the server first.
+    await expect.poll(() => world.stores().storage.findUnsentWork()).toBeNull()
+    await world.service.clearLocalCache()
+    const countCached = async () => (await world.stores().storage.getEmails([received.id])).length
+    await expect.poll(countCached).toBe(1)
+    await expect.poll(() => findRow() !== formerRow && findRow()?.subject).toBe(received.subject)
+  }
+})
+
 test('a switch by request forgets the search term and the open message, unless it is told to keep them', async () => {
   const { store, workspace, received, settle } = await openWithMessage()
   store.listSearchTerm = 'bridge'

@@ -21,7 +21,7 @@ type View = Readonly<{ accountId: string | null; folderKey: FolderKey | null; fo
 const INBOX = { folderKey: 'inbox', folderId: null } as const
 
 export const createViewSwitch = (context: Context) => {
-  const { store, log, findAccount } = context
+  const { store, mail, log, findAccount } = context
   let loaded = { view: readView(store), listKey: store.listKey }
   /** Set right before the view is written, for the one switch that follows. */
   let nextSwitch: SwitchOptions = {}
@@ -41,7 +41,20 @@ export const createViewSwitch = (context: Context) => {
       else if (listKey !== loaded.listKey) loadList()
     },
   )
-  announceActiveFolder(context)
+  const announceFolder = announceActiveFolder(context)
+
+  /** What the user has cleared from the device comes back with the folder that is shown. */
+  const refillClearedList = async (): Promise<void> => {
+    const hadRows = store.emails.length > 0
+    // Until the main process knows the accounts again, it can refresh nothing.
+    await mail.listAccounts({})
+    announceFolder()
+    await store.reloadListFromCache()
+    if (hadRows && store.emails.length === 0) loadList()
+  }
+  mail.onAccountsChanged(() => {
+    refillClearedList().catch(error => log.debug(`[MailWorkspace] refill failed reason:${messageOf(error)}`))
+  })
 
   const scope = getCurrentScope()
   const hasFirstView = ref(false)
@@ -141,24 +154,24 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
 
 /**
  * The main process refreshes that folder at once. A watcher of its own, because the first view comes without a switch,
- * and the folders of a new account come after it.
+ * and the folders of a new account come after it. Answers what tells it once more.
  */
-const announceActiveFolder = ({ store, mail, log }: Context): void => {
+const announceActiveFolder = ({ store, mail, log }: Context): (() => void) => {
   const realFolderId = computed(() => {
     const { activeAccount, activeFolderKey, activeFolderId } = store
     const id = activeAccount && resolveActiveFolderId(activeAccount, activeFolderKey, activeFolderId)
     return id && !id.startsWith('aggregate:') && !isVirtualFolderId(id) ? id : null
   })
-  watch(
-    [() => store.activeAccountId, realFolderId],
-    ([accountId, folderId]) => {
-      if (!accountId || !folderId) return
-      mail
-        .setActiveFolder({ accountId, folderId })
-        .catch(error => log.debug(`[MailWorkspace] setActiveFolder failed reason:${messageOf(error)}`))
-    },
-    { immediate: true },
-  )
+  const announce = (): void => {
+    const { activeAccountId: accountId } = store
+    const folderId = realFolderId.value
+    if (!accountId || !folderId) return
+    mail
+      .setActiveFolder({ accountId, folderId })
+      .catch(error => log.debug(`[MailWorkspace] setActiveFolder failed reason:${messageOf(error)}`))
+  }
+  watch([() => store.activeAccountId, realFolderId], announce, { immediate: true })
+  return announce
 }
 
 const readView = (store: Store): View => ({
