@@ -111,6 +111,10 @@ test('a sender name stands in the next mail, and stored mail is cleared once not
   await settings().getByText(`Recipients see Mara at home <${imap.address}>`).waitFor()
   await expect.poll(() => nameOf(imap.address).isEnabled()).toBe(true)
   expect(await other.inputValue()).toBe('Half a na')
+  // The mouse selects text there and does not drag the row.
+  await other.dragTo(other, { sourcePosition: { x: 12, y: 14 }, targetPosition: { x: 80, y: 14 } })
+  await page().keyboard.type('A')
+  expect(await other.inputValue()).not.toContain('Half')
   await page().keyboard.press('Escape')
   expect(await other.inputValue()).toBe('')
 

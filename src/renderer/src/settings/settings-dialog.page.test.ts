@@ -95,3 +95,17 @@ test('a question about a mailbox goes with the settings', async () => {
     await expect.element(question).not.toBeInTheDocument()
   }
 })
+
+test('a setting that is asked for has the focus once, also on a page that opens again', async () => {
+  showSettings()
+  requestSettings('accounts')
+  await expect.element(dialog).toBeVisible()
+  requestSettings('general', { focus: 'aiWriteOpen' })
+  const asked = dialog.getByRole('switch', { name: 'By itself on a reply' })
+  await expect.element(asked).toHaveFocus()
+  await expect.element(asked).toBeInViewport()
+  await button('Accounts').click()
+  await button('General').click()
+  await expect.element(asked).toBeInTheDocument()
+  await expect.element(button('General')).toHaveFocus()
+})
