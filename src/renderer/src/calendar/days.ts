@@ -1,7 +1,6 @@
 // Days of the calendar as texts such as "2024-09-08", and the instants between which they lie in a zone.
 
 import { localDay } from '#shared/calendar/event-time.ts'
-import { zonedDayStartUtc } from '#shared/calendar/zoned-time.ts'
 import type { DaysShown, WeekStart } from './store/settings.ts'
 
 /** Both ends belong to it. */
@@ -9,15 +8,23 @@ export type Span = Readonly<{ start: Date; end: Date }>
 
 export const dayOf = (instant: Date, zone: string): string => localDay(instant, zone).date
 
+/** `month` is 1 to 12. */
+export const dayFrom = (year: number, month: number, dayOfMonth: number): string =>
+  new Temporal.PlainDate(year, month, dayOfMonth).toString()
+
 export const addDays = (day: string, days: number): string =>
   Temporal.PlainDate.from(day).add({ days }).toString()
 
+export const daysBetween = (from: string, to: string): number => Temporal.PlainDate.from(from).until(to).days
+
 export const firstOfMonth = (day: string): string => `${day.slice(0, 7)}-01`
 
-export const dayStart = (day: string, zone: string): Date => {
-  const { year, month, day: dayOfMonth } = Temporal.PlainDate.from(day)
-  return zonedDayStartUtc(year, month, dayOfMonth, zone)
-}
+export const addMonths = (day: string, months: number): string =>
+  Temporal.PlainDate.from(day).add({ months }).toString()
+
+/** Where a clock change skips midnight, a day begins with the first time that its clock shows. */
+export const dayStart = (day: string, zone: string): Date =>
+  new Date(Temporal.PlainDate.from(day).toZonedDateTime(zone).epochMilliseconds)
 
 /** Up to the last millisecond before the next day begins. */
 export const spanOfDays = (firstDay: string, days: number, zone: string): Span => ({

@@ -3,6 +3,7 @@
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { addDays, dayFrom, dayStart } from '../days.ts'
 
 /** A column of the calendar. */
 export type GridDay = Readonly<{
@@ -95,11 +96,10 @@ export const buildTimedEventSegments = (
     )
 }
 
-/** Where a clock change skips midnight, the day begins with the first hour that its clock shows. */
 const spanOfDay = ({ year, month, dayNum }: CivilDay, timezone: string): { start: number; end: number } => {
-  const day = new Temporal.PlainDate(year, month, dayNum)
-  const startOf = (date: Temporal.PlainDate) => date.toZonedDateTime(timezone).epochMilliseconds
-  return { start: startOf(day), end: startOf(day.add({ days: 1 })) }
+  const day = dayFrom(year, month, dayNum)
+  const startOf = (date: string) => dayStart(date, timezone).getTime()
+  return { start: startOf(day), end: startOf(addDays(day, 1)) }
 }
 
 const { compare } = new Intl.Collator()

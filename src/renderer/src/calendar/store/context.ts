@@ -4,7 +4,7 @@ import { shallowReactive } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
-import { dayOf, firstDayOfRange, firstOfMonth } from '../days.ts'
+import { dayOf, daysBetween, firstDayOfRange, firstOfMonth } from '../days.ts'
 import { openSettings } from './settings.ts'
 import type { SharedActions } from './shared-actions.ts'
 import {
@@ -26,11 +26,16 @@ export const createCalendarContext = () => {
   const settings = openSettings()
 
   const today = (): string => dayOf(new Date(), settings.referenceTz)
-  const anchorsOfToday = (): Anchors => ({
-    rangeFirstDay: firstDayOfRange(today(), settings),
-    monthFirstDay: firstOfMonth(today()),
-    agendaFirstDay: today(),
-  })
+  const anchorsOfToday = (): Anchors => {
+    const day = today()
+    const rangeFirstDay = firstDayOfRange(day, settings)
+    return {
+      rangeFirstDay,
+      plannerDateOffset: daysBetween(rangeFirstDay, day),
+      monthFirstDay: firstOfMonth(day),
+      agendaFirstDay: day,
+    }
+  }
 
   return {
     user,

@@ -10,9 +10,11 @@ import type {
 import type {
   CalendarEvent,
   CalendarMutationResult,
+  CalendarWindow,
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { GridDay } from '../grid/segments.ts'
 import type { PendingChanges } from './state.ts'
 
 export type EventLoad = Readonly<{
@@ -28,6 +30,17 @@ export type AskedAt = Readonly<{ pending: Readonly<PendingChanges>; time: number
 export type EventWrite = Omit<UpdateEventParams, 'eventId' | 'platform'>
 
 export type SharedActions = Readonly<{
+  /** The columns of the range. */
+  weekDays: ComputedRef<readonly GridDay[]>
+  /** -1 for a day outside the range. */
+  columnOfDay(day: string): number
+  /** Shows the days among which this one is. */
+  moveRangeTo(day: string): void
+  movePlannerTo(day: string): void
+  showInAgenda(day: string): void
+
+  /** What the current view shows. */
+  visibleWindow(): CalendarWindow
   /** Of the visible window. Never rejects, and does nothing before the first `init` of a user. */
   fetchEvents(load?: EventLoad): Promise<void>
   /** The same, with the overlays: for every change of what is visible that no watcher sees. */

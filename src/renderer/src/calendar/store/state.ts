@@ -80,9 +80,11 @@ export type EventFocusRequest = EventFocus & Readonly<{ title: string; nonce: nu
 
 export const AGENDA_PAGE_DAYS = 30
 
-/** The days on which the three views begin. */
+/** Where the three views begin. */
 export type Anchors = {
   rangeFirstDay: string
+  /** The column of the range on which the time-zone planner sits. */
+  plannerDateOffset: number
   /** The first of the month in view. */
   monthFirstDay: string
   agendaFirstDay: string
@@ -90,8 +92,6 @@ export type Anchors = {
 
 type Navigation = {
   agendaDaysLoaded: number
-  /** The column of the range on which the time-zone planner sits. */
-  plannerDateOffset: number
   plannerSelection: PlannerSelection | null
   focusRequest: EventFocusRequest | null
   /** The `calendarEventKey` of the event that a pane has found and highlights. */
@@ -100,7 +100,6 @@ type Navigation = {
 
 const createNavigation = (): Navigation => ({
   agendaDaysLoaded: AGENDA_PAGE_DAYS,
-  plannerDateOffset: 0,
   plannerSelection: null,
   focusRequest: null,
   focusedEventId: null,
@@ -256,8 +255,6 @@ export type InternalState = {
   /** Of the last answer of the server, in epoch milliseconds. */
   lastFetchEndedAt: number
   lastFetchDurationMs: number
-  /** The next change of the range leaves the planner's selection alone. */
-  keepPlannerSelection: boolean
   /** Subscribed sources, by id, and their list: when they were last polled. */
   sourcePolledAt: ReadonlyMap<string, number>
   sourceRosterPolledAt: number
@@ -271,7 +268,6 @@ export const createInternalState = (): InternalState => ({
   eventsWindowKey: null,
   lastFetchEndedAt: 0,
   lastFetchDurationMs: 0,
-  keepPlannerSelection: false,
   sourcePolledAt: new Map(),
   sourceRosterPolledAt: 0,
   sourcePollBusy: false,

@@ -5,6 +5,7 @@ import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { calendarColours } from './calendar-colours.ts'
+import { runClock } from './clock.ts'
 import { confirmedEvents } from './confirmed-events.ts'
 import { connection } from './connection.ts'
 import { createCalendarContext } from './context.ts'
@@ -12,8 +13,11 @@ import { eventColours } from './event-colours.ts'
 import { eventWindow } from './event-window.ts'
 import { eventWrites } from './event-writes.ts'
 import { liveRefresh } from './live-refresh.ts'
+import { navigation } from './navigation.ts'
 import { pendingAnswers } from './pending-answers.ts'
 import { pendingChanges } from './pending-changes.ts'
+import { plannerFocus } from './planner-focus.ts'
+import { range } from './range.ts'
 import { reschedule } from './reschedule.ts'
 import { roster } from './roster.ts'
 import { endWithUser } from './sign-out.ts'
@@ -36,10 +40,14 @@ export const useCalendar = defineStore('calendar', () => {
     connection,
     eventWindow,
     liveRefresh,
+    range,
+    navigation,
+    plannerFocus,
     timeZones,
     workingDay,
   ])
   endWithUser(store)
+  runClock(store.window)
   watchView({ ...store, actions })
 
   return { ...toRefs(store.state), ...toRefs(store.settings), ...toRefs(store.window), ...actions }

@@ -4,28 +4,9 @@
 import { watch } from 'vue'
 import type { CalendarContext } from './context.ts'
 
-export const watchView = ({ settings, state, internal, actions }: CalendarContext<'refresh'>): void => {
-  const refresh = (): void => void actions.refresh()
-
+export const watchView = ({ actions }: CalendarContext<'refresh' | 'visibleWindow'>): void => {
   watch(
-    () => state.rangeFirstDay,
-    () => {
-      if (!internal.keepPlannerSelection) state.plannerSelection = null
-      internal.keepPlannerSelection = false
-      refresh()
-    },
+    () => JSON.stringify(actions.visibleWindow()),
+    () => void actions.refresh(),
   )
-  watch(
-    () => state.monthFirstDay,
-    () => {
-      if (settings.viewMode === 'month') refresh()
-    },
-  )
-  watch(
-    () => [state.agendaFirstDay, state.agendaDaysLoaded],
-    () => {
-      if (settings.viewMode === 'agenda') refresh()
-    },
-  )
-  watch(() => [settings.referenceTz, settings.weekStart], refresh)
 }

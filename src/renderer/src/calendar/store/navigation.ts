@@ -1,0 +1,81 @@
+// Steps through time in each of the three views. Whoever goes from one view to another stays on the same day.
+
+import { computed } from 'vue'
+import { addDays, addMonths, dayFrom, firstOfMonth } from '../days.ts'
+import type { CalendarContext } from './context.ts'
+import type { CalendarViewMode } from './settings.ts'
+import { AGENDA_PAGE_DAYS } from './state.ts'
+
+export const navigation = ({
+  settings,
+  state,
+  today,
+  actions,
+}: CalendarContext<'columnOfDay' | 'movePlannerTo' | 'moveRangeTo'>) => {
+  const showInWeek = (day: string): void => {
+    actions.moveRangeTo(day)
+    actions.movePlannerTo(day)
+  }
+
+  const showInMonth = (day: string): void => {
+    state.monthFirstDay = firstOfMonth(day)
+  }
+
+  const showInAgenda = (day: string): void => {
+    state.agendaFirstDay = day
+    state.agendaDaysLoaded = AGENDA_PAGE_DAYS
+    showInMonth(day)
+  }
+
+  const show = (day: string): void => {
+    if (settings.viewMode === 'week') showInWeek(day)
+    else if (settings.viewMode === 'month') showInMonth(day)
+    else showInAgenda(day)
+  }
+
+  /** Today if the view shows it, else the day with which the view begins. */
+  const dayInView = (): string => {
+    const { rangeFirstDay, monthFirstDay, agendaFirstDay } = state
+    if (settings.viewMode === 'agenda') return agendaFirstDay
+    if (settings.viewMode === 'week') return actions.columnOfDay(today()) >= 0 ? today() : rangeFirstDay
+    return firstOfMonth(today()) === monthFirstDay ? today() : monthFirstDay
+  }
+
+  const stepRange = (direction: 1 | -1): void =>
+    actions.moveRangeTo(addDays(state.rangeFirstDay, direction * settings.daysShown))
+
+  return {
+    /** A date of the computer's own zone, for its year and month only. */
+    viewDate: computed(() => {
+      const { year, month } = Temporal.PlainDate.from(state.monthFirstDay)
+      return new Date(year, month - 1)
+    }),
+
+    setViewMode(mode: CalendarViewMode): void {
+      if (mode === settings.viewMode) return
+      const day = dayInView()
+      settings.viewMode = mode
+      show(day)
+    },
+
+    /** In each of these, `month` is 1 to 12. */
+    goToDay: (year: number, month: number, day: number): void => show(dayFrom(year, month, day)),
+    goToWeekOf(year: number, month: number, day: number): void {
+      settings.viewMode = 'week'
+      showInWeek(dayFrom(year, month, day))
+    },
+
+    goToThisWeek: (): void => showInWeek(today()),
+    goToPrevWeek: (): void => stepRange(-1),
+    goToNextWeek: (): void => stepRange(1),
+
+    goToThisMonth: (): void => showInMonth(today()),
+    goToPrevMonth: (): void => showInMonth(addMonths(state.monthFirstDay, -1)),
+    goToNextMonth: (): void => showInMonth(addMonths(state.monthFirstDay, 1)),
+
+    showInAgenda,
+    goToAgendaToday: (): void => showInAgenda(today()),
+    goToPrevAgendaPage: (): void => showInAgenda(addDays(state.agendaFirstDay, -AGENDA_PAGE_DAYS)),
+    goToNextAgendaPage: (): void => showInAgenda(addDays(state.agendaFirstDay, AGENDA_PAGE_DAYS)),
+  }
+}

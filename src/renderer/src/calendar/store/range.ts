@@ -1,0 +1,98 @@
+// The days that the week view shows: one, three or a whole week. The time-zone planner sits on one of them.
+
+import { clamp } from '@vueuse/core'
+import { computed } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
+import { addDays, dayOf, dayStart, daysBetween, firstDayOfRange, firstOfMonth } from '../days.ts'
+import type { GridDay } from '../grid/segments.ts'
+import type { CalendarContext } from './context.ts'
+import type { DaysShown, WeekStart } from './settings.ts'
+
+export const range = ({ settings, state, window }: CalendarContext) => {
+  const weekDays = computed((): readonly GridDay[] =>
+    Array.from({ length: settings.daysShown }, (_, index) =>
+      gridDay(index, addDays(state.rangeFirstDay, index), settings.referenceTz),
+    ),
+  )
+
+  /** -1 for a day outside the range. */
+  const columnOfDay = (day: string): number => {
+    const column = daysBetween(state.rangeFirstDay, day)
+    return 0 <= column && column < settings.daysShown ? column : -1
+  }
+
+  /** The weekend lies at the ends of a week, whichever day is the first. */
+  const hidesWeekend = (): boolean => settings.hideWeekends && settings.daysShown === 7
+  const visibleDayOffset = computed(() => (hidesWeekend() && settings.weekStart === 0 ? 1 : 0))
+  const visibleDayCount = computed(() => (hidesWeekend() ? 5 : settings.daysShown))
+
+  const moveRangeTo = (day: string): void => {
+    const firstDay = firstDayOfRange(day, settings)
+    if (firstDay !== state.rangeFirstDay) state.plannerSelection = null
+    state.rangeFirstDay = firstDay
+    state.monthFirstDay = firstOfMonth(firstDay)
+  }
+
+  const plannerDay = (): string => addDays(state.rangeFirstDay, state.plannerDateOffset)
+
+  /** To the nearest column that shows. */
+  const movePlannerTo = (day: string): void => {
+    const first = visibleDayOffset.value
+    state.plannerDateOffset = clamp(columnOfDay(day), first, first + visibleDayCount.value - 1)
+  }
+
+  /** The planner keeps its day, and the selection too if its day is still in the range. */
+  const reshapeRange = (shape: Readonly<{ daysShown: DaysShown } | { weekStart: WeekStart }>): void => {
+    const { plannerSelection } = state
+    const selectedDay = addDays(state.rangeFirstDay, plannerSelection?.day ?? 0)
+    const day = plannerDay()
+    Object.assign(settings, shape)
+    state.rangeFirstDay = firstDayOfRange(day, settings)
+    // The other views have their own month in view, to which a switch to the week view goes.
+    if (settings.viewMode === 'week') state.monthFirstDay = firstOfMonth(state.rangeFirstDay)
+    movePlannerTo(day)
+    const column = columnOfDay(selectedDay)
+    state.plannerSelection = plannerSelection && column >= 0 ? { ...plannerSelection, day: column } : null
+  }
+
+  return {
+    weekDays,
+    columnOfDay,
+    visibleDayOffset,
+    visibleDayCount,
+    visibleWeekDays: computed(() =>
+      weekDays.value.slice(visibleDayOffset.value, visibleDayOffset.value + visibleDayCount.value),
+    ),
+    dayIndexOfVisibleColumn: (column: number): number => column + visibleDayOffset.value,
+    /** The column of today, or -1. */
+    todayIndex: computed(() => columnOfDay(dayOf(new Date(window.now), settings.referenceTz))),
+    nowHour: computed(() => zonedDecimalHour(new Date(window.now), settings.referenceTz)),
+    moveRangeTo,
+    movePlannerTo,
+
+    setDaysShown(daysShown: DaysShown): void {
+      if (daysShown === settings.daysShown) return
+      reshapeRange({ daysShown })
+      sendEvent('cal_days_shown_changed', { days: daysShown })
+    },
+
+    setWeekStart(weekStart: WeekStart): void {
+      if (settings.daysShown === 7) reshapeRange({ weekStart })
+      else settings.weekStart = weekStart
+    },
+
+    setHideWeekends(isHidden: boolean): void {
+      settings.hideWeekends = isHidden
+      movePlannerTo(plannerDay())
+    },
+  }
+}
+
+const gridDay = (index: number, day: string, zone: string): GridDay => {
+  const date = Temporal.PlainDate.from(day)
+  const { year, month, day: dayNum } = date
+  // From "calendar.daySun" to "calendar.daySat".
+  const labelKey = `calendar.day${date.toLocaleString('en-US', { weekday: 'short' })}`
+  return { index, date: dayStart(day, zone), year, month, dayNum, labelKey }
+}

@@ -1,0 +1,14 @@
+// How the user wants weeks shown, for the settings and for views that need nothing else of the calendar.
+
+import { computed } from 'vue'
+import { useCalendar } from './use-calendar.ts'
+
+export const useWeekStart = () => {
+  const calendar = useCalendar()
+  return { weekStart: computed(() => calendar.weekStart), setWeekStart: calendar.setWeekStart }
+}
+
+export const useHideWeekends = () => {
+  const calendar = useCalendar()
+  return { hideWeekends: computed(() => calendar.hideWeekends), setHideWeekends: calendar.setHideWeekends }
+}
