@@ -15,6 +15,8 @@ import {
 } from './markers/line-markers.ts'
 import { cachedMembers, rowMarkedAggregate } from './thread-rows.ts'
 
+export type LineDisplay = ReturnType<typeof describeLine>
+
 /** The words and marks of one line. */
 export const describeLine = (list: ListModel, entry: ListEntry) => {
   const { email, row, isThreadMember } = entry

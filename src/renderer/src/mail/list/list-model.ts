@@ -3,6 +3,7 @@
 import { computed, type EmitFn, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { ActionSource } from '../store/email/change-types.ts'
@@ -36,6 +37,8 @@ type ListState = SelectionState & {
   /** Waits for the user's answer. */
   pendingBulkDelete: Readonly<{ ids: readonly string[]; source: ActionSource | undefined }> | null
 }
+
+type ListSection = DateGroup & Readonly<{ entries: readonly ListEntry[] }>
 
 export const createSelectionState = (): SelectionState => ({
   selectedIds: new Set(),
@@ -95,11 +98,14 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
         }),
   )
 
-  const sections = computed(() =>
-    dateGroups.value.map(group => ({
-      ...group,
-      entries: flattenEntries(group.threads, conversations.value),
-    })),
+  const sections = computed((before?: readonly ListSection[]) =>
+    keepUnchanged(
+      before,
+      dateGroups.value.map(group => ({
+        ...group,
+        entries: flattenEntries(group.threads, conversations.value),
+      })),
+    ),
   )
 
   /** By id: the loaded messages, and the cached members of their conversations. */

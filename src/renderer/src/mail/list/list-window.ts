@@ -2,6 +2,7 @@
 
 import { useElementSize, useEventListener } from '@vueuse/core'
 import { computed, nextTick, type Ref, shallowRef, watch } from 'vue'
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import {
   carryOffset,
   groupLabelAt,
@@ -23,7 +24,7 @@ export type ListWindow = ReturnType<typeof useListWindow>
 
 export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement | null>>) => {
   const { props } = list
-  const layout = computed(() => layOutWindow(list))
+  const layout = computed((before?: ListLayout) => keepUnchanged(before, layOutWindow(list)))
   /** The `flatEntryKey` of the line that holds the keyboard's place. */
   const keyboardRowId = shallowRef<string | null>(null)
   /** The height of the date heading that stays at the top and covers what scrolls under it. */

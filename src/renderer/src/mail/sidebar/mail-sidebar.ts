@@ -2,6 +2,7 @@
 
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { showToast } from '#renderer/core/toasts.ts'
@@ -21,7 +22,13 @@ import {
 import type { SidebarCounts } from './sidebar-entries.ts'
 import { createSidebarFolds, rowIds } from './sidebar-folds.ts'
 import { findRowElement } from './sidebar-keys.ts'
-import { buildSections, type FolderRow, findActiveRowId, viewOfRow } from './sidebar-rows.ts'
+import {
+  buildSections,
+  type FolderRow,
+  findActiveRowId,
+  type SidebarSection,
+  viewOfRow,
+} from './sidebar-rows.ts'
 
 export type SidebarInputs = SidebarCounts &
   Readonly<{
@@ -41,15 +48,18 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
   const focusedRowId = ref<string | null>(null)
 
   const accounts = computed(() => store.accounts.map(withShownFolders))
-  const sections = computed(() =>
-    buildSections(accounts.value, {
-      counts: inputs,
-      savedOrder: appPreferences.sidebarFolderOrder,
-      isFolderExpanded: (accountId, folderId) => folds.isOpen(rowIds.folder(accountId, folderId)),
-      t: key => i18n.global.t(key),
-      folds,
-      draft: draft.value,
-    }),
+  const sections = computed((before?: readonly SidebarSection[]) =>
+    keepUnchanged(
+      before,
+      buildSections(accounts.value, {
+        counts: inputs,
+        savedOrder: appPreferences.sidebarFolderOrder,
+        isFolderExpanded: (accountId, folderId) => folds.isOpen(rowIds.folder(accountId, folderId)),
+        t: key => i18n.global.t(key),
+        folds,
+        draft: draft.value,
+      }),
+    ),
   )
   const activeRowId = computed(() =>
     findActiveRowId(accounts.value, {

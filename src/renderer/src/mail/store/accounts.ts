@@ -3,6 +3,7 @@
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'
+import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -34,12 +35,14 @@ const log = getLogger('Accounts')
 
 export const useAccountsStore = defineStore('accounts', () => {
   const user = useUserScope()
-  const state = user.state<AccountsState>(() => ({
-    accounts: [],
-    accountsInitialized: false,
-    accountsServerConfirmed: false,
-    userId: null,
-  }))
+  const state = keepUnchangedFields(
+    user.state<AccountsState>(() => ({
+      accounts: [],
+      accountsInitialized: false,
+      accountsServerConfirmed: false,
+      userId: null,
+    })),
+  )
   const activity = user.state<Activity>(() => ({ sharedLoad: null, stopListening: null }))
   const consumers = new Set<symbol>()
   let hooks: RosterHooks | null = null

@@ -41,8 +41,8 @@ export const bulkChanges = (store: Store) => {
     const hiddenIds = new Set(ids)
     const view = store.selectorSnapshot()
     const before = state.emails
-    const remaining = before.filter(({ id }) => !hiddenIds.has(id))
-    state.emails = remaining
+    state.emails = before.filter(({ id }) => !hiddenIds.has(id))
+    const remaining = state.emails
     return () => {
       if (store.selectorMatches(view) && state.emails === remaining) state.emails = before
       else void actions.reloadListFromCache()

@@ -1,6 +1,7 @@
 // What every file of the e-mail store gets: the state, and the few functions on it that all of them need.
 
 import { computed } from 'vue'
+import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -39,7 +40,7 @@ const ALL_ACCOUNTS_SCOPE = 'all'
 export const createEmailContext = () => {
   const user = useUserScope()
   const roster = useAccountsStore()
-  const state = user.state(createEmailState)
+  const state = keepUnchangedFields(user.state(createEmailState))
   const internal = user.state(createInternalState)
   const generations = createGenerations()
   user.onSignOut(() => {

@@ -67,6 +67,8 @@ type List = {
   windowHeadGap: number
   windowTotal: number
   windowLaneBusy: boolean
+  /** How often the rows were read anew. They may be the same, while mail that they do not show has changed. */
+  listReloadCount: number
   /** ISO time at which a load last replaced the rows. */
   lastSyncTime: string | null
   /** Stay in an unread or flagged list although they no longer match, oldest first. */
@@ -88,6 +90,7 @@ const createList = (): List => ({
   windowHeadGap: 0,
   windowTotal: 0,
   windowLaneBusy: false,
+  listReloadCount: 0,
   lastSyncTime: null,
   unreadStickyEmailIds: new Set(),
   unreadStickyThreadIds: new Set(),

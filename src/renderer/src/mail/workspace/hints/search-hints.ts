@@ -98,29 +98,26 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
   // A window that moves down a long list drops its first rows, which nobody has removed.
   const readFilters = () => `${store.listKey} ${store.windowHeadGap}`
   let previousFilters = readFilters()
-  watch(
-    () => store.emails,
-    (emails, emailsBefore) => {
-      const filters = readFilters()
-      const haveFiltersChanged = filters !== previousFilters
-      previousFilters = filters
-      const [before, after] = [emailsBefore, emails].map(rows => rows.map(({ id }) => id)) as [
-        string[],
-        string[],
-      ]
-      if (!store.listSearchTerm.trim() || isNextPage(before, after, ledger)) return
+  watch([() => store.emails, () => store.listReloadCount], ([emails], [emailsBefore]) => {
+    const filters = readFilters()
+    const haveFiltersChanged = filters !== previousFilters
+    previousFilters = filters
+    const [before, after] = [emailsBefore, emails].map(rows => rows.map(({ id }) => id)) as [
+      string[],
+      string[],
+    ]
+    if (!store.listSearchTerm.trim() || isNextPage(before, after, ledger)) return
 
-      if (`${before}` !== `${after}`) idsSequence++
-      ledger.forget(after)
-      if (!haveFiltersChanged && isPureRemoval(before, after)) {
-        const removed = new Set(before).difference(new Set(after))
-        ledger.add([...removed])
-        if (hints.value?.top.some(({ id }) => removed.has(id)))
-          hints.value = { ...hints.value, top: hints.value.top.filter(({ id }) => !removed.has(id)) }
-      }
-      runner.schedule()
-    },
-  )
+    if (`${before}` !== `${after}`) idsSequence++
+    ledger.forget(after)
+    if (!haveFiltersChanged && isPureRemoval(before, after)) {
+      const removed = new Set(before).difference(new Set(after))
+      ledger.add([...removed])
+      if (hints.value?.top.some(({ id }) => removed.has(id)))
+        hints.value = { ...hints.value, top: hints.value.top.filter(({ id }) => !removed.has(id)) }
+    }
+    runner.schedule()
+  })
 
   return {
     searchHints: computed(() => {

@@ -10,6 +10,7 @@ import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view
 import { createWindowLane } from './window-lane.ts'
 
 type Span = Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'targetIndex' | 'anchor' | 'limit'>
+type Metadata = EmailState['threadsMetadata']
 type JumpTarget = Readonly<{ targetIndex: number } | { anchor: WindowCursor }>
 
 const WINDOW_RETAIN = 500
@@ -48,6 +49,7 @@ const reload = async (store: EmailContext): Promise<void> => {
   const limit = Math.min(WINDOW_RETAIN, lengthBefore) + WINDOW_RELOAD_SLACK + countStickyIds(state)
   const show = (result: ListWindowResult, headGap: number): void => {
     replaceWindow(state, result, headGap)
+    state.listReloadCount++
     const rows = state.emails.length
     if (rows !== lengthBefore)
       log.info(`[EmailStore] list_reload rows:${rows} len_before:${lengthBefore} limit:${limit}`)
@@ -68,7 +70,7 @@ const prependNewerRows = async (store: EmailContext): Promise<void> => {
   await readWindow(store, { op: 'up', lower, limit: WINDOW_UP_PAGE }, result => {
     const { emails, threads, truncated, geometry } = result
     const fresh = selectFreshRows(state, emails)
-    if (fresh.length > 0) keepFirstRows(state, [...fresh, ...state.emails], threads)
+    if (fresh.length > 0) keepFirstRows(state, [...fresh, ...state.emails], addMetadata(state, threads))
     const rowsAbove = geometry.aboveTop + (fresh[0] ? emails.indexOf(fresh[0]) : emails.length)
     state.windowHeadGap = truncated ? rowsAbove : 0
     state.windowTotal = geometry.total
@@ -85,7 +87,7 @@ const appendOlderRows = async (store: EmailContext): Promise<void> => {
     if (fresh.length === 0) return
     const rows = [...state.emails, ...fresh]
     const trimmed = Math.max(0, rows.length - WINDOW_RETAIN)
-    setRows(state, rows.slice(trimmed), result.threads)
+    setRows(state, rows.slice(trimmed), addMetadata(state, result.threads))
     state.windowHeadGap += trimmed
   })
 }
@@ -145,8 +147,7 @@ const readWindow = async <Outcome>(
  */
 const replaceWindow = (state: EmailState, result: ListWindowResult, headGap: number): void => {
   takeListEnd(state, result)
-  state.threadsMetadata = new Map()
-  keepFirstRows(state, result.emails, result.threads)
+  keepFirstRows(state, result.emails, new Map(Object.entries(result.threads)))
   state.windowHeadGap = Math.max(0, headGap)
 }
 
@@ -155,16 +156,18 @@ const takeListEnd = (state: EmailState, { geometry, hasMoreBelow, truncated }: L
   if (hasMoreBelow !== null) state.listHasMore = hasMoreBelow || truncated
 }
 
-const keepFirstRows = (state: EmailState, rows: readonly EmailRow[], threads: ThreadMetadataById): void => {
-  setRows(state, rows.slice(0, WINDOW_RETAIN), threads)
+const addMetadata = ({ threadsMetadata }: EmailState, threads: ThreadMetadataById): Metadata =>
+  new Map([...threadsMetadata, ...Object.entries(threads)])
+
+const keepFirstRows = (state: EmailState, rows: readonly EmailRow[], metadata: Metadata): void => {
+  setRows(state, rows.slice(0, WINDOW_RETAIN), metadata)
   if (rows.length > WINDOW_RETAIN) state.listHasMore = true
 }
 
 /** The metadata of a conversation leaves with its last row. */
-const setRows = (state: EmailState, rows: readonly EmailRow[], threads: ThreadMetadataById): void => {
+const setRows = (state: EmailState, rows: readonly EmailRow[], metadata: Metadata): void => {
   const threadIds = new Set(rows.map(({ threadId }) => threadId))
-  const known = [...state.threadsMetadata, ...Object.entries(threads)]
-  state.threadsMetadata = new Map(known.filter(([threadId]) => threadIds.has(threadId)))
+  state.threadsMetadata = new Map([...metadata].filter(([threadId]) => threadIds.has(threadId)))
   state.emails = rows
 }
 

@@ -62,7 +62,7 @@ test('the files of a held member are fetched only where the user stays', async (
   for (const row of rows) await select(row)
   await expect.poll(() => store.detail?.attachments).toMatchObject([{ filename: 'plan.pdf' }])
   expect(main.callsOf('openEmail')).toMatchObject([{ emailId: rows[1]?.id }])
-  expect(store.thread[1]).toBe(store.detail)
+  expect(store.thread[1]).toEqual(store.detail)
 })
 
 test('a failed open is read another way, then reported, and a message that is gone closes the pane', async () => {

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { keepUnchanged, keepUnchangedFields } from './keep-unchanged.ts'
+
+const row = (id: string, unread = false) => ({ id, unread, to: [{ name: 'Ada' }] })
+
+test('of a list that was read again only the rows that differ are new objects, wherever they stand', () => {
+  const before = [row('a'), row('b'), row('c')]
+  const after = keepUnchanged(before, [row('b'), row('c', true), row('d')])
+  expect(after).toEqual([row('b'), row('c', true), row('d')])
+  expect([after[0] === before[1], after[1] === before[2], after[1]?.to === before[2]?.to]).toEqual([
+    true,
+    false,
+    true,
+  ])
+})
+
+test('a field stays the same object for an equal value, but not for a map in another order', () => {
+  const createMap = (...ids: string[]) => new Map(ids.map(id => [id, row(id)]))
+  const first = { rows: createMap('a', 'b'), ids: new Set(['a']), opened: new Date(0) }
+  const state = keepUnchangedFields({ ...first })
+  Object.assign(state, { rows: createMap('a', 'b'), ids: new Set(['a']), opened: new Date(1) })
+  expect([state.rows === first.rows, state.ids === first.ids, state.opened]).toEqual([
+    true,
+    true,
+    new Date(1),
+  ])
+
+  state.rows = createMap('b', 'a')
+  expect([...state.rows]).toEqual([...createMap('b', 'a')])
+  expect(state.rows.get('a')).toBe(first.rows.get('a'))
+})
