@@ -18,7 +18,7 @@ export type AnsweredSeries = Readonly<{
   excludeIds?: readonly string[]
 }>
 
-export const PENDING_RSVP_TTL_MS = 60_000
+const PENDING_RSVP_TTL_MS = 60_000
 
 export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 'showPendingChanges'>) => {
   const { user, state, pending, window, actions } = store

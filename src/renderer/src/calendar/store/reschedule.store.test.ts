@@ -104,3 +104,27 @@ test.each([
   expect(await moveTo(12, { ...row(), timeZone: timezone })).toBe('ok')
   expect(main.calendar.callsOf('updateEvent')).toEqual([expect.objectContaining({ timezone: sent })])
 })
+
+test('a series moves as a whole', async () => {
+  const { calendar, row } = await openMoves({ recurrence: { frequency: 'daily', interval: 1, count: 4 } })
+  const move = { event: row(), startTime: at(12), endTime: at(13), editScope: 'all' } as const
+  expect(await calendar.rescheduleEvent(move)).toBe('ok')
+  await calendar.refresh()
+  expect(calendar.visibleEvents.map(({ startTime }) => startTime.slice(8, 13))).toEqual([
+    '08T12',
+    '09T12',
+    '10T12',
+    '11T12',
+  ])
+})
+
+test('a move that still waits at the sign-out is not sent for the next user', async () => {
+  const { calendar, main, moveTo } = await openMoves()
+  const held = main.calendar.holdNext('updateEvent')
+  const moves = [moveTo(12), moveTo(13)]
+  await held.answered
+  main.signOut()
+  held.release()
+  expect(await Promise.all(moves)).toEqual(['ok', 'failed'])
+  expect([main.calendar.callsOf('updateEvent').length, calendar.events]).toEqual([1, []])
+})
