@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { h, nextTick, reactive } from 'vue'
 import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { type Composer, createComposer } from '../../composer.ts'
+import { type Composer, createComposer, provideComposer } from '../../composer.ts'
 import type { ComposerEmit, ComposerInputs } from '../../composer-context.ts'
 import type { AiWritePanelMethods } from '../panel-contract.ts'
+import EmptyLineHint from './empty-line-hint.vue'
+import SelectionToolbar from './selection-toolbar.vue'
 
 const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) => {
   applyConfirmed({
@@ -32,16 +35,18 @@ const openComposer = async (html: string, given: Partial<ComposerInputs> = {}) =
   showComponent({
     setup() {
       const created = createComposer(inputs, emit)
+      provideComposer(created)
       composer = created
+      const hold = (name: 'bodyArea' | 'editor') => (element: unknown) => {
+        created[name] = element as HTMLElement | null
+      }
+      const text = { contenteditable: true, tabindex: 0, innerHTML: html, style: 'padding: 16px' }
       return () =>
-        h('div', {
-          ref: element => {
-            created.editor = element as HTMLElement | null
-          },
-          contenteditable: true,
-          tabindex: 0,
-          innerHTML: html,
-        })
+        h('div', { ref: hold('bodyArea'), style: 'position: relative; inline-size: 400px' }, [
+          h('div', { ref: hold('editor'), ...text }),
+          h(EmptyLineHint),
+          h(SelectionToolbar),
+        ])
     },
   })
   await nextTick()
@@ -149,4 +154,23 @@ test('who closes the panel of the space bar unused is offered to switch that off
     false,
   ])
   expect(composer.showSpaceOptout).toBe(false)
+})
+
+test('an empty line tells how to ask, and a selected text offers to be rewritten', async () => {
+  const { composer, editor, select } = await openComposer('<p>Hello world</p><p><br></p>')
+  const hint = page.getByText('Press Space to write with the assistant')
+  const rewrite = page.getByRole('button', { name: 'Rewrite' })
+  editor.focus()
+  select([editor.lastChild, 0])
+  await expect.element(hint).toBeVisible()
+  const text = editor.firstChild?.firstChild ?? null
+  select([text, 0], [text, 5])
+  await expect.element(hint).not.toBeInTheDocument()
+  await expect.element(rewrite).toBeVisible()
+  await rewrite.click()
+  expect([composer.aiSession.savedRange?.toString(), composer.aiSession.hasTextSelection]).toEqual([
+    'Hello',
+    true,
+  ])
+  await expect.element(rewrite).not.toBeInTheDocument()
 })
