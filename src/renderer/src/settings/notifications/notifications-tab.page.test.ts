@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import MailNotificationSettings from './notifications-tab.vue'
+
+const list = (name: string) => page.getByRole('combobox', { name })
+
+test('each list shows what is stored, and changes only where the server keeps modes for devices', async () => {
+  let settings: CloudNotificationSettings = {
+    device_settings_supported: true,
+    enhanced_notifications_enabled: true,
+    default_mode: 'vedovud_important',
+    accounts: { 'gmail@mail.test': { mode: 'primary' } },
+  }
+  const answer = <Data>(data: Data) => ({ success: true, data }) as const
+  const { push } = openPageBridge({
+    mail: {
+      getNotificationSettings: () => answer(settings),
+      getLegacyNotificationMode: () => answer('all'),
+      listNotificationAccounts: () => answer([exampleAccount('gmail', []), exampleAccount('outlook', [])]),
+      setAccountNotificationMode(accountId, mode) {
+        settings = { ...settings, accounts: mode ? { [accountId]: { mode } } : {} }
+        return answer(settings)
+      },
+    },
+  })
+  showComponent(MailNotificationSettings)
+  await expect.element(list('New mail')).toHaveValue('vedovud_important')
+  await expect.element(list('outlook@mail.test')).toHaveValue('default')
+  await expect.element(list('gmail@mail.test')).toHaveDisplayValue('Primary only')
+  await userEvent.selectOptions(list('gmail@mail.test'), 'As set above')
+  await expect.element(list('gmail@mail.test')).toHaveValue('default')
+
+  const { device_settings_supported: _, ...older } = settings
+  settings = older
+  push('mail', 'onAccountsUpdated', { reason: 'notification_scope' })
+  await expect.element(page.getByText(/cannot be changed here/)).toBeVisible()
+  await expect.element(list('New mail')).toBeDisabled()
+})
