@@ -31,20 +31,20 @@ export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 
 
   const createSeriesAnswer = (
     status: AttendeeResponse,
-    { source, accountId = '', id }: CalendarEvent,
+    event: CalendarEvent,
     answerBefore: AttendeeResponse | undefined,
     { seriesId, broad, alsoIds = [], excludeIds = [] }: AnsweredSeries,
   ): PendingSeriesAnswer => {
     const follows = new Set(broad ? (['needsAction', answerBefore ?? 'needsAction'] as const) : [])
-    const forced = new Set([id, ...alsoIds])
+    const forced = new Set([event.id, ...alsoIds])
     const excluded = new Set(excludeIds)
-    const key = seriesKeyOf({ source, accountId, recurringEventId: seriesId })
+    const key = seriesKeyOf({ ...event, recurringEventId: seriesId })
     const following = state.events.filter(row => {
       const current = row.myResponseStatus
       return seriesKeyOf(row) === key && current && current !== status && follows.has(current)
     })
     const moved = new Set([...forced, ...following.map(row => row.id)]).difference(excluded)
-    return { ...createAnswer(status), source, accountId, seriesId, follows, forced, excluded, moved }
+    return { ...createAnswer(status), follows, forced, excluded, moved }
   }
 
   /** Then the row shows the server's answer again, also when no list is loaded. */

@@ -204,9 +204,6 @@ export type PendingAnswer = Readonly<{
 
 export type PendingSeriesAnswer = PendingAnswer &
   Readonly<{
-    source: CalendarSource
-    accountId: string
-    seriesId: string
     /** Occurrences with one of these answers take the new one too. */
     follows: ReadonlySet<AttendeeResponse>
     /** Ids of occurrences that have the answer, that keep their own, and that are to show it once the server does. */
