@@ -15,6 +15,8 @@ import {
   isOfAssistant,
   joinHalves,
   readCuts,
+  SPLIT_AFTER,
+  SPLIT_BEFORE,
   showsSomething,
 } from './join-halves.ts'
 import type { AiWriteMarkedRange, AiWritePreview } from './session-state.ts'
@@ -27,11 +29,7 @@ export const findPreviewElement = (editor: Element, id: string | null | undefine
 export const acceptPreview = (editor: Element, preview: AiWritePreview | null): string | null => {
   const generated = findPreviewElement(editor, preview?.generatedContainerId)
   const replaced = findPreviewElement(editor, preview?.originalContainerId)
-  if (generated && replaced) {
-    const { start, end } = readCuts(replaced)
-    dropEmptyPieces(replaced.previousSibling, start, 'lastChild')
-    dropEmptyPieces(generated.nextSibling, end, 'firstChild')
-  }
+  if (generated) dropShells(generated, replaced, editor)
   flattenGeneratedForInlineFlow(generated, replaced)
   const html = generated?.innerHTML ?? null
   if (generated) unwrapAnswer(generated)
@@ -79,6 +77,16 @@ export const aiWriteBodyTextKey = (html: string): string => {
     element.after(' ')
   }
   return (content.textContent ?? '').replace(/\s+/g, ' ').trim()
+}
+
+/** What a cut at the edge of a bold word or a link has left of that beside the answer. */
+const dropShells = (generated: Element, replaced: Element | null, editor: Element): void => {
+  const isInHalf = generated.parentElement?.hasAttribute(SPLIT_BEFORE)
+  const half = isInHalf ? editor.querySelector(`[${SPLIT_AFTER}="true"]`) : null
+  const { start, end } = readCuts(replaced ?? half ?? generated)
+  dropEmptyPieces((replaced ?? generated).previousSibling, start, 'lastChild')
+  if (half) dropEmptyPieces(half.firstChild, start, 'firstChild')
+  else dropEmptyPieces(generated.nextSibling, end, 'firstChild')
 }
 
 const removeAll = (root: Element, selector: string): void => {

@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { effectScope, shallowRef } from 'vue'
+import { listNodes } from '#renderer/core/html/dom-access.ts'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { seededRandom } from '#tests/support/seeded-random.ts'
 import { serializeEditorRange } from '../../editor/editor-ranges.ts'
 import { useAiWriteSession } from './session.ts'
 import type { AiWriteSession } from './session-state.ts'
@@ -82,6 +84,7 @@ test.for([
   ['end of a paragraph', '<p>Hello|</p><p>world</p>', BLOCK, `<p>Hello</p>${NEW}<p>world</p>`],
   ['bold text', '<p>a <b>Hel|lo</b> b</p>', BLOCK, `<p>a <b>Hel</b></p>${NEW}<p><b>lo</b> b</p>`],
   ['start of bold text', '<p>a <b>|Hello</b></p>', BLOCK, `<p>a </p>${NEW}<p><b>Hello</b></p>`],
+  ['end of a link', '<p><a href="#">a|</a> b</p>', INLINE, '<p><a href="#">a</a>New b</p>'],
   ['between two bold words', '<p><b>a</b>|<b>b</b></p>', BLOCK, `<p><b>a</b></p>${NEW}<p><b>b</b></p>`],
   ['bold line of no block', '<b>Hel|lo</b>', INLINE, '<b>HelNewlo</b>'],
   ['list item', '<ul><li>a|b</li><li>c</li></ul>', INLINE, '<ul><li>aNewb</li><li>c</li></ul>'],
@@ -159,6 +162,58 @@ test.for([
     expect(again.editor.innerHTML).toBe(accepted)
   },
 )
+
+const BODIES = [
+  'Plain <b>bold <i>both</i></b> text',
+  '<p>Hello <b>Ada</b>,</p><p><br></p><p>how <a href="#">are <i>you</i></a> <u>all</u>?</p>',
+  '<div>one<br>two <b>three</b><br><br>four</div><div><div>five</div>six</div>',
+  '<ul><li>One</li><li>Two<ol><li>Three</li></ol></li><li><p>Four</p></li></ul>tail',
+  '<table><tbody><tr><td>a</td><td><p>b</p>c</td></tr><tr><td>d</td><td>e</td></tr></tbody></table>f',
+  '<blockquote><p>one</p><blockquote>two<br>three</blockquote></blockquote><h2>four <b>five</b></h2>',
+]
+
+test.for(BODIES)('the same at any place of a body: %#', body => {
+  const random = seededRandom(77)
+  for (let round = 0; round < 40; round++) {
+    const { editor, session, range } = openEditor(body)
+    const nodes = [editor, ...listNodes(editor, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)]
+    const pickPlace = () => {
+      const node = random.pick(nodes.filter(({ nodeName }) => nodeName !== 'BR'))
+      return [node, random.below((node instanceof Text ? node.length : node.childNodes.length) + 1)] as const
+    }
+    range.setStart(...pickPlace())
+    range.collapse(true)
+    if (random.chance()) range.setEnd(...pickPlace())
+    const open = () =>
+      session.open({ trigger: 'toolbar', savedRange: range.cloneRange(), hasSelection: !range.collapsed })
+    open()
+    session.commit('close')
+    // A caret behind the last element of a line leaves a break there.
+    if (editor.innerHTML !== body) {
+      expect(editor.innerHTML.replaceAll('<br>', '')).toBe(body.replaceAll('<br>', ''))
+      editor.remove()
+      continue
+    }
+    const isInline = random.chance()
+    open()
+    propose(session, NEW, isInline)
+    expect(session.serializeBody()).toBe(body)
+    session.commit('discard')
+    expect(editor.innerHTML).toBe(body)
+
+    open()
+    propose(session, NEW, isInline)
+    const shown = editor.cloneNode(true) as HTMLElement
+    for (const hidden of shown.querySelectorAll('[data-ai-edit-anchor], [id^=ai-original]')) hidden.remove()
+    session.commit('accept')
+    const accepted = editor.innerHTML
+    expect(editor.textContent).toBe(shown.textContent)
+    expect(accepted).not.toMatch(/ai-|<(a|b|i|u|p)\b[^>]*><\/\1>/)
+    editor.innerHTML = accepted
+    expect(editor.innerHTML).toBe(accepted)
+    editor.remove()
+  }
+})
 
 test.for([
   ['bold text', '<p><b>|</b></p>', 3],
