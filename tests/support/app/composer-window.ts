@@ -3,41 +3,14 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
-import { build } from 'vite'
 import type { ComposeDraftSnapshot, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { uiPlugins } from '../../../vite.config.ts'
-import { temporaryFolder } from '../temporary-folder.ts'
+import { buildPageScript } from './page-script.ts'
 
 type Inputs = Readonly<{ mode: ComposerMode; originMail?: EmailRow } & Record<string, unknown>>
 
 /** Answers the folder of the built script. */
-export const buildComposerHost = async (): Promise<string> => {
-  // As the application's own UI is built, whose styles serve here too.
-  process.env.NODE_ENV = 'production'
-  const outDir = temporaryFolder()
-  await build({
-    configFile: false,
-    root: join(import.meta.dirname, '../../../src/renderer'),
-    logLevel: 'warn',
-    plugins: uiPlugins(),
-    define: { 'process.env.NODE_ENV': '"production"' },
-    build: {
-      outDir,
-      target: 'esnext',
-      emptyOutDir: false,
-      lib: {
-        entry: join(import.meta.dirname, '../page/composer-host.ts'),
-        formats: ['iife'],
-        name: 'composerHostScript',
-        fileName: () => 'host.js',
-      },
-      // All languages would make the script several times as large, and a large one takes Chromium a minute.
-      rolldownOptions: { external: /\/locales\/(?!en-US\/).*\.json$/ },
-    },
-  })
-  return outDir
-}
+export const buildComposerHost = (): Promise<string> => buildPageScript('composer-host.ts')
 
 /** `page` is signed in. */
 export const openComposerWindow = async (page: Page, hostFolder: string) => {

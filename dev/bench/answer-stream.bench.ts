@@ -1,0 +1,44 @@
+// An answer of the writing assistant that arrives in 1,000 pieces, beside one that arrives whole: the work of the page's
+// main thread until all of it is drawn.
+
+import { join } from 'node:path'
+import { chromium } from 'playwright'
+import { findBrowser } from '#platform/browser/find-browser.ts'
+import { closeAll } from '#tests/support/after-use.ts'
+import { buildPageScript } from '#tests/support/app/page-script.ts'
+import { compare } from './compare.ts'
+
+const BYTES = 50_000
+const PIECES = 1000
+const PARAGRAPH = '<p>The meeting moves to <b>Thursday</b>, and the notes are on <i>the shared drive</i>.</p>'
+const ANSWER = `${PARAGRAPH.repeat(Math.ceil(BYTES / PARAGRAPH.length))}<p>The last word</p>`
+const PIECE_LENGTH = Math.ceil(ANSWER.length / PIECES)
+
+await using browser = await chromium.launch({ executablePath: findBrowser() })
+try {
+  const page = await browser.newPage()
+  await page.addScriptTag({ path: join(await buildPageScript('answer-stream.ts'), 'host.js') })
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable')
+  const readTaskMs = async (): Promise<number> => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
+  }
+  const show = (pieceLength: number) => {
+    const pieces = ANSWER.match(new RegExp(`.{1,${pieceLength}}`, 'gs'))
+    return async (): Promise<number> => {
+      const start = await readTaskMs()
+      await page.evaluate(`showAnswer(${JSON.stringify(pieces)})`)
+      return (await readTaskMs()) - start
+    }
+  }
+  await show(ANSWER.length)()
+  await compare(
+    'An answer of 50 KB in 1,000 pieces',
+    show(PIECE_LENGTH),
+    'one that arrives whole',
+    show(ANSWER.length),
+  )
+} finally {
+  await closeAll()
+}

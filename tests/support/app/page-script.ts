@@ -1,0 +1,32 @@
+import { join } from 'node:path'
+import { build } from 'vite'
+import { uiPlugins } from '../../../vite.config.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+
+/** Builds a file of `tests/support/page/` as one script, with its styles beside it. Answers the folder of `host.js`. */
+export const buildPageScript = async (name: string): Promise<string> => {
+  // As the application's own UI is built, whose styles serve here too.
+  process.env.NODE_ENV = 'production'
+  const outDir = temporaryFolder()
+  await build({
+    configFile: false,
+    root: join(import.meta.dirname, '../../../src/renderer'),
+    logLevel: 'warn',
+    plugins: uiPlugins(),
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: {
+      outDir,
+      target: 'esnext',
+      emptyOutDir: false,
+      lib: {
+        entry: join(import.meta.dirname, '../page', name),
+        formats: ['iife'],
+        name: 'hostScript',
+        fileName: () => 'host.js',
+      },
+      // All languages would make the script several times as large, and a large one takes Chromium a minute.
+      rolldownOptions: { external: /\/locales\/(?!en-US\/).*\.json$/ },
+    },
+  })
+  return outDir
+}
