@@ -33,6 +33,7 @@ const listElements = () => [...(bodyOf()?.querySelectorAll('*') ?? [])]
 const openMessage = async (htmlBody: string) => {
   const runs: MailTranslateRequest[] = []
   const cancelled: string[] = []
+  const printed: string[] = []
   const { push } = openPageBridge({
     config: { setTheme: () => true },
     mail: {
@@ -44,9 +45,13 @@ const openMessage = async (htmlBody: string) => {
         cancelled.push(reqId)
         return { success: true, data: true }
       },
+      prepareEmailPrint: ({ html }) => {
+        printed.push(html)
+        return { success: false, error: { message: 'no printer' } }
+      },
     },
   })
-  const props = shallowReactive({ detail: { ...EMAIL, htmlBody } })
+  const props = shallowReactive({ detail: { ...EMAIL, htmlBody }, onPrint: () => {} })
   showComponent(() => h('div', { style: 'width: 500px; height: 600px' }, h(MailDetailPanel, props)))
   await expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
 
@@ -68,7 +73,7 @@ const openMessage = async (htmlBody: string) => {
     await button('Translate into').click()
     await page.getByRole('menuitemradio', { name }).click()
   }
-  return { props, runs, cancelled, tell, translate, end, start, pickLanguage }
+  return { props, runs, cancelled, printed, tell, translate, end, start, pickLanguage }
 }
 
 test('the text changes in its place, as text, and the original comes back to the letter', async () => {
@@ -101,8 +106,9 @@ test('the text changes in its place, as text, and the original comes back to the
   await expect.element(button('Translate')).toBeVisible()
 })
 
-test('another language begins with the original, and nothing of the first one follows', async () => {
-  const { runs, cancelled, translate, end, start, pickLanguage } = await openMessage('<p>eins</p><p>zwei</p>')
+test('another language begins with the original, nothing of the first one follows, and it is printed', async () => {
+  const { runs, cancelled, printed, translate, end, start, pickLanguage } =
+    await openMessage('<p>eins</p><p>zwei</p>')
   await start(() => pickLanguage('French'))
   translate(text => (text === 'eins' ? 'un' : ''))
   expect(textOfBody()).toBe('unzwei')
@@ -114,6 +120,10 @@ test('another language begins with the original, and nothing of the first one fo
   end(1)
   expect(textOfBody()).toBe('unozwei')
   await expect.element(page.getByText('1 part could not be translated')).toBeVisible()
+
+  await button('More').click()
+  await page.getByRole('menuitem', { name: 'Print' }).click()
+  await expect.poll(() => printed.join()).toContain('<p>uno</p><p>zwei</p>')
 })
 
 test('a run that fails puts the original back and says so, until the next one', async () => {
