@@ -93,8 +93,8 @@ export type SelectOptions = Readonly<{
   source?: 'row_click' | 'deep_link' | 'keyboard' | 'watcher' | 'unknown'
   /** Spares the reading pane its own read. */
   prefetched?: EmailOpenResponse
-  /** Of `store.readAhead`: that read is under way. */
-  readAhead?: Promise<EmailOpenResponse> | undefined
+  /** Of `store.readAhead`: that read is under way, or this is its answer. */
+  readAhead?: Promise<EmailOpenResponse> | EmailOpenResponse | undefined
   /** The row's conversation stays closed in the list. */
   keepCollapsed?: boolean
   /** The list does not scroll to the row. */

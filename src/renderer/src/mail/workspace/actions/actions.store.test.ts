@@ -85,6 +85,23 @@ test('the next message is read once, while the present one is being archived', a
   expect(main.callsOf('openEmail')).toHaveLength(2)
 })
 
+test('between a removed message and the next one the pane is never drawn empty', async () => {
+  const { workspace, store, open } = await openFolder()
+  await open('A')
+  const drawn: unknown[] = []
+  afterUse(
+    watch(
+      () => store.selection?.subject,
+      subject => drawn.push(subject),
+      { flush: 'post' },
+    ),
+  )
+  await workspace.onPrimaryArchive()
+  await open('C')
+  await workspace.onPrimaryDelete()
+  expect(drawn).toEqual(['B', 'C', 'B'])
+})
+
 test('a closed conversation is flagged, read and moved as a whole', async () => {
   const { workspace, store, main, gmail, c, deliver, sync, open, foldersOf, undo } = await openFolder()
   const reply = deliver('Re: C', 0, { previous: c })

@@ -1,10 +1,11 @@
 // What all actions that take mail out of the list have in common: the next message opens, and an undo is offered.
 
+import { watch } from 'vue'
 import { listOf } from '#shared/outside-values.ts'
 import type { BulkRemovalReceipt } from '../../store/email/change-types.ts'
 import { runRemovalOnce } from '../queue/removal-once.ts'
 import { offerRemovalUndo, type RemovalUndo } from '../queue/removal-undo.ts'
-import type { WorkspaceContext } from '../workspace-context.ts'
+import type { SelectOptions, WorkspaceContext } from '../workspace-context.ts'
 import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 
 type Context = WorkspaceContext<
@@ -29,7 +30,14 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     const successor = actions.threadMemberNeighbor(removed) ?? actions.listRowNeighbor(removed)
     const view = readView()
     // The answer is there as soon as the removal is.
-    const readAhead = successor ? store.readAhead(successor) : undefined
+    const reading = successor ? store.readAhead(successor) : undefined
+    let readAhead: SelectOptions['readAhead'] = reading
+    reading?.then(
+      answer => {
+        readAhead = answer
+      },
+      () => {},
+    )
     const askedAt = performance.now()
     return () => {
       const hasUserMovedOn = readView() !== view || (store.selectedEmailId ?? openId) !== openId
@@ -70,7 +78,10 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       const openSuccessor = prepareSuccessor(removedIds)
       const undoItems = undo?.scope === 'message' ? store.buildRemovalUndoItems(removedIds) : []
 
-      const result = await runRemovalOnce(removedIds, run, undo?.kind)
+      // The store clears the selection before it answers. The next message takes its place in the same render, so that no
+      // empty pane is drawn in between.
+      const stopWaiting = watch(() => store.selectedEmailId === null, openSuccessor)
+      const result = await runRemovalOnce(removedIds, run, undo?.kind).finally(stopWaiting)
       if (!result) return false
       actions.refreshSearchHints()
       const failedIds = new Set(result === true ? [] : result.failedIds)

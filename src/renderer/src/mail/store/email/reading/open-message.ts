@@ -15,7 +15,7 @@ const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
 export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThreadMembers'>) => {
   const { state, user, log, actions } = store
   const work = user.state(() => ({
-    lastSlowOpen: Promise.resolve(),
+    lastSlowOpen: null as Promise<void> | null,
     runningTopUps: new Set<string>(),
   }))
 
@@ -123,13 +123,16 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     state.detail = email
   }
 
-  const queueSlowOpen = (opening: Opening): Promise<void> => {
-    work.lastSlowOpen = work.lastSlowOpen.then(() =>
+  const queueSlowOpen = async (opening: Opening): Promise<void> => {
+    const run = async () =>
       opening.isCurrent()
         ? runSlowOpen(store, opening)
-        : log.debug(`[EmailStore] openReadingEmail skipped stale queued email_id:${opening.row.id}`),
-    )
-    return work.lastSlowOpen
+        : log.debug(`[EmailStore] openReadingEmail skipped stale queued email_id:${opening.row.id}`)
+    // The first one asks at once, and not after the window has drawn the selection.
+    const open = work.lastSlowOpen ? work.lastSlowOpen.then(run) : run()
+    work.lastSlowOpen = open
+    await open
+    if (work.lastSlowOpen === open) work.lastSlowOpen = null
   }
 
   return { openReadingEmail, readAhead }

@@ -34,7 +34,9 @@ export const runSlowOpen = async (
   if (!isCurrent()) return
   if (reader.isGroupMessage && !prefetched) return readInstead(store, opening)
   try {
-    await showOpened(store, opening, await (prefetched ?? reader.open()))
+    // What has already arrived shows without a render before it.
+    const hasArrived = prefetched && !(prefetched instanceof Promise)
+    await showOpened(store, opening, hasArrived ? prefetched : await (prefetched ?? reader.open()))
   } catch (error) {
     if (isEmailGoneError(error)) return closeGoneMessage(store, opening)
     store.log.warn(
