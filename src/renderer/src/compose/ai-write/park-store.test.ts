@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { createAiWritePanelFields } from './panel-state.ts'
+import {
+  type AiWriteParkedState,
+  aiWriteParkKeyForDraft,
+  aiWriteParkKeyForReply,
+  aiWriteParkKeyKind,
+  createAiWriteParkStore,
+  promptOnlyPanelState,
+} from './park-store.ts'
+
+const panelState = (prompt: string): AiWriteParkedState['panel'] => ({
+  ...createAiWritePanelFields(),
+  prompt,
+  generatedContainerId: 'ai-generated-1',
+  originalContainerId: null,
+})
+
+const parked = (prompt: string): AiWriteParkedState => ({
+  editorHtml: '',
+  cleanBody: '',
+  scrollTop: 0,
+  selection: null,
+  session: { kind: 'idle', hasSelection: false, initialMode: 'ai_write', preview: null },
+  panel: panelState(prompt),
+})
+
+const openStore = () => {
+  let time = 0
+  const drops: string[] = []
+  const store = createAiWriteParkStore({ maxEntries: 2, ttlMs: 10, now: () => time })
+  store.setDropListener((reason, { panel }) => drops.push(`${reason} ${panel.prompt}`))
+  return {
+    ...store,
+    drops,
+    waitUntil: (next: number) => {
+      time = next
+    },
+    promptOf: (key: string) => store.take(key)?.panel.prompt,
+  }
+}
+
+test('a panel comes back once, under the name that its message has then', () => {
+  const { park, rekey, invalidate, promptOf, drops } = openStore()
+  const reply = aiWriteParkKeyForReply('replyAll', 'm')
+  const draft = aiWriteParkKeyForDraft('m')
+  expect([reply, draft].map(aiWriteParkKeyKind)).toEqual(['reply', 'draft'])
+
+  park(reply, parked('first'))
+  park(reply, parked('second'))
+  expect([rekey(reply, draft), rekey(reply, draft), rekey(draft, draft)]).toEqual([true, false, true])
+  expect([promptOf(reply), promptOf(draft), promptOf(draft)]).toEqual([undefined, 'second', undefined])
+  expect([invalidate(draft), drops]).toEqual([false, []])
+})
+
+test('the longest unused panel gives way, and none outlives its time under another name', () => {
+  const { park, peek, rekey, invalidate, promptOf, waitUntil, drops } = openStore()
+  park('a', parked('a'))
+  waitUntil(1)
+  park('b', parked('b'))
+  peek('a')
+  park('c', parked('c'))
+  rekey('a', 'c')
+  expect(drops).toEqual(['evicted b', 'evicted c'])
+  waitUntil(9)
+  expect(peek('c')).toMatchObject({ key: 'c', capturedAt: 0 })
+  waitUntil(10)
+  expect(promptOf('c')).toBeUndefined()
+  park('d', parked('d'))
+  invalidate('d')
+  expect(drops.slice(2)).toEqual(['expired a', 'invalidated d'])
+})
+
+test('for a changed body only what was said stays, and nothing of it counts as waiting', () => {
+  const result = { body_html: '', subject: '', to: [], cc: [], bcc: [] }
+  const proposal = { contract_version: '', request_id: '', base_revision: '', summary: '', operations: [] }
+  const entry = (status: 'previewed' | 'accepted') =>
+    ({
+      role: 'assistant',
+      content: '',
+      metadata: { kind: 'v2_proposal', interaction_id: 'i', status, proposal, result },
+    }) as const
+  const before = {
+    ...panelState('Shorter'),
+    chatHistory: [{ type: 'user', content: 'Hi' }] as const,
+    hasGeneratedContent: true,
+    v2InteractionHistory: [entry('previewed'), entry('accepted')],
+  }
+  expect(promptOnlyPanelState(before)).toMatchObject({
+    prompt: 'Shorter',
+    chatHistory: before.chatHistory,
+    hasGeneratedContent: false,
+    generatedContainerId: null,
+    v2InteractionHistory: [{ metadata: { status: 'discarded' } }, { metadata: { status: 'accepted' } }],
+  })
+  expect(before.v2InteractionHistory[0]?.metadata.status).toBe('previewed')
+})

@@ -1,0 +1,155 @@
+// Keeps the assistant's open panels while the user reads other messages: each waits under the draft or the answer that it
+// belongs to. Only in memory.
+
+import { defineStore } from 'pinia'
+import { markRaw } from 'vue'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { ComposerMode } from '#shared/types/compose.ts'
+import type { AiWriteInteractionEntry, AiWritePanelState } from './panel-state.ts'
+import type { AiWriteAdoption } from './session/session-state.ts'
+
+export const AI_WRITE_PARK_MAX_ENTRIES = 10
+export const AI_WRITE_PARK_TTL_MS = 60 * 60_000
+
+/** What a composer gives away when it closes. */
+export type AiWriteParkedState = Readonly<{
+  /** With the panel's place and with what is proposed. */
+  editorHtml: string
+  /** Without them. */
+  cleanBody: string
+  scrollTop: number
+  selection: AiWriteAdoption['selection']
+  session: Omit<AiWriteAdoption, 'selection'>
+  panel: AiWritePanelState
+}>
+
+export type ParkedAiWriteState = AiWriteParkedState &
+  Readonly<{
+    key: string
+    /** In milliseconds since the epoch. */
+    capturedAt: number
+  }>
+
+type DropReason = 'expired' | 'evicted' | 'invalidated'
+type DropListener = (reason: DropReason, entry: ParkedAiWriteState) => void
+
+export const aiWriteParkKeyForDraft = (emailId: string): string => `draft:${emailId}`
+
+export const aiWriteParkKeyForReply = (
+  mode: Exclude<ComposerMode, 'new' | 'draft'>,
+  originId: string,
+): string => `${mode}:${originId}`
+
+export const aiWriteParkKeyKind = (key: string): 'draft' | 'reply' =>
+  key.startsWith(aiWriteParkKeyForDraft('')) ? 'draft' : 'reply'
+
+export const createAiWriteParkStore = ({
+  maxEntries = AI_WRITE_PARK_MAX_ENTRIES,
+  ttlMs = AI_WRITE_PARK_TTL_MS,
+  now = Date.now,
+} = {}) => {
+  /** The least recently used first. */
+  const entries = new Map<string, ParkedAiWriteState>()
+  let onDrop: DropListener | undefined
+
+  const drop = (key: string, reason: DropReason): boolean => {
+    const entry = entries.get(key)
+    if (!entry) return false
+    entries.delete(key)
+    onDrop?.(reason, entry)
+    return true
+  }
+  const keepAsLatest = (entry: ParkedAiWriteState): void => {
+    entries.delete(entry.key)
+    entries.set(entry.key, entry)
+  }
+  const peek = (key: string): ParkedAiWriteState | null => {
+    const entry = entries.get(key)
+    if (!entry) return null
+    if (now() - entry.capturedAt >= ttlMs) {
+      drop(key, 'expired')
+      return null
+    }
+    keepAsLatest(entry)
+    return entry
+  }
+
+  return {
+    get size(): number {
+      return entries.size
+    },
+    park(key: string, state: AiWriteParkedState): ParkedAiWriteState {
+      const entry = { ...state, key, capturedAt: now() }
+      keepAsLatest(entry)
+      for (const oldest of entries.keys()) {
+        if (entries.size <= maxEntries) break
+        drop(oldest, 'evicted')
+      }
+      return entry
+    },
+    peek,
+    /** A panel comes back once. */
+    take(key: string): ParkedAiWriteState | null {
+      const entry = peek(key)
+      entries.delete(key)
+      return entry
+    },
+    invalidate: (key: string): boolean => drop(key, 'invalidated'),
+    /** The message goes by another name now. */
+    rekey(oldKey: string, newKey: string): boolean {
+      const entry = entries.get(oldKey)
+      if (!entry || oldKey === newKey) return entry !== undefined
+      entries.delete(oldKey)
+      drop(newKey, 'evicted')
+      keepAsLatest({ ...entry, key: newKey })
+      return true
+    },
+    clear: (): void => entries.clear(),
+    setDropListener(listener?: DropListener): void {
+      onDrop = listener
+    },
+  }
+}
+
+/** One for the whole window. */
+export const useAiWriteParkStore = defineStore('aiWritePark', () => {
+  const aiWriteParkStore = markRaw(createAiWriteParkStore())
+  const { track } = useTracking()
+  aiWriteParkStore.setDropListener((reason, { key }) =>
+    track('ai_write_park_dropped', { reason, key_kind: aiWriteParkKeyKind(key) }),
+  )
+  useUserScope().onSignOut(aiWriteParkStore.clear)
+  return { aiWriteParkStore }
+})
+
+/** For a body that has changed meanwhile: what was said stays, and whatever points into the old text goes. */
+export const promptOnlyPanelState = ({
+  prompt,
+  chatHistory,
+  clarifyQuestion,
+  v2InteractionHistory,
+  v2Completion,
+  v2SuggestAgentHandoff,
+}: AiWritePanelState): AiWritePanelState => ({
+  prompt,
+  chatHistory: chatHistory.map(turn => ({ ...turn })),
+  clarifyQuestion,
+  v2InteractionHistory: structuredClone(v2InteractionHistory).map(discardIfPreviewed),
+  v2Completion,
+  v2SuggestAgentHandoff,
+  v2SuggestedActions: null,
+  generatedMetadata: null,
+  hasGeneratedContent: false,
+  hasEnvelopeOnlyResult: false,
+  isReplacementMode: false,
+  generatedContainerId: null,
+  originalContainerId: null,
+  v2Preview: null,
+  v2PreviewContainers: [],
+})
+
+const discardIfPreviewed = (entry: AiWriteInteractionEntry): AiWriteInteractionEntry =>
+  entry.role === 'assistant' && entry.metadata.kind === 'v2_proposal' && entry.metadata.status === 'previewed'
+    ? { ...entry, metadata: { ...entry.metadata, status: 'discarded' } }
+    : entry
