@@ -33,6 +33,19 @@ export type TimedEventSegment = Readonly<{
   key: string
 }>
 
+/** The bar of an all-day event across the days that show. */
+export type AllDayEventSegment = Readonly<{
+  ev: CalendarEvent
+  /** The first of these days that it covers. */
+  startIndex: number
+  span: number
+  row: number
+  continuesBefore: boolean
+  continuesAfter: boolean
+  /** Unlike that of any other bar, and the same whenever the same events are cut again. */
+  key: string
+}>
+
 const DAY_MS = 86_400_000
 
 export const _civilOrdinal = (year: number, month: number, day: number): number =>
@@ -87,13 +100,51 @@ export const buildTimedEventSegments = (
 
   return events
     .flatMap(segmentsOf)
+    .sort((one, other) => one.dayIndex - other.dayIndex || compareHours(one, other))
+}
+
+type EventHours = Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>
+
+/** In the order of a day. Of two that begin together, the shorter one is first. */
+export const compareHours = (one: EventHours, other: EventHours): number =>
+  one.startHour - other.startHour || one.endHour - other.endHour || compareTitles(one.ev, other.ev)
+
+/** The days follow one another. The bars are in order, each in the first row that is free. */
+export const buildAllDayEventSegments = (
+  events: readonly CalendarEvent[],
+  days: readonly CivilDay[],
+): readonly AllDayEventSegment[] => {
+  const [firstDay] = days
+  if (!firstDay) return []
+  const firstOrdinal = _civilOrdinal(firstDay.year, firstDay.month, firstDay.dayNum)
+  const lastIndex = days.length - 1
+  const uniqueKey = makeKeyDeduper()
+
+  const barsOf = (ev: CalendarEvent): readonly Omit<AllDayEventSegment, 'row'>[] => {
+    const ordinals = ev.allDay && _allDayOrdinalRange(ev)
+    if (!ordinals) return []
+    const [first, last] = [ordinals[0] - firstOrdinal, ordinals[1] - firstOrdinal]
+    if (last < 0 || first > lastIndex) return []
+    const startIndex = Math.max(first, 0)
+    const span = Math.min(last, lastIndex) - startIndex + 1
+    const key = uniqueKey([ev.source, ev.accountEmail ?? '', ev.id].join(':'))
+    return [{ ev, startIndex, span, continuesBefore: first < 0, continuesAfter: last > lastIndex, key }]
+  }
+
+  /** The day after the last bar of each row. */
+  const rowEnds: number[] = []
+  return events
+    .flatMap(barsOf)
     .sort(
       (one, other) =>
-        one.dayIndex - other.dayIndex ||
-        one.startHour - other.startHour ||
-        one.endHour - other.endHour ||
-        compareTitles(one.ev, other.ev),
+        one.startIndex - other.startIndex || other.span - one.span || compareTitles(one.ev, other.ev),
     )
+    .map(bar => {
+      const free = rowEnds.findIndex(end => end <= bar.startIndex)
+      const row = free < 0 ? rowEnds.length : free
+      rowEnds[row] = bar.startIndex + bar.span
+      return { ...bar, row }
+    })
 }
 
 const spanOfDay = ({ year, month, dayNum }: CivilDay, timezone: string): { start: number; end: number } => {

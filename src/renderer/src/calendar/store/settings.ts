@@ -4,6 +4,7 @@ import { shallowReactive, watch } from 'vue'
 import { canonicalTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { isValidTimeZone, systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { recordOf } from '#shared/outside-values.ts'
+import { DEFAULT_HOURS_VISIBLE, MAX_HOURS_VISIBLE, MIN_HOURS_VISIBLE } from '../grid/geometry.ts'
 import { readStoredValue, storeValue } from '../stored-values.ts'
 
 export type CalendarViewMode = 'week' | 'month' | 'agenda'
@@ -32,9 +33,6 @@ export type CalendarSettings = {
   /** How many hours the day grid fits into its height. */
   hoursVisible: number
 }
-
-export const MIN_HOURS_VISIBLE = 4
-export const MAX_HOURS_VISIBLE = 24
 
 /** `read` answers undefined for a stored value that means nothing here. */
 type Stored<Value> = Readonly<{ name: string; first: Value; read(stored: unknown): Value | undefined }>
@@ -80,7 +78,7 @@ const workHours: Stored<WorkHours> = {
 
 const hoursVisible: Stored<number> = {
   name: 'hoursVisible',
-  first: 10,
+  first: DEFAULT_HOURS_VISIBLE,
   read: stored =>
     Number.isInteger(stored) && MIN_HOURS_VISIBLE <= Number(stored) && Number(stored) <= MAX_HOURS_VISIBLE
       ? Number(stored)

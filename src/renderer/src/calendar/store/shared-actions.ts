@@ -32,6 +32,8 @@ export type EventWrite = Omit<UpdateEventParams, 'eventId' | 'platform'>
 export type SharedActions = Readonly<{
   /** The columns of the range. */
   weekDays: ComputedRef<readonly GridDay[]>
+  /** Those that show. */
+  visibleWeekDays: ComputedRef<readonly GridDay[]>
   /** -1 for a day outside the range. */
   columnOfDay(day: string): number
   /** Shows the days among which this one is. */

@@ -12,6 +12,7 @@ import { createCalendarContext } from './context.ts'
 import { eventColours } from './event-colours.ts'
 import { eventWindow } from './event-window.ts'
 import { eventWrites } from './event-writes.ts'
+import { gridMembers } from './grid-members.ts'
 import { liveRefresh } from './live-refresh.ts'
 import { navigation } from './navigation.ts'
 import { pendingAnswers } from './pending-answers.ts'
@@ -41,6 +42,7 @@ export const useCalendar = defineStore('calendar', () => {
     eventWindow,
     liveRefresh,
     range,
+    gridMembers,
     navigation,
     plannerFocus,
     timeZones,

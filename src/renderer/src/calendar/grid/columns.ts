@@ -1,0 +1,95 @@
+// The columns of the day grid in reading order, what each of them holds, and what the folded hours hide.
+
+import { classifyHidden, type HourRange, isFullDay } from './geometry.ts'
+import { type LaidOutSegment, layoutColumn } from './overlap-layout.ts'
+import { groupSegmentsByPerson, type PersonColumn, type PersonIndex } from './person-columns.ts'
+import type { GridDay, TimedEventSegment } from './segments.ts'
+
+/** A day, or one person's day while people stand side by side. */
+export type GridColumn = Readonly<{
+  key: string
+  day: GridDay
+  person?: PersonColumn
+  /** A colleague's: nothing can be selected or created in it. */
+  readOnly: boolean
+  /** Carries the day's button and everything that is marked on the day. */
+  primary: boolean
+  /** The first of a person's block. */
+  blockStart: boolean
+}>
+
+/** With fewer than two people, the days alone. */
+export const gridColumns = (
+  days: readonly GridDay[],
+  people: readonly PersonColumn[],
+): readonly GridColumn[] => {
+  if (people.length < 2)
+    return days.map(day => ({
+      key: String(day.index),
+      day,
+      readOnly: false,
+      primary: true,
+      blockStart: false,
+    }))
+  return people.flatMap(person =>
+    days.map((day, position) => ({
+      key: `${day.index}:${person.id}`,
+      day,
+      person,
+      readOnly: person.readOnly,
+      primary: !person.readOnly,
+      blockStart: position === 0,
+    })),
+  )
+}
+
+/** By the place of the day in the range. */
+type SegmentsByDay = ReadonlyMap<number, readonly TimedEventSegment[]>
+
+/** By the key of the column. */
+export const layoutColumns = (
+  columns: readonly GridColumn[],
+  segmentsByDay: SegmentsByDay,
+  range: HourRange,
+  index: PersonIndex,
+): ReadonlyMap<string, readonly LaidOutSegment[]> => {
+  const people = columns.flatMap(({ person }) => person ?? [])
+  return new Map(
+    columns.map(({ key, day, person }) => {
+      const ofDay = segmentsByDay.get(day.index) ?? []
+      const segments = person ? groupSegmentsByPerson(ofDay, people, index).get(person.id) : ofDay
+      return [key, layoutColumn(segments ?? [], range)]
+    }),
+  )
+}
+
+/** How many events lie before and after the hours that show, and the nearest hour at which one of them starts. */
+export type HiddenEvents = Readonly<{
+  before: number
+  after: number
+  beforeAnchorHour: number
+  afterAnchorHour: number
+}>
+
+/** Only days that hide something. */
+export const hiddenByDay = (
+  segmentsByDay: SegmentsByDay,
+  range: HourRange,
+): ReadonlyMap<number, HiddenEvents> => {
+  if (isFullDay(range)) return new Map()
+  const hidden = [...segmentsByDay].map(([dayIndex, segments]) => {
+    const startsOn = (side: 'before' | 'after'): readonly number[] =>
+      segments
+        .filter(({ startHour, endHour }) => classifyHidden(startHour, endHour, range) === side)
+        .map(({ startHour }) => startHour)
+    const [before, after] = [startsOn('before'), startsOn('after')]
+    const counts = {
+      before: before.length,
+      after: after.length,
+      beforeAnchorHour: Math.max(0, ...before),
+      afterAnchorHour: Math.min(24, ...after),
+    }
+    return [dayIndex, counts] as const
+  })
+  return new Map(hidden.filter(([, { before, after }]) => before + after > 0))
+}

@@ -1,0 +1,151 @@
+// People's calendars side by side: a block of day columns for the user, and one for each colleague that shows.
+
+import { addressDisplayName } from '#renderer/core/html/mentions.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { initialOfName } from '#shared/mail/contact-marks.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { ColleagueOverlay } from '../store/state.ts'
+
+export type PersonColumn = Readonly<{
+  id: string
+  /** Empty for the user's own. */
+  name: string
+  email?: string
+  color?: string
+  readOnly: boolean
+  /** Nothing is known of this person but when they are busy. */
+  freeBusy: boolean
+}>
+
+/** Colleagues' events by their `calendarEventKey`, with the id of the column. All others are the user's. */
+export type PersonIndex = ReadonlyMap<string, string>
+
+const OWN_PERSON_COLUMN_ID = 'own'
+const OWN_COLUMN: PersonColumn = { id: OWN_PERSON_COLUMN_ID, name: '', readOnly: false, freeBusy: false }
+
+const normalEmail = ({ email }: ColleagueOverlay): string => email.trim().toLowerCase()
+
+const columnIdOf = (overlay: ColleagueOverlay): string => `colleague:${normalEmail(overlay)}`
+
+const isFreeBusy = ({ viewType }: ColleagueOverlay): boolean => viewType === 'free_busy'
+
+const shownWithEmail = (overlays: readonly ColleagueOverlay[]): readonly ColleagueOverlay[] =>
+  overlays.filter(overlay => overlay.visible && normalEmail(overlay))
+
+/** An address is no name, also not one that was stored as such. */
+export const colleagueDisplayName = (email: string, storedName: string | null): string => {
+  const names = [storedName?.trim(), addressDisplayName(email)]
+  return names.find(name => name && !name.includes('@')) || email.trim().replace(/(?<=.)@[^@]*$/s, '')
+}
+
+/** The user's own is the first. */
+export const personColumns = (overlays: readonly ColleagueOverlay[]): readonly PersonColumn[] => {
+  const byId = new Map([[OWN_PERSON_COLUMN_ID, OWN_COLUMN]])
+  for (const overlay of shownWithEmail(overlays)) {
+    const id = columnIdOf(overlay)
+    if (byId.has(id)) continue
+    const name = colleagueDisplayName(overlay.email, overlay.name)
+    const { color } = overlay
+    byId.set(id, {
+      id,
+      name,
+      email: normalEmail(overlay),
+      color,
+      readOnly: true,
+      freeBusy: isFreeBusy(overlay),
+    })
+  }
+  return [...byId.values()]
+}
+
+export const personColumnIndex = (overlays: readonly ColleagueOverlay[]): PersonIndex =>
+  new Map(
+    shownWithEmail(overlays).flatMap(overlay =>
+      overlay.events.map(event => [calendarEventKey(event), columnIdOf(overlay)] as const),
+    ),
+  )
+
+const idsOf = (columns: readonly PersonColumn[]): ReadonlySet<string> => new Set(columns.map(({ id }) => id))
+
+/** By the id of the column. Whose column is not there lands in the user's own. */
+export const groupSegmentsByPerson = <Segment extends Readonly<{ ev: CalendarEvent }>>(
+  segments: readonly Segment[],
+  columns: readonly PersonColumn[],
+  index: PersonIndex,
+): ReadonlyMap<string, readonly Segment[]> => {
+  const ids = idsOf(columns)
+  return Map.groupBy(segments, ({ ev }) => {
+    const id = index.get(calendarEventKey(ev)) ?? ''
+    return ids.has(id) ? id : OWN_PERSON_COLUMN_ID
+  })
+}
+
+type AllDayDays = Readonly<{
+  key: string
+  eventKey: string
+  /** Among the days that show. */
+  startIndex: number
+  span: number
+}>
+
+/** `column` counts all day columns of the grid, those of the people before this one included. */
+export type AllDayPlace = Readonly<{ column: number; span: number; row: number }>
+
+export type AllDayPlaces = Readonly<{ byKey: ReadonlyMap<string, AllDayPlace>; rows: number }>
+
+/** Each person's events are stacked on their own. */
+export const placeAllDayByPerson = (
+  segments: readonly AllDayDays[],
+  columns: readonly PersonColumn[],
+  index: PersonIndex,
+  dayCount: number,
+): AllDayPlaces => {
+  const positionOf = new Map(columns.map(({ id }, position) => [id, position]))
+  const ownPosition = positionOf.get(OWN_PERSON_COLUMN_ID) ?? 0
+  const byKey = new Map<string, AllDayPlace>()
+  const rowsOf = new Map<number, (readonly AllDayDays[])[]>()
+  for (const segment of segments) {
+    const { key, eventKey, startIndex, span } = segment
+    const position = positionOf.get(index.get(eventKey) ?? '') ?? ownPosition
+    const rows = rowsOf.get(position) ?? []
+    const free = rows.findIndex(row => !row.some(other => overlaps(segment, other)))
+    const row = free < 0 ? rows.length : free
+    rows[row] = [...(rows[row] ?? []), segment]
+    rowsOf.set(position, rows)
+    byKey.set(key, { column: position * dayCount + startIndex, span, row })
+  }
+  return { byKey, rows: Math.max(0, ...[...rowsOf.values()].map(rows => rows.length)) }
+}
+
+const overlaps = (one: AllDayDays, other: AllDayDays): boolean =>
+  one.startIndex < other.startIndex + other.span && other.startIndex < one.startIndex + one.span
+
+/** How the keyboard goes through them. Those without a place are the last. */
+export const allDayKeysInGridOrder = (
+  keys: readonly string[],
+  places: AllDayPlaces['byKey'],
+): readonly string[] => {
+  const [placed, others] = [keys.filter(key => places.has(key)), keys.filter(key => !places.has(key))]
+  const placeOf = (key: string) => places.get(key) ?? { column: 0, row: 0 }
+  const compare = (one: string, other: string): number =>
+    placeOf(one).column - placeOf(other).column || placeOf(one).row - placeOf(other).row
+  return [...placed.sort(compare), ...others]
+}
+
+/** What marks a colleague's event. */
+export type ColleagueChipLabel = Readonly<{ name: string; initial: string; color: string; freeBusy: boolean }>
+
+/** By the `calendarEventKey` of their events. */
+export const colleagueChipLabels = (
+  overlays: readonly ColleagueOverlay[],
+): ReadonlyMap<string, ColleagueChipLabel> =>
+  new Map(
+    overlays
+      .filter(({ visible, events }) => visible && events.length > 0)
+      .flatMap(overlay => {
+        const name = colleagueDisplayName(overlay.email, overlay.name)
+        const freeBusy = isFreeBusy(overlay)
+        const label = { name, initial: initialOfName(name), color: overlay.color, freeBusy }
+        return overlay.events.map(event => [calendarEventKey(event), label] as const)
+      }),
+  )

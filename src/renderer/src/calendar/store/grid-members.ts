@@ -1,0 +1,41 @@
+// What the day grid draws: which hours, and the pieces of the events in them.
+
+import { computed } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { clampHoursVisible, gridHourRange } from '../grid/geometry.ts'
+import { buildAllDayEventSegments, buildTimedEventSegments } from '../grid/segments.ts'
+import type { CalendarContext } from './context.ts'
+
+export const gridMembers = ({
+  settings,
+  actions,
+}: CalendarContext<'visibleEvents' | 'visibleWeekDays' | 'weekDays'>) => {
+  const allDayEventSegments = computed(() =>
+    buildAllDayEventSegments(actions.visibleEvents.value, actions.visibleWeekDays.value),
+  )
+
+  return {
+    gridHourRange: computed(() =>
+      gridHourRange(settings.collapseOffHours, settings.workHours.start, settings.workHours.end),
+    ),
+
+    /** By the place of the day in the range. */
+    timedEventSegmentsByDay: computed(() =>
+      Map.groupBy(
+        buildTimedEventSegments(actions.visibleEvents.value, actions.weekDays.value, settings.referenceTz),
+        ({ dayIndex }) => dayIndex,
+      ),
+    ),
+
+    /** Their days are counted from the first one that shows. */
+    allDayEventSegments,
+    allDayRowCount: computed(() => Math.max(0, ...allDayEventSegments.value.map(({ row }) => row + 1))),
+
+    setHoursVisible(hours: number, source: 'gesture' | 'settings'): void {
+      const hoursVisible = clampHoursVisible(hours)
+      if (hoursVisible === settings.hoursVisible) return
+      settings.hoursVisible = hoursVisible
+      sendEvent('cal_hours_visible_changed', { hours: hoursVisible, source })
+    },
+  }
+}
