@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import { isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { createMailbox, openMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
@@ -59,6 +60,13 @@ test.each<[string, string, (stores: Stores) => Promise<unknown>]>([
   await expect(service.clearLocalCache()).rejects.toThrow(reason)
   expect(service.syncManager).toBe(before.syncManager)
   expect(pushed('onAccountsChanged')).toEqual([])
+})
+
+test('nothing is cleared while the mail could not be fetched again', async () => {
+  const { service, backend, pushed } = await openMailbox(QUIET)
+  backend.faults.plan('GET /api/vu-zodar/mailbox/accounts', { answer: refusal(400, 'Out of order') }, 9)
+  await expect(service.clearLocalCache()).rejects.toThrow('accounts_unavailable')
+  expect([service.listKnownAccounts().length > 0, pushed('onAccountsChanged')]).toEqual([true, []])
 })
 
 test('a draft that is written while the services stop is not deleted either', async () => {

@@ -6,18 +6,27 @@ import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
+import { refreshAccounts } from './accounts/listing.ts'
 import { closeMailbox, stopMailboxWork } from './close-mailbox.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { openMailbox } from './open-mailbox.ts'
 
 const DATABASE_FILES = ['offline-mail.db', 'offline-mail.db-wal', 'offline-mail.db-shm']
 
-/** The user stays signed in. Fails and deletes nothing while the folder holds work that no server has yet. */
+/**
+ * The user stays signed in. Fails and deletes nothing while the folder holds work that no server has yet, or while the
+ * mail could not be fetched again.
+ */
 export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> => {
   const { userId, storage, log } = mailbox
   if (userId === null || !storage) return
   log.info(`clearLocalCache start user_id:${userId}`)
   await refuseUnsentWork(storage, log)
+  const { refreshed } = await refreshAccounts(mailbox)
+  if (!refreshed) {
+    log.warn('clearLocalCache refused reason:accounts_unavailable')
+    throw new Error('The local cache could not be filled again: accounts_unavailable')
+  }
 
   const sentCopies: EmailRow[] = []
   const removal = closeAndRemove(mailbox, storage, userId, sentCopies)
