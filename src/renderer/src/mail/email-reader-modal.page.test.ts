@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
-import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
+import type { EmailAttachment, EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { EXAMPLE_ACCOUNT_ID as accountId, exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -10,6 +10,15 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailReaderModal from './email-reader-modal.vue'
 import { useEmailStore } from './store/email/email-store.ts'
+
+const PLAN: EmailAttachment = {
+  id: 'plan',
+  filename: 'plan.pdf',
+  mimeType: 'application/pdf',
+  size: 2048,
+  contentId: null,
+  isInlineFromApi: false,
+}
 
 const opened = (id: string, fields: Partial<EmailRow> = {}): IpcResult<EmailOpenResponse> => ({
   success: true,
@@ -96,10 +105,13 @@ test('each Escape closes one layer, also from inside the message, and Tab goes r
   expect(snapshotContext().has('mail.reader.open')).toBe(false)
 })
 
-test('an answer and a message to somebody are asked of the mail screen', async () => {
+test('its files are in reach, and an answer or a message to somebody is asked of the mail screen', async () => {
   const { request, answer, emails } = await openScreen()
   await request('m1')
-  answer('m1')
+  answer('m1', opened('m1', { attachments: [PLAN] }))
+  await expect.element(button('More')).toBeVisible()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(button('More')).toHaveFocus()
   await button('Reply to all').click()
   expect(emails.pendingReply).toMatchObject({ mode: 'replyAll', origin: { id: 'm1' } })
   await expect.element(modal).not.toBeInTheDocument()
