@@ -38,6 +38,22 @@ export const buildCalendarSearchEvent = (
     ...Object.fromEntries(SEARCH_OPTIONAL_PROPERTIES.map(property => [property, input[property]])),
   })
 
+// The screen
+
+export const buildCalendarOpened = (input: {
+  view: 'week' | 'month' | 'agenda'
+  /** What has opened it, such as "deep_link". */
+  source: string | undefined
+  eventCount: number
+  rangeDays: number
+}): TelemetryEvent =>
+  calendarEvent('calendar_opened', {
+    view: input.view,
+    source: input.source,
+    event_count: input.eventCount,
+    range_days: input.rangeDays,
+  })
+
 // When guests are free
 
 type FreeBusy = { platform: string; attendeeCount: number }

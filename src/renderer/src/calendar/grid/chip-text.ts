@@ -1,0 +1,49 @@
+// What a chip says of its event.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { resolveEventRole } from '../event/event-permissions.ts'
+import { clockLabel } from './clock-label.ts'
+import type { ColleagueChipLabel } from './person-columns.ts'
+import type { TimedEventSegment } from './segments.ts'
+
+const { t } = i18n.global
+
+const KIND_MARKS: Readonly<Partial<Record<CalendarEvent['kind'], string>>> = { pending: '✦', confirmed: '✓' }
+
+export const titleOf = ({ title }: CalendarEvent): string => title.trim() || t('calendar.noTitle')
+
+/** With a sign in front for an event that the assistant proposes or has confirmed. */
+export const titleLine = (event: CalendarEvent): string =>
+  [KIND_MARKS[event.kind], titleOf(event)].filter(Boolean).join(' ')
+
+/** Some calendars cancel an event by its title alone. */
+export const isCancelled = ({ status, title }: CalendarEvent): boolean =>
+  status === 'cancelled' || /^cancell?ed/i.test(title)
+
+/** Empty for the user's own events. */
+export const organiserLabel = (event: CalendarEvent): string =>
+  ['organizer', 'personal'].includes(resolveEventRole(event))
+    ? ''
+    : event.organizerName?.trim() || event.organizerEmail?.trim() || ''
+
+/** "Planning, 9 AM – 10:30 AM", for whoever does not see where the chip stands. */
+export const describeTimed = ({
+  ev,
+  startHour,
+  endHour,
+}: Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>): string => {
+  const hours = t('calendar.dragRange', { start: clockLabel(startHour), end: clockLabel(endHour) })
+  return `${titleOf(ev)}, ${hours}`
+}
+
+/** The tooltip. A colleague's event also says whose it is. */
+export const chipTitle = (
+  event: CalendarEvent,
+  baseTitle?: string,
+  colleague?: ColleagueChipLabel,
+): string | undefined => {
+  if (!colleague) return baseTitle
+  const { name, freeBusy } = colleague
+  return freeBusy ? t('calendar.others.busyChipTitle', { name }) : `${titleOf(event)}\n${name}`
+}

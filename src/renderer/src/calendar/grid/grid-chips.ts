@@ -1,0 +1,46 @@
+// What the chips of a grid have in common: one of them is in the tab order, and the arrow keys lead to the others.
+
+import { type ComputedRef, computed, type InjectionKey, inject, nextTick, provide, type Ref, ref } from 'vue'
+import type { ColleagueChipLabel } from './person-columns.ts'
+
+type GridChips = Readonly<{
+  /** In the tab order. */
+  tabStop: ComputedRef<string | undefined>
+  focusedChip: Ref<string | undefined>
+  /** The pointer is over one of its chips. */
+  hoveredEventId: Ref<string | null>
+  /** By the `calendarEventKey` of their events. */
+  colleagueLabels: ComputedRef<ReadonlyMap<string, ColleagueChipLabel>>
+  /** Goes no further than the first and the last one. */
+  focusRelativeChip(key: string, direction: 1 | -1): Promise<void>
+}>
+
+const GRID_CHIPS: InjectionKey<GridChips> = Symbol('gridChips')
+
+/** `keys` are those of all chips on screen, in the order of the keyboard. */
+export const provideGridChips = (
+  grid: Readonly<Ref<HTMLElement | null>>,
+  keys: ComputedRef<readonly string[]>,
+  colleagueLabels: GridChips['colleagueLabels'],
+): void => {
+  const focusedChip = ref<string>()
+  provide(GRID_CHIPS, {
+    tabStop: computed(() => keys.value.find(key => key === focusedChip.value) ?? keys.value[0]),
+    focusedChip,
+    hoveredEventId: ref(null),
+    colleagueLabels,
+    async focusRelativeChip(key, direction) {
+      const next = keys.value[keys.value.indexOf(key) + direction]
+      if (next === undefined) return
+      focusedChip.value = next
+      await nextTick()
+      grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(next)}"]`)?.focus()
+    },
+  })
+}
+
+export const useGridChips = (): GridChips => {
+  const chips = inject(GRID_CHIPS)
+  if (!chips) throw new Error('A chip only works inside a calendar grid')
+  return chips
+}

@@ -1,0 +1,55 @@
+// Where everything stands in the day grid, as the store and the people in it change.
+
+import { computed } from 'vue'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import { gridColumns, hiddenByDay, layoutColumns } from './columns.ts'
+import {
+  allDayKeysInGridOrder,
+  colleagueChipLabels,
+  type PersonColumn,
+  personColumnIndex,
+  placeAllDayByPerson,
+} from './person-columns.ts'
+
+/** `people` are those who stand side by side; with fewer than two, the days stand alone. */
+export const useGridLayout = (people: () => readonly PersonColumn[]) => {
+  const calendar = useCalendar()
+  const personIndex = computed(() => personColumnIndex(calendar.colleagueOverlays))
+  const columns = computed(() => gridColumns(calendar.visibleWeekDays, people()))
+  const eventLayouts = computed(() =>
+    layoutColumns(columns.value, calendar.timedEventSegmentsByDay, calendar.gridHourRange, personIndex.value),
+  )
+
+  const allDayPlaces = computed(() => {
+    const bars = calendar.allDayEventSegments
+    if (people().length < 2) {
+      const byKey = new Map(
+        bars.map(({ key, startIndex, span, row }) => [key, { column: startIndex, span, row }] as const),
+      )
+      return { byKey, rows: calendar.allDayRowCount }
+    }
+    const days = bars.map(({ ev, key, startIndex, span }) => {
+      return { key, eventKey: calendarEventKey(ev), startIndex, span }
+    })
+    return placeAllDayByPerson(days, people(), personIndex.value, calendar.visibleDayCount)
+  })
+
+  return {
+    columns,
+    eventLayouts,
+    allDayPlaces,
+    hiddenByDay: computed(() => hiddenByDay(calendar.timedEventSegmentsByDay, calendar.gridHourRange)),
+    colleagueLabels: computed(() => colleagueChipLabels(calendar.colleagueOverlays)),
+    /** In the order in which the keyboard goes through them. */
+    chipKeys: computed(() => [
+      ...allDayKeysInGridOrder(
+        calendar.allDayEventSegments.map(({ key }) => key),
+        allDayPlaces.value.byKey,
+      ),
+      ...[...eventLayouts.value.values()].flatMap(chips =>
+        chips.toSorted((one, other) => one.startHour - other.startHour).map(({ key }) => key),
+      ),
+    ]),
+  }
+}

@@ -1,0 +1,8 @@
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { catalogEntry, cityFromIana } from './time-zone-catalog.ts'
+
+/** In the language of the user where the catalogue knows it. */
+export const zoneCity = (zone: string): string => {
+  const city = catalogEntry(zone)
+  return city ? i18n.global.t(city.cityKey) : cityFromIana(zone)
+}
