@@ -166,34 +166,35 @@ test.each<[string, (calendar: Calendar) => void, string]>([
 test('each move loads once what is then in view, and nothing for a view that does not show', async () => {
   const { calendar, main } = await openCalendar()
   calendar.setReferenceTz('UTC')
-  calendar.goToDay(2027, 6, 16)
+  calendar.goToDay(2021, 6, 16)
   await calendar.init()
   await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
-  const starts = () =>
-    main.calendar.callsOf('listEvents').map(request => (request as { start: string }).start.slice(0, 10))
-  const before = starts().length
+  // Each load of a new window begins with the cache, also one that the next move overtakes.
+  const starts = (operation: 'listEvents' | 'listEventsCached') =>
+    main.calendar.callsOf(operation).map(request => (request as { start: string }).start.slice(0, 10))
+  const before = starts('listEventsCached').length
 
   const moves: readonly (readonly [() => void, string?])[] = [
-    [() => calendar.goToNextWeek(), '2027-06-20'],
-    [() => calendar.setWeekStart(1), '2027-06-21'],
-    [() => calendar.setDaysShown(3), '2027-06-23'],
+    [() => calendar.goToNextWeek(), '2021-06-20'],
+    [() => calendar.setWeekStart(1), '2021-06-21'],
+    [() => calendar.setDaysShown(3), '2021-06-23'],
     [() => calendar.setWeekStart(0)],
-    [() => calendar.setViewMode('month'), '2027-05-30'],
+    [() => calendar.setViewMode('month'), '2021-05-30'],
     [() => calendar.setDaysShown(7)],
-    [() => calendar.requestEventFocus({ eventId: 'a', startTimeIso: '2027-06-02T10:00:00Z' })],
-    [() => calendar.setWeekStart(1), '2027-05-31'],
-    [() => calendar.setViewMode('agenda'), '2027-06-01'],
-    [() => calendar.requestEventFocus({ eventId: 'a', startTimeIso: '2027-06-30T10:00:00Z' })],
-    [() => calendar.requestEventFocus({ eventId: 'a', startTimeIso: '2027-07-01T10:00:00Z' }), '2027-07-01'],
-    [() => calendar.setViewMode('week'), '2027-06-28'],
+    [() => calendar.requestEventFocus({ eventId: 'a', startTimeIso: '2021-06-02T10:00:00Z' })],
+    [() => calendar.setWeekStart(1), '2021-05-31'],
+    [() => calendar.setViewMode('agenda'), '2021-06-01'],
+    [() => calendar.requestEventFocus({ eventId: 'a', startTimeIso: '2021-06-30T10:00:00Z' })],
+    [() => calendar.requestEventFocus({ eventId: 'a', startTimeIso: '2021-07-01T10:00:00Z' }), '2021-07-01'],
+    [() => calendar.setViewMode('week'), '2021-06-28'],
   ]
   for (const [move, start] of moves) {
     move()
     await nextTick()
     if (start)
       await waitFor(`the load from ${start}`, () => {
-        return starts().at(-1) === start && !calendar.isLoading && !calendar.isRefreshing
+        return starts('listEvents').at(-1) === start && !calendar.isLoading && !calendar.isRefreshing
       })
   }
-  expect(starts().slice(before)).toEqual(moves.flatMap(([, start]) => start ?? []))
+  expect(starts('listEventsCached').slice(before)).toEqual(moves.flatMap(([, start]) => start ?? []))
 })

@@ -42,6 +42,19 @@ test.each([
   expect([calendar.rangeFirstDay, calendar.plannerDateOffset, start, end]).toEqual(expected)
 })
 
+test('three days stay where they are for an event on one of them', () => {
+  const { calendar } = openCalendarAt('2027-09-01T12:00Z')
+  calendar.setDaysShown(3)
+  const times = { startTime: '2027-09-03T10:00:00Z', endTime: '2027-09-03T11:00:00Z' }
+  calendar.focusEventInPlanner(exampleEvent(times))
+  calendar.requestEventFocus({ eventId: 'event', startTimeIso: times.startTime })
+  expect([calendar.rangeFirstDay, calendar.plannerDateOffset, calendar.plannerSelection?.day]).toEqual([
+    '2027-09-01',
+    2,
+    2,
+  ])
+})
+
 test('every request to find an event is a new one, and shows the day when its start can be read', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   const request = { eventId: 'event', startTimeIso: '2027-10-02T23:30:00-05:00' }

@@ -42,7 +42,9 @@ test('only a whole week hides its weekend, and the planner goes to a day that sh
   setWeekStart(1)
   expect([columns(), weekStart.value, hideWeekends.value]).toEqual([['30 31 1 2 3', 0, 4], 1, true])
   calendar.setDaysShown(3)
-  expect(columns()).toEqual(['3 4 5', 0, 0])
+  calendar.setPlannerDay(2)
+  setWeekStart(0)
+  expect(columns()).toEqual(['3 4 5', 0, 2])
 })
 
 test('the clock moves on at each full minute, and at midnight to the next day', () => {

@@ -8,9 +8,10 @@ const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
 const LISTS = ['listEvents', 'listAccounts', 'listCalendars', 'connectionStatus'] as const
 
 test('the next user finds nothing of the last one, and their settings on this device', async () => {
-  const { calendar, create, main } = await openCalendar()
-  calendar.referenceTz = 'America/New_York'
-  calendar.viewMode = 'month'
+  const { create, main } = await openCalendar()
+  Object.assign(useCalendar(), { referenceTz: 'America/New_York', viewMode: 'month' })
+  main.restartWindow()
+  const calendar = useCalendar()
   const firstState = { ...calendar.$state }
   const today = { startTime: new Date().toISOString(), endTime: new Date().toISOString() }
   await create({ title: 'Secret', ...today })
