@@ -9,6 +9,7 @@ export type Screens = Readonly<Partial<Record<ShellMode, LoadScreen>> & { settin
 /** What the signed-in frame shows. A mode without a screen shows its name. */
 export const SCREENS: Screens = {
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
+  calendar: () => import('../../calendar/calendar-workspace.vue'),
   onboarding: () => import('../../onboarding/connect-mailbox.vue'),
   settings: () => import('../../settings/settings-dialog.vue'),
 }

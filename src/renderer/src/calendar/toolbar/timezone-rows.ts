@@ -1,0 +1,15 @@
+import { TIMEZONE_CATALOG } from '../time-zone-catalog.ts'
+
+type CatalogZone = (typeof TIMEZONE_CATALOG)[number]
+
+/** Those whose city or id holds the text, in the order of the catalogue. Pinned ones stay in the list. */
+export const buildAddTimezoneRows = (
+  pinnedIds: readonly string[],
+  query: string,
+  cityLabel: (zone: CatalogZone) => string,
+): readonly (CatalogZone & Readonly<{ pinned: boolean }>)[] => {
+  const wanted = query.trim().toLowerCase()
+  return TIMEZONE_CATALOG.filter(zone =>
+    [cityLabel(zone), zone.id].some(text => text.toLowerCase().includes(wanted)),
+  ).map(zone => ({ ...zone, pinned: pinnedIds.includes(zone.id) }))
+}
