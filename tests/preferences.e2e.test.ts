@@ -148,7 +148,7 @@ test('a sender name stands in the next mail, and stored mail is cleared once not
   await openSettings('General')
   await clear()
   await settings().getByRole('button', { name: 'Clear', exact: true, disabled: false }).waitFor()
-  expect(await settings().getByRole('alert').count()).toBe(0)
+  expect(await settings().getByRole('alert').innerText()).toBe('')
   await close()
   await expect.poll(() => lines().count()).toBeGreaterThan(5)
 })

@@ -1,7 +1,7 @@
 // The names under which the connected mailboxes send. The server keeps them, and they come back with the accounts.
 
 import { ref } from 'vue'
-import { useI18n } from 'vue-i18n'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
@@ -12,7 +12,6 @@ const reasonOf = (error: unknown): string =>
   error instanceof MailIpcError ? String(error.status ?? error.code ?? 'ipc_error') : 'unknown'
 
 export const useSenderNames = () => {
-  const { t } = useI18n()
   const { track } = useTracking()
   const user = useUserScope()
   const senderNameBusyAccountId = ref<string | null>(null)
@@ -29,7 +28,7 @@ export const useSenderNames = () => {
     } catch (error) {
       track('settings_sender_name_save_failed', { ...properties, reason: reasonOf(error) })
       const logKey = 'settings.accounts.senderName.saveFailed'
-      if (isSameUser()) user.showToast({ tone: 'error', text: t(logKey), logKey })
+      if (isSameUser()) user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
     } finally {
       // Another mailbox may have got its name meanwhile.
       if (senderNameBusyAccountId.value === id) senderNameBusyAccountId.value = null
