@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
-import { _allDayOrdinalRange, _civilOrdinal, buildTimedEventSegments } from './segments.ts'
+import {
+  _allDayOrdinalRange,
+  _civilOrdinal,
+  buildAllDayEventSegments,
+  buildTimedEventSegments,
+} from './segments.ts'
 
 const daysFrom = (year: number, month: number, first: number, count: number) =>
   Array.from({ length: count }, (_, index) => ({ year, month, dayNum: first + index }))
@@ -89,4 +94,38 @@ test.each<[start: string, end: string, days: readonly [number, number] | null]>(
 ])('an all-day event from %s to %s covers the days %j', (startTime, endTime, days) => {
   const ordinals = days?.map(day => _civilOrdinal(2024, 5, day)) ?? null
   expect(_allDayOrdinalRange({ startTime, endTime })).toEqual(ordinals)
+})
+
+/** "2+3 row 0 >" is a bar of three days from the third one on, and goes on after the last. */
+const bars = (...spans: readonly (readonly [first: number, last: number])[]): readonly string[] => {
+  const events = spans.map(([first, last], index) =>
+    exampleEvent({
+      id: String(index),
+      title: `${first} to ${last}`,
+      allDay: true,
+      startTime: `2024-05-${String(first).padStart(2, '0')}T00:00:00`,
+      endTime: `2024-05-${String(last + 1).padStart(2, '0')}T00:00:00`,
+    }),
+  )
+  return buildAllDayEventSegments(
+    [timed('2024-05-07T10:00:00', '2024-05-07T11:00:00'), ...events],
+    daysFrom(2024, 5, 6, 5),
+  ).map(
+    ({ startIndex, span, row, continuesBefore, continuesAfter }) =>
+      `${continuesBefore ? '< ' : ''}${startIndex}+${span} row ${row}${continuesAfter ? ' >' : ''}`,
+  )
+}
+
+test('all-day events are bars in the first row that is free', () => {
+  expect(bars([9, 9], [7, 7], [6, 8])).toEqual(['0+3 row 0', '1+1 row 1', '3+1 row 0'])
+  expect(bars([7, 7], [7, 7])).toEqual(['1+1 row 0', '1+1 row 1'])
+  expect(bars([1, 20], [10, 11], [1, 5], [11, 12])).toEqual(['< 0+5 row 0 >', '4+1 row 1 >'])
+  const holiday = exampleEvent({ allDay: true, startTime: '2024-05-07', endTime: '2024-05-07' })
+  const twice = buildAllDayEventSegments([holiday, holiday], daysFrom(2024, 5, 6, 3))
+  expect(twice.map(({ startIndex, span }) => [startIndex, span])).toEqual([
+    [1, 1],
+    [1, 1],
+  ])
+  expect(new Set(twice.map(({ key }) => key)).size).toBe(2)
+  expect(buildAllDayEventSegments([holiday], [])).toEqual([])
 })
