@@ -62,6 +62,7 @@ const openScreen = async () => {
 const modal = page.getByRole('dialog')
 const button = (name: string) => modal.getByRole('button', { name, exact: true })
 const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
+const waitForBody = () => expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
 const findLink = () => frame()?.contentDocument?.getElementById('link')
 
 test('only the latest message shows and is marked read, and one that fails can be loaded again', async () => {
@@ -84,7 +85,7 @@ test('each Escape closes one layer, also from inside the message, and Tab goes r
   const { below, request, answer } = await openScreen()
   await request('m1')
   answer('m1')
-  await expect.poll(findLink).toBeTruthy()
+  await waitForBody()
   expect(snapshotContext().has('mail.reader.open')).toBe(true)
   await expect.element(button('Close')).toHaveFocus()
 
@@ -118,7 +119,7 @@ test('its files are in reach, and an answer or a message to somebody is asked of
 
   await request('m2')
   answer('m2', opened('m2', { htmlBody: '<a id="link" href="mailto:mira@example.com">Mira</a>' }))
-  await expect.poll(findLink).toBeTruthy()
+  await waitForBody()
   findLink()?.click()
   expect(emails.pendingCompose).toEqual({ mode: 'new', prefillTo: ['mira@example.com'] })
   await expect.element(modal).not.toBeInTheDocument()
