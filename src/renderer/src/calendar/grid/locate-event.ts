@@ -1,0 +1,139 @@
+// Brings the event that somebody has asked for into view, and highlights it for a moment. It may still have to load, or
+// lie in hours or on days that are hidden.
+
+import { useTimeoutFn } from '@vueuse/core'
+import { nextTick, onMounted, type Ref, shallowRef, watch } from 'vue'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { resolveFocusEvent } from '../event/focus-event.ts'
+import type { EventFocusRequest } from '../store/state.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import { classifyHidden } from './geometry.ts'
+
+const FOCUS_DEADLINE_MS = 10_000
+const HIGHLIGHT_MS = 3000
+
+type View = Readonly<{
+  scrollArea: Readonly<Ref<HTMLElement | null>>
+  isReady: () => boolean
+  /** Takes over the height of the area, so that the hours stand where they will stay. */
+  measure: () => void
+  reveal: (chip: Element, behavior: ScrollBehavior) => void
+  giveUp: () => void
+}>
+
+/** The store keeps a request when it is done. The next grid must not start it anew. */
+const takenRequests = new WeakSet<EventFocusRequest>()
+
+export const useEventLocator = ({ scrollArea, isReady, measure, reveal, giveUp }: View) => {
+  const calendar = useCalendar()
+  const wanted = shallowRef<EventFocusRequest | null>(null)
+
+  const deadline = useTimeoutFn(
+    () => {
+      wanted.value = null
+      giveUp()
+    },
+    FOCUS_DEADLINE_MS,
+    { immediate: false },
+  )
+  const highlight = useTimeoutFn(
+    (key: string) => {
+      if (calendar.focusedEventId === key) calendar.setFocusedEvent(null)
+    },
+    HIGHLIGHT_MS,
+    { immediate: false },
+  )
+
+  const isInHiddenHours = (event: CalendarEvent): boolean => {
+    const key = calendarEventKey(event)
+    const segments = [...calendar.timedEventSegmentsByDay.values()]
+      .flat()
+      .filter(({ ev }) => calendarEventKey(ev) === key)
+    return (
+      segments.length > 0 &&
+      segments.every(({ startHour, endHour }) => classifyHidden(startHour, endHour, calendar.gridHourRange))
+    )
+  }
+
+  const isOnHiddenDay = (event: CalendarEvent): boolean => {
+    const { visibleDayOffset: first, visibleDayCount: count } = calendar
+    const days = calendar.eventColumnIndexes(event.id, event)
+    return days.length > 0 && !days.some(day => first <= day && day < first + count)
+  }
+
+  /** Shows the hours and days on which the event lies. False when nothing hides them. */
+  const unhide = (event: CalendarEvent): boolean => {
+    const isFolded = calendar.collapseOffHours && isInHiddenHours(event)
+    if (isFolded) calendar.setCollapseOffHours(false, 'focus')
+    else if (calendar.hideWeekends && isOnHiddenDay(event)) calendar.setHideWeekends(false)
+    else return false
+    return true
+  }
+
+  const locate = (): void => {
+    const request = wanted.value
+    if (!request || !isReady()) return
+    const { visibleEvents, calendarAccounts, referenceTz } = calendar
+    const event = resolveFocusEvent(request, visibleEvents, calendarAccounts, referenceTz)
+    if (!event) return
+    // With that change comes the next try.
+    if (unhide(event)) return
+    const chip = findChip(scrollArea.value?.parentElement, event)
+    if (!chip) return
+    wanted.value = null
+    deadline.stop()
+    reveal(chip, request.openDetails ? 'instant' : 'smooth')
+    calendar.setFocusedEvent(event)
+    highlight.start(calendarEventKey(event))
+  }
+
+  const locateAfterRender = async (): Promise<void> => {
+    if (!wanted.value) return
+    await nextTick()
+    measure()
+    await nextTick()
+    locate()
+  }
+
+  watch(
+    () => calendar.focusRequest,
+    request => {
+      deadline.stop()
+      highlight.stop()
+      wanted.value = request && !takenRequests.has(request) ? request : null
+      if (!wanted.value) return
+      takenRequests.add(wanted.value)
+      calendar.setFocusedEvent(null)
+      deadline.start()
+    },
+    { immediate: true },
+  )
+  watch(
+    [
+      wanted,
+      isReady,
+      () => calendar.visibleEvents,
+      () => calendar.gridHourRange,
+      () => calendar.visibleDayCount,
+    ],
+    locateAfterRender,
+  )
+  onMounted(locateAfterRender)
+
+  return { isSearching: () => wanted.value !== null }
+}
+
+const findChip = (grid: Element | null | undefined, event: CalendarEvent): Element | null => {
+  const marks = {
+    'data-event-id': event.id,
+    'data-event-source': event.source,
+    'data-account-id': event.accountId,
+    'data-calendar-id': event.calendarId,
+  }
+  const selector = Object.entries(marks)
+    .filter(([, value]) => value)
+    .map(([name, value = '']) => `[${name}="${CSS.escape(value)}"]`)
+    .join('')
+  return grid?.querySelector(selector) ?? null
+}

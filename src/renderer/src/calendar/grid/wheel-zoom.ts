@@ -1,0 +1,51 @@
+// Ctrl or Cmd with the wheel zooms. A listener that may cancel the wheel holds up scrolling, so it is there only while
+// the user zooms.
+
+import { useEventListener, useTimeoutFn } from '@vueuse/core'
+import { computed, type Ref, ref } from 'vue'
+import { accumulateZoomSteps, EMPTY_ZOOM_ACCUMULATOR } from './geometry.ts'
+
+const ZOOM_GESTURE_IDLE_MS = 300
+
+/** `zoom` gets 1 for one hour more and -1 for one less, and where the pointer is in the window. */
+export const useWheelZoom = (
+  area: Readonly<Ref<HTMLElement | null>>,
+  isBlocked: () => boolean,
+  zoom: (steps: number, pointerY: number) => void,
+): void => {
+  const isZooming = ref(false)
+  const rest = useTimeoutFn(
+    () => {
+      isZooming.value = false
+    },
+    ZOOM_GESTURE_IDLE_MS,
+    { immediate: false },
+  )
+  let bank = EMPTY_ZOOM_ACCUMULATOR
+
+  const takeWheel = (event: WheelEvent, cancel = () => {}): void => {
+    if (!event.ctrlKey && !event.metaKey) return
+    isZooming.value = true
+    rest.start()
+    if (isBlocked()) return
+    cancel()
+    const { steps, next } = accumulateZoomSteps(bank, event.deltaY, event.timeStamp)
+    bank = next
+    if (steps !== 0) zoom(steps, event.clientY)
+  }
+
+  useEventListener(
+    area,
+    'wheel',
+    event => {
+      if (!isZooming.value) takeWheel(event)
+    },
+    { passive: true },
+  )
+  useEventListener(
+    computed(() => (isZooming.value ? area.value : null)),
+    'wheel',
+    event => takeWheel(event, () => event.preventDefault()),
+    { passive: false },
+  )
+}
