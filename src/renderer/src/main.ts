@@ -4,6 +4,7 @@ import { type App, type Component, createApp, defineAsyncComponent } from 'vue'
 import AppRoot from './app/app-root.vue'
 import { createAppRouter, preloadInbox } from './app/router.ts'
 import SideWindow from './app/side-window.vue'
+import { createCalendarEntryPort } from './calendar/entry-port.ts'
 import { installActivityPing } from './core/activity-ping.ts'
 import { i18n, initI18n } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
@@ -13,6 +14,7 @@ import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
 import { reportNetworkStatus } from './core/network-reports.ts'
 import { installRendererPerf } from './core/perf/long-frames.ts'
 import { startRendererSpanFlush } from './core/perf/span-flush.ts'
+import { CALENDAR_ENTRY_PORT_KEY } from './core/ports/calendar-entry-port.ts'
 import {
   ATTACHMENT_PREVIEW_COMPONENT_KEY,
   DESCRIPTION_EDITOR_COMPONENT_KEY,
@@ -36,12 +38,15 @@ const createWindowApp = (root: Component, props: Record<string, unknown> = {}): 
 }
 
 /** For a window in which mail, calendar and assistant reach each other. */
-const connectFeatures = (app: App): App =>
-  app
+const connectFeatures = (app: App): App => {
+  const pinia = createPinia()
+  return app
     .provide(SHELL_INTENT_BUS_KEY, createShellIntentBus())
     .provide(ATTACHMENT_PREVIEW_COMPONENT_KEY, AttachmentPreview)
     .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
-    .use(createPinia())
+    .provide(CALENDAR_ENTRY_PORT_KEY, createCalendarEntryPort(pinia))
+    .use(pinia)
+}
 
 const openMainWindow = () => {
   preloadInbox()

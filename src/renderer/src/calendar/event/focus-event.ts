@@ -1,10 +1,10 @@
 // Finds the event that a reminder, a link or another screen wants to see, among those that are loaded.
 
+import type { EventFocus } from '#renderer/core/ports/calendar-entry-port.ts'
 import { sameCalendarEvent } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import type { EventFocus } from '../store/state.ts'
 
 const SAME_START_MS = 60_000
 

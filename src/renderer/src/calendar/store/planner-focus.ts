@@ -1,6 +1,7 @@
 // Points the views at one event: the time-zone planner at its hours, and the panes at the event itself.
 
 import { clamp } from '@vueuse/core'
+import type { EventFocus } from '#renderer/core/ports/calendar-entry-port.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
@@ -13,7 +14,7 @@ import {
   type TimedEventSegment,
 } from '../grid/segments.ts'
 import type { CalendarContext } from './context.ts'
-import type { EventFocus, PlannerSelection } from './state.ts'
+import type { PlannerSelection } from './state.ts'
 
 type EventIdentity = Parameters<typeof calendarEventKey>[0]
 

@@ -2,6 +2,7 @@
 // field is a shallow ref: a list, map or set is replaced, never changed in place. A day is a text such as "2024-09-08",
 // so that the same day again wakes no watcher.
 
+import type { EventFocus } from '#renderer/core/ports/calendar-entry-port.ts'
 import type {
   CalendarAccount,
   CalendarConnectionStatus,
@@ -13,7 +14,6 @@ import type {
 import type {
   AttendeeResponse,
   CalendarEvent,
-  CalendarSource,
   EventReminder,
   OutlookCategory,
 } from '#shared/types/calendar-event.ts'
@@ -64,16 +64,6 @@ const createEvents = (): Events => ({ events: [], isLoading: false, isRefreshing
 
 /** In half hours of one day column, from 0 to 48. The end is exclusive. */
 export type PlannerSelection = Readonly<{ start: number; end: number; day: number; sourceEventId?: string }>
-
-export type EventFocus = Readonly<{
-  eventId: string
-  startTimeIso: string
-  title?: string
-  source?: CalendarSource
-  accountId?: string
-  calendarId?: string
-  openDetails?: boolean
-}>
 
 /** A new nonce is a new attempt, also for the same event. */
 export type EventFocusRequest = EventFocus & Readonly<{ title: string; nonce: number }>

@@ -2,13 +2,15 @@
 // reach the calendar as it is.
 
 import { type InjectionKey, inject } from 'vue'
+import { textOf } from '#shared/outside-values.ts'
+import type { CalendarSource } from '#shared/types/calendar-event.ts'
 
 export type EventFocus = Readonly<{
   eventId: string
   /** Empty where it is unknown. */
   startTimeIso: string
   title?: string
-  source?: string
+  source?: CalendarSource
   accountId?: string
   calendarId?: string
   openDetails?: boolean
@@ -26,3 +28,26 @@ export type CalendarEntryPort = Readonly<{
 export const CALENDAR_ENTRY_PORT_KEY: InjectionKey<CalendarEntryPort> = Symbol('calendarEntryPort')
 
 export const useCalendarEntryPort = (): CalendarEntryPort | null => inject(CALENDAR_ENTRY_PORT_KEY, null)
+
+const SOURCES: readonly CalendarSource[] = ['google', 'outlook', 'caldav', 'ics']
+
+/** Of an intent "calendar.openEvent". */
+export const parseEventFocus = ({
+  eventId,
+  startTimeIso,
+  source,
+  openDetails,
+  ...others
+}: Readonly<Record<string, unknown>>): EventFocus => {
+  const knownSource = SOURCES.find(known => known === source)
+  const texts = (['title', 'accountId', 'calendarId'] as const)
+    .map(field => [field, textOf(others[field])] as const)
+    .filter(([, text]) => text !== '')
+  return {
+    eventId: textOf(eventId),
+    startTimeIso: textOf(startTimeIso),
+    ...Object.fromEntries(texts),
+    ...(knownSource && { source: knownSource }),
+    ...(openDetails === true && { openDetails }),
+  }
+}

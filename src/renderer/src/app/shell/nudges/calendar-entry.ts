@@ -5,7 +5,7 @@ import { listenToMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import {
   type CalendarEntryPort,
-  type EventFocus,
+  parseEventFocus,
   useCalendarEntryPort,
 } from '#renderer/core/ports/calendar-entry-port.ts'
 import { type ShellIntent, useShellIntents } from '#renderer/core/ports/shell-intents.ts'
@@ -66,18 +66,5 @@ const readStartTime = async (
       `[CalendarEntry] openCalendarEvent start resolve failed event_id:${eventId} reason:${messageOf(error)}`,
     )
     return ''
-  }
-}
-
-const parseEventFocus = (payload: ShellIntent['payload']): EventFocus => {
-  const { eventId, startTimeIso, openDetails, ...others } = payload
-  const texts = (['title', 'source', 'accountId', 'calendarId'] as const)
-    .map(field => [field, textOf(others[field])] as const)
-    .filter(([, text]) => text !== '')
-  return {
-    eventId: textOf(eventId),
-    startTimeIso: textOf(startTimeIso),
-    ...Object.fromEntries(texts),
-    ...(openDetails === true && { openDetails }),
   }
 }

@@ -1,0 +1,21 @@
+// What other parts of a window ask of the calendar. Its own code loads with the first request.
+
+import type { Pinia } from 'pinia'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { CalendarEntryPort } from '#renderer/core/ports/calendar-entry-port.ts'
+import { useBookingLink } from './booking-link.ts'
+
+export const createCalendarEntryPort = (pinia: Pinia): CalendarEntryPort => ({
+  async requestEventFocus(focus) {
+    const { useCalendar } = await import('./store/use-calendar.ts')
+    useCalendar(pinia).requestEventFocus(focus)
+  },
+  requestBookingSettings: (tab, eventTypeId) =>
+    useBookingLink(pinia).requestBookingSettings(tab, eventTypeId),
+  async readStartTime(eventId, platform) {
+    const event = { eventId, platform, reportFailure: true }
+    const answer = await callMain(main => main.calendar?.getEvent(event))
+    if (!answer.success) throw new Error(answer.error.message)
+    return answer.data?.startTime ?? ''
+  },
+})
