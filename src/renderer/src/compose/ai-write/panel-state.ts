@@ -125,12 +125,12 @@ export const createAiWritePanelFields = () =>
     /** The last answer changes only recipients or subject. */
     hasEnvelopeOnlyResult: false,
     clarifyQuestion: null as string | null,
+    /** Why the last turn has brought nothing, in the user's words. */
+    failure: null as string | null,
 
     dynamicSuggestions: [] as readonly string[],
     isFetchingSuggestions: false,
 
-    /** Of the first prompt's field, 1 to 6. */
-    textareaRows: 1,
     showDiscardConfirmation: false,
     discardConfirmationHasDraft: false,
     showShortcutsDropdown: false,

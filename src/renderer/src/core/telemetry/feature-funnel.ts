@@ -9,7 +9,7 @@ import { sending } from './send-event.ts'
 
 type Use = Omit<FeatureUse, 'feature'>
 type Result = Use & Readonly<{ dims?: GivenProperties }>
-type Failure = Result & Readonly<{ reason?: 'error' | 'cancelled' | 'timeout' }>
+type Failure = Result & Readonly<{ reason?: 'error' | 'cancelled' | 'timeout' | 'empty' }>
 
 /** How far users come with a feature: they see it, start it, and it works or not. */
 export const featureFunnel = {

@@ -62,8 +62,6 @@ export type AiWriteStreamHandle = Readonly<{
   container: HTMLElement
   /** Shows the whole answer so far, made safe. It costs a layout of the page: call it once a frame at most. */
   appendChunk(html: string): void
-  /** Takes the answer away. The next one appears in the same place. */
-  prepareRegeneration(): void
 }>
 
 /** "close" leaves the text alone: the panel has accepted or discarded it. */
@@ -90,6 +88,8 @@ export type AiWriteSession = Readonly<{
   /** For an editor that shows its parked HTML again. */
   adopt(parked: AiWriteAdoption): boolean
   beginStreaming(place: AiWriteStreamPlace): AiWriteStreamHandle | null
+  /** Takes the answer away and hands it over. The next one appears in the same place. */
+  prepareRegeneration(): Element | null
   settleStreaming(metadata: AiWriteMetadata | null): void
   /**
    * Makes the answer ordinary text of the message, and tells its HTML. Null when nothing is proposed. The session stays

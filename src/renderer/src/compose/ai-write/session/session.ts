@@ -51,6 +51,7 @@ type AiWriteOperations = Pick<
   | 'discardPreview'
   | 'handleHostInput'
   | 'open'
+  | 'prepareRegeneration'
   | 'serializeBody'
   | 'settleStreaming'
 >
@@ -113,14 +114,6 @@ export const useAiWriteSession = (
       if (!html || !editor?.contains(container)) return
       const answer = scrubAnswer(html, editor)
       container.innerHTML = isInline ? flattenBlocksForInline(answer) : answer
-    },
-    prepareRegeneration() {
-      if (!container.parentNode) return
-      const placeholder = document.createElement('span')
-      placeholder.id = 'ai-regeneration-placeholder'
-      placeholder.style.display = 'none'
-      if (isInline) placeholder.dataset.aiWriteInline = 'true'
-      container.replaceWith(placeholder)
     },
   })
 
@@ -224,6 +217,18 @@ export const useAiWriteSession = (
         },
       }
       return createHandle(container, isInline)
+    },
+
+    prepareRegeneration() {
+      const answer =
+        editorRef.value && findPreviewElement(editorRef.value, preview.value?.generatedContainerId)
+      if (!answer) return null
+      const placeholder = document.createElement('span')
+      placeholder.id = 'ai-regeneration-placeholder'
+      placeholder.style.display = 'none'
+      if (answer.matches('span')) placeholder.dataset.aiWriteInline = 'true'
+      answer.replaceWith(placeholder)
+      return answer
     },
 
     settleStreaming(metadata) {

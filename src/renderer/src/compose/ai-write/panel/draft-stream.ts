@@ -1,0 +1,84 @@
+// Reads the text of an answer, from its start to whatever has arrived so far. So it does not matter how the server cuts it.
+
+import { AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
+import type { AiWriteMetadata } from '../panel-state.ts'
+import {
+  type AiWriteEnvelope,
+  decodeReferences,
+  ENVELOPE_MARKERS,
+  envelopeToMetadata,
+  extractClarifyQuestion,
+} from './stream-decoding.ts'
+
+export type AiWriteAnswer = Readonly<{
+  /** It asks back instead of writing. */
+  question: string | null
+  metadata: AiWriteMetadata | null
+  /** As the server wrote it: not safe to show. */
+  html: string
+}>
+
+const ENVELOPE_ELEMENTS = [
+  ['to', /<to>(.*?)<\/to>/is],
+  ['cc', /<cc>(.*?)<\/cc>/is],
+  ['bcc', /<bcc>(.*?)<\/bcc>/is],
+  ['subject', /<subject>(.*?)<\/subject>/is],
+] as const
+
+/** Not for the message. Its words would show until the end tag is there. */
+const UNFINISHED_ELEMENT = /<(to|cc|bcc|subject|REPLY_TYPE|DRAFT_SUGGESTIONS)>(?!.*<\/\1>).*/is
+
+const LINE_TAG = new RegExp(`</?(?:${AI_WRITE_LINE_CONTENT_SELECTOR.replaceAll(',', '|')})\\b`, 'iy')
+
+export const readAnswer = (text: string, isWhole: boolean): AiWriteAnswer => {
+  const clarify = extractClarifyQuestion(text)
+  if (clarify) return { question: clarify.question, metadata: null, html: '' }
+  const { envelope, rest } = extractMetadata(isWhole ? text : text.replace(UNFINISHED_ELEMENT, ''))
+  const marked = new Set([...text.matchAll(ENVELOPE_MARKERS)].map(([, name]) => name?.toUpperCase()))
+  return {
+    question: null,
+    metadata: envelopeToMetadata({
+      ...envelope,
+      recipientsUpdated: marked.has('RECIPIENTS'),
+      subjectUpdated: marked.has('SUBJECT'),
+    }),
+    html: sanitizeContent(turnBreaksIntoBlanks(rest)),
+  }
+}
+
+const extractMetadata = (text: string): Readonly<{ envelope: AiWriteEnvelope; rest: string }> => {
+  const envelope: Partial<Record<'to' | 'cc' | 'bcc' | 'subject', string>> = {}
+  let rest = text
+  for (const [name, element] of ENVELOPE_ELEMENTS) {
+    rest = rest.replace(element, (_, written: string) => {
+      envelope[name] = decodeReferences(written).trim()
+      return ''
+    })
+  }
+  return { envelope, rest }
+}
+
+/** A line break in the source stands for a blank, but beside a paragraph or another block for nothing. */
+const turnBreaksIntoBlanks = (html: string): string =>
+  html.replace(/[\r\n][ \t\r\n]*/g, (run, start: number) => {
+    const isAtEdge = start === 0 || start + run.length === html.length
+    const isBesideBlank = /\s/.test(html.charAt(start - 1))
+    const tagBefore = html[start - 1] === '>' ? html.lastIndexOf('<', start) : -1
+    const isApart =
+      isAtEdge || isBesideBlank || isLineTag(html, tagBefore) || isLineTag(html, start + run.length)
+    return isApart ? '' : ' '
+  })
+
+const isLineTag = (html: string, index: number): boolean => {
+  LINE_TAG.lastIndex = index
+  return index >= 0 && LINE_TAG.test(html)
+}
+
+/** Takes out what the server tells itself. */
+const sanitizeContent = (html: string): string =>
+  html
+    .replace(/<REPLY_TYPE>(?:direct|delegate)<\/REPLY_TYPE>/g, '')
+    .replace(/^(?:direct|delegate)(?:\s+|(?=<)|$)/i, '')
+    .replace(/<DRAFT_SUGGESTIONS>.*?<\/DRAFT_SUGGESTIONS>/gs, '')
+    .replace(/[\r\n]/g, '')
+    .replace(ENVELOPE_MARKERS, '')

@@ -1,0 +1,83 @@
+// What every part of the assistant's panel gets: the composer that it writes for, its state, and the ports.
+
+import { nextTick, shallowRef } from 'vue'
+import { getLogger } from '#renderer/core/logger.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { GivenProperties } from '#shared/telemetry/build-event.ts'
+import type { AiWritePanelEvents, AiWritePanelInputs } from '../panel-contract.ts'
+import type { DictationPort, ProposalPort } from '../panel-ports.ts'
+import { createAiWritePanelFields } from '../panel-state.ts'
+import { findPreviewElement } from '../session/clean-body.ts'
+import { createAiWriteFunnelRounds } from './turn-funnel.ts'
+
+export type AiWritePanelEmit = <Name extends keyof AiWritePanelEvents>(
+  name: Name,
+  ...payload: AiWritePanelEvents[Name]
+) => void
+
+export type PanelContext = ReturnType<typeof createPanelContext>
+
+type ArrivingText = Readonly<{ stop(): void }>
+
+const SURFACE = { surface: 'composer' } as const
+
+/** Whoever provides proposals or dictation passes them here. */
+export const createPanelContext = (
+  inputs: Readonly<AiWritePanelInputs>,
+  emit: AiWritePanelEmit,
+  proposals: ProposalPort | null = null,
+  dictation: DictationPort | null = null,
+) => {
+  const fields = createAiWritePanelFields()
+  const promptInput = shallowRef<HTMLTextAreaElement | null>(null)
+  const { track } = useTracking()
+  /** The text that arrives for the running turn. */
+  let arriving: ArrivingText | null = null
+
+  return {
+    inputs,
+    emit,
+    fields,
+    proposals,
+    dictation,
+    promptInput,
+    log: getLogger('AiWrite'),
+    track: (event: string, properties: GivenProperties = {}): void =>
+      track(event, { mode: inputs.mode, ...properties }),
+    funnel: createAiWriteFunnelRounds({
+      start: feature => featureFunnel.start(feature, SURFACE),
+      result: (feature, outcome) => {
+        if (outcome.ok) featureFunnel.ok(feature, SURFACE)
+        else featureFunnel.fail(feature, { ...SURFACE, reason: outcome.reason })
+      },
+    }),
+    isV2Pipeline: (): boolean => proposals !== null && appPreferences.aiWriteV2Effective,
+
+    /** What is proposed in the message. */
+    findGenerated: (): Element | null =>
+      findPreviewElement(inputs.editorElement, fields.generatedContentContainerId),
+
+    async focusPrompt(): Promise<void> {
+      await nextTick()
+      promptInput.value?.focus({ preventScroll: true })
+    },
+
+    followText(text: ArrivingText): void {
+      arriving = text
+    },
+    /** What has arrived stays as a result. */
+    keepArrivedText: (): void => arriving?.stop(),
+    endTurn(): void {
+      arriving = null
+      Object.assign(fields, {
+        isGenerating: false,
+        currentReqId: null,
+        abortController: null,
+        activeQuickAction: null,
+        toolStatusKeysInFlight: [],
+      } satisfies Partial<typeof fields>)
+    },
+  }
+}

@@ -1,0 +1,50 @@
+// Short wishes with which the user can have a reply written, made from the answered message.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { uiLocale } from '#renderer/core/i18n/i18n.ts'
+import type { ReplySuggestionRequest } from '#shared/types/ai-write.ts'
+import type { PanelContext } from './panel-context.ts'
+
+export const createReplySuggestions = ({ inputs, fields, track }: PanelContext) => ({
+  /** Only for a reply on which the panel has opened by itself. */
+  async fetchReplySuggestions(): Promise<void> {
+    fields.dynamicSuggestions = []
+    const email = describeEmail(inputs.originalEmail)
+    const isWanted = inputs.session.initialMode === 'reply_suggestions' && inputs.showSuggestedPrompts
+    const sequence = ++fields.suggestionsSequence
+    fields.isFetchingSuggestions = isWanted && email !== null
+    if (!isWanted || !email) return
+    const metadata = {
+      thread_id: inputs.originalEmail?.threadId ?? null,
+      message_id: email.id,
+      mode: inputs.mode,
+      language: uiLocale(),
+    }
+    const result = await callMain(main => main.aiDraftWrite?.fetchReplySuggestions({ email, metadata }))
+    if (sequence !== fields.suggestionsSequence) return
+    fields.isFetchingSuggestions = false
+    if (result.success) {
+      fields.dynamicSuggestions = result.data.suggestions
+      track('ai_write_suggestions_fetched', { count: result.data.suggestions.length })
+    } else track('ai_write_suggestions_failed', { reason: result.error.message || 'unknown' })
+  },
+})
+
+/** Null when there is nothing to read in it. */
+const describeEmail = (
+  email: PanelContext['inputs']['originalEmail'],
+): ReplySuggestionRequest['email'] | null => {
+  const text = email?.textBody || email?.snippet
+  if (!email || !text) return null
+  return {
+    id: email.id,
+    subject: email.subject,
+    from: email.from ?? '',
+    to: email.to?.join(', ') ?? '',
+    cc: email.cc?.join(', ') ?? '',
+    text_body: text,
+    html_body: email.htmlBody ?? '',
+    snippet: email.snippet,
+    platform: email.platform ?? '',
+  }
+}

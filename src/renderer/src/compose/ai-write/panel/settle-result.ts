@@ -1,0 +1,169 @@
+// How a turn ends, and how the panel leaves the message.
+
+import { AI_WRITE_PREVIEW_SELECTOR, AI_WRITE_REPLACED_SELECTOR, isInsideAiWriteAnchor } from '../marks.ts'
+import { type AiWriteInteractionEntry, createAiWritePanelFields } from '../panel-state.ts'
+import { showsSomething } from '../session/join-halves.ts'
+import type { PanelContext } from './panel-context.ts'
+import { findLastDraftTurn } from './request-body.ts'
+import { aiWriteV1Outcome } from './turn-funnel.ts'
+
+type InteractionStatus = Extract<AiWriteInteractionEntry, { role: 'assistant' }>['metadata']['status']
+
+export const createSettling = (panel: PanelContext) => {
+  const { inputs, emit, fields, funnel, track, proposals, dictation } = panel
+  const { session, editorElement } = inputs
+
+  const hasMark = (selector: string): boolean => editorElement.querySelector(selector) !== null
+  const hasPrompt = (): boolean => fields.prompt.trim() !== ''
+  const showsPreview = (): boolean => {
+    const generated = panel.findGenerated()
+    return generated !== null && showsSomething(generated)
+  }
+  const changesEnvelope = (): boolean => {
+    const { subject, recipients } = fields.v2Preview?.applied.changed ?? {}
+    return subject === true || recipients === true
+  }
+
+  const abortTurn = (): void => {
+    const { abortController, currentReqId } = fields
+    if (currentReqId) funnel.close(currentReqId, aiWriteV1Outcome('aborted'))
+    panel.endTurn()
+    abortController?.abort()
+  }
+
+  const handleStop = (): void => {
+    const { isGenerating, turnStartedAt } = fields
+    panel.keepArrivedText()
+    abortTurn()
+    if (!isGenerating) return
+    const had_content = fields.hasGeneratedContent
+    track('ai_write_generation_stopped', { duration_ms: Date.now() - turnStartedAt, had_content })
+  }
+
+  const setV2InteractionStatus = (interactionId: string, status: InteractionStatus): void => {
+    fields.v2InteractionHistory = fields.v2InteractionHistory.map(entry =>
+      entry.role === 'assistant' && entry.metadata.interaction_id === interactionId
+        ? { ...entry, metadata: { ...entry.metadata, status } }
+        : entry,
+    )
+  }
+
+  const resetState = (): void => {
+    if (fields.v2Preview) setV2InteractionStatus(fields.v2Preview.interactionId, 'discarded')
+    proposals?.restoreAnchorHome()
+    const { abortController, currentReqId, turnStartedAt, v2InteractionHistory } = fields
+    const { dynamicSuggestions, isFetchingSuggestions, suggestionsSequence, sessionEpoch } = fields
+    Object.assign(fields, {
+      ...createAiWritePanelFields(),
+      ...{ abortController, currentReqId, turnStartedAt, v2InteractionHistory },
+      ...{ dynamicSuggestions, isFetchingSuggestions, suggestionsSequence },
+      sessionEpoch: sessionEpoch + 1,
+    })
+  }
+
+  const handleAccept = (): void => {
+    if (fields.isGenerating && panel.isV2Pipeline()) return
+    if (fields.v2Preview && proposals) {
+      proposals.accept()
+      return
+    }
+    if (fields.isGenerating) handleStop()
+    const shown = session.acceptPreview()
+    const aiHtml = shown?.trim() ? shown : (findLastDraftTurn(fields.chatHistory)?.content ?? null)
+    const { generatedMetadata: metadata } = fields
+    resetState()
+    emit('accept', { content: null, metadata, aiHtml })
+    emit('close')
+  }
+
+  const handleDiscard = (): void => {
+    if (fields.v2Preview && proposals) {
+      proposals.discard()
+      return
+    }
+    handleStop()
+    session.discardPreview()
+    resetState()
+    emit('discard')
+    emit('close')
+  }
+
+  const dismiss = (trigger: 'escape' | 'editor_blank_click' | 'editor_click'): void => {
+    const hadPrompt = hasPrompt()
+    track('ai_write_dismissed', { trigger, had_prompt: hadPrompt })
+    emit('dismissed', { hadPrompt })
+    emit('close')
+  }
+
+  const showDiscardConfirmation = (): void => {
+    fields.discardConfirmationHasDraft = showsPreview() || changesEnvelope()
+    fields.showDiscardConfirmation = true
+    track('ai_write_discard_confirmation_shown', {
+      has_prompt: hasPrompt(),
+      has_draft: fields.hasGeneratedContent || hasMark(AI_WRITE_PREVIEW_SELECTOR),
+    })
+  }
+
+  const cancelDiscardConfirmation = (): void => {
+    fields.showDiscardConfirmation = false
+    void panel.focusPrompt()
+  }
+
+  return {
+    handleStop,
+    handleAccept,
+    handleDiscard,
+    cancelDiscardConfirmation,
+    markV2Undone: (interactionId: string): void => setV2InteractionStatus(interactionId, 'undone'),
+
+    handleEscapeKey(): void {
+      if (fields.showDiscardConfirmation) cancelDiscardConfirmation()
+      else if (fields.hasGeneratedContent || fields.isGenerating || hasMark(AI_WRITE_PREVIEW_SELECTOR))
+        handleDiscard()
+      else if (fields.chatHistory.length > 0) showDiscardConfirmation()
+      else dismiss('escape')
+    },
+
+    /** A press in the text, outside the panel. */
+    handleEditorBodyFocus(event: MouseEvent): void {
+      const target = event.target instanceof Node ? event.target : null
+      if (event.button !== 0 || isInsideAiWriteAnchor(target) || fields.isGenerating) return
+      if (showsPreview() && panel.findGenerated()?.contains(target)) handleAccept()
+      else if (hasMark(AI_WRITE_REPLACED_SELECTOR) || fields.chatHistory.length > 0 || changesEnvelope())
+        showDiscardConfirmation()
+      else if (showsPreview()) handleAccept()
+      else {
+        event.preventDefault()
+        dismiss(target === editorElement ? 'editor_blank_click' : 'editor_click')
+      }
+    },
+
+    /** Before a send. Synchronous: the message is built right after it. */
+    forceCommit(): void {
+      if (fields.isGenerating) {
+        const isProposal = panel.isV2Pipeline()
+        handleStop()
+        if (isProposal) {
+          emit('close')
+          return
+        }
+      }
+      if (fields.hasGeneratedContent || showsPreview()) handleAccept()
+      else if (fields.isReplacementMode && hasMark(AI_WRITE_REPLACED_SELECTOR)) handleDiscard()
+      else emit('close')
+    },
+
+    /** The session has closed, whoever did that. */
+    shutDown(): void {
+      const { prompt } = fields
+      abortTurn()
+      dictation?.cleanup()
+      resetState()
+      // Whoever only looks at the message again finds what they had typed.
+      fields.prompt = prompt
+      fields.suggestionsSequence++
+      fields.dynamicSuggestions = []
+      fields.isFetchingSuggestions = false
+    },
+  }
+}

@@ -1,0 +1,131 @@
+// One wish of the user and what becomes of it. At most one runs at a time.
+
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AiWriteRequest } from '#shared/types/ai-write.ts'
+import { createArrivingAnswer } from './arriving-answer.ts'
+import type { PanelContext } from './panel-context.ts'
+import { buildRequestData } from './request-body.ts'
+import { createAiWriteToolStatusDecoder, toolStatusKeys } from './stream-decoding.ts'
+import { readTurn } from './turn-events.ts'
+import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './turn-funnel.ts'
+
+export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
+
+export const createTurns = (panel: PanelContext) => {
+  const { inputs, emit, fields, funnel, track, proposals } = panel
+  const { t } = i18n.global
+
+  const writeText = async (
+    reqId: string,
+    body: AiWriteRequest,
+    abort: AbortController,
+  ): Promise<AiWriteOutcome> => {
+    const answer = createArrivingAnswer(panel, abort)
+    panel.followText(answer)
+    const decoder = createAiWriteToolStatusDecoder(status => {
+      fields.toolStatusKeysInFlight = toolStatusKeys(status)
+    })
+    try {
+      for await (const piece of readTurn({ reqId, body }, abort.signal)) {
+        fields.hasStartedStreaming = true
+        answer.take(decoder.push(piece))
+      }
+      answer.take(decoder.finish())
+      const terminal = answer.finish()
+      if (terminal === 'empty') fields.failure = t('aiWrite.empty')
+      return aiWriteV1Outcome(terminal)
+    } catch (error) {
+      if (abort.signal.aborted) return aiWriteV1Outcome('aborted')
+      answer.remove()
+      fields.failure = localizedFailure(
+        messageOf(error),
+        t('aiWrite.failed'),
+        '[AiWrite] turn',
+        'stream_error',
+      )
+      return aiWriteV1Outcome('error')
+    }
+  }
+
+  /** Changes of the draft, or a text if there are none to be had. */
+  const run = async (
+    reqId: string,
+    request: AiWriteRequest,
+    abort: AbortController,
+  ): Promise<AiWriteOutcome> => {
+    if (!proposals || !panel.isV2Pipeline()) return writeText(reqId, request, abort)
+    const result = await proposals.runTurn(reqId, request, abort.signal)
+    if (result === 'aborted') return aiWriteV1Outcome('aborted')
+    if (result === 'rejected') return aiWriteV1Outcome('error')
+    if (result !== 'fallback') return { ok: true }
+    fields.currentReqId = crypto.randomUUID()
+    return writeText(fields.currentReqId, request, abort)
+  }
+
+  /** A wish that has brought nothing goes back into its field: nobody should type it again. */
+  const restorePromptIfUnanswered = (prompt: string, epoch: number): void => {
+    if (epoch !== fields.sessionEpoch || !inputs.session.isOpen || fields.isGenerating) return
+    const last = fields.chatHistory.at(-1)
+    if (fields.prompt.trim() || last?.type !== 'user' || last.content !== prompt) return
+    fields.chatHistory = fields.chatHistory.slice(0, -1)
+    fields.prompt = prompt
+    void panel.focusPrompt()
+  }
+
+  const startGeneration = async (
+    prompt: string,
+    feature: AiWriteFeature = 'ai_draft_generate',
+  ): Promise<void> => {
+    if (fields.isGenerating || !prompt.trim()) return
+    const { sessionEpoch: epoch, chatHistory } = fields
+    const request = buildRequestData(panel, prompt, chatHistory)
+    const [reqId, abortController] = [crypto.randomUUID(), new AbortController()]
+    Object.assign(fields, {
+      chatHistory: [...chatHistory, { type: 'user', content: prompt }],
+      isGenerating: true,
+      hasStartedStreaming: false,
+      failure: null,
+      currentReqId: reqId,
+      abortController,
+      turnStartedAt: Date.now(),
+    } satisfies Partial<typeof fields>)
+    funnel.open(reqId, feature)
+    emit('generation-start')
+    void panel.focusPrompt()
+
+    const outcome = await run(reqId, request, abortController)
+    funnel.close(reqId, outcome)
+    // After a stop the next turn may run already.
+    if (fields.abortController === abortController) panel.endTurn()
+    if (!outcome.ok) restorePromptIfUnanswered(prompt, epoch)
+  }
+
+  return {
+    startGeneration,
+
+    async submitPrompt(): Promise<void> {
+      if (fields.isGenerating) return
+      const { prompt } = fields
+      fields.prompt = ''
+      await startGeneration(prompt)
+    },
+
+    async handleSuggestedPromptClick(suggestion: string): Promise<void> {
+      if (fields.isGenerating || !suggestion) return
+      track('ai_write_suggestion_clicked', {
+        suggestion_index: fields.dynamicSuggestions.indexOf(suggestion),
+      })
+      fields.prompt = ''
+      await startGeneration(suggestion, 'ai_reply_suggestions')
+    },
+
+    async handleQuickAction(action: (typeof QUICK_ACTIONS)[number]): Promise<void> {
+      if (fields.isGenerating) return
+      fields.activeQuickAction = action
+      track('ai_write_quick_action_clicked', { action })
+      await startGeneration(t(`aiWrite.quickAction.${action}Prompt`))
+    },
+  }
+}
