@@ -11,10 +11,13 @@ import type { EventWrite } from './shared-actions.ts'
 
 type Answer = IpcResult<CalendarMutationResult>
 
+/** With the newest `etag` that the event is known to have, also when this write was refused. */
+type Write = Readonly<{ answer: Answer; etag: string | undefined }>
+
 const SIGNED_OUT: Answer = { success: false, error: { message: 'signed out', code: 'signed_out' } }
 
 export const eventWrites = ({ user, actions }: CalendarContext<'forgetConfirmedEvents'>) => {
-  const running = new Map<string, Promise<Answer>>()
+  const running = new Map<string, Promise<Write>>()
 
   return {
     async writeEvent(event: CalendarEvent, change: EventWrite): Promise<Answer> {
@@ -23,22 +26,22 @@ export const eventWrites = ({ user, actions }: CalendarContext<'forgetConfirmedE
       const isSameUser = user.fence()
       const earlier = running.get(key)
 
-      const send = async (): Promise<Answer> => {
-        const before = await earlier
-        if (!isSameUser()) return SIGNED_OUT
-        const newerEtag = before?.success ? before.data.event?.etag : undefined
+      const send = async (): Promise<Write> => {
+        const newerEtag = (await earlier)?.etag
+        if (!isSameUser()) return { answer: SIGNED_OUT, etag: undefined }
         const etag = change.etag && (newerEtag ?? change.etag)
-        return callMain(main =>
+        const answer = await callMain(main =>
           main.calendar?.updateEvent({ eventId, platform, calendarId, accountEmail, ...change, etag }),
         )
+        return { answer, etag: answer.success ? answer.data.event?.etag : newerEtag }
       }
-      const answer = send()
-      running.set(key, answer)
-      const { success } = await answer
-      if (running.get(key) === answer) running.delete(key)
+      const write = send()
+      running.set(key, write)
+      const { answer } = await write
+      if (running.get(key) === write) running.delete(key)
       const reachesOthers = (change.editScope ?? 'single') !== 'single'
       const series = seriesKeyOf(event)
-      if (success && reachesOthers && series && isSameUser())
+      if (answer.success && reachesOthers && series && isSameUser())
         actions.forgetConfirmedEvents(other => seriesKeyOf(other) === series)
       return answer
     },

@@ -60,6 +60,11 @@ test('a refused move goes back to the last time that was accepted', async () => 
   const moves = [moveTo(12), moveTo(13)]
   expect([await Promise.all(moves), hour()]).toEqual([['failed', 'ok'], 13])
 
+  const accept = refuse([14])
+  const around = [moveTo(12), moveTo(14), moveTo(13)]
+  expect([await Promise.all(around), hour()]).toEqual([['ok', 'failed', 'ok'], 13])
+  accept()
+
   refuse([15, 16])
   const later = [moveTo(14), moveTo(15), moveTo(16)]
   expect([await Promise.all(later), hour()]).toEqual([['ok', 'failed', 'failed'], 14])
