@@ -1,7 +1,8 @@
 // Days of the calendar as texts such as "2024-09-08", and the instants between which they lie in a zone.
 
+import { clamp } from '@vueuse/core'
 import { localDay } from '#shared/calendar/event-time.ts'
-import type { DaysShown, WeekStart } from './store/settings.ts'
+import type { CalendarSettings } from './store/settings.ts'
 
 /** Both ends belong to it. */
 export type Span = Readonly<{ start: Date; end: Date }>
@@ -35,8 +36,25 @@ export const spanOfDays = (firstDay: string, days: number, zone: string): Span =
 /** The first day of the range that holds this one: of a whole week its first, of a shorter range the day itself. */
 export const firstDayOfRange = (
   day: string,
-  { daysShown, weekStart }: Readonly<{ daysShown: DaysShown; weekStart: WeekStart }>,
+  { daysShown, weekStart }: Pick<CalendarSettings, 'daysShown' | 'weekStart'>,
 ): string => (daysShown === 7 ? firstDayOfWeek(day, weekStart) : day)
 
-export const firstDayOfWeek = (day: string, weekStart: WeekStart): string =>
+export const firstDayOfWeek = (day: string, weekStart: CalendarSettings['weekStart']): string =>
   addDays(day, -((Temporal.PlainDate.from(day).dayOfWeek - weekStart + 7) % 7))
+
+type RangeShape = Pick<CalendarSettings, 'daysShown' | 'weekStart' | 'hideWeekends'>
+
+/** Only a whole week hides its weekend, which lies at its ends whichever day is the first. */
+export const shownColumns = ({
+  daysShown,
+  weekStart,
+  hideWeekends,
+}: RangeShape): Readonly<{ first: number; count: number }> =>
+  hideWeekends && daysShown === 7
+    ? { first: weekStart === 0 ? 1 : 0, count: 5 }
+    : { first: 0, count: daysShown }
+
+export const nearestShownColumn = (column: number, shape: RangeShape): number => {
+  const { first, count } = shownColumns(shape)
+  return clamp(column, first, first + count - 1)
+}

@@ -4,7 +4,7 @@ import { shallowReactive } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
-import { dayOf, daysBetween, firstDayOfRange, firstOfMonth } from '../days.ts'
+import { dayOf, daysBetween, firstDayOfRange, firstOfMonth, nearestShownColumn } from '../days.ts'
 import { openSettings } from './settings.ts'
 import type { SharedActions } from './shared-actions.ts'
 import {
@@ -31,7 +31,7 @@ export const createCalendarContext = () => {
     const rangeFirstDay = firstDayOfRange(day, settings)
     return {
       rangeFirstDay,
-      plannerDateOffset: daysBetween(rangeFirstDay, day),
+      plannerDateOffset: nearestShownColumn(daysBetween(rangeFirstDay, day), settings),
       monthFirstDay: firstOfMonth(day),
       agendaFirstDay: day,
     }

@@ -87,6 +87,15 @@ test.each<[string, (calendar: Calendar) => void, string]>([
     'week from 2027-11-28, day 3',
   ],
   [
+    'from another month to the week and back',
+    calendar => {
+      showDecember(calendar)
+      calendar.setViewMode('week')
+      calendar.setViewMode('month')
+    },
+    '12/2027',
+  ],
+  [
     'from another month to one day',
     calendar => {
       showDecember(calendar)

@@ -34,11 +34,14 @@ export const navigation = ({
   }
 
   /** Today if the view shows it, else the day with which the view begins. */
-  const dayInView = (): string => {
+  const dayToShowIn = (next: CalendarViewMode): string => {
     const { rangeFirstDay, monthFirstDay, agendaFirstDay } = state
     if (settings.viewMode === 'agenda') return agendaFirstDay
-    if (settings.viewMode === 'week') return actions.columnOfDay(today()) >= 0 ? today() : rangeFirstDay
-    return firstOfMonth(today()) === monthFirstDay ? today() : monthFirstDay
+    if (settings.viewMode === 'month')
+      return firstOfMonth(today()) === monthFirstDay ? today() : monthFirstDay
+    if (actions.columnOfDay(today()) >= 0) return today()
+    // A week can lie in two months. The one from which the user has come is the one to go back to.
+    return next === 'month' ? monthFirstDay : rangeFirstDay
   }
 
   const stepRange = (direction: 1 | -1): void =>
@@ -53,7 +56,7 @@ export const navigation = ({
 
     setViewMode(mode: CalendarViewMode): void {
       if (mode === settings.viewMode) return
-      const day = dayInView()
+      const day = dayToShowIn(mode)
       settings.viewMode = mode
       show(day)
     },

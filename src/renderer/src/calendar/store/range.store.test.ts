@@ -1,5 +1,7 @@
+import { createPinia, disposePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
 import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
+import { useCalendar } from './use-calendar.ts'
 import { useHideWeekends, useWeekStart } from './week-preferences.ts'
 
 test('the planner keeps its day and its selection while more or fewer days are shown', () => {
@@ -26,6 +28,20 @@ test('the planner keeps its day and its selection while more or fewer days are s
   expect(planner()).toEqual(['2027-09-02', 0, 0])
   calendar.goToNextWeek()
   expect(planner()).toEqual(['2027-09-03', 0, undefined])
+
+  // The same hours of another zone are another time.
+  calendar.setPlannerSelection({ start: 18, end: 20, day: 0 })
+  calendar.setReferenceTz('Asia/Tokyo')
+  expect(planner()).toEqual(['2027-09-03', 0, undefined])
+})
+
+test('a calendar that opens on a hidden day chooses one that shows', () => {
+  openCalendarAt('2027-09-05T12:00Z')
+  const getItem = (key: string) => (key.endsWith('hideWeekends') ? '1' : null)
+  vi.stubGlobal('localStorage', { getItem, setItem: () => undefined })
+  const pinia = createPinia()
+  expect(useCalendar(pinia).plannerDateOffset).toBe(1)
+  disposePinia(pinia)
 })
 
 test('only a whole week hides its weekend, and the planner goes to a day that shows', () => {

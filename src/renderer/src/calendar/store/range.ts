@@ -1,10 +1,18 @@
 // The days that the week view shows: one, three or a whole week. The time-zone planner sits on one of them.
 
-import { clamp } from '@vueuse/core'
 import { computed } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
-import { addDays, dayOf, dayStart, daysBetween, firstDayOfRange, firstOfMonth } from '../days.ts'
+import {
+  addDays,
+  dayOf,
+  dayStart,
+  daysBetween,
+  firstDayOfRange,
+  firstOfMonth,
+  nearestShownColumn,
+  shownColumns,
+} from '../days.ts'
 import type { GridDay } from '../grid/segments.ts'
 import type { CalendarContext } from './context.ts'
 import type { DaysShown, WeekStart } from './settings.ts'
@@ -22,24 +30,22 @@ export const range = ({ settings, state, window }: CalendarContext) => {
     return 0 <= column && column < settings.daysShown ? column : -1
   }
 
-  /** The weekend lies at the ends of a week, whichever day is the first. */
-  const hidesWeekend = (): boolean => settings.hideWeekends && settings.daysShown === 7
-  const visibleDayOffset = computed(() => (hidesWeekend() && settings.weekStart === 0 ? 1 : 0))
-  const visibleDayCount = computed(() => (hidesWeekend() ? 5 : settings.daysShown))
+  const visibleDayOffset = computed(() => shownColumns(settings).first)
+  const visibleDayCount = computed(() => shownColumns(settings).count)
 
   const moveRangeTo = (day: string): void => {
     const firstDay = firstDayOfRange(day, settings)
     if (firstDay !== state.rangeFirstDay) state.plannerSelection = null
     state.rangeFirstDay = firstDay
-    state.monthFirstDay = firstOfMonth(firstDay)
+    // Not that of the first day: a week that begins in August can have been opened for the first of September.
+    state.monthFirstDay = firstOfMonth(day)
   }
 
   const plannerDay = (): string => addDays(state.rangeFirstDay, state.plannerDateOffset)
 
   /** To the nearest column that shows. */
   const movePlannerTo = (day: string): void => {
-    const first = visibleDayOffset.value
-    state.plannerDateOffset = clamp(columnOfDay(day), first, first + visibleDayCount.value - 1)
+    state.plannerDateOffset = nearestShownColumn(columnOfDay(day), settings)
   }
 
   /** The planner keeps its day, and the selection too if its day is still in the range. */
@@ -50,7 +56,7 @@ export const range = ({ settings, state, window }: CalendarContext) => {
     Object.assign(settings, shape)
     state.rangeFirstDay = firstDayOfRange(day, settings)
     // The other views have their own month in view, to which a switch to the week view goes.
-    if (settings.viewMode === 'week') state.monthFirstDay = firstOfMonth(state.rangeFirstDay)
+    if (settings.viewMode === 'week') state.monthFirstDay = firstOfMonth(day)
     movePlannerTo(day)
     const column = columnOfDay(selectedDay)
     state.plannerSelection = plannerSelection && column >= 0 ? { ...plannerSelection, day: column } : null

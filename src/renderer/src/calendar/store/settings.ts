@@ -99,6 +99,10 @@ const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettin
   hoursVisible,
 }
 
+/** For a first value that the user wants to keep. Every change is stored by itself. */
+export const storeSetting = (settings: CalendarSettings, field: keyof CalendarSettings): void =>
+  storeValue(STORED[field].name, settings[field])
+
 /** Called once, while the store is set up. */
 export const openSettings = (): CalendarSettings => {
   const fields = Object.entries(STORED)
@@ -107,10 +111,10 @@ export const openSettings = (): CalendarSettings => {
       fields.map(([field, { name, first, read }]) => [field, read(readStoredValue(name)) ?? first]),
     ),
   ) as CalendarSettings
-  for (const [field, { name }] of fields)
+  for (const field of Object.keys(STORED) as (keyof CalendarSettings)[])
     watch(
-      () => settings[field as keyof CalendarSettings],
-      value => storeValue(name, value),
+      () => settings[field],
+      () => storeSetting(settings, field),
       { flush: 'sync' },
     )
   if (!settings.pinnedTimezones.includes(settings.referenceTz))

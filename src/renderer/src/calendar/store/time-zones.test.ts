@@ -30,7 +30,7 @@ const openZones = () => {
   const settings = openSettings()
   Object.assign(settings, { referenceTz: BERLIN, acknowledgedSystemTz: BERLIN, pinnedTimezones: [BERLIN] })
   const window = createWindowState()
-  const zones = timeZones({ settings, window })
+  const zones = timeZones({ settings, state: { plannerSelection: null }, window })
   const openPaneIn = (zone: string) => {
     vi.stubEnv('TZ', zone)
     zones.setCalendarPaneActive(false)
@@ -68,6 +68,16 @@ test('the offer ends when the user declines it, and when the computer is back or
   zones.setReferenceTz(NEW_YORK)
   expect([window.systemTzBannerZone, settings.acknowledgedSystemTz]).toEqual([null, NEW_YORK])
   expect(eventNames()).toEqual(Array(3).fill('cal_tz_change_banner_shown'))
+})
+
+test('a calendar that stays where it was does so after a restart too', () => {
+  vi.stubEnv('TZ', BERLIN)
+  const settings = openSettings()
+  vi.stubEnv('TZ', TOKYO)
+  const zones = timeZones({ settings, state: { plannerSelection: null }, window: createWindowState() })
+  zones.setCalendarPaneActive(true)
+  zones.declineSystemTzUpdate()
+  expect(openSettings()).toMatchObject({ referenceTz: BERLIN, pinnedTimezones: [BERLIN] })
 })
 
 test('a zone that was renamed is offered by its present name', () => {

@@ -3,9 +3,15 @@
 
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { CalendarContext } from './context.ts'
-import { systemZone, type TimezoneLayout } from './settings.ts'
+import { storeSetting, systemZone, type TimezoneLayout } from './settings.ts'
+import type { SessionState } from './state.ts'
 
-export const timeZones = ({ settings, window }: Pick<CalendarContext, 'settings' | 'window'>) => {
+export const timeZones = ({
+  settings,
+  state,
+  window,
+}: Pick<CalendarContext, 'settings' | 'window'> &
+  Readonly<{ state: Pick<SessionState, 'plannerSelection'> }>) => {
   const acknowledge = (zone: string): void => {
     settings.acknowledgedSystemTz = zone
     window.systemTzBannerZone = null
@@ -28,6 +34,8 @@ export const timeZones = ({ settings, window }: Pick<CalendarContext, 'settings'
   const setReferenceTz = (zone: string): void => {
     if (zone === settings.referenceTz) return
     settings.referenceTz = zone
+    // Its hours would be other ones now.
+    state.plannerSelection = null
     addTimezone(zone)
     checkSystemZone()
   }
@@ -66,7 +74,11 @@ export const timeZones = ({ settings, window }: Pick<CalendarContext, 'settings'
     },
 
     declineSystemTzUpdate(): void {
-      if (window.systemTzBannerZone) acknowledge(window.systemTzBannerZone)
+      if (!window.systemTzBannerZone) return
+      acknowledge(window.systemTzBannerZone)
+      // Zones that the user has never changed are not stored, and would follow the computer at the next start.
+      storeSetting(settings, 'referenceTz')
+      storeSetting(settings, 'pinnedTimezones')
     },
   }
 }
