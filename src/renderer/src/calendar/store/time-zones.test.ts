@@ -70,14 +70,15 @@ test('the offer ends when the user declines it, and when the computer is back or
   expect(eventNames()).toEqual(Array(3).fill('cal_tz_change_banner_shown'))
 })
 
-test('a calendar that stays where it was does so after a restart too', () => {
-  vi.stubEnv('TZ', BERLIN)
-  const settings = openSettings()
+test('a calendar that has declined to follow the computer does not follow it at the next start either', () => {
+  const [settings, window] = [openSettings(), createWindowState()]
+  const zones = timeZones({ settings, state: { plannerSelection: null }, window })
   vi.stubEnv('TZ', TOKYO)
-  const zones = timeZones({ settings, state: { plannerSelection: null }, window: createWindowState() })
   zones.setCalendarPaneActive(true)
+  const storedZone = () => stored.get('vedovud.calendar.referenceTimezone')
+  expect([window.systemTzBannerZone, storedZone()]).toEqual([TOKYO, undefined])
   zones.declineSystemTzUpdate()
-  expect(openSettings()).toMatchObject({ referenceTz: BERLIN, pinnedTimezones: [BERLIN] })
+  expect(storedZone()).toBe(JSON.stringify(settings.referenceTz))
 })
 
 test('a zone that was renamed is offered by its present name', () => {
