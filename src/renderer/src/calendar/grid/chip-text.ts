@@ -33,8 +33,8 @@ export const describeTimed = ({
   startHour,
   endHour,
 }: Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>): string => {
-  const hours = t('calendar.dragRange', { start: clockLabel(startHour), end: clockLabel(endHour) })
-  return `${titleOf(ev)}, ${hours}`
+  const [start, end] = [clockLabel(startHour), clockLabel(endHour)]
+  return `${titleOf(ev)}, ${endHour > startHour ? t('calendar.dragRange', { start, end }) : start}`
 }
 
 /** The tooltip. A colleague's event also says whose it is. */

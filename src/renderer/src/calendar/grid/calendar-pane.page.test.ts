@@ -1,0 +1,214 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import CalendarPane from './calendar-pane.vue'
+import { personColumns } from './person-columns.ts'
+
+/** On this Wednesday in May, between 9:00 and 10:00 unless `fields` say otherwise. */
+const event = (title: string, fields: Partial<CalendarEvent> = {}): CalendarEvent =>
+  exampleEvent({
+    id: title,
+    title,
+    startTime: '2024-05-08T09:00:00Z',
+    endTime: '2024-05-08T10:00:00Z',
+    ...fields,
+  })
+
+const at = (day: number, from: string, to: string) => ({
+  startTime: `2024-05-0${day}T${from}:00Z`,
+  endTime: `2024-05-0${day}T${to}:00Z`,
+})
+
+const allDay = (first: number, last: number) => ({
+  allDay: true,
+  startTime: `2024-05-0${first}`,
+  endTime: `2024-05-0${last + 1}`,
+})
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
+  localStorage.clear()
+  await page.viewport(1100, 700)
+  return () => vi.useRealTimers()
+})
+
+/** Draws the week of 5 May 2024 in UTC with these events. */
+const openWeek = async (events: readonly CalendarEvent[], props: Record<string, unknown> = {}) => {
+  const usage = recordCalls<[name: string, properties: object]>()
+  openPageBridge({
+    calendar: {
+      listEventsCached: () => ({ success: true, data: { events: [] } }),
+      listEvents: () => ({ success: true, data: { events } }),
+    },
+    tracking: { event: usage.answer },
+  })
+  const active = ref(true)
+  showComponent(() =>
+    h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: active.value, ...props })),
+  )
+  const calendar = useCalendar()
+  calendar.setReferenceTz('UTC')
+  calendar.pinnedTimezones = ['UTC']
+  await expect.poll(() => calendar.events.length).toBe(events.length)
+  return { calendar, active, usage }
+}
+
+const chips = () => [...document.querySelectorAll<HTMLElement>('[data-event-id]')]
+const placeOf = (id: string): DOMRect =>
+  chips()
+    .find(({ dataset }) => dataset.eventId === id)
+    ?.getBoundingClientRect() ?? new DOMRect()
+/** What a screen reader says of the focused element. */
+const focused = () =>
+  document.activeElement?.ariaLabel ?? document.activeElement?.textContent?.trim().replace(/\s+/g, ' ')
+
+test('events stand at their hours, and side by side where they overlap', async () => {
+  const { calendar } = await openWeek([
+    event('alone', at(7, '09:30', '11:00')),
+    event('first', at(8, '09:00', '10:00')),
+    event('second', at(8, '09:00', '11:00')),
+  ])
+  const hour = Number.parseFloat(
+    document.querySelector<HTMLElement>('.week')?.style.getPropertyValue('--hour') ?? '',
+  )
+  const column = document.querySelectorAll('.day-column')[2]?.getBoundingClientRect() ?? new DOMRect()
+  const alone = placeOf('alone')
+  expect(hour).toBeGreaterThan(14)
+  expect([alone.top - column.top, alone.bottom - alone.top + 1].map(Math.round)).toEqual(
+    [9.5 * hour, 1.5 * hour].map(Math.round),
+  )
+  expect(Math.round(column.right - alone.right)).toBe(8)
+  const [first, second] = [placeOf('first'), placeOf('second')]
+  expect(first.left).toBeGreaterThan(column.right)
+  expect(Math.round(second.left - first.right)).toBe(2)
+
+  calendar.setWorkHours(10, 18)
+  calendar.setCollapseOffHours(true, 'settings')
+  await expect.poll(() => chips().map(chip => chip.dataset.eventId)).toEqual(['alone', 'second'])
+  await page.getByRole('button', { name: 'Show one event outside the working hours' }).click()
+  await expect.poll(() => chips().length).toBe(3)
+})
+
+test('the arrow keys lead through all events and end at the last one', async () => {
+  await openWeek([
+    event('late', at(8, '12:00', '13:00')),
+    event('early', at(8, '08:00', '08:30')),
+    event('monday', at(6, '15:00', '16:00')),
+    event('fair', allDay(8, 9)),
+    event('trip', allDay(7, 9)),
+  ])
+  const inTabOrder = () => chips().filter(({ tabIndex }) => tabIndex === 0)
+  expect(inTabOrder().map(({ dataset }) => dataset.eventId)).toEqual(['trip'])
+  inTabOrder()[0]?.focus()
+  const passed = [focused()]
+  for (const _ of chips()) {
+    await userEvent.keyboard('{ArrowDown}')
+    passed.push(focused())
+  }
+  expect(passed).toEqual([
+    'trip',
+    'fair',
+    'monday, 3 PM – 4 PM',
+    'early, 8 AM – 8:30 AM',
+    'late, 12 PM – 1 PM',
+    'late, 12 PM – 1 PM',
+  ])
+  await userEvent.keyboard('{ArrowUp}')
+  expect(focused()).toBe('early, 8 AM – 8:30 AM')
+  expect(inTabOrder().map(({ dataset }) => dataset.eventId)).toEqual(['early'])
+})
+
+test('the arrow keys lead from day to day, and on into the next week', async () => {
+  const { calendar } = await openWeek([])
+  const wednesday = page.getByRole('button', { name: 'Wed 8' })
+  await expect.element(wednesday).toHaveAttribute('aria-current', 'date')
+  wednesday.element().focus()
+  await userEvent.keyboard('{End}{ArrowRight}')
+  await expect.poll(focused).toBe('Sun 12')
+  expect(calendar.rangeFirstDay).toBe('2024-05-12')
+  await expect.element(page.getByRole('button', { pressed: true })).toHaveTextContent('Sun 12')
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.poll(focused).toBe('Sat 11')
+})
+
+test('whatever a calendar holds, the week draws and nothing of it runs', async () => {
+  const markup = '<img src=x onerror="document.title = 1">'
+  const twice = event('twice')
+  await openWeek([
+    event(markup, {
+      id: '"]:is(*)',
+      location: markup,
+      providerEventColor: 'red;background:url(//x.example)',
+    }),
+    event('unreadable', { startTime: 'soon', endTime: '2024-13-40' }),
+    event('backwards', at(9, '12:00', '11:00')),
+    event('  ', { id: 'untitled' }),
+    twice,
+    twice,
+  ])
+  expect(
+    chips()
+      .map(({ dataset }) => dataset.eventId)
+      .sort(),
+  ).toEqual(['"]:is(*)', 'backwards', 'twice', 'twice', 'untitled'])
+  expect(document.querySelector('.week img')).toBeNull()
+  expect(document.querySelector('.week')?.innerHTML).not.toContain('url(//')
+  expect(chips()[0]?.ariaLabel).toBe('(No title), 9 AM – 10 AM')
+  chips()[0]?.focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{ArrowDown}')
+  expect(focused()).toBe('backwards, 12 PM')
+})
+
+test('side by side, each person has a block of days', async () => {
+  const colleague = {
+    email: 'ben@example.com',
+    visible: true,
+    viewType: 'free_busy',
+    isLoading: false,
+    errorCode: null,
+    color: '#d50000',
+    preview: false,
+    name: 'Ben',
+  } as const
+  const bens = [event('bens', { accountId: 'ben' }), event('holiday', { ...allDay(8, 8), accountId: 'ben' })]
+  const overlay = { ...colleague, events: bens }
+  const { calendar } = await openWeek([event('own')], { people: personColumns([overlay]) })
+  calendar.daysShown = 3
+  calendar.rangeFirstDay = '2024-05-08'
+  calendar.colleagueOverlays = [overlay]
+  await expect.poll(() => chips().length).toBe(3)
+  const [own, ben] = [page.getByText('You'), page.getByText('Ben', { exact: true })].map(head =>
+    head.element().parentElement?.getBoundingClientRect(),
+  )
+  const isBelow = (chip: DOMRect, head: DOMRect | undefined) =>
+    !!head && head.left <= chip.left && chip.right <= head.right
+  expect([
+    isBelow(placeOf('own'), own),
+    isBelow(placeOf('bens'), ben),
+    isBelow(placeOf('holiday'), ben),
+  ]).toEqual([true, true, true])
+  // The colleague's days cannot be chosen.
+  expect(document.querySelectorAll('.day-head')).toHaveLength(6)
+  expect(document.querySelectorAll('button.day-head')).toHaveLength(3)
+  const marked = chips().filter(({ title }) => title === 'Ben is busy')
+  expect(marked.map(({ dataset }) => dataset.eventId)).toEqual(['holiday', 'bens'])
+})
+
+test('the calendar reports when it comes on screen, not when its view changes', async () => {
+  const { active, usage } = await openWeek([event('one')], { openSource: 'deep_link' })
+  const opened = () =>
+    usage.calls.filter(([name]) => name === 'calendar_opened').map(([, properties]) => properties)
+  expect(opened()).toEqual([])
+  active.value = false
+  await Promise.resolve()
+  active.value = true
+  await expect
+    .poll(opened)
+    .toEqual([expect.objectContaining({ view: 'week', source: 'deep_link', event_count: 1, range_days: 7 })])
+})
