@@ -236,7 +236,12 @@ test('an answer on the mail shows in the event, and its reminder becomes one not
   startReminders(backend.store, { lookEveryMs: 5, now: () => startsAt - 120 * 60_000 + looks++ })
   await waitFor('several looks', () => looks > 5)
   expect(reminders()).toMatchObject([
-    { event_id: event.id, calendar_provider: 'google', body: 'Begins in 2 hours' },
+    {
+      event_id: event.id,
+      calendar_provider: 'google',
+      body: 'Begins in 2 hours',
+      occurred_at: new Date(startsAt).toISOString(),
+    },
   ])
 })
 

@@ -49,7 +49,7 @@ const remind = async (store: UserStore, afterMs: number, untilMs: number): Promi
       title,
       body: minutes === 0 ? 'Begins now' : `Begins in ${spanInWords(minutes)}`,
       deep_link: `vedovud://open_local_page?page=calendar_event&event_id=${encodeURIComponent(id)}`,
-      occurred_at: new Date(dueMs).toISOString(),
+      occurred_at: new Date(startMs).toISOString(),
     })
   }
 }
