@@ -1,8 +1,8 @@
 // The part of the day that shows: how tall an hour is, and where the grid is scrolled to. Whatever changes either of
 // them keeps an hour in its place.
 
-import { clamp, refAutoReset, useResizeObserver } from '@vueuse/core'
-import { computed, nextTick, onMounted, type Ref, ref, watch } from 'vue'
+import { clamp, refAutoReset, useEventListener, useResizeObserver } from '@vueuse/core'
+import { computed, onMounted, type Ref, ref, shallowRef, watch } from 'vue'
 import { useCalendar } from '../store/use-calendar.ts'
 import {
   anchoredScrollTop,
@@ -43,53 +43,63 @@ export const useGridViewport = ({
     hourHeightFor(viewportHeight.value, effectiveHoursVisible(calendar.hoursVisible, range))
   const hourHeight = computed(() => hourHeightIn(calendar.gridHourRange))
 
+  /** On its way into view. What moves the grid meanwhile would end the smooth scroll. */
   const revealedChip = refAutoReset<Element | null>(null, REVEAL_MS)
-  const reveal = (chip: Element, behavior: ScrollBehavior): void => {
-    revealedChip.value = chip
-    chip.scrollIntoView({ block: 'center', inline: 'nearest', behavior })
-  }
 
-  let nextScrollTop: ((viewport: number) => number) | null = null
-  /** After the next render. Of several in one turn the last one counts. */
-  const scheduleScroll = async (scrollTop: (viewport: number) => number): Promise<void> => {
-    const isScheduled = nextScrollTop !== null
-    nextScrollTop = scrollTop
-    if (isScheduled) return
-    await nextTick()
-    const area = scrollArea.value
-    if (area && revealedChip.value?.isConnected) reveal(revealedChip.value, 'instant')
-    else if (area) area.scrollTop = nextScrollTop(area.clientHeight)
-    nextScrollTop = null
-  }
+  /** Where the user has left it. An area that grows is pushed back by the browser before it can be measured. */
+  let lastScrollTop = 0
+  useEventListener(
+    scrollArea,
+    'scroll',
+    () => {
+      const area = scrollArea.value
+      if (area?.clientHeight === viewportHeight.value) lastScrollTop = area.scrollTop
+    },
+    { passive: true },
+  )
 
-  /** Of the hour under the anchor. Call it before the change. */
-  const keepHour = (area: HTMLElement, anchorOffset?: number): void => {
+  /** Written after the next render. Of several in one turn the last one counts. */
+  const nextScrollTop = shallowRef<((viewport: number) => number) | null>(null)
+  watch(
+    nextScrollTop,
+    compute => {
+      const area = scrollArea.value
+      nextScrollTop.value = null
+      if (!compute || !area) return
+      if (revealedChip.value?.isConnected) centreChip(revealedChip.value, 'instant')
+      else area.scrollTop = compute(area.clientHeight)
+      lastScrollTop = area.scrollTop
+    },
+    { flush: 'post' },
+  )
+
+  /** The one at this distance from the top of the area stays there. Called before the change. */
+  const keepHour = (scrollTop: number, anchorOffset = viewportHeight.value / 2): void => {
     const before = {
-      scrollTop: area.scrollTop,
+      scrollTop,
+      anchorOffset,
       viewportHeight: viewportHeight.value,
       previousHourHeight: hourHeight.value,
-      ...(anchorOffset !== undefined && { anchorOffset }),
     }
-    void scheduleScroll(() =>
+    nextScrollTop.value = () =>
       anchoredScrollTop({
         ...before,
         nextHourHeight: hourHeight.value,
         nextViewportHeight: viewportHeight.value,
         nextContentHeight: rangeHours(calendar.gridHourRange) * hourHeight.value,
-      }),
-    )
+      })
   }
 
-  const centreHour = (hour: number): void =>
-    void scheduleScroll(viewport =>
-      Math.max(0, hourToPx(hour, calendar.gridHourRange, hourHeight.value) - viewport / 2),
-    )
+  const centreHour = (hour: number): void => {
+    nextScrollTop.value = viewport =>
+      Math.max(0, hourToPx(hour, calendar.gridHourRange, hourHeight.value) - viewport / 2)
+  }
 
   const measure = (): void => {
     const area = scrollArea.value
     const height = area?.clientHeight ?? 0
     if (!area || height === 0 || height === viewportHeight.value || isDragging()) return
-    if (viewportHeight.value > 0) keepHour(area)
+    if (viewportHeight.value > 0) keepHour(lastScrollTop)
     viewportHeight.value = height
     if (isCentringPending) centreOnNow()
   }
@@ -103,7 +113,7 @@ export const useGridViewport = ({
     const target = steps > 0 ? Math.max(wanted, hoursVisible) : wanted
     const area = scrollArea.value
     if (!area || target === hoursVisible) return
-    keepHour(area, pointerY - area.getBoundingClientRect().top)
+    keepHour(area.scrollTop, pointerY - area.getBoundingClientRect().top)
     calendar.setHoursVisible(target, 'gesture')
   })
 
@@ -135,7 +145,8 @@ export const useGridViewport = ({
     measure,
     reveal(chip, behavior) {
       isCentringPending = false
-      reveal(chip, behavior)
+      revealedChip.value = chip
+      centreChip(chip, behavior)
     },
     giveUp: centreOnNow,
   })
@@ -167,3 +178,6 @@ export const useGridViewport = ({
     },
   }
 }
+
+const centreChip = (chip: Element, behavior: ScrollBehavior): void =>
+  chip.scrollIntoView({ block: 'center', inline: 'nearest', behavior })
