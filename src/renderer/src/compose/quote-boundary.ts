@@ -16,7 +16,7 @@ export type QuoteBoundary = Readonly<{ element: Element; kind: QuoteBoundaryKind
 
 const QUOTE_STARTS = [OWN_ANCHOR_SELECTOR, FOREIGN_SEPARATOR_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
 /** Our own container counts too: a quote that the user pasted may stand above it and be the boundary. */
-const ANY_QUOTE_CONTAINER = [OWN_CONTAINER_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
+export const ANY_QUOTE_CONTAINER = [OWN_CONTAINER_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
 
 export const findQuoteBoundary = (root: Element): QuoteBoundary | null => {
   // The first one in document order lies in no container: that would have come before it.

@@ -8,6 +8,8 @@ export const getChildren = (element: Element): Element[] => [
   ...Reflect.get(Element.prototype, 'children', element),
 ]
 
+export const getChildNodes = (node: Node): Node[] => [...Reflect.get(Node.prototype, 'childNodes', node)]
+
 export const getOwnerDocument = (node: Node): Document =>
   Reflect.get(Node.prototype, 'ownerDocument', node) ?? document
 
