@@ -1,0 +1,325 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { effectScope, h, reactive, shallowRef } from 'vue'
+import type { AiDraftWriteEvent, AiDraftWriteStart, ReplySuggestionRequest } from '#shared/types/ai-write.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { AiWriteAcceptPayload, AiWritePanelMethods } from '../panel-contract.ts'
+import { useAiWriteSession } from '../session/session.ts'
+import type { AiWriteTrigger } from '../session/session-state.ts'
+import AiWritePanel from './ai-write-panel.vue'
+
+type Answer = AiDraftWriteEvent extends infer Event
+  ? Event extends AiDraftWriteEvent
+    ? Omit<Event, 'reqId'>
+    : never
+  : never
+
+const BODY = '<p>Hello Ida,</p><p>Kind regards</p>'
+
+const openPanel = async ({
+  trigger = 'toolbar' as AiWriteTrigger,
+  body = BODY,
+  suggestions = ['Yes'],
+} = {}) => {
+  const requests: AiDraftWriteStart[] = []
+  const cancelled: string[] = []
+  const asked: ReplySuggestionRequest[] = []
+  const tracked: string[] = []
+  const start: { answer: IpcResult<true> } = { answer: { success: true, data: true } }
+  const { push } = openPageBridge({
+    aiDraftWrite: {
+      start: request => {
+        requests.push(request)
+        return start.answer
+      },
+      cancel: ({ reqId }) => {
+        cancelled.push(reqId)
+        return { success: true, data: true }
+      },
+      fetchReplySuggestions: request => {
+        asked.push(request)
+        return { success: true, data: { suggestions } }
+      },
+    },
+    tracking: {
+      event: name => {
+        tracked.push(name)
+        return { success: true, data: true }
+      },
+    },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+  const editor = openEditorAtCaret(body)
+  editor.style.inlineSize = '620px'
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const session = scope.run(() => useAiWriteSession(shallowRef(editor)))
+  if (!session) throw new Error('No session')
+  const panel = shallowRef<AiWritePanelMethods>()
+  const accepted: AiWriteAcceptPayload[] = []
+  const inputs = reactive({ showSpaceOptout: false })
+  showComponent(() =>
+    h(AiWritePanel, {
+      ref: panel as never,
+      session,
+      editorElement: editor,
+      mode: 'reply',
+      showSuggestedPrompts: true,
+      originalEmail: exampleEmail('m', '2026-03-12T10:24:00Z', { textBody: 'Are you free?' }),
+      emailContext: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] },
+      attachmentContextSources: [],
+      getCursorContext: () => null,
+      ...inputs,
+      onAccept: payload => accepted.push(payload),
+      onClose: () => session.commit('close'),
+    }),
+  )
+  const range = body.includes('|') ? (getSelection()?.getRangeAt(0).cloneRange() ?? null) : null
+  session.open({ trigger, savedRange: range, hasSelection: range?.collapsed === false })
+  const prompt = page.getByRole('textbox', { name: /./ }).last()
+  await expect.element(prompt).toBeVisible()
+  const methods = panel.value
+  if (!methods) throw new Error('No panel')
+  return {
+    editor,
+    session,
+    panel: methods,
+    requests,
+    cancelled,
+    asked,
+    tracked,
+    accepted,
+    inputs,
+    start,
+    prompt,
+    async ask(wish: string) {
+      const count = requests.length
+      await userEvent.fill(prompt, wish)
+      await userEvent.keyboard('{Enter}')
+      await expect.poll(() => requests.length).toBe(count + 1)
+    },
+    answer: (...events: Answer[]) => {
+      const { reqId = '' } = requests.at(-1) ?? {}
+      for (const event of events) push('aiDraftWrite', 'onEvent', { ...event, reqId } as AiDraftWriteEvent)
+    },
+  }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a wish becomes text in the message, which is kept only when the user accepts it', async () => {
+  const { ask, answer, editor, session, requests, accepted, prompt } = await openPanel()
+  await ask('Decline')
+  expect(requests[0]?.body).toMatchObject({
+    user_prompt: 'Decline',
+    mode: 'reply',
+    chat_history: [],
+    subject: 'Lunch',
+    existing_draft_content: BODY,
+  })
+  answer({ type: 'chunk', data: '<subject>No' }, { type: 'chunk', data: '</subject><p>Sorry' })
+  await expect.element(page.getByText('Sorry')).toBeVisible()
+  expect(session.serializeBody()).toBe(BODY)
+  answer({ type: 'chunk', data: ', no</p>' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+
+  await ask('Warmer')
+  expect(requests[1]?.body).toMatchObject({
+    user_selection_text: '<p>Sorry, no</p>',
+    chat_history: [
+      { role: 'user', content: 'Decline' },
+      { role: 'assistant', content: '<p>Sorry, no</p>' },
+    ],
+  })
+  answer({ type: 'chunk', data: '<p>I am so sorry</p>' }, { type: 'done' })
+  await button('Accept').click()
+  expect(accepted).toEqual([{ content: null, metadata: null, aiHtml: '<p>I am so sorry</p>' }])
+  expect(editor.innerHTML).toBe(`<p>I am so sorry</p>${BODY}`)
+  await expect.element(prompt).not.toBeInTheDocument()
+})
+
+test.for([
+  ['inside a line', '<p>Hello |Ida</p>', '<p>Hello one<br>twoIda</p>'],
+  ['at the end of a line', '<p>Hello|<br>Ida</p>', '<p>Hello</p><p>one</p><p>two</p><p><br>Ida</p>'],
+  ['in an item', '<ul><li>a |b</li></ul>', '<ul><li>a one<br>twob</li></ul>'],
+  ['on an empty line', '<p>a</p><p>|<br></p>', '<p>a</p><p>one</p><p>two</p>'],
+  ['for some words', '<p>a |b| c</p>', '<p>a one<br>two c</p>'],
+  ['for a paragraph', '<p>a</p><p>|b|</p>', '<p>a</p><p>one</p><p>two</p>'],
+] as const)('an answer continues a line with text on both sides: %s', async ([, body, expected]) => {
+  const { ask, answer, editor } = await openPanel({ body })
+  await ask('Go on')
+  answer({ type: 'chunk', data: '<p>one</p><p>two</p>' }, { type: 'done' })
+  await button('Accept').click()
+  expect(editor.innerHTML).toBe(expected)
+})
+
+test.for<[name: string, refusal: string, answers: Answer[], told: RegExp]>([
+  ['refused', 'No session', [], /could not answer/],
+  ['401', '', [{ type: 'error', message: 'HTTP 401 Unauthorized' }], /could not answer/],
+  [
+    'cut off',
+    '',
+    [
+      { type: 'chunk', data: '<p>Half' },
+      { type: 'error', message: 'terminated' },
+    ],
+    /could not/,
+  ],
+  ['empty', '', [{ type: 'chunk', data: '<p> </p>' }, { type: 'done' }], /nothing to write/],
+])(
+  'an answer that fails costs neither the wish nor the text before: %s',
+  async ([, refusal, answers, told]) => {
+    const { ask, answer, editor, start, prompt, requests, session } = await openPanel()
+    const fail = async () => {
+      if (refusal) start.answer = { success: false, error: { message: refusal } }
+      await ask('Shorter, please')
+      answer(...answers)
+      await expect.element(page.getByText(told)).toBeVisible()
+      await expect.element(prompt).toHaveValue('Shorter, please')
+      await expect.element(prompt).toHaveFocus()
+      start.answer = { success: true, data: true }
+    }
+    await fail()
+    expect(editor.textContent).not.toContain('Half')
+    expect(session.serializeBody()).toBe(BODY)
+
+    await ask('Write')
+    expect(requests.at(-1)?.body.chat_history).toEqual([])
+    answer({ type: 'chunk', data: '<p>Whole</p>' }, { type: 'done' })
+    await expect.element(button('Accept')).toBeVisible()
+    await fail()
+    await button('Accept').click()
+    expect(editor.innerHTML).toBe(`<p>Whole</p>${BODY}`)
+  },
+)
+
+test('a stop keeps what has arrived, or else the wish', async () => {
+  const { ask, answer, editor, prompt, cancelled, requests, tracked } = await openPanel()
+  await ask('Write')
+  answer({ type: 'chunk', data: '<p>Half</p>' })
+  await expect.element(page.getByText('Half')).toBeVisible()
+  await button('Stop').click()
+  expect(cancelled).toEqual([requests[0]?.reqId])
+  answer({ type: 'chunk', data: 'late' })
+  await expect.element(button('Accept')).toBeVisible()
+  await expect.element(prompt).toHaveValue('')
+
+  await ask('Go on')
+  await button('Stop').click()
+  await expect.element(prompt).toHaveValue('Go on')
+  await button('Accept').click()
+  expect(editor.innerHTML).toBe(`<p>Half</p>${BODY}`)
+  const results = tracked.filter(name => name.startsWith('vedovud_ai_draft_generate'))
+  const round = ['vedovud_ai_draft_generate_start', 'vedovud_ai_draft_generate_result']
+  expect(results).toEqual([...round, ...round])
+})
+
+test('a send takes over what has arrived, also what is not drawn yet', async () => {
+  const { ask, answer, editor, panel, accepted, cancelled } = await openPanel()
+  await ask('Write')
+  answer({ type: 'chunk', data: '<p>All of it</p>' })
+  await new Promise(resolve => setTimeout(resolve))
+  expect(panel.isWorking).toBe(true)
+  panel.forceCommit()
+  expect(editor.innerHTML).toBe(`<p>All of it</p>${BODY}`)
+  expect([accepted.length, cancelled.length, panel.isWorking]).toEqual([1, 1, false])
+})
+
+test('a question back and a change of recipients leave the text alone', async () => {
+  const { ask, answer, editor, prompt, requests, accepted } = await openPanel()
+  await ask('Invite them')
+  answer({ type: 'chunk', data: 'Well<clarify>Ida &amp; who' })
+  answer({ type: 'chunk', data: '?</clarify>' }, { type: 'done' })
+  await expect.element(page.getByText('Ida & who?')).toBeVisible()
+  expect(editor.textContent).not.toContain('Well')
+
+  await ask('Ben')
+  expect(requests[1]?.body).toMatchObject({
+    ai_write_intent: 'reply',
+    chat_history: [{ role: 'user' }, { role: 'assistant', content: '<clarify>Ida &amp; who?</clarify>' }],
+  })
+  answer({ type: 'chunk', data: '<to>Ben</to><!-- RECIPIENTS_UPDATED -->' }, { type: 'done' })
+  await expect.element(page.getByRole('definition').first()).toHaveTextContent('Ben')
+  await expect.element(prompt).toHaveFocus()
+  await button('Accept').click()
+  const metadata = { to: 'Ben', cc: '', bcc: '', recipients_updated: 'true' }
+  expect([accepted, editor.innerHTML]).toEqual([[{ content: null, metadata, aiHtml: null }], BODY])
+})
+
+test('Escape closes an unused panel, throws a text away, and asks before it ends a conversation', async () => {
+  const { ask, answer, editor, session, panel, prompt, cancelled } = await openPanel()
+  const reopen = () => session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  await userEvent.fill(prompt, 'Typed')
+  panel.handleEscapeKey()
+  expect(session.isOpen).toBe(false)
+  await expect.element(prompt).not.toBeInTheDocument()
+
+  reopen()
+  await expect.element(prompt).toHaveValue('Typed')
+  await ask('Write')
+  answer({ type: 'chunk', data: '<p>Half</p>' })
+  await expect.element(page.getByText('Half')).toBeVisible()
+  panel.handleEscapeKey()
+  expect([session.isOpen, cancelled.length, editor.innerHTML]).toEqual([false, 1, BODY])
+  await expect.element(prompt).not.toBeInTheDocument()
+
+  reopen()
+  await ask('Ask me')
+  answer({ type: 'chunk', data: '<clarify>Who?</clarify>' }, { type: 'done' })
+  await expect.element(page.getByText('Who?')).toBeVisible()
+  panel.handleEscapeKey()
+  await expect.element(button('Keep')).toHaveFocus()
+  panel.handleEscapeKey()
+  await expect.element(prompt).toHaveFocus()
+  panel.handleEscapeKey()
+  await button('Discard').click()
+  expect([session.isOpen, editor.innerHTML]).toEqual([false, BODY])
+})
+
+test('a press in the text accepts what was pressed, and asks before it costs anything', async () => {
+  const { ask, answer, editor, session } = await openPanel()
+  await ask('Write')
+  answer({ type: 'chunk', data: '<p>New</p>' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+  await page.getByText('Hello Ida,').click()
+  await button('Keep').click()
+  await page.getByText('New').click({ button: 'right' })
+  expect(session.isOpen).toBe(true)
+  await page.getByText('New').click()
+  expect([session.isOpen, editor.innerHTML]).toEqual([false, `<p>New</p>${BODY}`])
+
+  session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  await expect.element(page.getByRole('region')).toBeVisible()
+  await page.getByText('Hello Ida,').click()
+  expect(session.isOpen).toBe(false)
+})
+
+test('on a reply the panel suggests what to say, and leaves the keyboard to the text', async () => {
+  const { asked, requests, tracked, editor, session } = await openPanel({
+    trigger: 'auto_reply',
+    body: '<p>|</p>',
+  })
+  await expect.element(button('Yes')).toBeVisible()
+  expect(document.activeElement).toBe(editor)
+  expect(asked).toMatchObject([{ email: { text_body: 'Are you free?' }, metadata: { mode: 'reply' } }])
+  await button('Yes').click()
+  await expect.poll(() => requests.length).toBe(1)
+  expect(requests[0]?.body.user_prompt).toBe('Yes')
+  expect(tracked).toContain('vedovud_ai_reply_suggestions_start')
+  session.commit('close')
+  await expect.poll(() => tracked).toContain('vedovud_ai_reply_suggestions_result')
+})
+
+test('the field grows with the wish, up to six lines', async () => {
+  const { prompt } = await openPanel()
+  const heights: number[] = []
+  for (const lines of [1, 2, 10]) {
+    await userEvent.fill(prompt, Array(lines).fill('x').join('\n'))
+    heights.push(prompt.element().clientHeight)
+  }
+  expect(heights).toEqual([34, 48, 144])
+})
