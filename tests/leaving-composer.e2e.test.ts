@@ -109,7 +109,7 @@ test('an answer, a forward or a message to somebody that nobody has written make
       .getByRole('button', { name: /^Ada </ })
       .first()
       .click()
-    await page().getByRole('button', { name: 'Write', exact: true }).click()
+    await page().getByRole('dialog').getByRole('button', { name: 'Write', exact: true }).click()
   }
   const answer = (name: string) => () => page().getByRole('button', { name, exact: true }).click()
   const visits: readonly (readonly [start: () => Promise<void>, leave: () => Promise<void>])[] = [

@@ -7,6 +7,7 @@ import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
+import type { UserConfig } from '#shared/types/user-config.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
 import { createUserBrowser, openLink } from '../desktop/user-desktop.ts'
@@ -28,11 +29,17 @@ export const startMailScreen = async (sample?: SampleOptions): Promise<MailScree
 export const createMailScreen = async (
   sample: SampleOptions = { messagesPerMailbox: 30 },
   environment: NodeJS.ProcessEnv = {},
+  settings: Partial<UserConfig> = {},
 ) => {
   const browser = createUserBrowser()
   // A script outside the test run has no mail servers to trust.
   const trust = process.env.VITEST && { NODE_EXTRA_CA_CERTS: inject('certificates').authority }
-  const app = await startApp({ environment: { ...browser.environment, ...trust, ...environment }, sample })
+  const app = await startApp({
+    environment: { ...browser.environment, ...trust, ...environment },
+    sample,
+    // Most tests write a reply by keyboard, and are about something else.
+    settings: { aiWriteAutoOpenOnReply: false, aiWriteSpaceTrigger: false, ...settings },
+  })
   const sampleMailboxes = app.backend.store.of(mailboxes)
 
   const listColumn = () => app.page().getByRole('region', { name: 'Messages' })

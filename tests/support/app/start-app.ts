@@ -1,9 +1,10 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterEach } from 'vitest'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import type { LocalBackend } from '#local-backend/server.ts'
+import type { UserConfig } from '#shared/types/user-config.ts'
 import { afterUse } from '../after-use.ts'
 import { startPrivateBus } from '../desktop/private-bus.ts'
 import { startSecretService } from '../desktop/secret-service.ts'
@@ -25,7 +26,12 @@ export type TestApp = Readonly<{
   environment: NodeJS.ProcessEnv
 }>
 
-type AppOptions = Readonly<{ sample?: SampleOptions; environment?: NodeJS.ProcessEnv }>
+type AppOptions = Readonly<{
+  sample?: SampleOptions
+  environment?: NodeJS.ProcessEnv
+  /** What the user has chosen before. */
+  settings?: Partial<UserConfig>
+}>
 
 const openApps = new Set<TestApp>()
 
@@ -46,8 +52,9 @@ const createFolders = () => {
  * Starts the real application with a fresh profile, a keychain and a backend of its own. Everything ends with
  * the test; a test that fails leaves pictures and logs in `build/failures/`.
  */
-export const startApp = async ({ sample, environment }: AppOptions = {}): Promise<TestApp> => {
+export const startApp = async ({ sample, environment, settings }: AppOptions = {}): Promise<TestApp> => {
   const folders = createFolders()
+  if (settings) writeFileSync(join(folders.userData, 'user-config.json'), JSON.stringify(settings))
   const backend = await startBackend(sample)
   const bus = await startPrivateBus()
   await startSecretService(bus.address)

@@ -13,8 +13,10 @@ type Needed =
   | 'attachInlineImageObserver'
   | 'collectCitedCidsFromEditor'
   | 'canSend'
+  | 'closeAiWrite'
   | 'detachInlineImageObserver'
   | 'fillEditor'
+  | 'fireAutoReplyOpenOnce'
   | 'inheritForwardedFiles'
   | 'inheritInlineImagesFromOrigin'
   | 'initAccount'
@@ -28,7 +30,7 @@ type Needed =
   | 'signUntouchedBody'
 
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
-  const { inputs, emit, state, editor, recipientRows, effectiveQuoteKind, log, actions } = composer
+  const { inputs, emit, state, editor, recipientRows, isReply, effectiveQuoteKind, log, actions } = composer
   const { track } = useTracking()
   const signatures = useSignatures()
 
@@ -39,6 +41,15 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
     { immediate: true },
   )
   watch(actions.isUploading, isUploading => emit('uploadingChange', isUploading), { immediate: true })
+
+  watch(
+    () => inputs.mode,
+    mode => {
+      if (isReply.value) void actions.fireAutoReplyOpenOnce(mode)
+      else actions.closeAiWrite('bail')
+    },
+    { flush: 'post' },
+  )
 
   const focusFirstField = (): void => {
     const startsWithPeople = inputs.mode === 'new' || inputs.mode === 'forward' || inputs.focusRecipients
@@ -98,10 +109,12 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
         emit('baseline-ready')
         emit('inline-inheritance-done')
       }
+      void actions.fireAutoReplyOpenOnce(inputs.mode)
       if (!isSigned) await placeLateSignature()
     },
 
     unmount(): void {
+      actions.closeAiWrite('bail')
       state.composerUnmounted = true
       actions.detachInlineImageObserver()
       actions.revokePictureUrls()

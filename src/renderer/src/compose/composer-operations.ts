@@ -5,6 +5,7 @@ import type { ComputedRef } from 'vue'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposeEmailData, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { AiWriteCommitIntent } from './ai-write/session/session-state.ts'
 import type { FromIdentityOption } from './from-identities.ts'
 
 export type UploadOptions = Readonly<{
@@ -112,6 +113,12 @@ export type ComposerOperations = Readonly<{
   /** Without a range at the caret. */
   openLinkPopover(range?: Range | null): void
   toggleLinkPopover(): void
+
+  openAiWrite(trigger?: 'toolbar' | 'shortcut' | 'space'): void
+  /** On an answer, or with the wish that the user has typed elsewhere. */
+  fireAutoReplyOpenOnce(mode: ComposerMode): Promise<void>
+  /** Does nothing while it is closed. */
+  closeAiWrite(intent: AiWriteCommitIntent): void
 
   /** Puts a caret at the end of the body if it has the focus without one. */
   ensureSelectionAnchoredInEditor(): void

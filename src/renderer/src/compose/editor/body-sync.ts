@@ -11,7 +11,7 @@ import { plainToHtml } from '../plain-to-html.ts'
 
 type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
 
-export const createBodySync = ({ state, editor, actions }: ComposerContext<Needed>) => {
+export const createBodySync = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
   const { track } = useTracking()
 
   return {
@@ -20,7 +20,8 @@ export const createBodySync = ({ state, editor, actions }: ComposerContext<Neede
       if (!editor.value) return
       const { content, colorsStripped: colors, backgroundsStripped: backgrounds } = parseForEditor(state.body)
       if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
-      editor.value.replaceChildren(...content.childNodes)
+      if (aiWrite.isOpen()) replaceChangedNodes(editor.value, content)
+      else editor.value.replaceChildren(...content.childNodes)
       actions.syncBody()
       state.bodyIsEmpty = !actions.bodyHasContent()
     },

@@ -2,6 +2,8 @@
 
 import { parseEvent } from '#renderer/core/keymap/combo.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { autolinkBeforeCaret } from './autolink.ts'
@@ -15,6 +17,7 @@ type Needed =
   | 'offerKeyToMentions'
   | 'offerKeyToTables'
   | 'onBodyInput'
+  | 'openAiWrite'
 type HistoryStep = 'undo' | 'redo'
 
 const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'undo', historyRedo: 'redo' }
@@ -67,6 +70,11 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         event.stopPropagation()
       }
       if (event.key === 'Enter' || event.code === 'Space') autolinkBeforeCaret(editor.value)
+      if (asksForAssistant(event, editor.value)) {
+        event.preventDefault()
+        event.stopPropagation()
+        actions.openAiWrite('space')
+      }
     },
 
     onBodyBeforeInput(event: InputEvent): void {
@@ -85,6 +93,13 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       if (event instanceof InputEvent && !(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
     },
   }
+}
+
+const asksForAssistant = (event: KeyboardEvent, body: HTMLElement): boolean => {
+  const isBare = !(event.ctrlKey || event.metaKey || event.altKey || event.shiftKey)
+  if (event.code !== 'Space' || !isBare || !appPreferences.aiWriteSpaceTrigger) return false
+  const caret = captureRangeIn(body)
+  return caret !== null && isOnEmptyLine(caret, body)
 }
 
 const historyStepOf = (event: KeyboardEvent): HistoryStep | null => {

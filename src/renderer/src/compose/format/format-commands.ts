@@ -11,7 +11,7 @@ import { FORMAT_ITEMS } from './format-items.ts'
 import { offerFormatShortcuts } from './format-shortcuts.ts'
 import { type ColorKind, HIGHLIGHT_COLOR } from './text-colors.ts'
 
-type Needed = 'onBodyInput' | 'refreshMentionTrigger' | 'toggleLinkPopover'
+type Needed = 'onBodyInput' | 'openAiWrite' | 'refreshMentionTrigger' | 'toggleLinkPopover'
 
 const LIST_EXEC_COMMANDS: readonly string[] = ['insertUnorderedList', 'insertOrderedList']
 
@@ -100,6 +100,8 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     exec: command => isTypingElsewhere() || exec(command),
     clearFormatting: () => isTypingElsewhere() || clearFormatting(),
     toggleLinkPopover: () => actions.toggleLinkPopover(),
+    openAiWrite: () => actions.openAiWrite('shortcut'),
+    dismissAiWrite: () => (aiWrite.isOpen() ? () => composer.aiPanel.value?.handleEscapeKey() : null),
   })
 
   return {

@@ -10,6 +10,9 @@ type FormatTarget = Readonly<{
   exec(command: string): unknown
   clearFormatting(): unknown
   toggleLinkPopover(): void
+  openAiWrite(): void
+  /** Null while its panel is closed. */
+  dismissAiWrite(): (() => void) | null
 }>
 
 const targets = new Set<FormatTarget>()
@@ -26,6 +29,12 @@ export const offerFormatShortcuts = (target: FormatTarget): void => {
 }
 
 const focusedTarget = (): FormatTarget | undefined => [...targets].find(target => target.hasFocus())
+
+/** Of the composer with the focus, if its panel is open. */
+const findDismissal = (): (() => void) | undefined =>
+  [...targets]
+    .sort((one, other) => Number(other.hasFocus()) - Number(one.hasFocus()))
+    .flatMap(target => target.dismissAiWrite() ?? [])[0]
 
 const describeCommands = (): readonly ShortcutCommand[] => {
   const when = () => focusedTarget() !== undefined
@@ -47,6 +56,21 @@ const describeCommands = (): readonly ShortcutCommand[] => {
       titleKey: 'compose.insertLink',
       when,
       run: () => focusedTarget()?.toggleLinkPopover(),
+    },
+    {
+      id: CommandId.ComposeAiWrite,
+      category: 'compose',
+      titleKey: 'aiWrite.write',
+      when,
+      run: () => focusedTarget()?.openAiWrite(),
+    },
+    {
+      id: CommandId.AppDismissAiWrite,
+      category: 'compose',
+      titleKey: 'common.dismiss',
+      hidden: true,
+      when: () => findDismissal() !== undefined,
+      run: () => findDismissal()?.(),
     },
   ]
 }

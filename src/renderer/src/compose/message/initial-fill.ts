@@ -124,15 +124,15 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     },
 
     /** The first composer of a window can open before the signatures have come. */
-    signUntouchedBody(): void {
-      const isTaken = state.isBodyEdited || state.isSending || state.composerUnmounted || aiWrite.isOpen()
-      if (isTaken || isSavedDraft()) return
-      // With what the pictures have become since the fill.
-      actions.syncBody()
-      const before = state.body
-      state.body = stripPromoSignature(stripSignature(before))
-      signBody()
-      if (state.body !== before) actions.fillEditor()
-    },
+    signUntouchedBody: (): void =>
+      aiWrite.whenIdle(() => {
+        if (state.isBodyEdited || state.isSending || state.composerUnmounted || isSavedDraft()) return
+        // With what the pictures have become since the fill.
+        actions.syncBody()
+        const before = state.body
+        state.body = stripPromoSignature(stripSignature(before))
+        signBody()
+        if (state.body !== before) actions.fillEditor()
+      }),
   }
 }

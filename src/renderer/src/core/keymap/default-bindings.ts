@@ -14,7 +14,7 @@ const DEFAULT_KEYS: readonly (readonly [Id, ...combos: readonly Combo[]])[] = [
   [Id.ComposeSendAndArchive, 'mod+shift+enter'],
   [Id.ComposeToggleVoiceInput, 'mod+shift+m'],
   [Id.ComposeInsertLink, 'mod+k'],
-  [Id.ComposeAiWrite, 'mod+j'],
+  [Id.ComposeAiWrite, 'mod+shift+k'],
   [Id.ComposeInsertTemplate, 'mod+shift+t'],
   [Id.ComposeClearFormatting, 'mod+\\'],
   [Id.ComposeFormatBold, 'mod+b'],

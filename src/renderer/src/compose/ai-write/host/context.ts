@@ -8,7 +8,7 @@ import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.t
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn } from '../../editor/links.ts'
-import type { AiWriteAttachmentSource, AiWriteCursorContext } from '../panel-contract.ts'
+import type { AiWriteAttachmentSource, AiWriteCursorContext, AiWritePanelInputs } from '../panel-contract.ts'
 
 type ProviderReference = Required<
   Pick<AiWriteAttachmentSource, 'platform' | 'account_id' | 'message_id' | 'attachment_id'>
@@ -22,11 +22,10 @@ type AttachmentOwners = Readonly<{
 
 export const resolveAiWriteMode = (kind: ComposerMode): WireWriteMode => composerModeToWire(kind) ?? 'compose'
 
-export const aiWriteShowsSuggestedPrompts = (kind: ComposerMode): boolean =>
-  kind === 'reply' || kind === 'replyAll'
+const aiWriteShowsSuggestedPrompts = (kind: ComposerMode): boolean => kind === 'reply' || kind === 'replyAll'
 
 /** The answered message. A draft answers nothing by itself. */
-export const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined =>
+const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined =>
   origin && !origin.isDraft ? origin.htmlBody || origin.textBody || undefined : undefined
 
 /** What is selected belongs to neither side; with the panel in the text, all above it comes before. */
@@ -110,25 +109,37 @@ export const listAttachmentSources = (
 
 export const createAiWriteContext = (composer: ComposerContext) => {
   const { inputs, state, editor, aiSession, selectedAccount, log } = composer
+  const getCursorContextForAi = (): AiWriteCursorContext | null => {
+    try {
+      return editor.value && readCursorContext(editor.value, aiSession.anchorEl, aiSession.savedRange)
+    } catch (error) {
+      log.warn('getCursorContextForAi failed', error)
+      return null
+    }
+  }
+  const attachmentContextSources = computed(() =>
+    listAttachmentSources(state.attachments, {
+      originMail: inputs.originMail,
+      accounts: inputs.accounts,
+      fromAccount: selectedAccount.value,
+    }),
+  )
+
   return {
-    aiWriteMode: computed(() => resolveAiWriteMode(inputs.mode)),
-
-    getCursorContextForAi(): AiWriteCursorContext | null {
-      try {
-        return editor.value && readCursorContext(editor.value, aiSession.anchorEl, aiSession.savedRange)
-      } catch (error) {
-        log.warn('getCursorContextForAi failed', error)
-        return null
+    getCursorContextForAi,
+    /** Of the message. The session tells the rest. */
+    aiPanelInputs: computed((): Omit<AiWritePanelInputs, 'session' | 'editorElement' | 'showSpaceOptout'> => {
+      const { subject, to, cc, bcc } = state
+      const answered = resolveAiWriteFromEmail(inputs.originMail)
+      return {
+        mode: resolveAiWriteMode(inputs.mode),
+        showSuggestedPrompts: aiWriteShowsSuggestedPrompts(inputs.mode),
+        originalEmail: inputs.originMail ?? null,
+        emailContext: { subject, to, cc, bcc, ...(answered && { from_email: answered }) },
+        attachmentContextSources: attachmentContextSources.value,
+        getCursorContext: getCursorContextForAi,
       }
-    },
-
-    attachmentContextSources: computed(() =>
-      listAttachmentSources(state.attachments, {
-        originMail: inputs.originMail,
-        accounts: inputs.accounts,
-        fromAccount: selectedAccount.value,
-      }),
-    ),
+    }),
   }
 }
 

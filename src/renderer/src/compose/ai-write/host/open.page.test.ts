@@ -165,7 +165,7 @@ test('an empty line tells how to ask, and a selected text offers to be rewritten
   await expect.element(hint).toBeVisible()
   const text = editor.firstChild?.firstChild ?? null
   select([text, 0], [text, 5])
-  await expect.element(hint).not.toBeInTheDocument()
+  await expect.element(hint).not.toBeVisible()
   await expect.element(rewrite).toBeVisible()
   await rewrite.click()
   expect([composer.aiSession.savedRange?.toString(), composer.aiSession.hasTextSelection]).toEqual([

@@ -22,15 +22,14 @@ export const createAiWriteOpening = (
 
   /** Once in the life of a composer. */
   let hasOpenedByItself = false
-  /** An untouched message must not become a draft because the panel was there. */
-  let bodyAtOpening = ''
-  let isCaretPlaced = false
+  /** Without an accepted text the message is as it was, and must not become a draft because the panel was there. */
+  let hasAccepted = false
   /** Panels that the space bar has opened and nobody has used. */
   const unusedSpacePanels = shallowRef(0)
   let optoutToast: string | null = null
 
   const open = (trigger: AiWriteTrigger, savedRange: Range | null) => {
-    bodyAtOpening = editor.value?.innerHTML ?? ''
+    hasAccepted = false
     return aiSession.open({ trigger, savedRange, hasSelection: savedRange?.collapsed === false })
   }
 
@@ -43,10 +42,16 @@ export const createAiWriteOpening = (
     if (!hadCaret) actions.parkCaretBeforeSignature()
   }
 
+  /** Whoever just writes the answer need not care for the panel above it. */
+  const keepWritingBelow = (): void => {
+    const line = aiSession.anchorEl?.nextElementSibling
+    if (line && document.activeElement === editor.value) getSelection()?.collapse(line, 0)
+  }
+
   const closeAiWrite = (intent: AiWriteCommitIntent): void => {
     if (!aiSession.isOpen) return
     aiSession.commit(intent)
-    if (editor.value?.innerHTML !== bodyAtOpening) actions.onBodyInput()
+    if (hasAccepted) actions.onBodyInput()
   }
 
   const dismissSpaceOptoutToast = (): void => {
@@ -94,6 +99,7 @@ export const createAiWriteOpening = (
       hasOpenedByItself = true
       if (!prompt && !appPreferences.aiWriteAutoOpenOnReply) return
       open(prompt ? 'toolbar' : 'auto_reply', null)
+      if (!prompt) keepWritingBelow()
       track('ai_write_opened', {
         trigger: prompt ? 'reply_prompt' : 'auto_reply',
         mode,
@@ -110,15 +116,13 @@ export const createAiWriteOpening = (
 
     closeAiWrite,
 
-    /** The accepted text decides where the caret is. */
-    keepAcceptedCaret(): void {
-      isCaretPlaced = true
+    noteAcceptedAiText(): void {
+      hasAccepted = true
     },
 
     async handleCursorAiWriteClose(): Promise<void> {
-      const { savedRange } = aiSession
-      const range = isCaretPlaced ? null : savedRange
-      isCaretPlaced = false
+      // An accepted text decides where the caret is.
+      const range = hasAccepted ? null : aiSession.savedRange
       closeAiWrite('close')
       await nextTick()
       const body = editor.value
