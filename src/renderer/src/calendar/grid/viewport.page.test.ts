@@ -1,0 +1,168 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { defineComponent, h, nextTick, ref } from 'vue'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import CalendarPane from './calendar-pane.vue'
+import { rangeHours } from './geometry.ts'
+import { useGridViewport } from './viewport.ts'
+
+/** Wednesday, 8 May 2024, 14:00. The week begins on Sunday. */
+const openCalendar = (events: readonly CalendarEvent[] = []) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T14:00:00Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  localStorage.clear()
+  localStorage.setItem('vedovud.calendar.referenceTimezone', '"UTC"')
+  openPageBridge({
+    calendar: {
+      listEvents: async () => ({ success: true, data: { events } }),
+      listEventsCached: async () => ({ success: true, data: { events: [] } }),
+    },
+  })
+}
+
+/** Only the hours, without anything in them. */
+const openHours = async () => {
+  openCalendar()
+  const [isActive, isCovered, isDragging, height] = [ref(false), ref(false), ref(false), ref(480)]
+  const scrollArea = ref<HTMLElement | null>(null)
+  const Hours = defineComponent({
+    setup() {
+      const calendar = useCalendar()
+      const viewport = useGridViewport({
+        scrollArea,
+        isActive: () => isActive.value,
+        isCovered: () => isCovered.value,
+        isDragging: () => isDragging.value,
+      })
+      return () => {
+        const blockSize = `${viewport.hourHeight.value * rangeHours(calendar.gridHourRange)}px`
+        const display = isActive.value ? 'block' : 'none'
+        return h(
+          'div',
+          { ref: scrollArea, style: { display, blockSize: `${height.value}px`, overflow: 'auto' } },
+          h('div', { style: { blockSize } }),
+        )
+      }
+    },
+  })
+  showComponent(Hours)
+  const calendar = useCalendar()
+  const area = scrollArea.value as unknown as HTMLElement
+  /** Of the clock, at this distance from the top of the area. */
+  const hourAt = (offset: number): number => {
+    const { start, end } = calendar.gridHourRange
+    return start + ((area.scrollTop + offset) * (end - start)) / area.scrollHeight
+  }
+  const middle = () => Number(hourAt(height.value / 2).toFixed(1))
+  const wheel = async (deltaY: number, offset: number, keys: WheelEventInit = { ctrlKey: true }) => {
+    const clientY = area.getBoundingClientRect().top + offset
+    area.dispatchEvent(new WheelEvent('wheel', { deltaY, clientY, cancelable: true, ...keys }))
+    await nextTick()
+  }
+  return { calendar, isActive, isCovered, isDragging, height, area, hourAt, middle, wheel }
+}
+
+test('the hours are centred on now when they show, and keep their middle when the room or the range changes', async () => {
+  const { calendar, isActive, isCovered, height, area, middle } = await openHours()
+  isCovered.value = true
+  isActive.value = true
+  await expect.poll(() => area.scrollHeight).toBe(1152)
+  expect(area.scrollTop).toBe(0)
+  isCovered.value = false
+  await expect.poll(middle).toBe(14)
+  for (const px of [240, 600, 300]) {
+    height.value = px
+    await expect.poll(() => area.scrollHeight).toBe(px * 2.4)
+    expect(middle()).toBe(14)
+  }
+
+  area.scrollTop = area.scrollHeight
+  await expect.poll(middle).toBe(19)
+  calendar.setWorkHours(8, 18)
+  calendar.setCollapseOffHours(true, 'settings')
+  await nextTick()
+  expect(area.scrollTop).toBe(area.scrollHeight - area.clientHeight)
+})
+
+test('a notch of the wheel with Ctrl is an hour more or less, and the hour under the pointer stays', async () => {
+  const { calendar, isActive, isDragging, area, hourAt, middle, wheel } = await openHours()
+  isActive.value = true
+  await expect.poll(middle).toBe(14)
+  const pointer = 100
+  const hour = hourAt(pointer)
+  const offByPx = () => Math.abs(((hourAt(pointer) - hour) * area.scrollHeight) / 24)
+  for (const [deltaY, hours] of [
+    [-100, 9],
+    [-100, 8],
+    [100, 9],
+    [100, 10],
+    [100, 11],
+  ] as const) {
+    await wheel(deltaY, pointer)
+    expect(calendar.hoursVisible).toBe(hours)
+    expect(offByPx()).toBeLessThan(1)
+  }
+
+  await wheel(100, pointer, {})
+  isDragging.value = true
+  await wheel(100, pointer)
+  expect(calendar.hoursVisible).toBe(11)
+  isDragging.value = false
+  calendar.setHoursVisible(4, 'settings')
+  await nextTick()
+  const { scrollTop } = area
+  await wheel(-100, pointer)
+  expect([calendar.hoursVisible, area.scrollTop]).toEqual([4, scrollTop])
+})
+
+test('a wanted event comes out of hidden hours and days, and another one takes its highlight', async () => {
+  const night = exampleEvent({
+    id: `"night": 'a'`,
+    title: 'Night ferry',
+    startTime: '2024-05-18T21:00:00Z',
+    endTime: '2024-05-18T22:00:00Z',
+  })
+  const fair = exampleEvent({
+    id: 'fair',
+    title: 'Fair',
+    allDay: true,
+    startTime: '2024-05-14T00:00:00',
+    endTime: '2024-05-16T00:00:00',
+  })
+  openCalendar([night, fair])
+  const isActive = ref(false)
+  const Pane = defineComponent({
+    setup: () => () =>
+      h(
+        'div',
+        { style: { display: isActive.value ? 'flex' : 'none', blockSize: '500px' } },
+        h(CalendarPane, { active: isActive.value }),
+      ),
+  })
+  showComponent(Pane)
+  const calendar = useCalendar()
+  calendar.setHideWeekends(true)
+  calendar.setCollapseOffHours(true, 'settings')
+  const located = () => document.querySelector('.is-located')
+
+  calendar.requestEventFocus({ eventId: night.id, startTimeIso: night.startTime })
+  await expect.poll(() => calendar.events).toHaveLength(2)
+  expect([located(), calendar.hideWeekends]).toEqual([null, true])
+  isActive.value = true
+  await expect.poll(() => located()?.textContent).toContain('Night ferry')
+  expect([calendar.hideWeekends, calendar.collapseOffHours]).toEqual([false, false])
+  const isInView = () => {
+    const [chip, area] = [located(), document.querySelector('.week-scroll')].map(element =>
+      element?.getBoundingClientRect(),
+    )
+    return chip && area && area.top <= chip.top && chip.bottom <= area.bottom
+  }
+  await expect.poll(isInView).toBe(true)
+
+  calendar.requestEventFocus({ eventId: '', startTimeIso: fair.startTime, title: 'fair' })
+  await expect.poll(() => located()?.textContent).toContain('Fair')
+  await expect.poll(located).toBe(null)
+})
