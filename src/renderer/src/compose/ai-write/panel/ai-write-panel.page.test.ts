@@ -323,3 +323,36 @@ test('the field grows with the wish, up to six lines', async () => {
   }
   expect(heights).toEqual([34, 48, 144])
 })
+
+test('a panel that was left comes back with its text and its conversation', async () => {
+  const first = await openPanel()
+  await first.ask('Write')
+  first.answer({ type: 'chunk', data: '<subject>Lunch</subject><p>New</p>' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+  const parked = first.panel.exportState()
+  const { session, editor } = first
+  const preview = 'preview' in session.state ? session.state.preview : null
+  const shown = editor.innerHTML
+  session.commit('bail')
+  editor.innerHTML = shown
+  editor.querySelector('[data-ai-edit-anchor]')?.replaceChildren()
+  await expect.element(button('Accept')).not.toBeInTheDocument()
+
+  session.adopt({ kind: 'settled', hasSelection: false, initialMode: 'ai_write', selection: null, preview })
+  await expect.element(first.prompt).toBeVisible()
+  first.panel.importState(parked)
+  await first.ask('Shorter')
+  expect(first.requests[1]?.body).toMatchObject({
+    user_selection_text: '<p>New</p>',
+    chat_history: [{ content: 'Write' }, { content: '<p>New</p>' }],
+  })
+  first.answer({ type: 'error', message: 'HTTP 500' })
+  await button('Accept').click()
+  expect(first.accepted).toEqual([{ content: null, metadata: { subject: 'Lunch' }, aiHtml: '<p>New</p>' }])
+  expect(editor.innerHTML).toBe(`<p>New</p>${BODY}`)
+
+  session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  await expect.element(first.prompt).toBeVisible()
+  first.panel.importState({ ...parked, hasGeneratedContent: false, isReplacementMode: true })
+  expect(first.panel.exportState()).toMatchObject({ generatedContainerId: null, isReplacementMode: false })
+})

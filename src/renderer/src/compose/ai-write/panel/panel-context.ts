@@ -8,7 +8,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { GivenProperties } from '#shared/telemetry/build-event.ts'
 import type { AiWritePanelEvents, AiWritePanelInputs } from '../panel-contract.ts'
 import type { DictationPort, ProposalPort } from '../panel-ports.ts'
-import { createAiWritePanelFields } from '../panel-state.ts'
+import { type AiWriteInteractionEntry, createAiWritePanelFields } from '../panel-state.ts'
 import { findPreviewElement } from '../session/clean-body.ts'
 import { createAiWriteFunnelRounds } from './turn-funnel.ts'
 
@@ -18,6 +18,8 @@ export type AiWritePanelEmit = <Name extends keyof AiWritePanelEvents>(
 ) => void
 
 export type PanelContext = ReturnType<typeof createPanelContext>
+
+type InteractionStatus = Extract<AiWriteInteractionEntry, { role: 'assistant' }>['metadata']['status']
 
 type ArrivingText = Readonly<{ stop(): void }>
 
@@ -62,6 +64,14 @@ export const createPanelContext = (
     async focusPrompt(): Promise<void> {
       await nextTick()
       promptInput.value?.focus({ preventScroll: true })
+    },
+
+    setV2InteractionStatus(interactionId: string, status: InteractionStatus): void {
+      fields.v2InteractionHistory = fields.v2InteractionHistory.map(entry =>
+        entry.role === 'assistant' && entry.metadata.interaction_id === interactionId
+          ? { ...entry, metadata: { ...entry.metadata, status } }
+          : entry,
+      )
     },
 
     followText(text: ArrivingText): void {

@@ -1,13 +1,11 @@
 // How a turn ends, and how the panel leaves the message.
 
 import { AI_WRITE_PREVIEW_SELECTOR, AI_WRITE_REPLACED_SELECTOR, isInsideAiWriteAnchor } from '../marks.ts'
-import { type AiWriteInteractionEntry, createAiWritePanelFields } from '../panel-state.ts'
+import { createAiWritePanelFields } from '../panel-state.ts'
 import { showsSomething } from '../session/join-halves.ts'
 import type { PanelContext } from './panel-context.ts'
 import { findLastDraftTurn } from './request-body.ts'
 import { aiWriteV1Outcome } from './turn-funnel.ts'
-
-type InteractionStatus = Extract<AiWriteInteractionEntry, { role: 'assistant' }>['metadata']['status']
 
 export const createSettling = (panel: PanelContext) => {
   const { inputs, emit, fields, funnel, track, proposals, dictation } = panel
@@ -40,16 +38,8 @@ export const createSettling = (panel: PanelContext) => {
     track('ai_write_generation_stopped', { duration_ms: Date.now() - turnStartedAt, had_content })
   }
 
-  const setV2InteractionStatus = (interactionId: string, status: InteractionStatus): void => {
-    fields.v2InteractionHistory = fields.v2InteractionHistory.map(entry =>
-      entry.role === 'assistant' && entry.metadata.interaction_id === interactionId
-        ? { ...entry, metadata: { ...entry.metadata, status } }
-        : entry,
-    )
-  }
-
   const resetState = (): void => {
-    if (fields.v2Preview) setV2InteractionStatus(fields.v2Preview.interactionId, 'discarded')
+    if (fields.v2Preview) panel.setV2InteractionStatus(fields.v2Preview.interactionId, 'discarded')
     proposals?.restoreAnchorHome()
     const { abortController, currentReqId, turnStartedAt, v2InteractionHistory } = fields
     const { dynamicSuggestions, isFetchingSuggestions, suggestionsSequence, sessionEpoch } = fields
@@ -114,7 +104,7 @@ export const createSettling = (panel: PanelContext) => {
     handleAccept,
     handleDiscard,
     cancelDiscardConfirmation,
-    markV2Undone: (interactionId: string): void => setV2InteractionStatus(interactionId, 'undone'),
+    markV2Undone: (interactionId: string): void => panel.setV2InteractionStatus(interactionId, 'undone'),
 
     handleEscapeKey(): void {
       if (fields.showDiscardConfirmation) cancelDiscardConfirmation()

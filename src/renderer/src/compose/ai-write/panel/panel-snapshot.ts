@@ -1,0 +1,56 @@
+// Gives the panel's state away while the user reads another message, and takes it back.
+
+import type { AiWritePanelState } from '../panel-state.ts'
+import { findPreviewElement } from '../session/clean-body.ts'
+import type { PanelContext } from './panel-context.ts'
+
+export const createPanelSnapshot = (panel: PanelContext) => {
+  const { inputs, fields } = panel
+  return {
+    exportState: (): AiWritePanelState =>
+      structuredClone({
+        prompt: fields.prompt,
+        chatHistory: fields.chatHistory,
+        clarifyQuestion: fields.clarifyQuestion,
+        v2InteractionHistory: fields.v2InteractionHistory,
+        v2Completion: fields.v2Completion,
+        v2SuggestAgentHandoff: fields.v2SuggestAgentHandoff,
+        v2SuggestedActions: fields.v2SuggestedActions,
+        generatedMetadata: fields.generatedMetadata,
+        hasGeneratedContent: fields.hasGeneratedContent,
+        hasEnvelopeOnlyResult: fields.hasEnvelopeOnlyResult,
+        isReplacementMode: fields.isReplacementMode,
+        generatedContainerId: fields.generatedContentContainerId,
+        originalContainerId: fields.originalContentContainerId,
+        v2Preview: fields.v2Preview,
+        v2PreviewContainers: fields.v2PreviewContainers,
+      }),
+
+    /** Of what was proposed, only what the message still shows counts. */
+    importState(state: AiWritePanelState): void {
+      const { generatedContainerId, originalContainerId, isReplacementMode, v2Preview, ...kept } =
+        structuredClone(state)
+      const isShown = (id: string | null): boolean => findPreviewElement(inputs.editorElement, id) !== null
+      const v2PreviewContainers = kept.v2PreviewContainers.filter(
+        ({ originalId, generatedId }) => isShown(originalId) && isShown(generatedId),
+      )
+      const isProposalWhole = v2PreviewContainers.length > 0 || v2Preview?.applied.changed.body === false
+      const hasOriginal = isShown(originalContainerId)
+      fields.abortController?.abort()
+      panel.endTurn()
+      Object.assign(fields, {
+        ...kept,
+        hasStartedStreaming: false,
+        hasGeneratedContent: kept.hasGeneratedContent || isShown(generatedContainerId),
+        generatedContentContainerId: isShown(generatedContainerId) ? generatedContainerId : null,
+        originalContentContainerId: hasOriginal ? originalContainerId : null,
+        isReplacementMode: isReplacementMode && hasOriginal,
+        v2PreviewContainers,
+        v2Preview: isProposalWhole ? v2Preview : null,
+        v2DiffSimplified: isProposalWhole && v2Preview?.simplifiedDiff === true,
+      } satisfies Partial<typeof fields>)
+      if (v2Preview && !isProposalWhole) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
+      void panel.focusPrompt()
+    },
+  }
+}
