@@ -102,7 +102,10 @@ export const eventWindow = (
       const overlays = [...state.colleagueOverlays, ...store.window.holidayOverlays]
       const own = selectVisibleEvents(state.events, {
         roster: state.providerCalendars,
-        choices: state.calendarVisibility,
+        choices:
+          state.providerCalendars.length > 0
+            ? state.calendarVisibility
+            : new Map([...state.defaultVisibility, ...state.calendarVisibility]),
         // A list that could not be loaded is empty, and would hide every event.
         enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
       })

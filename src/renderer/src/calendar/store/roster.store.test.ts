@@ -52,6 +52,23 @@ test('showing a calendar loads its events, hiding it does not, and the device ke
   await waitFor('the events', () => requests() > before)
 })
 
+test('a calendar that the provider hides does not flash up at the next start', async () => {
+  const { calendar, create, main } = await openCalendar()
+  const now = new Date().toISOString()
+  await create({ title: 'Tea', startTime: now, endTime: now })
+  await calendar.refreshProviderCalendars()
+  const data = calendar.providerCalendars.map(entry => ({ ...entry, isPrimary: false, isSelected: false }))
+  main.calendar.intercept('listCalendars', async () => ({ success: true, data }))
+  await calendar.refreshProviderCalendars()
+
+  main.restartWindow()
+  const restarted = useCalendar()
+  const list = main.calendar.holdNext('listCalendars')
+  await restarted.init()
+  expect([restarted.events.length, restarted.providerCalendars, restarted.visibleEvents]).toEqual([1, [], []])
+  list.release()
+})
+
 test('the main calendar of an account is the one that has a real id', async () => {
   const { calendar } = await openCalendar()
   await Promise.all([calendar.refreshCalendarAccounts(), calendar.refreshProviderCalendars()])
@@ -102,6 +119,7 @@ test('what cannot be read on the device counts as not stored', async () => {
     for (const name of [
       'disabledAccounts',
       'visibility',
+      'defaultVisibility',
       'referenceTimezone',
       'acknowledgedTimezone',
       'pinnedTimezones',

@@ -16,7 +16,8 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
 
   const readRosterChoices = (): void => {
     state.disabledAccountIds = readDisabledAccounts()
-    state.calendarVisibility = readVisibility()
+    state.calendarVisibility = readVisibility(STORED_NAMES.visibility)
+    state.defaultVisibility = readVisibility(STORED_NAMES.defaultVisibility)
   }
   readRosterChoices()
 
@@ -35,6 +36,13 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     const answer = await callMain(main => main.calendar?.listCalendars())
     if (!isNewest() || !answer.success) return false
     state.providerCalendars = answer.data
+    state.defaultVisibility = new Map(
+      answer.data.map(entry => [
+        calendarPrefKey(entry.accountId, entry.id),
+        isCalendarShown(entry, new Map()),
+      ]),
+    )
+    storeValue(STORED_NAMES.defaultVisibility, Object.fromEntries(state.defaultVisibility))
     // Events are drawn in the colours of their calendars.
     state.events = actions.applyPendingEventPatches(state.events)
     window.providerCalendarsLastAppliedFetchId = fetchId
@@ -111,8 +119,8 @@ const readDisabledAccounts = (): ReadonlySet<string> => {
   )
 }
 
-const readVisibility = (): ReadonlyMap<string, boolean> => {
-  const stored = readStoredValue(STORED_NAMES.visibility)
+const readVisibility = (name: string): ReadonlyMap<string, boolean> => {
+  const stored = readStoredValue(name)
   const choices = isRecord(stored) ? Object.entries(stored) : []
   return new Map(choices.filter((choice): choice is [string, boolean] => typeof choice[1] === 'boolean'))
 }

@@ -8,6 +8,7 @@ import { STORED_NAMES } from './state.ts'
 export const endWithUser = ({ user, window }: Omit<CalendarContext, 'actions'>): void =>
   user.onSignOut(() => {
     removeStoredValue(STORED_NAMES.visibility)
+    removeStoredValue(STORED_NAMES.defaultVisibility)
     removeStoredValue(STORED_NAMES.colleagues)
     window.holidayOverlays = window.holidayOverlays.map(overlay => ({
       ...overlay,

@@ -29,6 +29,8 @@ type Roster = {
   disabledAccountIds: ReadonlySet<string>
   /** What the user has shown or hidden, by `calendarPrefKey`. Every other calendar follows its provider. */
   calendarVisibility: ReadonlyMap<string, boolean>
+  /** What the others did when their list was last read. Events come before that list, and hidden ones must not flash up. */
+  defaultVisibility: ReadonlyMap<string, boolean>
   /** By the address of the mailbox, as it was asked for. */
   outlookCategories: Readonly<Record<string, readonly OutlookCategory[]>>
   connection: CalendarConnectionStatus
@@ -44,6 +46,7 @@ const createRoster = (): Roster => ({
   hasFetchedSubscriptions: false,
   disabledAccountIds: new Set(),
   calendarVisibility: new Map(),
+  defaultVisibility: new Map(),
   outlookCategories: {},
   connection: { google: NOT_CONNECTED, outlook: NOT_CONNECTED, anyConnected: false },
   hasFetchedConnection: false,
@@ -303,8 +306,9 @@ export const createWindowState = (): WindowState => ({
 
 /** What the device keeps beside the settings. */
 export const STORED_NAMES = {
-  /** These two leave it at the sign-out. */
+  /** These three leave it at the sign-out. */
   visibility: 'visibility',
+  defaultVisibility: 'defaultVisibility',
   colleagues: 'colleagues',
   holidays: 'holidays',
   disabledAccounts: 'disabledAccounts',
