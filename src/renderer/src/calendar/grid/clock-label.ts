@@ -1,9 +1,18 @@
-import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+
+/** By language and minute of the day. Each event of a week asks for several, and a translation is slow beside them. */
+const labels = new Map<string, string>()
 
 /** "9 AM" or "9:30 AM" for an hour of the day, where 9.5 is half past nine. */
 export const clockLabel = (hour: number): string => {
-  const minutes = Math.round(hour * 60)
-  const [hourOfDay, minute] = [Math.floor(minutes / 60) % 24, minutes % 60]
-  const n = `${hourOfDay % 12 || 12}${minute ? `:${String(minute).padStart(2, '0')}` : ''}`
-  return i18n.global.t(hourOfDay < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
+  const minutes = Math.round(hour * 60) % (24 * 60)
+  const key = `${uiLocale()} ${minutes}`
+  const label = labels.get(key) ?? translate(Math.floor(minutes / 60), minutes % 60)
+  labels.set(key, label)
+  return label
+}
+
+const translate = (hour: number, minute: number): string => {
+  const n = `${hour % 12 || 12}${minute ? `:${String(minute).padStart(2, '0')}` : ''}`
+  return i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
 }
