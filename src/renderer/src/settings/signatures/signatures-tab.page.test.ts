@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Signature } from '#shared/types/signature.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import SignatureSettings from './signatures-tab.vue'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+const APPLIED = { appliedAccounts: ['gone@mail.test'] }
+const signature: Signature = {
+  ...{ id: 'old', name: 'Old', content: 'Mara', source: null, ...APPLIED },
+  ...{ isDefault: true, isDefaultFor: [], createdAt: '', updatedAt: '' },
+}
+const defaultSignaturePerAccount = { 'gmail@mail.test': 'none' }
+const answer = {
+  success: true,
+  data: { signatures: [signature], defaultSignatureId: 'old', defaultSignaturePerAccount },
+} as const
+
+test('what is stored for a mailbox is not replaced before it is known, or after the mailbox has gone', async () => {
+  const changes = recordCalls<[id: string, patch: object]>()
+  const list = Promise.withResolvers<void>()
+  openPageBridge({
+    mail: {
+      listSignatures: () => list.promise.then(() => answer),
+      updateSignature(id, patch) {
+        changes.answer(id, patch)
+        return answer
+      },
+    },
+  })
+  showComponent(SignatureSettings, { accounts: [exampleAccount('gmail', [])] })
+  await expect.element(button('Default of each mailbox')).toBeDisabled()
+  list.resolve()
+  await button('Default of each mailbox').click()
+  await expect.element(page.getByRole('combobox')).toHaveDisplayValue('No signature')
+  await button('Cancel').click()
+
+  await button('More options: Old').click()
+  await page.getByRole('menuitem', { name: 'Edit' }).click()
+  await expect.element(page.getByRole('combobox')).toHaveDisplayValue('gone@mail.test')
+  await button('Save').click()
+  await expect.poll(() => changes.calls).toEqual([['old', expect.objectContaining(APPLIED)]])
+})
