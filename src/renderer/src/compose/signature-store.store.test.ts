@@ -117,6 +117,21 @@ test.for(['listSignatures', 'syncGmailSignatures', 'createSignature'] as const)(
   },
 )
 
+test('whoever has signed out is not told what has failed then', async () => {
+  const { main, store, gmail, importGmail } = await openSignatures()
+  await store.ensureLoaded()
+  const signOutAndFail = async () => {
+    await Promise.resolve()
+    main.signOut()
+    return { success: false, error: { message: 'Session changed' } }
+  }
+  main.intercept('syncGmailSignatures', signOutAndFail)
+  main.intercept('setSignatureAccountDefaults', signOutAndFail)
+  expect(await importGmail()).toMatchObject({ total: 0 })
+  await store.setAccountDefaults({ [gmail.email]: NO_SIGNATURE })
+  expect(store.error).toBeNull()
+})
+
 test('the promotional line is switched for one account, and malformed requests are refused', async () => {
   const { gmail } = await openSignatures()
   const mail = useMail()

@@ -58,12 +58,15 @@ export const useSignatures = defineStore('signatures', () => {
     return chosen === NO_SIGNATURE ? null : (findSignature(chosen) ?? globalDefault.value)
   }
 
-  const takeAnswer = async (request: Promise<SignaturesPayload>, isCurrent = user.fence()): Promise<void> => {
+  const takeAnswer = async (request: Promise<SignaturesPayload>, isWanted = () => true): Promise<void> => {
+    const isSameUser = user.fence()
     try {
       const payload = await request
-      if (isCurrent()) Object.assign(state, payload, { loaded: true, error: null })
+      if (isSameUser() && isWanted()) Object.assign(state, payload, { loaded: true, error: null })
     } catch (error) {
-      if (isCurrent()) state.error = messageOf(error)
+      // Whoever has signed out is not to read of it.
+      if (!isSameUser()) return
+      if (isWanted()) state.error = messageOf(error)
       throw error
     }
   }
@@ -74,7 +77,7 @@ export const useSignatures = defineStore('signatures', () => {
     state.loading = true
     try {
       // A change that was answered meanwhile has brought a newer list.
-      await takeAnswer(mail.listSignatures(), () => isSameUser() && state.signatures === signatures)
+      await takeAnswer(mail.listSignatures(), () => state.signatures === signatures)
     } finally {
       if (isSameUser()) state.loading = false
     }
@@ -132,7 +135,12 @@ export const useSignatures = defineStore('signatures', () => {
   /** Skips the names that came from this provider before. Imports take turns, so that each sees those of the last. */
   const importFromAccount = (...request: Parameters<typeof runImport>): Promise<SignatureImport> => {
     const isSameUser = user.fence()
-    const running = activity.lastImport.then(() => (isSameUser() ? runImport(...request) : NOTHING_IMPORTED))
+    const running = activity.lastImport
+      .then(() => (isSameUser() ? runImport(...request) : NOTHING_IMPORTED))
+      .catch(error => {
+        if (isSameUser()) throw error
+        return NOTHING_IMPORTED
+      })
     activity.lastImport = Promise.allSettled([running]).then(() => undefined)
     return running
   }
