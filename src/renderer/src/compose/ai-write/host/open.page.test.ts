@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive } from 'vue'
 import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -123,6 +123,14 @@ test.for([
     expect(prompts).toEqual(opening.startsWith('reply_prompt') ? ['Thank them'] : [])
   },
 )
+
+test('whoever just writes the answer writes it below the panel', async () => {
+  const { composer, editor } = await openComposer('<div><br></div><p>Quote</p>', { mode: 'reply' })
+  editor.focus()
+  await composer.fireAutoReplyOpenOnce('reply')
+  await userEvent.keyboard('Hi')
+  expect(composer.aiSession.serializeBody()).toBe('<div>Hi</div><p>Quote</p>')
+})
 
 test('nothing opens by itself for whoever has switched that off', async () => {
   const { composer } = await openComposer('<p>a</p>', { mode: 'reply' })
