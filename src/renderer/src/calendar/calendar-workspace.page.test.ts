@@ -1,0 +1,119 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { defineComponent, h, ref } from 'vue'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import CalendarWorkspace from './calendar-workspace.vue'
+
+const EVENTS = { success: true, data: { events: [exampleEvent()] } } as const
+
+const openScreen = (answer: () => IpcResult<typeof EVENTS.data> = () => EVENTS, isConnected = true) => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2024-05-08T10:00:00Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  localStorage.clear()
+  localStorage.setItem('vedovud.calendar.referenceTimezone', '"UTC"')
+  const usage = recordCalls<[name: string, properties: object]>()
+  const platform = { connected: isConnected, oauthUrl: null }
+  const loads: string[] = []
+  openPageBridge({
+    tracking: { event: usage.answer },
+    calendar: {
+      listEvents: async ({ start }) => {
+        loads.push(start.slice(0, 10))
+        return answer()
+      },
+      listEventsCached: async () => ({ success: true, data: { events: [] } }),
+      connectionStatus: async () => ({
+        success: true,
+        data: { google: platform, outlook: platform, anyConnected: isConnected },
+      }),
+      listAccounts: async () => ({
+        success: true,
+        data: { accounts: [], defaultAccountId: null, sourcesConnected: false },
+      }),
+    },
+  })
+  const isActive = ref(false)
+  const style = 'display: flex; block-size: 600px'
+  showComponent(
+    defineComponent({
+      setup: () => () => h('div', { style }, h(CalendarWorkspace, { active: isActive.value })),
+    }),
+  )
+  return { isActive, loads, usage: usage.calls }
+}
+
+test('only a calendar that somebody sees asks for news', async () => {
+  const { isActive, loads } = openScreen()
+  await expect.poll(() => loads).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(loads).toHaveLength(1)
+  isActive.value = true
+  await expect.poll(() => loads).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(loads).toHaveLength(3)
+
+  const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(loads).toHaveLength(3)
+  visibility.mockRestore()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(loads).toHaveLength(4)
+})
+
+test('the keyboard changes the view, steps through time and adds a zone', async () => {
+  const { isActive, loads, usage } = openScreen()
+  isActive.value = true
+  const title = page.getByRole('heading', { level: 1 })
+  const view = page.getByTitle('View')
+  await expect.element(title).toHaveTextContent('May 5 – 11, 2024')
+
+  view.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect
+    .element(page.getByRole('option', { name: 'Week', exact: true }))
+    .toHaveAttribute('aria-selected', 'true')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(view).toHaveFocus()
+  // From the week, the last option, on to the first.
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
+  await expect.element(view).toHaveFocus()
+  await expect.element(view).toHaveTextContent('Day')
+  await expect.element(title).toHaveTextContent('May 8, 2024')
+  await page.getByRole('button', { name: 'Next day' }).click()
+  await expect.element(title).toHaveTextContent('May 9, 2024')
+  await expect.poll(() => loads.at(-1)).toBe('2024-05-09')
+  await page.getByRole('button', { name: 'Today' }).click()
+  await expect.element(title).toHaveTextContent('May 8, 2024')
+
+  const addZone = page.getByRole('button', { name: 'Add a time zone' })
+  addZone.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('combobox', { name: 'Search cities' })).toHaveFocus()
+  await userEvent.keyboard('toky{Enter}')
+  await expect.element(addZone).toHaveFocus()
+  expect(localStorage.getItem('vedovud.calendar.pinnedTimezones')).toContain('Asia/Tokyo')
+  const reported = usage.filter(([name]) => /^cal_(view|timezone)/.test(name))
+  expect(reported).toEqual([
+    ['cal_view_switched', { view: 'week', option: 'day' }],
+    ['cal_timezone_added', { tz: 'Asia/Tokyo' }],
+  ])
+})
+
+test('a calendar that could not be loaded says so, and is tried again', async () => {
+  const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'offline' } }]
+  openScreen(() => answers.shift() ?? EVENTS)
+  await expect.element(page.getByRole('heading', { name: 'Your events could not be loaded' })).toBeVisible()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(page.getByRole('button', { name: /Planning the garden/ })).toBeVisible()
+  expect(page.getByRole('alert').elements()).toEqual([])
+})
+
+test('somebody without a calendar is told how to get one', async () => {
+  openScreen(() => ({ success: false, error: { message: 'No calendar is connected' } }), false)
+  await expect.element(page.getByRole('heading', { name: 'Connect your calendar' })).toBeVisible()
+  expect(page.getByRole('alert').elements()).toEqual([])
+})
