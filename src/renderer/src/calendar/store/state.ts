@@ -280,7 +280,6 @@ export type WindowState = {
   systemTzBannerZone: string | null
   /** Epoch milliseconds, renewed at every full minute. */
   now: number
-  calendarPaneActive: boolean
   /** At a sign-out they keep their countries and lose their events. */
   holidayOverlays: readonly HolidayOverlay[]
   holidayCountries: readonly Readonly<{ countryCode: string; name: string }>[]
@@ -295,7 +294,6 @@ export type WindowState = {
 export const createWindowState = (): WindowState => ({
   systemTzBannerZone: null,
   now: Date.now(),
-  calendarPaneActive: false,
   holidayOverlays: [],
   holidayCountries: [],
   calendarSourceBusy: new Map(),

@@ -54,8 +54,8 @@ export const timeZones = ({
       settings.timezoneLayout = layout
     },
 
+    /** For each pane that comes on screen or leaves it: the computer may have travelled meanwhile. */
     setCalendarPaneActive(active: boolean): void {
-      window.calendarPaneActive = active
       if (active) checkSystemZone()
     },
 
