@@ -1,5 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -93,6 +93,56 @@ test('events stand at their hours, and side by side where they overlap', async (
   await expect.poll(() => chips().map(chip => chip.dataset.eventId)).toEqual(['alone', 'second'])
   await page.getByRole('button', { name: 'Show one event outside the working hours' }).click()
   await expect.poll(() => chips().length).toBe(3)
+})
+
+test('on a computer in Tokyo, the calendar of New York shows its own clock and dates', async () => {
+  await cdp().send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
+  onTestFinished(() => cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' }))
+  const hour = (id: string, startTime: string) =>
+    event(id, { startTime, endTime: new Date(Date.parse(startTime) + 3_600_000).toISOString() })
+  const { calendar } = await openWeek([
+    hour('before the change in March', '2024-03-10T06:30:00Z'),
+    hour('after it', '2024-03-10T07:30:00Z'),
+    hour('in that week', '2024-03-16T13:00:00Z'),
+    event('fair', { allDay: true, startTime: '2024-03-11', endTime: '2024-03-12' }),
+    hour('before the change in November', '2024-11-03T04:30:00Z'),
+    hour('between two and two', '2024-11-03T06:30:00Z'),
+    hour('in this week', '2024-11-09T14:00:00Z'),
+  ])
+  expect(new Date().getHours()).toBe(19)
+  calendar.setReferenceTz('America/New_York')
+
+  /** "Sun 10 1:30", as it stands on the screen. */
+  const placeIn = (chip: HTMLElement): string => {
+    const { left, top } = chip.getBoundingClientRect()
+    const head = [...document.querySelectorAll('.day-head')].findLast(
+      day => day.getBoundingClientRect().left <= left + 1,
+    )
+    const column = chip.closest('.day-column')
+    const hours = column && (top - column.getBoundingClientRect().top) / (column.clientHeight / 24)
+    return `${head?.textContent?.trim()}${hours === null ? '' : ` ${Math.round(hours * 10) / 10}`}`
+  }
+  const shown = () => chips().map(chip => `${chip.dataset.eventId}: ${placeIn(chip)}`)
+  calendar.rangeFirstDay = '2024-03-10'
+  await expect
+    .poll(shown)
+    .toEqual([
+      'fair: Mon 11',
+      'before the change in March: Sun 10 1.5',
+      'after it: Sun 10 3.5',
+      'in that week: Sat 16 9',
+    ])
+  calendar.rangeFirstDay = '2024-11-03'
+  await expect
+    .poll(shown)
+    .toEqual([
+      'before the change in November: Sun 3 0.5',
+      'between two and two: Sun 3 1.5',
+      'in this week: Sat 9 9',
+    ])
+  await page.getByTitle('UTC', { exact: true }).dblClick()
+  await expect.poll(shown).toContain('in this week: Sat 9 14')
+  expect(calendar.rangeFirstDay).toBe('2024-11-03')
 })
 
 test('the arrow keys lead through all events and end at the last one', async () => {
