@@ -175,6 +175,8 @@ const createComposerState = () => ({
   isCommittingForSend: false,
   /** A review looks for messages of the conversation that have come since then. */
   sendCheckComposeStartedAt: 0,
+  /** It lies over the text. */
+  showTranslatePreview: false,
   /** Until the first render after the fill: changes are not the user's. */
   priming: true,
   composerUnmounted: false,

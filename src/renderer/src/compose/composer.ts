@@ -40,6 +40,7 @@ import { createPictureUrls } from './pictures/picture-urls.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
 import { createRecipientNaming } from './recipients/recipient-naming.ts'
 import { createSignatureChange } from './signatures/signature-change.ts'
+import { createTranslateOverlay } from './translate/translate-overlay.ts'
 
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
@@ -79,6 +80,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createWireBody,
     createComposePayload,
     createComposeSend,
+    createTranslateOverlay,
     createDraftSnapshot,
     createDraftChanges,
     // Last: it reads what the others have computed.

@@ -5,7 +5,7 @@ import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
 
-type Needed = 'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'refreshMentionTrigger'
+type Needed = 'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'refreshMentionTrigger' | 'syncBody'
 
 export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => ({
   bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
@@ -19,6 +19,8 @@ export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerCon
     state.bodyIsEmpty = !actions.bodyHasContent()
     actions.refreshMentionTrigger()
     actions.onBodyEdited()
+    // The preview closes when the text changes.
+    if (state.showTranslatePreview) actions.syncBody()
   },
 })
 

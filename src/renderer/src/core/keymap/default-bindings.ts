@@ -5,10 +5,10 @@ type Combo = string | readonly string[]
 // Of the commands that share a key, the first that is available runs: the composer lies above the list, and Escape
 // closes what lies on top.
 const DEFAULT_KEYS: readonly (readonly [Id, ...combos: readonly Combo[]])[] = [
+  [Id.AppDismissDialog, 'escape'],
   [Id.AppDismissTranslatePreview, 'escape'],
   [Id.AppDismissAttachSource, 'escape'],
   [Id.AppDismissAiWrite, 'escape'],
-  [Id.AppDismissDialog, 'escape'],
 
   [Id.ComposeSend, 'mod+enter'],
   [Id.ComposeSendAndArchive, 'mod+shift+enter'],
