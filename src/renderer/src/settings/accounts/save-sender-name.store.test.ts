@@ -34,6 +34,8 @@ test('a mailbox is busy until its own name is stored, and only a failure is told
     return { success: false, error: { message: 'Session changed' } }
   })
   await saveSenderName(first, 'Bea')
+  await saveSenderName(first, 'Cleo')
   late()
+  expect(main.callsOf('setSenderName')).toHaveLength(3)
   expect(main.toastTexts()).toEqual([])
 })

@@ -14,11 +14,13 @@ const reasonOf = (error: unknown): string =>
 export const useSenderNames = () => {
   const { track } = useTracking()
   const user = useUserScope()
+  const isSameUser = user.fence()
   const senderNameBusyAccountId = ref<string | null>(null)
 
   /** Empty text clears it. */
   const saveSenderName = async ({ id, platform }: Account, name: string): Promise<void> => {
-    const isSameUser = user.fence()
+    // A field that goes with the settings hands over what it holds, also at a sign-out.
+    if (!isSameUser()) return
     const properties = { platform, cleared: String(name === '') }
     senderNameBusyAccountId.value = id
     track('settings_sender_name_save_started', properties)
