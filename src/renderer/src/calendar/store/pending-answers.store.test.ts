@@ -58,6 +58,8 @@ test('an answer shows until a list that was asked for later has it, or for a min
 
   answer('single', 'accepted')
   await load({ single: 'accepted' })
+  vi.advanceTimersByTime(60_000)
+  expect(shown()).toEqual({ single: 'accepted' })
   await load({ single: 'declined' })
   expect(shown()).toEqual({ single: 'declined' })
   calendar.patchEventResponseStatus('unknown', 'accepted')

@@ -1,5 +1,6 @@
 // What the user has just changed stays on top of the server's rows until its lists show it.
 
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
 import { calendarPainter } from './calendar-colours.ts'
@@ -42,14 +43,22 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
 
   const applyPendingEventPatches = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] => {
     const patch = createPatch()
-    return rows.map(row => {
-      const serverRow = serverRows.get(row) ?? row
+    const shownRows = new Map(state.events.map(row => [calendarEventKey(row), row]))
+    const patchedRows = rows.map(row => {
+      const shown = shownRows.get(calendarEventKey(row))
+      // Fresh rows are new objects also where nothing has changed, and would have every view draw anew. What shows is no
+      // measure for them: it can be equal while the server's own row below it is another one.
+      const serverRow = keepUnchanged(shown && (serverRows.get(shown) ?? shown), serverRows.get(row) ?? row)
       const patched = patch(serverRow)
       if (patched === serverRow) return serverRow
-      if (hasSameFields(patched, row)) return row
-      serverRows.set(patched, serverRow)
-      return patched
+      const result = shown && hasSameFields(patched, shown) ? shown : patched
+      serverRows.set(result, serverRow)
+      return result
     })
+    const isSameList =
+      patchedRows.length === state.events.length &&
+      patchedRows.every((row, index) => row === state.events[index])
+    return isSameList ? state.events : patchedRows
   }
 
   const showPendingChanges = (): void => {
