@@ -1,0 +1,58 @@
+import { PassThrough } from 'node:stream'
+import { finished } from 'node:stream/promises'
+import { expect, test } from 'vitest'
+import { composeControls } from './support/app/compose-controls.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { SAVE_ROUTE } from './support/queue/open-composer.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const ROUTE = 'POST /api/translate/batch'
+
+test('a long reply is shown translated without its quote, and Escape closes one layer a press', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { gmail, line, app } = screen
+  gmail.deliver({ subject: 'Panel', html: '<p>Thursday?</p>' })
+  await screen.signIn()
+  const { page, button, editor } = composeControls(screen)
+  const { faults, requests } = app.backend
+  const preview = page().getByRole('dialog', { name: 'Translation' })
+  const rows = preview.getByRole('listitem')
+
+  await line('Panel').click()
+  await button('Reply').first().click()
+  await editor().press('Control+Home')
+  await page().keyboard.insertText(Array.from({ length: 300 }, (_, index) => `Line ${index}`).join('\n'))
+  await page()
+    .getByText(/^Saved/)
+    .waitFor()
+  const saves = requests.to(SAVE_ROUTE).length
+  const draft = await editor().innerHTML()
+
+  const body = new PassThrough()
+  body.write('data: {"node_id":"seg-b0","status":"success","translated_text":"Erste"}\n\n')
+  const closed = finished(body).catch(error => error.code)
+  faults.plan(ROUTE, { answer: { status: 200, body } })
+  await button('Translate').click()
+  await preview.getByText('Erste', { exact: true }).waitFor()
+  await preview.getByRole('button', { name: 'Close' }).click()
+  expect(await closed).toBe('ERR_STREAM_PREMATURE_CLOSE')
+
+  await button('Translate').press('Enter')
+  await preview.getByText('[sample] Line 299').waitFor()
+  const texts = await rows.allTextContents()
+  expect(texts.filter(text => text.startsWith('Line'))).toHaveLength(300)
+  expect(texts.join()).not.toContain('Thursday?')
+
+  await button('English').press('Enter')
+  const menu = page().getByRole('menu')
+  await menu.waitFor()
+  await page().keyboard.press('Escape')
+  await menu.waitFor({ state: 'hidden' })
+  expect(await preview.isVisible()).toBe(true)
+  await page().keyboard.press('Escape')
+  await preview.waitFor({ state: 'hidden' })
+  expect(await editor().innerHTML()).toBe(draft)
+  expect(requests.to(SAVE_ROUTE)).toHaveLength(saves)
+  await page().keyboard.press('Escape')
+  await waitFor('the closed composer', async () => !(await editor().isVisible()))
+})
