@@ -126,6 +126,11 @@ test('a poll leaves a running request alone, and a push overtakes it', async () 
     [WEEKS[0], 'New'],
     [false, false, null],
   ])
+
+  // The same answer again has the views draw nothing.
+  const { events } = calendar
+  await calendar.refresh()
+  expect(calendar.events).toBe(events)
 })
 
 test('a slow server gets a pause as long as its last answer took', async () => {
