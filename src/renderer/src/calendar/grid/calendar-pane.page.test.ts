@@ -97,7 +97,9 @@ test('events stand at their hours, and side by side where they overlap', async (
 
 test('on a computer in Tokyo, the calendar of New York shows its own clock and dates', async () => {
   await cdp().send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
-  onTestFinished(() => cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' }))
+  onTestFinished(async () => {
+    await cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' })
+  })
   const hour = (id: string, startTime: string) =>
     event(id, { startTime, endTime: new Date(Date.parse(startTime) + 3_600_000).toISOString() })
   const { calendar } = await openWeek([
