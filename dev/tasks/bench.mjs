@@ -16,6 +16,7 @@ const FIGURES = [
   'first-sync',
   'compose-typing',
   'triage',
+  'calendar-week',
 ]
 const ALL = readdirSync(join(root, 'dev/bench'))
   .filter(file => file.endsWith('.bench.ts'))
