@@ -157,27 +157,21 @@ test.for([
   expect(editor.innerHTML).toBe(expected)
 })
 
-test.for<[name: string, refusal: string, answers: Answer[], told: RegExp]>([
-  ['refused', 'No session', [], /could not answer/],
-  ['401', '', [{ type: 'error', message: 'HTTP 401 Unauthorized' }], /could not answer/],
-  [
-    'cut off',
-    '',
-    [
-      { type: 'chunk', data: '<p>Half' },
-      { type: 'error', message: 'terminated' },
-    ],
-    /could not/,
-  ],
-  ['empty', '', [{ type: 'chunk', data: '<p> </p>' }, { type: 'done' }], /nothing to write/],
+test.for<[name: string, refusal: string, text: string, end: Answer, told: RegExp]>([
+  ['refused', 'No session', '', { type: 'done' }, /could not answer/],
+  ['401', '', '', { type: 'error', message: 'HTTP 401 Unauthorized' }, /could not answer/],
+  ['cut off', '', '<p>Half', { type: 'error', message: 'terminated' }, /could not answer/],
+  ['empty', '', '<p> </p>', { type: 'done' }, /nothing to write/],
 ])(
   'an answer that fails costs neither the wish nor the text before: %s',
-  async ([, refusal, answers, told]) => {
+  async ([, refusal, text, end, told]) => {
     const { ask, answer, editor, start, prompt, requests, session } = await openPanel()
     const fail = async () => {
       if (refusal) start.answer = { success: false, error: { message: refusal } }
       await ask('Shorter, please')
-      answer(...answers)
+      answer({ type: 'chunk', data: text })
+      if (text.includes('Half')) await expect.element(page.getByText('Half')).toBeVisible()
+      answer(end)
       await expect.element(page.getByText(told)).toBeVisible()
       await expect.element(prompt).toHaveValue('Shorter, please')
       await expect.element(prompt).toHaveFocus()
@@ -198,7 +192,7 @@ test.for<[name: string, refusal: string, answers: Answer[], told: RegExp]>([
 )
 
 test('a stop keeps what has arrived, or else the wish', async () => {
-  const { ask, answer, editor, prompt, cancelled, requests, tracked } = await openPanel()
+  const { ask, answer, editor, panel, prompt, cancelled, requests, tracked } = await openPanel()
   await ask('Write')
   answer({ type: 'chunk', data: '<p>Half</p>' })
   await expect.element(page.getByText('Half')).toBeVisible()
@@ -209,13 +203,19 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   await expect.element(prompt).toHaveValue('')
 
   await ask('Go on')
+  panel.handleStop()
+  // The next wish runs before the stopped one has noticed its end.
+  panel.prefillPrompt('Warmer')
+  prompt.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  await expect.poll(() => requests.length).toBe(3)
   await button('Stop').click()
-  await expect.element(prompt).toHaveValue('Go on')
+  expect(cancelled).toEqual(requests.map(({ reqId }) => reqId))
+  await expect.element(prompt).toHaveValue('Warmer')
   await button('Accept').click()
   expect(editor.innerHTML).toBe(`<p>Half</p>${BODY}`)
   const results = tracked.filter(name => name.startsWith('vedovud_ai_draft_generate'))
   const round = ['vedovud_ai_draft_generate_start', 'vedovud_ai_draft_generate_result']
-  expect(results).toEqual([...round, ...round])
+  expect(results).toEqual([...round, ...round, ...round])
 })
 
 test('a send takes over what has arrived, also what is not drawn yet', async () => {
