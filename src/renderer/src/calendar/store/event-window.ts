@@ -5,7 +5,6 @@ import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
 import type { CalendarContext } from './context.ts'
@@ -37,7 +36,7 @@ export const eventWindow = (
   }
 
   const show = (events: readonly CalendarEvent[], windowKey: string): void => {
-    state.events = keepUnchanged(state.events, actions.applyPendingEventPatches(events))
+    state.events = actions.applyPendingEventPatches(events)
     internal.eventsWindowKey = windowKey
   }
 
