@@ -11,11 +11,11 @@ export const useContentHeight = (
   const findRoot = () => frameWindow.value && findBodyRoot(frameWindow.value.document)?.parentElement
 
   const measure = (): void => {
+    // Until its text is parsed, a body has the height of its margins alone.
+    if (!frameWindow.value || isBeingParsed(frameWindow.value.document)) return
     const root = findRoot()
     // A pane that is not on screen has no layout.
-    if (!frameWindow.value || !root?.clientWidth) return
-    // Until its text is parsed, a body has the height of its margins alone.
-    if (isBeingParsed(frameWindow.value.document)) return
+    if (!root?.clientWidth) return
     const scrollbarPx = frameWindow.value.innerHeight - root.clientHeight
     // What a mail has positioned freely adds nothing to the root's own height.
     const overflowPx = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0

@@ -1,0 +1,26 @@
+import { createGlobalState, usePreferredDark } from '@vueuse/core'
+import { computed } from 'vue'
+import { getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { themeState } from '#renderer/core/preferences/theme.ts'
+import type { FrameLook } from './frame-document.ts'
+
+/**
+ * Colours and font of a mail, from the page's tokens. Read once for all messages: for each reading the browser works out
+ * the styles of the whole page.
+ */
+export const useReadingLook = createGlobalState(() => {
+  const isSystemDark = usePreferredDark()
+  return computed((): Omit<FrameLook, 'layout'> => {
+    const isDark = themeState.preference === 'system' ? isSystemDark.value : themeState.preference === 'dark'
+    // The tokens follow these two.
+    void [themeState.accent, uiLocale()]
+    const tokens = getComputedStyle(document.documentElement)
+    const [size, line, family] = ['--text-reading', '--line-reading', '--font-ui'].map(name =>
+      tokens.getPropertyValue(name),
+    )
+    // A ratio, so that larger text of the mail gets larger lines.
+    const font = `${size}/calc(${line} / ${size}) ${family}`
+    return { theme: isDark ? 'dark' : 'light', colors: getEmailThemeColors(isDark), font }
+  })
+})
