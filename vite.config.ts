@@ -16,11 +16,40 @@ export const uiPlugins = (): PluginOption[] => [
   vueI18n({ include: fromRoot('src/locales/**'), dropMessageCompiler: true }),
 ]
 
+/** Most windows need the inbox's script, and else would ask for it only when the first one has run. */
+const preloadInbox = (): PluginOption => ({
+  name: 'preload-inbox',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter(file => /\/inbox-.*\.js$/.test(file))
+        .map(file => ({ tag: 'link', attrs: { rel: 'modulepreload', crossorigin: true, href: `/${file}` } })),
+  },
+})
+
 export default defineConfig({
   root: fromRoot('src/renderer'),
-  plugins: uiPlugins(),
-  // One stylesheet: each request costs more than its bytes, and a screen that was loaded ahead never shows unstyled.
-  build: { outDir: fromRoot('build/ui'), emptyOutDir: true, target, cssCodeSplit: false },
+  plugins: [uiPlugins(), preloadInbox()],
+  build: {
+    outDir: fromRoot('build/ui'),
+    emptyOutDir: true,
+    target,
+    // Each request costs more than its bytes. So there is one stylesheet, which also keeps a screen that was loaded ahead
+    // from showing unstyled, and the inbox comes in two scripts instead of eighty.
+    cssCodeSplit: false,
+    chunkSizeWarningLimit: 1000,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'start', test: /src\/renderer\/src\/main\.ts$/, priority: 2 },
+            { name: 'inbox', test: /\/(main-shell|mail-workspace)\.vue/, priority: 1 },
+          ],
+        },
+      },
+    },
+  },
 })
 
 /** A script that runs beside a page becomes the source of one function that takes the page's host. */

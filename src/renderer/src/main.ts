@@ -83,6 +83,6 @@ reportNetworkStatus()
 refuseStrayFileDrops()
 void initTheme()
 void initAppPreferences()
-// The first thing that the user sees is in the right language.
-await initI18n()
-await showWindow()
+// The first thing that the user sees is in the right language. Not awaited: the scripts of the screens import from this
+// one, and would wait for its end.
+void initI18n().then(showWindow)
