@@ -2,6 +2,7 @@ import { scriptedAgent } from './agent/scripted-agent.ts'
 import { describeModelUse, readChosenModel } from './assistant/chosen-model.ts'
 import { startReminders } from './calendar/reminders.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
+import { openPasswordKey } from './mail/imap/password-key.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
 import { startLocalBackend } from './server.ts'
@@ -20,6 +21,7 @@ try {
   const { origins, store, close } = await startLocalBackend({
     port,
     dataFolder: dataFolderOf(process.env),
+    openPasswordKey,
     sample: { isLifelike: true, hasImapMailbox: false },
     model,
   })

@@ -74,7 +74,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     faults,
     close: async () => {
       closeAgentSockets()
-      await Promise.all([standard, enterprise].map(stopListening))
+      await Promise.all([...[standard, enterprise].map(stopListening), users.finishSends()])
       users.close()
     },
   }

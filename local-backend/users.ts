@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { type ChosenModel, textModel } from './assistant/chosen-model.ts'
 import { imapLogins } from './mail/imap/imap-logins.ts'
+import { passwordKey } from './mail/imap/imap-passwords.ts'
+import type { PasswordKey } from './mail/imap/password-key.ts'
 import { mailboxes } from './mail/mailboxes.ts'
+import { smtpSends } from './mail/sending/smtp-sends.ts'
 import { createSampleData, type SampleOptions } from './sample/sample-data.ts'
 import { sessions } from './sessions.ts'
 import { openFolderStorage, openMemoryStorage, type Storage } from './store/storage.ts'
@@ -18,6 +21,8 @@ export type Caller = Readonly<{
 export type UsersOptions = Readonly<{
   /** For the own user's store, which is in memory without one. */
   dataFolder?: string
+  /** For the passwords of the own user's mailboxes, which are in memory only without one. */
+  openPasswordKey?: (dataFolder: string) => PasswordKey
   sample?: SampleOptions
   /** For tests: a preset names a real provider's servers, which must get no login from them. */
   isLoopbackOnly?: boolean
@@ -34,7 +39,7 @@ export class Users {
   readonly #isLoopbackOnly: boolean
   readonly #model: ChosenModel | undefined
 
-  constructor({ dataFolder, sample, isLoopbackOnly = false, model }: UsersOptions) {
+  constructor({ dataFolder, openPasswordKey, sample, isLoopbackOnly = false, model }: UsersOptions) {
     this.#isLoopbackOnly = isLoopbackOnly
     this.#model = model
     if (process.platform === 'linux')
@@ -42,7 +47,10 @@ export class Users {
     const data = createSampleData(sample)
     this.sample = new UserStore(data.user, openMemoryStorage(), data)
     this.#admit(this.sample)
-    if (this.own) this.#admit(this.own)
+    if (this.own) {
+      if (dataFolder && openPasswordKey) this.own.of(passwordKey).open = () => openPasswordKey(dataFolder)
+      this.#admit(this.own)
+    }
   }
 
   /** One more for a test: in memory, and empty without `sample`. */
@@ -70,6 +78,11 @@ export class Users {
     }
   }
 
+  /** Waits a few seconds for mail that is just leaving. */
+  async finishSends(): Promise<void> {
+    await Promise.all(this.#all.map(store => store.of(smtpSends).end()))
+  }
+
   close(): void {
     for (const store of this.#all) store.close()
   }
@@ -78,6 +91,8 @@ export class Users {
     if (this.#isLoopbackOnly) store.of(imapLogins).keepToLoopback()
     store.of(textModel).chosen = this.#model
     this.#all.push(store)
+    // What has come due meanwhile leaves now.
+    store.of(smtpSends)
   }
 }
 

@@ -25,7 +25,7 @@ export type SampleServers = AsyncDisposable &
     startNewMail(): void
   }>
 
-type ServerOptions = Pick<BackendOptions, 'port' | 'dataFolder' | 'model'> &
+type ServerOptions = Pick<BackendOptions, 'port' | 'dataFolder' | 'openPasswordKey' | 'model'> &
   Pick<DeliveryOptions, 'answerDelayMs'> &
   Readonly<{ inboxSize?: number | undefined }>
 

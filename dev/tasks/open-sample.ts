@@ -8,6 +8,7 @@ import type { Page } from 'playwright'
 import { describeModelUse, readChosenModel } from '#local-backend/assistant/chosen-model.ts'
 import { DEFAULT_PORT } from '#local-backend/http/ports.ts'
 import { allAccounts } from '#local-backend/mail/accounts.ts'
+import { openPasswordKey } from '#local-backend/mail/imap/password-key.ts'
 import { explainFailedStart } from '#local-backend/start-failures.ts'
 import { dataFolderOf } from '#local-backend/store/storage.ts'
 import type { UserStore } from '#local-backend/store/user-store.ts'
@@ -107,7 +108,7 @@ const buildUi = async (): Promise<void> => {
 /** Only a person signs in to "Your own mail", so only then is its store opened. */
 const startServers = ({ isSignInManual, inboxSize }: StartOptions) => {
   const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? (isSignInManual ? DEFAULT_PORT : 0))
-  const ownMail = isSignInManual && { dataFolder: dataFolderOf(process.env) }
+  const ownMail = isSignInManual && { dataFolder: dataFolderOf(process.env), openPasswordKey }
   const model = readChosenModel(process.env)
   if (model) console.log(describeModelUse(model))
   return startSampleServers({ port, inboxSize, model, ...ownMail }).catch(error => {

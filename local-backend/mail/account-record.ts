@@ -5,7 +5,14 @@ import { GROUP_FOLDER } from '../sample/folders.ts'
 import { SAMPLE_ALIAS, SAMPLE_GROUP, SAMPLE_IMAP_LOGIN } from '../sample/identities.ts'
 import type { SampleFolder } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
-import { accountOrder, accountTroubles, allAccounts, missingPermissions, senderSettings } from './accounts.ts'
+import {
+  accountOrder,
+  accountTroubles,
+  allAccounts,
+  missingPermissions,
+  needsSignIn,
+  senderSettings,
+} from './accounts.ts'
 import { imapAccounts } from './imap/imap-accounts.ts'
 import { imapLogins } from './imap/imap-logins.ts'
 import { inboxSettings } from './inbox-settings.ts'
@@ -18,7 +25,8 @@ export type Wanted = Readonly<{ folders?: boolean; groups?: boolean; stats?: boo
 /** While its provider is in trouble, an account comes without anything that the provider would have to tell. */
 export const accountRecord = (store: UserStore, account: MailAccount, wanted: Wanted = {}) => {
   const { accountId, provider, address } = account
-  const { needsReauth = false, degradedReason } = store.of(accountTroubles).get(accountId) ?? {}
+  const needsReauth = needsSignIn(store, account)
+  const { degradedReason } = store.of(accountTroubles).get(accountId) ?? {}
   const mailbox = degradedReason ? undefined : store.of(mailboxes).find(accountId)
   const { promo_signature_enabled: hasPromo, promo_signature_disabled_accounts: withoutPromo } = store
     .of(inboxSettings)

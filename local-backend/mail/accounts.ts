@@ -3,6 +3,7 @@ import { Refusal } from '../answers.ts'
 import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { imapAccounts } from './imap/imap-accounts.ts'
+import { imapPasswords } from './imap/imap-passwords.ts'
 import { watchLeases, watchProgress } from './imap/inbox-watch.ts'
 import type { MailAccount } from './mail-account.ts'
 import { mailboxes } from './mailboxes.ts'
@@ -39,6 +40,9 @@ export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts')
     ),
 )
 
+/** Forget what they keep of the account that is removed. */
+export const accountRemovals = (): Set<(accountId: string) => void> => new Set()
+
 export const accountTroubles = (): Map<string, AccountTrouble> => new Map()
 
 export const findAccount = (store: UserStore, accountId: string): MailAccount | undefined => {
@@ -47,6 +51,11 @@ export const findAccount = (store: UserStore, accountId: string): MailAccount | 
   const mailbox = store.of(mailboxes).find(accountId)
   return mailbox && { accountId, provider: mailbox.provider, address: mailbox.owner.address }
 }
+
+/** Also after a restart that has taken the password. */
+export const needsSignIn = (store: UserStore, { accountId }: Pick<MailAccount, 'accountId'>): boolean =>
+  store.of(accountTroubles).get(accountId)?.needsReauth ??
+  (store.of(imapAccounts).find(accountId) !== undefined && store.of(imapPasswords).isLost(accountId))
 
 /** In the order in which they were connected. */
 export const allAccounts = (store: UserStore): readonly MailAccount[] =>
@@ -71,6 +80,7 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     store.of(watchProgress).delete(accountId)
     store.of(watchLeases).end(accountId)
     store.of(snoozes).forgetAccount(accountId)
+    for (const forget of store.of(accountRemovals)) forget(accountId)
     return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
   })
 

@@ -1,7 +1,9 @@
+import type { MailCredentials } from '#main/mail-api/direct/runtime/mail-credentials.ts'
 import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
+import { imapPasswords } from './imap-passwords.ts'
 
 export type MailServer = Readonly<{ host: string; port: number; tls: 'implicit' | 'starttls' }>
 
@@ -24,7 +26,7 @@ const keptAccounts = keptRecords<ImapAccount>('imap-account')
 
 export const imapAccounts = (store: UserStore) => {
   const kept = store.of(keptAccounts)
-  const passwords = new Map<string, string>()
+  const passwords = store.of(imapPasswords)
   return {
     all: kept.all,
     find: kept.get,
@@ -39,8 +41,7 @@ export const imapAccounts = (store: UserStore) => {
       return account
     },
 
-    /** Passwords are in memory only: after a restart an account has none. */
-    passwordOf: (accountId: string): string | undefined => passwords.get(accountId),
+    passwordOf: passwords.find,
 
     remove(accountId: string): boolean {
       passwords.delete(accountId)
@@ -48,3 +49,19 @@ export const imapAccounts = (store: UserStore) => {
     },
   }
 }
+
+/** As a device gets them, and as the client's own connections take them. */
+export const credentialsOf = (account: ImapAccount, password: string): MailCredentials => ({
+  account_id: account.accountId,
+  email: account.address,
+  profile: account.profile,
+  username: account.username,
+  password,
+  credential_generation: account.credentialGeneration,
+  preset_revision: 1,
+  imap: account.imap,
+  smtp: account.smtp,
+  search_scope: 'full',
+  sync_window: 'full',
+  charset_hints: [],
+})

@@ -39,6 +39,8 @@ export const imapLogins = ({ sample }: UserStore) => {
     findByDomain: (domain: string): ImapLogin | undefined =>
       [...named.values()].find(({ address }) => address.endsWith(`@${domain}`)),
 
+    tryServer: tryAt,
+
     /** Nothing when both servers take it. SMTP comes second, so a wrong password costs one failed login, not two. */
     async tryLogin(login: ImapLogin): Promise<LoginFailure | undefined> {
       const failure = (await tryAt('imap', login)) ?? (await tryAt('smtp', login))

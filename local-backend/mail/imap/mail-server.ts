@@ -1,4 +1,4 @@
-// The few things that the backend looks up on the real server of an IMAP mailbox. It changes nothing there.
+// The few things that the backend does on the real server of an IMAP mailbox.
 
 import type { ImapFlow } from 'imapflow'
 import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
@@ -26,6 +26,15 @@ export const readHeader = (store: UserStore, account: ImapAccount, emailId: stri
       return message ? (message.headers?.toString() ?? '') : undefined
     }
     return undefined
+  })
+
+/** As new mail, and once, however often it is called. */
+export const appendToInbox = (store: UserStore, account: ImapAccount, raw: Buffer, messageId: string) =>
+  onMailServer(store, account, async client => {
+    await client.mailboxOpen('INBOX')
+    const known = await client.search({ header: { 'Message-ID': messageId } }, { uid: true })
+    if (known && known.length > 0) return
+    if (!(await client.append('INBOX', raw))) throw new Error('The mail server has refused the message')
   })
 
 /** Ends the route with a 503 when the server cannot be asked. */

@@ -122,7 +122,7 @@ export const contentOf = (
   return { written: { html: isHtml ? html : null, text }, paragraphs, snippet: snippetOf(paragraphs) }
 }
 
-const finalRefusal = (error: string, message: string, fields?: object): Refusal =>
+export const finalRefusal = (error: string, message: string, fields?: object): Refusal =>
   new Refusal(422, error, message, { retryable: false, ...fields })
 
 const contactOf = (recipient: string): SampleContact => {
@@ -131,9 +131,9 @@ const contactOf = (recipient: string): SampleContact => {
   return { address, name: name.toLowerCase() === address.toLowerCase() ? '' : name }
 }
 
-const senderOf = (
+export const senderOf = (
   store: UserStore,
-  { accountId, provider, owner }: Mailbox,
+  { accountId, provider, owner }: Pick<Mailbox, 'accountId' | 'provider' | 'owner'>,
   asked = owner.address,
 ): SampleContact => {
   const identities = sendAsOf({ accountId, provider, address: owner.address })

@@ -43,8 +43,9 @@ class ScheduledSends {
     return send
   }
 
-  cancel(send: ScheduledSend): ScheduledSend {
-    return this.#finish(send, 'CANCELLED')
+  cancel(id: string): void {
+    const send = this.#sends.get(id)
+    if (send) this.#finish(send, 'CANCELLED')
   }
 
   #sendWhenDue(send: ScheduledSend): void {
@@ -58,12 +59,10 @@ class ScheduledSends {
     this.#finish(send, mailbox ? 'SUCCESS' : 'FAILED')
   }
 
-  #finish(send: ScheduledSend, status: ScheduledSend['status']): ScheduledSend {
+  #finish(send: ScheduledSend, status: ScheduledSend['status']): void {
     clearTimeout(this.#timers.get(send.id))
     this.#timers.delete(send.id)
-    const finished = { ...send, status }
-    this.#sends.set(send.id, finished)
-    return finished
+    this.#sends.set(send.id, { ...send, status })
   }
 }
 

@@ -1,7 +1,7 @@
 // Gives a device the login of an IMAP mailbox, with which it talks to the mail server itself.
 
 import { json } from '../../answers.ts'
-import { imapAccounts } from '../../mail/imap/imap-accounts.ts'
+import { credentialsOf, imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { userRoute } from '../../router.ts'
 
@@ -19,23 +19,10 @@ export default [
         return json({ detail: { code: 'account_not_found', retryable: false } }, 404)
       }
       const password = accounts.passwordOf(accountId)
-      // Temporary, so that the device goes on with the login that it has stored.
+      // Temporary, as while the keychain is locked: the device goes on with the login that it has stored.
       if (!password) return json({ detail: { code: 'credential_unavailable' } }, 503)
 
-      const answer = json({
-        account_id: accountId,
-        email: account.address,
-        profile: account.profile,
-        username: account.username,
-        password,
-        credential_generation: account.credentialGeneration,
-        preset_revision: 1,
-        imap: account.imap,
-        smtp: account.smtp,
-        search_scope: 'full',
-        sync_window: 'full',
-        charset_hints: [],
-      })
+      const answer = json(credentialsOf(account, password))
       return { ...answer, headers: { ...answer.headers, 'cache-control': 'no-store' } }
     },
   ),

@@ -10,6 +10,7 @@ import { accountRecord } from '../../mail/account-record.ts'
 import { accountTroubles, findAccount, removeAccount } from '../../mail/accounts.ts'
 import { type ImapLogin, imapAccounts, type MailServer } from '../../mail/imap/imap-accounts.ts'
 import { imapLogins } from '../../mail/imap/imap-logins.ts'
+import { imapPasswords } from '../../mail/imap/imap-passwords.ts'
 import { findPreset, IMAP_PRESETS, type ImapPreset } from '../../mail/imap/imap-presets.ts'
 import type { LoginFailure } from '../../mail/imap/server-logins.ts'
 import { noSuchImapAccount, setupFailure } from '../../mail/imap/setup-failures.ts'
@@ -116,8 +117,10 @@ export default [
     const servers = profile === 'custom' ? custom : findPreset(profile)
     if (!servers) return setupFailure(422, 'invalid_request', 'No servers are known for this profile')
     const login = { profile, address, username, password, imap: servers.imap, smtp: servers.smtp }
+    const keyIsOpen = store.of(imapPasswords).prepare()
     const failure = await store.of(imapLogins).tryLogin(login)
     if (failure) return loginFailure(failure)
+    await keyIsOpen
 
     const accountId = imapAccountIdOf(address)
     if (isSampleMailbox(store, login)) store.of(mailboxes).reconnect(accountId)

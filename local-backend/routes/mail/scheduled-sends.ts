@@ -1,23 +1,51 @@
 import { z } from 'zod'
 import { type Answer, ok, refusal } from '../../answers.ts'
-import { findAccount } from '../../mail/accounts.ts'
+import { findAccount, needsSignIn } from '../../mail/accounts.ts'
 import { inMailbox } from '../../mail/asked-mailbox.ts'
 import { keepAsFile } from '../../mail/files.ts'
+import { type ImapAccount, imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { findDraft } from '../../mail/sending/drafts.ts'
 import { assertDeliverable, compose, LARGE_BODY, Outgoing } from '../../mail/sending/outgoing.ts'
-import { type ScheduledSend, scheduledSends } from '../../mail/sending/scheduled-sends.ts'
+import { scheduledSends } from '../../mail/sending/scheduled-sends.ts'
+import { planSmtpSend } from '../../mail/sending/smtp-plan.ts'
+import { type SmtpSend, smtpSends } from '../../mail/sending/smtp-sends.ts'
 import { userRoute } from '../../router.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
 const Scheduling = Outgoing.extend({ scheduled_at: z.iso.datetime({ offset: true }) })
+type Scheduling = z.infer<typeof Scheduling>
 const Listing = z.object({ account_id: z.string(), limit: z.coerce.number().int().positive().default(100) })
+
+/** Of a sample mailbox, or of one on a real mail server. */
+type ScheduledSend = Pick<
+  SmtpSend,
+  'id' | 'account' | 'dueAt' | 'status' | 'asked' | 'message' | 'untoldProblem'
+>
 
 const MAX_PENDING = 100
 const LONGEST_WAIT_MS = 365 * 86_400_000
 
-const scheduledRecord = ({ id, account, dueAt, status, asked, message }: ScheduledSend) => ({
+const allSends = (store: UserStore) => [store.of(scheduledSends), store.of(smtpSends)] as const
+
+const sendsOf = (store: UserStore, accountId: string): readonly ScheduledSend[] => [
+  ...store.of(scheduledSends).listOf(accountId),
+  ...store.of(smtpSends).listOf(accountId),
+]
+
+/** The failure of a message that came back to the user's inbox as a notice is told there. */
+const isListed = (store: UserStore, { status, account, untoldProblem }: ScheduledSend): boolean =>
+  status === 'PENDING' ||
+  (status === 'FAILED' && (untoldProblem !== undefined || !isOnRealServer(store, account.accountId)))
+
+const isOnRealServer = (store: UserStore, accountId: string): boolean =>
+  store.of(imapAccounts).find(accountId) !== undefined
+
+const scheduledRecord = (
+  store: UserStore,
+  { id, account, dueAt, status, asked, message, untoldProblem }: ScheduledSend,
+) => ({
   scheduled_action_id: id,
   account_id: account.accountId,
   account_email: account.address,
@@ -46,18 +74,16 @@ const scheduledRecord = ({ id, account, dueAt, status, asked, message }: Schedul
     is_inline: attachment.isInline,
   })),
   has_error: status === 'FAILED',
-  error_reason: status === 'FAILED' ? 'account_not_connected' : null,
+  error_reason: status === 'FAILED' ? (untoldProblem?.text ?? 'account_not_connected') : null,
+  needs_reauth: isOnRealServer(store, account.accountId) && needsSignIn(store, account),
 })
 
 const acceptance = ({ id, dueAt, account }: ScheduledSend): Answer =>
   ok({ scheduled_action_id: id, scheduled_at: new Date(dueAt), platform: account.provider })
 
-const schedule = (store: UserStore, mailbox: Mailbox, asked: z.infer<typeof Scheduling>): Answer => {
-  const { accountId, provider, owner } = mailbox
-  const sends = store.of(scheduledSends)
-  const standing = sends
-    .listOf(accountId)
-    .filter(({ status }) => status === 'PENDING' || status === 'SUCCESS')
+/** The answer to a message that is scheduled already, or cannot be. */
+const answerEarly = (store: UserStore, accountId: string, asked: Scheduling): Answer | undefined => {
+  const standing = sendsOf(store, accountId).filter(({ status }) => status !== 'CANCELLED')
   const repeated =
     asked.client_send_id && standing.find(send => send.asked.client_send_id === asked.client_send_id)
   if (repeated) return acceptance(repeated)
@@ -70,15 +96,39 @@ const schedule = (store: UserStore, mailbox: Mailbox, asked: z.infer<typeof Sche
     return refusal(429, 'too_many_scheduled_sends', `At most ${MAX_PENDING} emails can be scheduled`, {
       error_code: 'too_many_scheduled_sends',
     })
-  assertDeliverable(asked)
+  return undefined
+}
 
+const schedule = (store: UserStore, mailbox: Mailbox, asked: Scheduling): Answer => {
+  const { accountId, provider, owner } = mailbox
+  const early = answerEarly(store, accountId, asked)
+  if (early) return early
+  assertDeliverable(asked)
   const draft = findDraft(mailbox, asked.draft_id, asked.original_message_id)
   const message = compose(store, mailbox, asked, draft)
   // The draft that is made again after a cancel can take only files with an address.
   const attachments = message.attachments.map(attachment => keepAsFile(store, attachment))
   if (draft) mailbox.remove(draft.id)
   const account = { accountId, provider, address: owner.address }
-  return acceptance(sends.add({ account, dueAt, asked, message: { ...message, attachments } }))
+  const dueAt = Date.parse(asked.scheduled_at)
+  const scheduled = { ...message, attachments }
+  return acceptance(store.of(scheduledSends).add({ account, dueAt, asked, message: scheduled }))
+}
+
+const scheduleOnServer = async (
+  store: UserStore,
+  account: ImapAccount,
+  asked: Scheduling,
+  signal: AbortSignal,
+): Promise<Answer> => {
+  const answer = () => answerEarly(store, account.accountId, asked)
+  const early = answer()
+  if (early) return early
+  const plan = await planSmtpSend(store, account, asked)
+  // The client has given up, and tells the user that nothing was scheduled.
+  signal.throwIfAborted()
+  const dueAt = Date.parse(asked.scheduled_at)
+  return answer() ?? acceptance(store.of(smtpSends).add({ ...plan, dueAt }))
 }
 
 export default [
@@ -86,6 +136,8 @@ export default [
     'POST /api/vu-zodar/emails/schedule-send',
     (request, store) => {
       const asked = request.readBody(Scheduling)
+      const account = store.of(imapAccounts).find(asked.account_id ?? '')
+      if (account) return scheduleOnServer(store, account, asked, request.signal)
       return inMailbox(store, asked, mailbox => schedule(store, mailbox, asked))
     },
     LARGE_BODY,
@@ -94,20 +146,18 @@ export default [
   userRoute('GET /api/vu-zodar/emails/scheduled', (request, store) => {
     const { account_id: accountId, limit } = request.readQuery(Listing)
     if (!findAccount(store, accountId)) return notConnected()
-    const unsent = store
-      .of(scheduledSends)
-      .listOf(accountId)
-      .filter(({ status }) => status === 'PENDING' || status === 'FAILED')
-    return ok({ emails: unsent.slice(0, limit).map(scheduledRecord) })
+    const unsent = sendsOf(store, accountId).filter(send => isListed(store, send))
+    return ok({ emails: unsent.slice(0, limit).map(send => scheduledRecord(store, send)) })
   }),
 
   userRoute('POST /api/vu-zodar/emails/scheduled/cancel', (request, store) => {
-    const asked = request.readBody(z.object({ scheduled_action_id: z.string() }))
-    const sends = store.of(scheduledSends)
-    const send = sends.find(asked.scheduled_action_id)
-    if (!send) return refusal(404, 'scheduled_action_not_found', 'There is no such scheduled email')
-    if (send.status === 'SUCCESS' || send.status === 'FAILED')
+    const { scheduled_action_id: id } = request.readBody(z.object({ scheduled_action_id: z.string() }))
+    const sends = allSends(store).find(candidates => candidates.find(id))
+    const send = sends?.find(id)
+    if (!sends || !send) return refusal(404, 'scheduled_action_not_found', 'There is no such scheduled email')
+    if (send.status !== 'PENDING' && send.status !== 'CANCELLED')
       return refusal(409, 'not_cancelable', 'Its time has come already', { current_status: send.status })
-    return ok({ cancelled: true, email: scheduledRecord(sends.cancel(send)) })
+    sends.cancel(id)
+    return ok({ cancelled: true, email: scheduledRecord(store, { ...send, status: 'CANCELLED' }) })
   }),
 ]

@@ -124,7 +124,7 @@ const comesInTime = async (
 }
 
 /** Undefined when nobody answers. */
-const askWhetherLocked = async (sessionBus: MessageBus): Promise<boolean | undefined> => {
+export const askWhetherLocked = async (sessionBus: MessageBus): Promise<boolean | undefined> => {
   const collection = {
     destination: 'org.freedesktop.secrets',
     path: '/org/freedesktop/secrets/aliases/default',

@@ -1,0 +1,81 @@
+// What is kept of a message that will leave through a real mail server: all that it needs, so that it can still go when
+// the mail that it answers or forwards has been moved or deleted.
+
+import { randomUUID } from 'node:crypto'
+import { NativeMailError } from '#main/mail-api/direct/native-mail-error.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { Refusal } from '../../answers.ts'
+import type { SampleAttachment } from '../../sample/records.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { findStoredFile, PRIVATE_URL_PREFIX, storedFiles } from '../files.ts'
+import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
+import { assertDeliverable, contentOf, finalRefusal, type Outgoing, senderOf } from './outgoing.ts'
+import type { SmtpPlan } from './smtp-sends.ts'
+import { createMessageId } from './travelling-mail.ts'
+
+type AttachmentEntry = NonNullable<Outgoing['attachments']>[number]
+
+/** Refuses what could not be sent at its time either. */
+export const planSmtpSend = async (
+  store: UserStore,
+  account: ImapAccount,
+  asked: Outgoing,
+): Promise<Omit<SmtpPlan, 'dueAt'>> => {
+  const { accountId, address } = account
+  const provider = 'imap'
+  assertDeliverable(asked)
+  senderOf(store, { accountId, provider, owner: { name: '', address } }, asked.from_address)
+
+  const attachments: SampleAttachment[] = []
+  for (const entry of asked.attachments ?? []) attachments.push(await keepFile(store, account, entry))
+  const messageId = asked.rfc_message_id ?? createMessageId(address)
+  const { composeScheduled } = await import('./smtp-delivery.ts')
+  await composeScheduled(store, account, { asked, messageId, attachments }).catch(error => {
+    throw finalRefusal('message_not_sendable', messageOf(error))
+  })
+  return {
+    account: { accountId, provider, address },
+    asked,
+    messageId,
+    message: { snippet: contentOf(asked).snippet, attachments },
+  }
+}
+
+const keepFile = async (
+  store: UserStore,
+  account: ImapAccount,
+  entry: AttachmentEntry,
+): Promise<SampleAttachment> => {
+  const { filename, storage_url: address } = entry
+  const file = address ? findStoredFile(store, address) : await copyFromMail(store, account, entry)
+  if (!file) throw finalRefusal('attachment_not_found', `The file ${filename} is not there`)
+  return {
+    ...file,
+    filename,
+    mimeType: entry.content_type || file.mimeType,
+    storageUrl: address ?? file.storageUrl,
+    contentId: entry.content_id,
+    isInline: entry.is_inline,
+  }
+}
+
+const copyFromMail = async (
+  store: UserStore,
+  account: ImapAccount,
+  { source_message_id: messageRef, source_attachment_id: part, filename }: AttachmentEntry,
+): Promise<SampleAttachment | undefined> => {
+  const password = store.of(imapAccounts).passwordOf(account.accountId)
+  if (!messageRef || !part || !password) return undefined
+  const { readMailAttachment } = await import('./smtp-delivery.ts')
+  const found = await readMailAttachment({ ...account, password }, messageRef, part).catch(error => {
+    if (error instanceof NativeMailError && error.code === 'not_found') return undefined
+    throw new Refusal(503, 'provider_unavailable', 'The mail server could not be asked for a file')
+  })
+  if (!found) return undefined
+  const { content, mimeType } = found
+  const id = randomUUID()
+  const uploadId = await store.uploads.add(content)
+  const file = { id, uploadId, filename, mimeType, size: content.length }
+  store.of(storedFiles).set(id, file)
+  return { ...file, storageUrl: PRIVATE_URL_PREFIX + id }
+}

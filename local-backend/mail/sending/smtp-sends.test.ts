@@ -1,0 +1,239 @@
+import { ImapFlow } from 'imapflow'
+import MailComposer from 'nodemailer/lib/mail-composer'
+import { expect, test, vi } from 'vitest'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { composeData } from '#tests/support/compose-data.ts'
+import { type MailAccount, mailAccount } from '#tests/support/mail-servers/mail-account.ts'
+import { endpointOf, trustTestAuthority } from '#tests/support/mail-servers/mail-credentials.ts'
+import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
+import { readMail } from '#tests/support/mail-servers/read-mail.ts'
+import { type SmtpFault, smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { testKeychain } from '#tests/support/test-keychain.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { Users } from '../../users.ts'
+import { accountTroubles, removeAccount } from '../accounts.ts'
+import { imapAccounts } from '../imap/imap-accounts.ts'
+import { planSmtpSend } from './smtp-plan.ts'
+import { smtpSends } from './smtp-sends.ts'
+
+const HOUR_MS = 3_600_000
+
+const openPasswordKey = () => ({ ...testKeychain, isAwaited: () => false, close: () => {} })
+
+const connect = async ({ host, tlsPort, address, password }: MailAccount): Promise<ImapFlow> => {
+  const auth = { user: address, pass: password }
+  const client = new ImapFlow({ host, port: tlsPort, secure: true, auth, logger: false })
+  afterUse(() => client.close())
+  await client.connect()
+  return client
+}
+
+/** The own user's mailbox, with a message that is due in an hour. `start` is a start of the backend on the same data. */
+const openScheduled = async () => {
+  trustTestAuthority()
+  const account = mailAccount()
+  const smtp = await smtpServer(account)
+  const client = await connect(account)
+  const dataFolder = temporaryFolder()
+  let shiftMs = 0
+  const realNow = Date.now
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => realNow() + shiftMs)
+  afterUse(() => clock.mockRestore())
+
+  const start = () => {
+    const users = new Users({ dataFolder, openPasswordKey, sample: { messagesPerMailbox: 0 } })
+    afterUse(() => users.close())
+    if (!users.own) throw new Error('No own user on this system')
+    return { users, own: users.own, sends: users.own.of(smtpSends) }
+  }
+  const first = start()
+  const logIn = (store = first.own, password = account.password) =>
+    store.of(imapAccounts).put({
+      address: account.address,
+      username: account.address,
+      password,
+      imap: endpointOf(account, 'implicit'),
+      smtp: endpointOf(smtp, 'implicit'),
+    })
+  const mailbox = logIn()
+  const asked = {
+    to: ['Ben <ben@mail.test>'],
+    cc: [],
+    bcc: ['eve@mail.test'],
+    subject: 'Tea',
+    body: '<p>At four?</p>',
+    content_type: 'text/html',
+  } as const
+  const plan = await planSmtpSend(first.own, mailbox, {
+    ...asked,
+    to: [...asked.to],
+    cc: [],
+    bcc: [...asked.bcc],
+  })
+  const { id } = first.sends.add({ ...plan, dueAt: Date.now() + HOUR_MS })
+
+  const read = async (folder: string): Promise<readonly string[]> => {
+    await client.mailboxOpen(folder)
+    const messages = await client.fetchAll('1:*', { source: true }).catch(() => [])
+    return messages.map(({ source }) => String(source))
+  }
+  return {
+    ...first,
+    start,
+    smtp,
+    id,
+    account,
+    accountId: mailbox.accountId,
+    logIn,
+    read,
+    pass: (ms: number) => {
+      shiftMs += ms
+    },
+  }
+}
+
+test('scheduled mail leaves at its time, once, and lies in Sent', async () => {
+  const { sends, id, smtp, read, pass, start, users } = await openScheduled()
+  await sends.look()
+  expect(smtp.mails).toEqual([])
+  pass(HOUR_MS)
+  await Promise.all([sends.look(), sends.look()])
+  await sends.look()
+  users.close()
+  await start().sends.look()
+
+  expect(smtp.mails).toMatchObject([{ recipients: ['ben@mail.test', 'eve@mail.test'] }])
+  const copies = await read('Sent')
+  expect(copies).toEqual([expect.stringContaining('Subject: Tea')])
+  expect(copies.join()).not.toContain('eve@')
+  expect([sends.find(id)?.status, await read('INBOX')]).toEqual(['SUCCESS', []])
+})
+
+test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0], SmtpFault, string, number]>([
+  ['refuses the recipients', 'recipient', { reply: '550 No such user' }, 'Not sent: Tea', 0],
+  ['refuses the message', 'message', { reply: '554 Looks like spam' }, 'Not sent: Tea', 0],
+  ['takes it, and is not heard of again', 'receipt', 'drop', 'Perhaps not sent: Tea', 1],
+])(
+  'when the server %s, nothing is repeated and one notice holds the message',
+  async ([, stage, fault, subject, taken]) => {
+    const { sends, id, smtp, read, pass } = await openScheduled()
+    smtp.fail(stage, fault, 2)
+    pass(HOUR_MS)
+    await sends.look()
+    pass(HOUR_MS)
+    await sends.look()
+    const [notice = '', ...more] = await read('INBOX')
+    expect(more).toEqual([])
+    expect(notice).toContain(`Subject: ${subject}`)
+    expect(notice).toMatch(/message\/rfc822[\s\S]*At four\?/)
+    expect([sends.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', taken])
+  },
+)
+
+test('a server that is away is asked again each minute, and a refused login waits for the new one', async () => {
+  const { own, sends, smtp, pass, logIn, accountId } = await openScheduled()
+  smtp.fail('greeting', 'drop', 1)
+  pass(HOUR_MS)
+  await sends.look()
+  const asked = smtp.commands.length
+  await sends.look()
+  expect([smtp.mails.length, smtp.commands.length]).toEqual([0, asked])
+
+  logIn(own, 'changed at the provider')
+  pass(61_000)
+  await sends.look()
+  expect(own.of(accountTroubles).get(accountId)).toEqual({ needsReauth: true })
+  const refused = smtp.commands.length
+  pass(HOUR_MS)
+  await sends.look()
+  expect(smtp.commands.length).toBe(refused)
+
+  logIn()
+  own.of(accountTroubles).delete(accountId)
+  await sends.look()
+  expect(smtp.mails.length).toBe(1)
+})
+
+test('a message that was leaving when the backend died is never repeated, and the user is told once', async () => {
+  const { users, sends, id, smtp, read, pass, start } = await openScheduled()
+  smtp.fail('receipt', 'silence', 1)
+  pass(HOUR_MS)
+  void sends.look()
+  await waitFor('the message to leave', () => smtp.mails.length === 1)
+  expect(sends.find(id)?.status).toBe('RUNNING')
+  users.close()
+
+  const second = start()
+  await second.sends.look()
+  second.users.close()
+  await start().sends.look()
+  expect(smtp.mails.length).toBe(1)
+  expect(await read('INBOX')).toEqual([
+    expect.stringMatching(/Subject: Perhaps not sent: Tea[\s\S]*At four\?/),
+  ])
+})
+
+test('a cancelled message and those of a removed mailbox stay', async () => {
+  const { own, sends, id, smtp, pass, accountId } = await openScheduled()
+  const { id: _, ...plan } = sends.find(id) ?? expect.fail()
+  sends.add(plan)
+  sends.cancel(id)
+  removeAccount(own, accountId)
+  pass(HOUR_MS)
+  await sends.look()
+  expect([smtp.commands, sends.listOf(accountId)]).toEqual([[], []])
+})
+
+test('a scheduled message keeps its files, also that of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
+  const { api, accountId, account, smtp, connectOtherClient, backend } = await openDirectMail()
+  const client = await connectOtherClient()
+  const original = await new MailComposer({
+    from: 'ben@mail.test',
+    subject: 'Plan',
+    text: 'See the plan.',
+    attachments: [{ filename: 'plan.txt', content: 'Two bridges' }],
+  })
+    .compile()
+    .build()
+  await client.append('INBOX', original)
+  const [plan] = (await api.listEmails({ accountId, folderId: 'INBOX' })).emails
+  const file = { filename: 'note.txt', mimeType: 'text/plain', size: 4 }
+  const { storageUrl } = await api.uploadAttachment({ ...file, fileBytes: Buffer.from('Note') })
+  const schedule = (clientSendId: string, attachments: ComposeEmailData['attachments']) =>
+    api.scheduleEmail(
+      composeData({
+        accountId,
+        clientSendId,
+        scheduledTime: new Date(Date.now() + HOUR_MS).toISOString(),
+        attachments,
+      }),
+    )
+  const origin = { originMessageId: plan?.id, originAttachmentId: plan?.attachments?.[0]?.id }
+  const files = [
+    { ...file, storageUrl },
+    { ...file, ...origin, filename: 'plan.txt' },
+  ]
+  const { scheduledActionId: id } = await schedule('first', files)
+  expect(await schedule('first', files)).toMatchObject({ scheduledActionId: id })
+  const listing = { accountId, accountEmail: account.address, provider: 'imap' }
+  expect(await api.listScheduledEmails(listing)).toMatchObject([
+    { scheduledActionId: id, needsReauth: false },
+  ])
+  await client.mailboxOpen('INBOX')
+  await client.messageDelete('1:*')
+
+  const cancelled = await api.cancelScheduledSend(id)
+  if (cancelled.outcome !== 'cancelled') throw new Error(cancelled.outcome)
+  await expect(schedule('second', files)).rejects.toMatchObject({ code: 'attachment_not_found' })
+  await schedule('third', cancelled.email?.attachments)
+  using _later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + HOUR_MS)
+  await backend.store.of(smtpSends).look()
+  const sent = readMail(Buffer.from(smtp.mails[0]?.content ?? '', 'latin1'))
+  expect(sent.files.map(({ base64 }) => String(Buffer.from(base64, 'base64')))).toEqual([
+    'Note',
+    'Two bridges',
+  ])
+  expect([smtp.mails.length, await api.listScheduledEmails(listing)]).toEqual([1, []])
+})

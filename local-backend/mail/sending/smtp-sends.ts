@@ -1,0 +1,292 @@
+// Scheduled mail of the mailboxes that lie on a real mail server. Each message leaves at most once: before its connection
+// is made, it is stored as running, and whatever is found running at a start is never tried again.
+
+import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '#shared/outside-values.ts'
+import type { SampleAttachment } from '../../sample/records.ts'
+import { type KeptRecords, keptRecords } from '../../store/kept.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { accountRemovals, accountTroubles, needsSignIn } from '../accounts.ts'
+import { imapAccounts } from '../imap/imap-accounts.ts'
+import { imapLogins } from '../imap/imap-logins.ts'
+import { appendToInbox } from '../imap/mail-server.ts'
+import type { MailAccount } from '../mail-account.ts'
+import type { Outgoing } from './outgoing.ts'
+import type { AccountLogin, Delivery } from './smtp-delivery.ts'
+import type { SendProblem } from './unsent-notice.ts'
+
+export type SmtpPlan = Readonly<{
+  account: MailAccount
+  dueAt: number
+  asked: Outgoing
+  messageId: string
+  message: Readonly<{ snippet?: string; attachments: readonly SampleAttachment[] }>
+}>
+
+export type SmtpSend = SmtpPlan &
+  Readonly<{
+    id: string
+    status: 'PENDING' | 'RUNNING' | 'SUCCESS' | 'FAILED' | 'CANCELLED'
+    /** The message as it was sent: an upload, for as long as the mail server lacks something of what follows. */
+    rawId?: string | undefined
+    lacksSentCopy?: boolean
+    /** The user has not been told yet. */
+    untoldProblem?: SendProblem | undefined
+  }>
+
+const LOOK_EVERY_MS = 30_000
+const RETRY_MS = 60_000
+const LONGEST_RETRY_MS = 3_600_000
+const KEEP_MS = 30 * 86_400_000
+/** Whoever ends the backend kills it after 5 s. */
+const END_LIMIT_MS = 4000
+
+const INTERRUPTED: SendProblem = {
+  text: 'Vedovud was ended while it was being sent, so nobody knows whether it has left.',
+  isCertain: false,
+}
+
+const keptSends = keptRecords<SmtpSend>('scheduled-send')
+
+const isUnfinished = ({ status, lacksSentCopy, untoldProblem }: SmtpSend): boolean =>
+  status === 'PENDING' || status === 'RUNNING' || lacksSentCopy === true || untoldProblem !== undefined
+
+class SmtpSends {
+  readonly #store: UserStore
+  readonly #kept: KeptRecords<SmtpSend>
+  readonly #sends: Map<string, SmtpSend>
+  /** What runs now, by account: one message after the other. */
+  readonly #runs = new Map<string, Promise<void>>()
+  /** By the id of an account for its sends, by that of a send for what follows it. */
+  readonly #pauses = new Map<string, Readonly<{ until: number; lengthMs: number }>>()
+  #timer: NodeJS.Timeout | undefined
+  #isEnding = false
+  #isClosed = false
+
+  constructor(store: UserStore) {
+    this.#store = store
+    this.#kept = store.of(keptSends)
+    this.#sends = new Map(this.#kept.all().map(send => [send.id, send]))
+    for (const send of this.#sends.values()) {
+      if (send.status === 'RUNNING') this.#save({ ...send, status: 'FAILED', untoldProblem: INTERRUPTED })
+      else if (!isUnfinished(send) && send.dueAt < Date.now() - KEEP_MS) this.#drop(send)
+    }
+    store.of(accountRemovals).add(accountId => {
+      for (const send of this.listOf(accountId)) this.#drop(send)
+    })
+    store.onClose(() => {
+      this.#isEnding = true
+      this.#isClosed = true
+      clearTimeout(this.#timer)
+    })
+    void this.look()
+  }
+
+  find(id: string): SmtpSend | undefined {
+    return this.#sends.get(id)
+  }
+
+  /** In every state, the next one first. */
+  listOf(accountId: string): readonly SmtpSend[] {
+    return [...this.#sends.values()]
+      .filter(({ account }) => account.accountId === accountId)
+      .sort((one, other) => one.dueAt - other.dueAt)
+  }
+
+  add(plan: SmtpPlan): SmtpSend {
+    const send: SmtpSend = { ...plan, id: randomUUID(), status: 'PENDING' }
+    this.#save(send)
+    this.#planLook()
+    return send
+  }
+
+  /** Only one that still waits. */
+  cancel(id: string): void {
+    if (this.#sends.get(id)?.status === 'PENDING') this.#change(id, { status: 'CANCELLED' })
+  }
+
+  /** Sends what is due by the clock. Timers stand still while the computer sleeps, so nothing else tells. */
+  async look(): Promise<void> {
+    const accountIds = new Set(this.#unfinished().map(({ account }) => account.accountId))
+    for (const accountId of accountIds) {
+      if (this.#runs.has(accountId)) continue
+      const run = this.#serve(accountId)
+        .catch(error => console.error(`[Local backend] Scheduled mail has failed: ${messageOf(error)}`))
+        .finally(() => {
+          this.#runs.delete(accountId)
+          this.#planLook()
+        })
+      this.#runs.set(accountId, run)
+    }
+    this.#planLook()
+    await Promise.all(this.#runs.values())
+  }
+
+  /** Begins nothing more, and gives what is just leaving the time to arrive. */
+  async end(): Promise<void> {
+    this.#isEnding = true
+    await Promise.race([Promise.all(this.#runs.values()), pause(END_LIMIT_MS, undefined, { ref: false })])
+  }
+
+  #unfinished(): readonly SmtpSend[] {
+    return [...this.#sends.values()].filter(isUnfinished)
+  }
+
+  #planLook(): void {
+    clearTimeout(this.#timer)
+    const unfinished = this.#unfinished()
+    if (this.#isEnding || unfinished.length === 0) return
+    const now = Date.now()
+    const times = [...unfinished.map(({ dueAt }) => dueAt), ...[...this.#pauses.values()].map(p => p.until)]
+    const next = Math.min(LOOK_EVERY_MS, ...times.filter(time => time > now).map(time => time - now))
+    this.#timer = setTimeout(() => void this.look(), next).unref()
+  }
+
+  async #serve(accountId: string): Promise<void> {
+    const readLogin = (): AccountLogin | undefined => {
+      const accounts = this.#store.of(imapAccounts)
+      const account = accounts.find(accountId)
+      const password = accounts.passwordOf(accountId)
+      return account && password ? { ...account, password } : undefined
+    }
+    const due = () => this.listOf(accountId).filter(({ dueAt }) => dueAt <= Date.now())
+    for (const { id } of due().filter(({ status }) => status === 'PENDING')) {
+      const login = readLogin()
+      const mustWait = this.#isEnding || this.#isPaused(accountId) || needsSignIn(this.#store, { accountId })
+      if (!login || mustWait) break
+      if (await this.#send(id, login)) this.#pauses.delete(accountId)
+      else this.#pause(accountId, RETRY_MS)
+    }
+    for (const { id } of due().filter(({ status }) => status !== 'PENDING')) {
+      const login = readLogin()
+      if (!login || this.#isEnding) break
+      if (!this.#isPaused(id)) await this.#finish(id, login)
+    }
+  }
+
+  /** False when the message has to wait. */
+  async #send(id: string, login: AccountLogin): Promise<boolean> {
+    // Asked first, so that no message counts as running for as long as its server cannot be reached.
+    const failure = await this.#store.of(imapLogins).tryServer('smtp', login)
+    if (failure?.kind === 'refused') this.#askForLogin(login)
+    if (failure) return false
+
+    const { composeScheduled, deliverBySmtp } = await import('./smtp-delivery.ts')
+    const findWaiting = () => {
+      const send = this.#sends.get(id)
+      return send?.status === 'PENDING' && !this.#isEnding ? send : undefined
+    }
+    const waiting = findWaiting()
+    if (!waiting) return true
+    const compose = (attachments: readonly SampleAttachment[]) =>
+      composeScheduled(this.#store, login, { ...waiting, attachments })
+    let problem: SendProblem | undefined
+    const composed = await compose(waiting.message.attachments).catch(error => {
+      problem = { text: `It could not be put together: ${messageOf(error)}.`, isCertain: true }
+      return compose([])
+    })
+    const rawId = await this.#store.uploads.add(composed.raw)
+    const send = findWaiting()
+    if (!send) {
+      await this.#store.uploads.delete(rawId)
+      return true
+    }
+    if (problem) {
+      this.#save({ ...send, status: 'FAILED', rawId, untoldProblem: problem })
+      return true
+    }
+
+    this.#save({ ...send, status: 'RUNNING', rawId })
+    const delivery = await deliverBySmtp(login, composed)
+    if (delivery.kind === 'refused login') this.#askForLogin(login)
+    const after = stateAfter(delivery)
+    const isOver = after.status !== 'PENDING'
+    this.#change(id, { ...after, rawId: isOver ? rawId : undefined })
+    if (!isOver) await this.#store.uploads.delete(rawId)
+    return isOver
+  }
+
+  /** Brings the mail server what it still lacks: the copy in Sent, and the notice of a message that has not left. */
+  async #finish(id: string, login: AccountLogin): Promise<void> {
+    const send = this.#sends.get(id)
+    if (!send || !isUnfinished(send)) return
+    const { account, asked, messageId, rawId, untoldProblem: problem } = send
+    try {
+      const raw = rawId ? await this.#store.uploads.read(rawId) : undefined
+      if (send.lacksSentCopy && raw) {
+        const { fileSentCopy } = await import('./smtp-delivery.ts')
+        await fileSentCopy(login, raw, messageId)
+        this.#change(id, { lacksSentCopy: false })
+      }
+      if (problem) {
+        const { composeUnsentNotice } = await import('./unsent-notice.ts')
+        const noticeId = `<unsent-${id}@vedovud.invalid>`
+        const notice = await composeUnsentNotice({ account, asked, problem, messageId: noticeId, raw })
+        await appendToInbox(this.#store, login, notice, noticeId)
+      }
+      this.#change(id, { lacksSentCopy: false, untoldProblem: undefined, rawId: undefined })
+      this.#pauses.delete(id)
+      if (rawId) await this.#store.uploads.delete(rawId)
+    } catch (error) {
+      this.#pause(id, Math.min(2 * (this.#pauses.get(id)?.lengthMs ?? RETRY_MS / 2), LONGEST_RETRY_MS))
+      console.warn(`[Local backend] A scheduled message is not filed yet: ${messageOf(error)}`)
+    }
+  }
+
+  /** The application then asks the user, and the message waits for the new login. */
+  #askForLogin({ accountId }: AccountLogin): void {
+    this.#store.of(accountTroubles).set(accountId, { needsReauth: true })
+  }
+
+  #isPaused(id: string): boolean {
+    return (this.#pauses.get(id)?.until ?? 0) > Date.now()
+  }
+
+  #pause(id: string, lengthMs: number): void {
+    this.#pauses.set(id, { until: Date.now() + lengthMs, lengthMs })
+  }
+
+  #change(id: string, change: Partial<SmtpSend>): void {
+    const send = this.#sends.get(id)
+    if (send) this.#save({ ...send, ...change })
+  }
+
+  /** After the end nothing more can be stored: the next start finds the message running. */
+  #save(send: SmtpSend): SmtpSend {
+    if (this.#isClosed) return send
+    this.#kept.set(send.id, send)
+    this.#sends.set(send.id, send)
+    return send
+  }
+
+  #drop({ id, rawId }: SmtpSend): void {
+    this.#sends.delete(id)
+    this.#kept.delete(id)
+    if (rawId) void this.#store.uploads.delete(rawId)
+  }
+}
+
+const stateAfter = (delivery: Delivery): Pick<SmtpSend, 'status' | 'lacksSentCopy' | 'untoldProblem'> => {
+  switch (delivery.kind) {
+    case 'taken':
+      return { status: 'SUCCESS', lacksSentCopy: true }
+    case 'taken for some': {
+      const text = 'The mail server has not taken it for all of its recipients.'
+      return { status: 'FAILED', lacksSentCopy: true, untoldProblem: { text, isCertain: false } }
+    }
+    case 'refused': {
+      const text = `The mail server has refused it: ${delivery.reason}`
+      return { status: 'FAILED', untoldProblem: { text, isCertain: true } }
+    }
+    case 'unknown': {
+      const text = `The connection broke while it was being sent: ${delivery.reason}`
+      return { status: 'FAILED', untoldProblem: { text, isCertain: false } }
+    }
+    case 'out of reach':
+    case 'refused login':
+      return { status: 'PENDING' }
+  }
+}
+
+export const smtpSends = (store: UserStore): SmtpSends => new SmtpSends(store)
