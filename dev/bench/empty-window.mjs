@@ -10,7 +10,8 @@ enableCompileCache(join(folder, 'compile-cache'))
 const { startBrowser } = await import('#platform/browser/start-browser.ts')
 
 const page = join(folder, 'empty.html')
-writeFileSync(page, 'Empty')
+// The tests take a window for open as soon as its page has this.
+writeFileSync(page, '<script>vedovudBridge = {}</script>Empty')
 const browser = await startBrowser(folder)
 process.on('SIGTERM', () => void browser.close().then(() => process.exit()))
 await browser.openWindow(pathToFileURL(page).href)
