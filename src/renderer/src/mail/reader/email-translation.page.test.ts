@@ -7,6 +7,7 @@ import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mai
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import MailDetailPanel from '../mail-detail-panel.vue'
+import type { ThreadAttachmentEntry } from '../store/email/state.ts'
 
 const EMAIL: EmailRow = {
   id: 'm1',
@@ -51,7 +52,11 @@ const openMessage = async (htmlBody: string) => {
       },
     },
   })
-  const props = shallowReactive({ detail: { ...EMAIL, htmlBody }, onPrint: () => {} })
+  const props = shallowReactive({
+    detail: { ...EMAIL, htmlBody },
+    threadAttachments: [] as readonly ThreadAttachmentEntry[],
+    onPrint: () => {},
+  })
   showComponent(() => h('div', { style: 'width: 500px; height: 600px' }, h(MailDetailPanel, props)))
   await expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
 
@@ -159,3 +164,25 @@ test.each([
     expect(textOfBody()).toContain('eins')
   },
 )
+
+test('a quoted file that is found meanwhile gets its link after the translation, also after a second one', async () => {
+  const { props, runs, translate, start, pickLanguage } = await openMessage(
+    '<p>Anhang: plan.pdf</p><img src="https://example.com/a.png"><img src="https://example.com/b.png" alt="Karte">',
+  )
+  await start(() => pickLanguage('French'))
+  expect(runs[0]?.nodes.map(({ text }) => text)).toEqual(['Anhang: plan.pdf', 'Karte'])
+  const shown = bodyOf()
+  const file = { id: 'a1', filename: 'plan.pdf', mimeType: 'application/pdf', size: 1, contentId: null }
+  const { accountId, from, date } = EMAIL
+  props.threadAttachments = [
+    { attachment: { ...file, isInlineFromApi: false }, messageId: 'm0', accountId, from, date },
+  ]
+  await start(() => pickLanguage('Spanish'))
+  translate(() => 'Hola')
+  await new Promise(resolve => requestAnimationFrame(resolve))
+  expect(bodyOf()).toBe(shown)
+  expect(textOfBody()).toContain('Hola')
+
+  await button('Show original').first().click()
+  await expect.poll(() => bodyOf()?.querySelector('a')?.textContent).toBe('plan.pdf')
+})

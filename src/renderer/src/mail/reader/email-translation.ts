@@ -27,16 +27,20 @@ export type EmailTranslation = ReturnType<typeof useEmailTranslation>
 const TAG = 'MailDetailPanel'
 const log = getLogger(TAG)
 
+/** The chip is the frame's own label of a file. */
+const UNTRANSLATED = 'script, style, noscript, .inline-att-chip, .inline-att-chip *'
+
 /** `frameDocument` is the one on screen. The translation ends with it. */
 export const useEmailTranslation = (
   email: () => OpenEmail | null,
   frameDocument: Readonly<Ref<Document | null>>,
 ) => {
-  const { locale } = useI18n()
+  const { t, locale } = useI18n()
   const { track } = useTracking()
 
   /** Set from the start of a run until the original text is back. */
   const currentTargetLanguage = shallowRef<TranslateLanguage | null>(null)
+  const isTranslating = ref(false)
   const translationFailedCount = ref(0)
   const hasTranslationFailed = ref(false)
   let originalTextNodes: ReadonlyMap<string, OriginalText> = new Map()
@@ -47,6 +51,7 @@ export const useEmailTranslation = (
       if (original && status === 'success' && translatedText) original.node.data = translatedText
     },
     onDone({ nodeCount, failedCount, durationMs }) {
+      isTranslating.value = false
       translationFailedCount.value = failedCount
       track('mail_translate_succeeded', {
         target_language: languageName(),
@@ -70,6 +75,7 @@ export const useEmailTranslation = (
     void run.cancel()
     originalTextNodes = new Map()
     currentTargetLanguage.value = null
+    isTranslating.value = false
     translationFailedCount.value = 0
     hasTranslationFailed.value = false
   }
@@ -83,13 +89,17 @@ export const useEmailTranslation = (
     revertTranslation()
     const shown = frameDocument.value
     if (!shown) return log.warn(`[${TAG}] translate skipped reason:no_iframe_doc`)
+    currentTargetLanguage.value = target
+    isTranslating.value = true
     await waitUntilParsed(shown)
     const openEmail = email()
-    if (!openEmail || frameDocument.value !== shown || currentTargetLanguage.value) return
+    if (!openEmail || currentTargetLanguage.value !== target) return
 
-    const texts = listTranslatableTexts(shown)
-    if (texts.length === 0) return log.warn(`[${TAG}] translate skipped reason:no_text_nodes`)
-    currentTargetLanguage.value = target
+    const texts = listTranslatableTexts(shown, t('mail.detail.imagePlaceholder'))
+    if (texts.length === 0) {
+      resetTranslation()
+      return log.warn(`[${TAG}] translate skipped reason:no_text_nodes`)
+    }
     originalTextNodes = new Map(texts.map((node, index) => [`n-${index}`, { node, text: node.data }]))
     const { id: emailId, accountId } = openEmail
     track('mail_translate_started', {
@@ -117,7 +127,7 @@ export const useEmailTranslation = (
   watch(frameDocument, resetTranslation, { flush: 'sync' })
 
   return {
-    isTranslating: computed(run.isTranslating),
+    isTranslating,
     isTranslated: computed(() => currentTargetLanguage.value !== null),
     currentTargetLanguage,
     translationPercent: computed(() => run.progress.value.percent),
@@ -127,8 +137,10 @@ export const useEmailTranslation = (
   }
 }
 
-const listTranslatableTexts = (shown: Document): Text[] =>
+/** `imagePlaceholder` is what the frame writes in the place of a picture that has no text. */
+const listTranslatableTexts = (shown: Document, imagePlaceholder: string): Text[] =>
   listTextNodes(getDocumentPart(shown, 'body')).filter(node => {
     const parent = getParentElement(node)
-    return parent && node.data.trim() && !matchesSelector(parent, 'script, style, noscript')
+    if (!parent || !node.data.trim() || matchesSelector(parent, UNTRANSLATED)) return false
+    return node.data !== imagePlaceholder || !matchesSelector(parent, '.blocked-img')
   })
