@@ -2,7 +2,11 @@ import { expect, it } from 'vitest'
 import { getAttachmentIconName } from './attachment-icon.ts'
 import { formatMailFullTime, formatMailRowTime } from './mail-time.ts'
 import { getPreviewFileType } from './preview-kind.ts'
-import { resolveDefaultTranslateLanguage, TRANSLATE_LANGUAGES } from './translate-languages.ts'
+import {
+  resolveDefaultTranslateLanguage,
+  TRANSLATE_LANGUAGES,
+  translateLanguageLabel,
+} from './translate-languages.ts'
 
 it.each([
   ['REPORT.PDF', undefined, 'pdf', 'fileText'],
@@ -47,4 +51,14 @@ it.each([
   expect(resolveDefaultTranslateLanguage(locale)).toEqual(
     TRANSLATE_LANGUAGES.find(language => language.name === name),
   )
+})
+
+it('names the languages of a translation in that of the UI', () => {
+  const labelsIn = (locale: string) => TRANSLATE_LANGUAGES.map(each => translateLanguageLabel(each, locale))
+  expect(labelsIn('en-US')).toEqual(TRANSLATE_LANGUAGES.map(({ name }) => name))
+  expect(labelsIn('de-DE').slice(0, 3)).toEqual([
+    'Englisch',
+    'Chinesisch (vereinfacht)',
+    'Chinesisch (traditionell)',
+  ])
 })
