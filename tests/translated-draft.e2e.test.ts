@@ -11,7 +11,7 @@ const ROUTE = 'POST /api/translate/batch'
 test('a long reply is shown translated without its quote, and Escape closes one layer a press', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { gmail, line, app } = screen
-  gmail.deliver({ subject: 'Panel', html: '<p>Thursday?</p>' })
+  gmail.deliver({ subject: 'Panel', written: { html: '<p>Thursday?</p>', text: '' } })
   await screen.signIn()
   const { page, button, editor } = composeControls(screen)
   const { faults, requests } = app.backend

@@ -170,6 +170,8 @@ test('it covers the text, and goes up with it when the header becomes smaller', 
   const previewTop = () => preview.element().getBoundingClientRect().top
   await translateButton.click()
   await expect.poll(previewTop).toBeCloseTo(areaTop(), -1)
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(page.getByRole('textbox', { name: 'Subject' })).toHaveFocus()
   const before = areaTop()
   for (const chip of page.getByRole('button', { name: 'Remove recipient' }).elements().slice(10)) {
     if (chip instanceof HTMLElement) chip.click()

@@ -60,7 +60,10 @@ export const useTranslationRows = (draft: TranslatedDraft) => {
     targetLanguage,
     hasFailed,
     isTranslating: computed(run.isTranslating),
-    percent: computed(() => run.progress.value.percent),
+    percent: computed(() => {
+      const { current, total } = run.progress.value
+      return total > 0 ? Math.min(100, Math.round((current / total) * 100)) : 0
+    }),
     rows: computed(() => segments.value.map(row => ({ ...row, translation: translations.get(row.text) }))),
 
     async translateInto(language: TranslateLanguage | null | undefined): Promise<void> {
