@@ -6,9 +6,10 @@ import type { CalendarEntryPort } from '#renderer/core/ports/calendar-entry-port
 import { useBookingLink } from './booking-link.ts'
 
 export const createCalendarEntryPort = (pinia: Pinia): CalendarEntryPort => ({
-  async requestEventFocus(focus) {
-    const { useCalendar } = await import('./store/use-calendar.ts')
-    useCalendar(pinia).requestEventFocus(focus)
+  requestEventFocus(focus) {
+    void import('./store/use-calendar.ts').then(({ useCalendar }) =>
+      useCalendar(pinia).requestEventFocus(focus),
+    )
   },
   requestBookingSettings: (tab, eventTypeId) =>
     useBookingLink(pinia).requestBookingSettings(tab, eventTypeId),
