@@ -2,8 +2,10 @@
 
 import type { CalendarSettings, CalendarViewMode, DaysShown } from '../store/settings.ts'
 
+export type CalendarViewOption = 'day' | '3day' | 'workweek' | 'week' | 'month' | 'agenda'
+
 type ViewOption = Readonly<{
-  value: 'day' | '3day' | 'workweek' | 'week' | 'month' | 'agenda'
+  value: CalendarViewOption
   labelKey: string
   viewMode: CalendarViewMode
   daysShown?: DaysShown
@@ -30,7 +32,7 @@ export const calendarViewOption = ({
   viewMode,
   daysShown,
   hideWeekends,
-}: Pick<CalendarSettings, 'viewMode' | 'daysShown' | 'hideWeekends'>): ViewOption['value'] => {
+}: Pick<CalendarSettings, 'viewMode' | 'daysShown' | 'hideWeekends'>): CalendarViewOption => {
   if (viewMode !== 'week') return viewMode
   if (daysShown === 7) return hideWeekends ? 'workweek' : 'week'
   return daysShown === 1 ? 'day' : '3day'
