@@ -1,57 +1,17 @@
-import { ImapFlow } from 'imapflow'
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { afterUse } from './support/after-use.ts'
-import { runBackendProcess } from './support/app/backend-process.ts'
-import { startApp } from './support/app/start-app.ts'
-import { createUserBrowser } from './support/desktop/user-desktop.ts'
-import { mailAccount } from './support/mail-servers/mail-account.ts'
-import { endpointOf, trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
-import { smtpServer } from './support/mail-servers/smtp-server.ts'
+import { openOwnMailbox } from './support/app/own-mailbox.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
-import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 
-const OWN = 'Your own mail'
-
 test('the own user’s snoozed mail returns when it is due, also when application and backend did not run then', async () => {
-  trustTestAuthority()
-  const account = mailAccount()
-  const { address, password, host, tlsPort: port } = account
-  const custom = {
-    imap: endpointOf(account, 'implicit'),
-    smtp: endpointOf(await smtpServer(account), 'implicit'),
-  }
-  const client = new ImapFlow({
-    host,
-    port,
-    secure: true,
-    auth: { user: address, pass: password },
-    logger: false,
-  })
-  afterUse(() => client.close())
-  await client.connect()
-  await client.append(
+  const { app, accountId, otherClient, killBackend, startAgain } = await openOwnMailbox()
+  await otherClient.append(
     'INBOX',
     'From: ben@mail.test\r\nSubject: Tea\r\nMessage-ID: <tea@mail.test>\r\n\r\nTea?',
-  )
-
-  const trust = { NODE_EXTRA_CA_CERTS: inject('certificates').authority }
-  const dataFolder = temporaryFolder()
-  const backend = await runBackendProcess(dataFolder, 0, trust)
-  const browser = createUserBrowser()
-  const app = await startApp({
-    environment: { ...browser.environment, ...trust, VEDOVUD_PLATFORM_PORT: String(backend.port) },
-  })
-  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
-  await browser.signIn(app, OWN)
-  await app.page().getByRole('button', { name: OWN, exact: true }).waitFor()
-  const login = { profile: 'custom', email: address, username: address, password, custom } as const
-  const { id: accountId } = await dataOf(
-    app.page().evaluate(asked => vedovudBridge.mail.connectImapSmtp(asked), login),
   )
 
   /** By itself the application asks an IMAP server only every 30 s. */
@@ -80,9 +40,8 @@ test('the own user’s snoozed mail returns when it is due, also when applicatio
   expect(Date.now()).toBeGreaterThan(due)
 
   const dueWhileStopped = await snoozeBriefly()
-  await Promise.all([backend.kill(), app.process().quit()])
+  await Promise.all([killBackend(), app.process().quit()])
   await waitFor('the time of the return', () => Date.now() > dueWhileStopped)
-  await runBackendProcess(dataFolder, backend.port, trust)
-  await app.startAgain()
+  await startAgain()
   expect(await untilBack()).toMatchObject({ subject: 'Tea' })
 })

@@ -31,7 +31,15 @@ export const composeUnsentNotice = ({ account, asked, problem, messageId, raw }:
       '\n\n',
     ),
     headers: { 'Auto-Submitted': 'auto-generated' },
-    attachments: raw && [{ filename: 'message.eml', contentType: 'message/rfc822', content: raw }],
+    attachments: raw && [
+      // Shown inline, its text would stand in place of ours.
+      {
+        filename: 'message.eml',
+        contentType: 'message/rfc822',
+        contentDisposition: 'attachment',
+        content: raw,
+      },
+    ],
     newline: 'windows',
     disableFileAccess: true,
     disableUrlAccess: true,

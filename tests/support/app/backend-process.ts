@@ -21,14 +21,15 @@ export const runBackendProcess = async (
     await ended
   }
   afterUse(kill)
-  let complaints = ''
-  child.stderr.setEncoding('utf8').on('data', text => {
-    complaints += text
-  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', text => {
+      output += text
+    })
   const endedEarly = ended.then(([code]) => {
-    throw new Error(`Ended with code ${code}: ${complaints}`)
+    throw new Error(`Ended with code ${code}: ${output}`)
   })
   const [firstLine] = await Promise.race([once(child.stdout, 'data'), endedEarly])
   const [origin = '', takenPort] = /http:\/\/[\d.]+:(\d+)/.exec(String(firstLine)) ?? []
-  return { origin, port: Number(takenPort), kill }
+  return { origin, port: Number(takenPort), output: () => output, kill }
 }

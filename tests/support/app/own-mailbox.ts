@@ -1,0 +1,78 @@
+// "Your own mail" as a person has it: a mailbox on Dovecot, a keychain, and the two programs, each of which can be killed.
+
+import { ImapFlow } from 'imapflow'
+import { inject } from 'vitest'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { afterUse } from '../after-use.ts'
+import { startPrivateBus } from '../desktop/private-bus.ts'
+import { startSecretService } from '../desktop/secret-service.ts'
+import { createUserBrowser } from '../desktop/user-desktop.ts'
+import { mailAccount } from '../mail-servers/mail-account.ts'
+import { endpointOf, trustTestAuthority } from '../mail-servers/mail-credentials.ts'
+import { smtpServer } from '../mail-servers/smtp-server.ts'
+import { dataOf } from '../mailbox/open-mail-calls.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+import { runBackendProcess } from './backend-process.ts'
+import { startApp } from './start-app.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+export const OWN = 'Your own mail'
+
+/** Signed in and connected. */
+export const openOwnMailbox = async () => {
+  trustTestAuthority()
+  const account = mailAccount()
+  const { address, password, host, tlsPort: port } = account
+  const smtp = await smtpServer(account)
+  const otherClient = new ImapFlow({
+    host,
+    port,
+    secure: true,
+    auth: { user: address, pass: password },
+    logger: false,
+  })
+  afterUse(() => otherClient.close())
+  await otherClient.connect()
+
+  const bus = await startPrivateBus()
+  await startSecretService(bus.address)
+  const surroundings = {
+    NODE_EXTRA_CA_CERTS: inject('certificates').authority,
+    DBUS_SESSION_BUS_ADDRESS: bus.address,
+  }
+  const dataFolder = temporaryFolder()
+  let backend = await runBackendProcess(dataFolder, 0, surroundings)
+  const browser = createUserBrowser()
+  const app = await startApp({
+    environment: { ...browser.environment, ...surroundings, VEDOVUD_PLATFORM_PORT: String(backend.port) },
+  })
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await browser.signIn(app, OWN)
+  await app.page().getByRole('button', { name: OWN, exact: true }).waitFor()
+
+  const custom = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
+  const login = { profile: 'custom', email: address, username: address, password, custom } as const
+  const { id: accountId } = await dataOf(
+    app.page().evaluate(asked => vedovudBridge.mail.connectImapSmtp(asked), login),
+  )
+  const outputs: (() => string)[] = []
+  return {
+    app,
+    account,
+    accountId,
+    smtp,
+    otherClient,
+    dataFolder,
+    killBackend: () => backend.kill(),
+    /** After both have ended. */
+    async startAgain(): Promise<void> {
+      outputs.push(backend.output)
+      backend = await runBackendProcess(dataFolder, backend.port, surroundings)
+      await app.startAgain()
+    },
+    /** What the backend has written to the terminal since its first start. */
+    backendOutput: () => [...outputs, backend.output].map(read => read()).join(''),
+  }
+}
