@@ -1,5 +1,6 @@
 // The mail screen with a message that is being written. In place of the editor stands its text.
 
+import type { AiWriteParkedState } from '#renderer/compose/ai-write/park-store.ts'
 import type { Departure } from '#renderer/compose/composer-context.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { ComposeAttachmentRef, ComposeDraftSnapshot } from '#shared/types/compose.ts'
@@ -7,11 +8,14 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { composeData } from '../compose-data.ts'
 import { waitFor } from '../wait-for.ts'
 import { openWorkspace } from './open-workspace.ts'
+import { parkedAssistant } from './parked-assistant.ts'
 
 /** What stands in a composer, and what is on its way there. */
 type Writing = {
   content: Partial<ComposeDraftSnapshot>
   uploads: PromiseWithResolvers<readonly ComposeAttachmentRef[]> | null
+  /** The open panel of the writing assistant. */
+  assistant?: AiWriteParkedState
 }
 
 /** Messages are told apart by their subjects. The Gmail account sends. */
@@ -49,6 +53,7 @@ export const openComposing = async () => {
         own.content = { ...own.content, attachments: [...(own.content.attachments ?? []), ...files] }
       },
       flushPendingForClose: () => {},
+      captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
       async send() {
         state.composerSending = true
@@ -85,6 +90,10 @@ export const openComposing = async () => {
     },
     write(subject: string, more: Partial<ComposeDraftSnapshot> = {}): void {
       written.content = { ...written.content, ...more, subject }
+    },
+    /** With what the user has typed into its panel. */
+    openAssistant(prompt: string): void {
+      written.assistant = parkedAssistant(prompt)
     },
     /** Answers how to end it. */
     upload(file: ComposeAttachmentRef): () => void {

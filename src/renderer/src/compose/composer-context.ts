@@ -10,7 +10,9 @@ import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { createAiWritePort } from './ai-write/host/composer-port.ts'
+import type { AiWriteAgentHandoff } from './ai-write/panel/agent-handoff.ts'
 import type { AiWritePanelMethods } from './ai-write/panel-contract.ts'
+import type { ParkedAiWriteState } from './ai-write/park-store.ts'
 import { useAiWriteSession } from './ai-write/session/session.ts'
 import type { ComposerOperations } from './composer-operations.ts'
 import type { QuoteMode } from './quote-block.ts'
@@ -71,6 +73,10 @@ export type ComposerInputs = {
   focusRecipients?: boolean
   /** What the user wants the assistant to write. It is asked nothing yet. */
   replyAiPrompt?: string | null
+  /** The assistant's panel, as the user left it in this message. */
+  aiWriteRestore?: ParkedAiWriteState | null
+  /** The host has an agent that can go on with what the user has asked the assistant. */
+  allowAgentHandoff?: boolean
   /** The host has a send button of its own and sends. */
   externalSend?: boolean
   /** While one of these two is set, the sender cannot be changed. */
@@ -107,6 +113,7 @@ export type ComposerEvents = {
   uploadingChange: [isUploading: boolean]
   sendShortcut: []
   'compose-to': [address: string]
+  'continue-in-agent': [handoff: AiWriteAgentHandoff]
   /** The user has changed something. */
   dirty: []
   /** Two seconds after the last change. */
@@ -129,6 +136,8 @@ export type RecipientRow = Readonly<{
   flush(): void
   peekEmails(): string[]
   focusInput(): void
+  /** Lets the suggestions search for a name. */
+  prefill(text: string): void
 }>
 
 /** Each field is a shallow ref: a list is replaced, never changed in place. What one section needs stays there. */

@@ -25,6 +25,7 @@ type Needed =
   | 'referToOriginalFiles'
   | 'rehydrateStorageBackedInlineImages'
   | 'resolveInlineCidsInDraft'
+  | 'restoreAiWriteState'
   | 'revokePictureUrls'
   | 'signNewMessage'
   | 'signUntouchedBody'
@@ -97,6 +98,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       actions.primeFromMode()
       actions.signNewMessage()
       actions.fillEditor()
+      void actions.restoreAiWriteState()
       // From here on the editing commands write styles, which mail programs keep, and no `font` elements.
       document.execCommand('styleWithCSS', false, 'true')
       actions.attachInlineImageObserver()

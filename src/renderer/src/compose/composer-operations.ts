@@ -117,6 +117,12 @@ export type ComposerOperations = Readonly<{
   openAiWrite(trigger?: 'toolbar' | 'shortcut' | 'space'): void
   /** On an answer, or with the wish that the user has typed elsewhere. */
   fireAutoReplyOpenOnce(mode: ComposerMode): Promise<void>
+  /** For a parked assistant that is back instead. */
+  skipAutoReplyOpen(): void
+  /** Once, and before the pictures of the body are bound. Settles with the panel. */
+  restoreAiWriteState(): Promise<void>
+  /** It decides where the caret is, and makes the message a changed one. */
+  noteAcceptedAiText(): void
   /** Does nothing while it is closed. */
   closeAiWrite(intent: AiWriteCommitIntent): void
 

@@ -2,8 +2,11 @@
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { createAiWriteAccept } from './ai-write/host/accept.ts'
 import { createAiWriteContext } from './ai-write/host/context.ts'
+import { createAiWriteAgentHandoff } from './ai-write/host/continue-in-agent.ts'
 import { createAiWriteOpening } from './ai-write/host/open.ts'
+import { createAiWriteParking } from './ai-write/host/parking.ts'
 import { createAttachmentList } from './attachments/attachment-list.ts'
 import { createAttachmentPreview } from './attachments/attachment-preview.ts'
 import { createCloudAttachments } from './attachments/cloud-attachments.ts'
@@ -77,6 +80,9 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createEditingKeys,
     createAiWriteContext,
     createAiWriteOpening,
+    createAiWriteAccept,
+    createAiWriteParking,
+    createAiWriteAgentHandoff,
     createWireBody,
     createComposePayload,
     createComposeSend,

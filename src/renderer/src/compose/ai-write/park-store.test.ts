@@ -1,29 +1,12 @@
 import { expect, test } from 'vitest'
-import { createAiWritePanelFields } from './panel-state.ts'
+import { parkedAssistant as parked } from '#tests/support/store/parked-assistant.ts'
 import {
-  type AiWriteParkedState,
   aiWriteParkKeyForDraft,
   aiWriteParkKeyForReply,
   aiWriteParkKeyKind,
   createAiWriteParkStore,
   promptOnlyPanelState,
 } from './park-store.ts'
-
-const panelState = (prompt: string): AiWriteParkedState['panel'] => ({
-  ...createAiWritePanelFields(),
-  prompt,
-  generatedContainerId: 'ai-generated-1',
-  originalContainerId: null,
-})
-
-const parked = (prompt: string): AiWriteParkedState => ({
-  editorHtml: '',
-  cleanBody: '',
-  scrollTop: 0,
-  selection: null,
-  session: { kind: 'idle', hasSelection: false, initialMode: 'ai_write', preview: null },
-  panel: panelState(prompt),
-})
 
 const openStore = () => {
   let time = 0
@@ -81,7 +64,7 @@ test('for a changed body only what was said stays, and nothing of it counts as w
       metadata: { kind: 'v2_proposal', interaction_id: 'i', status, proposal, result },
     }) as const
   const before = {
-    ...panelState('Shorter'),
+    ...parked('Shorter').panel,
     chatHistory: [{ type: 'user', content: 'Hi' }] as const,
     hasGeneratedContent: true,
     v2InteractionHistory: [entry('previewed'), entry('accepted')],

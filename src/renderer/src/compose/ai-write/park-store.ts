@@ -123,6 +123,11 @@ export const useAiWriteParkStore = defineStore('aiWritePark', () => {
   return { aiWriteParkStore }
 })
 
+/** It is deleted. */
+export const forgetAiWriteOfDraft = (emailId: string): void => {
+  useAiWriteParkStore().aiWriteParkStore.invalidate(aiWriteParkKeyForDraft(emailId))
+}
+
 /** For a body that has changed meanwhile: what was said stays, and whatever points into the old text goes. */
 export const promptOnlyPanelState = ({
   prompt,

@@ -127,7 +127,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       () =>
         selectedAccount.value !== null &&
         RECIPIENT_FIELDS.some(field => composer.recipientsOf(field).length > 0) &&
-        (!state.bodyIsEmpty || state.attachments.some(({ isInline }) => !isInline)) &&
+        (!state.bodyIsEmpty ||
+          // A send accepts what the assistant shows.
+          composer.aiSession.hasContent ||
+          state.attachments.some(({ isInline }) => !isInline)) &&
         !actions.isUploading.value &&
         !state.isSending &&
         !state.hasLeft,

@@ -138,6 +138,7 @@ export const createAiWriteContext = (composer: ComposerContext) => {
         emailContext: { subject, to, cc, bcc, ...(answered && { from_email: answered }) },
         attachmentContextSources: attachmentContextSources.value,
         getCursorContext: getCursorContextForAi,
+        allowAgentHandoff: inputs.allowAgentHandoff ?? false,
       }
     }),
   }

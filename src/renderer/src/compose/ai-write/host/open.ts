@@ -109,7 +109,6 @@ export const createAiWriteOpening = (
       await nextTick()
       aiPanel.value?.prefillPrompt(prompt)
     },
-    /** A parked assistant is back instead. */
     skipAutoReplyOpen(): void {
       hasOpenedByItself = true
     },

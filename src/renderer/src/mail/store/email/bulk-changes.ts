@@ -1,5 +1,6 @@
 // Archiving, moving and deleting a selection, each in one call.
 
+import { forgetAiWriteOfDraft } from '#renderer/compose/ai-write/park-store.ts'
 import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { BatchOutcome, RemovalOutcome } from '#shared/types/mail-changes.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
@@ -87,6 +88,7 @@ export const bulkChanges = (store: Store) => {
         if (isSameUser()) restoreRows()
         return false
       }
+      ids.forEach(forgetAiWriteOfDraft)
       if (outcome.failed.length > 0) void actions.reloadListFromCache()
       actions.scheduleUnreadCountsRefresh()
       return toReceipt(outcome)

@@ -1,6 +1,7 @@
 // Archiving, moving and deleting the selected message or a whole conversation. The queue hides the rows from then on,
 // and its push makes the list reload.
 
+import { forgetAiWriteOfDraft } from '#renderer/compose/ai-write/park-store.ts'
 import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type {
@@ -55,6 +56,7 @@ export const changes = (store: Store) => {
     try {
       await quiesceDeletes([emailId])
       await mail.deleteDraft({ accountId, emailId, draftId: row.draftId ?? null })
+      forgetAiWriteOfDraft(emailId)
       return { opIds: [] }
     } finally {
       clearDeleting(emailId)

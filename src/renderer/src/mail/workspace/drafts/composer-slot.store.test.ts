@@ -207,3 +207,34 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   await untilQueueRests()
   expect(onServer('drafts')).toEqual([])
 })
+
+test("the assistant's panel comes back once with its message, also when a reply has become a draft", async () => {
+  const { workspace, store, compose, mount, write, openAssistant, receive, gmail, untilQueueRests } =
+    await openComposing()
+  const origin = await receive('Plan')
+  const promptThere = () => workspace.state.composer?.aiWriteRestore?.panel.prompt
+
+  await compose('reply', { origin })
+  openAssistant('Decline')
+  await compose('reply', { origin })
+  expect(promptThere()).toBe('Decline')
+  await compose('reply', { origin })
+  expect(promptThere()).toBeUndefined()
+
+  await compose('reply', { origin: await receive('Invoice') })
+  write('Answer')
+  openAssistant('Accept')
+  workspace.stashComposer()
+  await untilQueueRests()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'))
+  const draft = await waitFor('the draft', () => store.emails.find(({ subject }) => subject === 'Answer'))
+  await workspace.selectEmail(draft)
+  expect(promptThere()).toBe('Accept')
+
+  // Whoever closes the message has finished with the assistant.
+  mount()
+  openAssistant('Never mind')
+  workspace.onComposerClose()
+  await workspace.selectEmail(draft)
+  expect(promptThere()).toBeUndefined()
+})

@@ -2,6 +2,7 @@
 // at a time, and each composer a session of its own: whoever waits for an answer keeps the session it began with, and
 // touches the screen only while `state.session` is still that one.
 
+import type { AiWriteParkedState, ParkedAiWriteState } from '#renderer/compose/ai-write/park-store.ts'
 import type { Departure } from '#renderer/compose/composer-context.ts'
 import type {
   ComposeAttachmentRef,
@@ -54,7 +55,7 @@ export type ComposerSlotState = Readonly<{
   threadAttachments?: readonly ThreadAttachmentEntry[] | undefined
   threadAttachmentsSettled?: boolean | undefined
   /** The writing assistant's panel, as the user left it. */
-  aiWriteRestore?: object | null
+  aiWriteRestore?: ParkedAiWriteState | null
   focusRecipients: boolean
 }>
 
@@ -141,6 +142,8 @@ export type ComposerApi = Readonly<{
   takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
+  /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
+  captureAiWriteState(): AiWriteParkedState | null
   send(): Promise<void>
   /** What has become of the message. Null when it is still here. */
   untilSendEnds(): Promise<Departure | null>
@@ -169,7 +172,7 @@ export type ComposerSlotOperations = Readonly<{
   focusRecipientsOnOpen(emailId: string): void
   /** Before the composer leaves: its panel of the writing assistant comes back with the message. */
   parkAiWrite(): void
-  takeParkedAiWrite(session: DraftSession): object | null
+  takeParkedAiWrite(session: DraftSession): ParkedAiWriteState | null
   /** The open composer will not come back: its panel of the writing assistant is forgotten. */
   forgetParkedAiWrite(): void
   forgetAiWriteOfDraft(emailId: string): void

@@ -1,58 +1,72 @@
 // The writing assistant's panel belongs to its message, not to the composer: it waits while the user reads something
 // else. A reply that is no draft yet is known by the message that it answers.
 
-import type { ComposerMode } from '#shared/types/compose.ts'
+import {
+  aiWriteParkKeyForDraft,
+  aiWriteParkKeyForReply,
+  aiWriteParkKeyKind,
+  forgetAiWriteOfDraft,
+  type ParkedAiWriteState,
+  useAiWriteParkStore,
+} from '#renderer/compose/ai-write/park-store.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { DraftSession } from './draft-session.ts'
 
-type ParkedMessage = Readonly<{ kind: 'draft' | Exclude<ComposerMode, 'new' | 'draft'>; emailId: string }>
-
-export type AiWriteParking = Readonly<{
-  /** Does nothing when the panel is closed. */
-  park(message: ParkedMessage): void
-  /** A panel comes back once. */
-  take(message: ParkedMessage): object | null
-  move(from: ParkedMessage, to: ParkedMessage): void
-  forget(message: ParkedMessage): void
-}>
-
-const NO_PARKING: AiWriteParking = { park: () => {}, take: () => null, move: () => {}, forget: () => {} }
-
-export const createWriterPanelParking = ({ state, log }: WorkspaceContext) => {
-  const parking = NO_PARKING
+export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceContext) => {
+  const { aiWriteParkStore: parked } = useAiWriteParkStore()
+  const { track } = useTracking()
 
   return {
     parkAiWrite(): void {
       const { session } = state
-      const message = session && messageOf(session)
-      if (message) parking.park(message)
-      else log.debug(`[MailWorkspace] AI Write session not parked reason:no_key mode:${session?.mode}`)
+      const captured = composerRef.value?.captureAiWriteState()
+      if (!session || !captured) return
+      const { mode } = session
+      const key = keyOf(session)
+      if (!key) {
+        log.info(`[MailWorkspace] AI Write session not parked reason:no_key mode:${mode}`)
+        return
+      }
+      parked.park(key, captured)
+      const key_kind = aiWriteParkKeyKind(key)
+      const { kind: session_kind, preview } = captured.session
+      log.info(
+        `[MailWorkspace] AI Write session parked key_kind:${key_kind} mode:${mode} session_kind:${session_kind}`,
+      )
+      track('ai_write_parked', {
+        mode: mode === 'replyAll' ? 'reply_all' : mode,
+        had_generated: preview !== null || captured.panel.hasGeneratedContent,
+        had_prompt: captured.panel.prompt.trim() !== '',
+        session_kind,
+        key_kind,
+      })
     },
 
-    takeParkedAiWrite(session: DraftSession): object | null {
-      const message = messageOf(session)
-      return message && parking.take(message)
+    takeParkedAiWrite(session: DraftSession): ParkedAiWriteState | null {
+      const key = keyOf(session)
+      return key ? parked.take(key) : null
     },
 
     forgetParkedAiWrite(): void {
-      const message = state.session && messageOf(state.session)
-      if (message) parking.forget(message)
+      const key = state.session && keyOf(state.session)
+      if (key) parked.invalidate(key)
     },
 
-    forgetAiWriteOfDraft: (emailId: string): void => parking.forget({ kind: 'draft', emailId }),
+    forgetAiWriteOfDraft,
 
     moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void {
-      const answer = answerOf(session)
-      if (answer) parking.move(answer, { kind: 'draft', emailId })
+      const key = answerKeyOf(session)
+      if (key) parked.rekey(key, aiWriteParkKeyForDraft(emailId))
     },
 
     moveAiWriteOfDraft: (oldId: string, emailId: string): void =>
-      parking.move({ kind: 'draft', emailId: oldId }, { kind: 'draft', emailId }),
+      void parked.rekey(aiWriteParkKeyForDraft(oldId), aiWriteParkKeyForDraft(emailId)),
   }
 }
 
-const messageOf = (session: DraftSession): ParkedMessage | null =>
-  session.emailId ? { kind: 'draft', emailId: session.emailId } : answerOf(session)
+const keyOf = (session: DraftSession): string | null =>
+  session.emailId ? aiWriteParkKeyForDraft(session.emailId) : answerKeyOf(session)
 
-const answerOf = ({ mode, originMail }: DraftSession): ParkedMessage | null =>
-  mode !== 'new' && mode !== 'draft' && originMail ? { kind: mode, emailId: originMail.id } : null
+const answerKeyOf = ({ mode, originMail }: DraftSession): string | null =>
+  mode !== 'new' && mode !== 'draft' && originMail ? aiWriteParkKeyForReply(mode, originMail.id) : null

@@ -1,0 +1,81 @@
+// An accepted proposal can change the whole draft at once, so the user can take it back for a moment.
+
+import { onScopeDispose } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import type { ComposerContext } from '../../composer-context.ts'
+import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
+import { computeEditorRevision } from '../editor-revision.ts'
+import type { AiWriteAcceptPayload } from '../panel-contract.ts'
+import { resolveAiWriteMode } from './context.ts'
+
+type Proposal = NonNullable<AiWriteAcceptPayload['v2']>
+
+export const createProposalAccept = (
+  composer: ComposerContext<'showChangedBody'>,
+  showRow: (field: RecipientField) => void,
+) => {
+  const { inputs, state, aiSession, aiPanel, log, actions } = composer
+  const { t } = i18n.global
+  const { track } = useTracking()
+  const mode = () => resolveAiWriteMode(inputs.mode)
+  let undoToast = ''
+  onScopeDispose(() => dismissToast(undoToast))
+
+  const readRevision = (): string => {
+    const { subject, to, cc, bcc } = state
+    return computeEditorRevision({ bodyHtml: aiSession.serializeBody(), subject, to, cc, bcc })
+  }
+
+  /** Whoever is known keeps the name that the chip shows. */
+  const takeRecipients = (proposal: Proposal): void => {
+    const entries = RECIPIENT_FIELDS.flatMap(field => state[field])
+    const known = new Map(entries.toReversed().map(entry => [bareAddressOf(entry), entry]))
+    for (const field of RECIPIENT_FIELDS) {
+      state[field] = proposal[field].map(address => known.get(bareAddressOf(address)) ?? address)
+      if (state[field].length > 0) showRow(field)
+    }
+  }
+
+  return (proposal: Proposal): void => {
+    const { changed, undo, interactionId } = proposal
+    const { subject, to, cc, bcc } = state
+    if (changed.subject) state.subject = proposal.subject
+    if (changed.recipients) takeRecipients(proposal)
+    track('ai_write_accepted', {
+      mode: mode(),
+      pipeline: 'v2',
+      changed_body: changed.body,
+      changed_subject: changed.subject,
+      changed_recipients: changed.recipients,
+    })
+    const acceptedRevision = readRevision()
+
+    const takeBack = (): void => {
+      const refusal = aiSession.isOpen
+        ? 'ai_write_open'
+        : readRevision() !== acceptedRevision && 'draft_changed'
+      if (refusal) {
+        log.warn(`v2 undo skipped reason:${refusal}`)
+        return
+      }
+      Object.assign(state, { subject, to, cc, bcc })
+      if (changed.body) {
+        state.body = undo.bodyHtml
+        actions.showChangedBody()
+        state.aiDraftBaseline = null
+      }
+      track('ai_write_v2_undone', { mode: mode() })
+      showToast({ text: t('aiWrite.v2.undoneToast'), logKey: 'aiWrite.v2.undoneToast' })
+      if (interactionId) aiPanel.value?.markV2Undone(interactionId)
+    }
+    dismissToast(undoToast)
+    undoToast = showToast({
+      text: t('aiWrite.v2.appliedToast'),
+      action: { label: t('aiWrite.v2.undo'), onClick: takeBack },
+      logKey: 'aiWrite.v2.appliedToast',
+    })
+  }
+}

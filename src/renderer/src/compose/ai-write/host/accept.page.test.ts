@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, nextTick, shallowRef } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { FoundContact } from '#shared/types/contacts.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { type Composer, createComposer, provideComposer } from '../../composer.ts'
+import ComposerHeader from '../../composer-header.vue'
+import type { AiWriteAcceptPayload } from '../panel-contract.ts'
+import type { AiWriteMetadata } from '../panel-state.ts'
+
+const contact = (displayName: string, email: string): FoundContact => ({ displayName, email, photoUrl: null })
+
+const ADDRESS_BOOK = [
+  contact('Ida Berg', 'ida@mail.test'),
+  contact('Ben Lund', 'ben@mail.test'),
+  contact('Ben Lundgren', 'lundgren@mail.test'),
+]
+
+const openComposer = async (html = '<p>Hello</p>') => {
+  const held = Promise.withResolvers<void>()
+  const search = { wait: Promise.resolve() }
+  openPageBridge({
+    tracking: { event: () => ({ success: true, data: true }) },
+    mail: {
+      searchContacts: async ({ prefix }) => {
+        await search.wait
+        return { success: true, data: ADDRESS_BOOK.filter(({ displayName }) => displayName.includes(prefix)) }
+      },
+      // The directory does not answer, and knows Ida under the same address.
+      searchContactsRemote: ({ query }) =>
+        query === 'Ida'
+          ? { success: true, data: [contact('Ida B.', 'IDA@mail.test')] }
+          : { success: false, error: { message: 'offline' } },
+    },
+  })
+  const composer = shallowRef<Composer>()
+  showComponent({
+    setup() {
+      const created = createComposer({ mode: 'new', accounts: [exampleAccount('gmail', [])] }, () => {})
+      provideComposer(created)
+      composer.value = created
+      const hold = (element: unknown) => {
+        created.editor = element as HTMLElement | null
+      }
+      const text = { contenteditable: true, tabindex: 0, innerHTML: html }
+      return () => [h(ComposerHeader), h('div', { ref: hold, ...text })]
+    },
+  })
+  await nextTick()
+  if (!composer.value) throw new Error('No composer')
+  const { state, handleCursorAiWriteAccept, aiWrite } = composer.value
+  Object.assign(state, { priming: false, subject: 'Lunch', to: ['Cy <cy@mail.test>'] })
+  return {
+    composer: composer.value,
+    state,
+    aiWrite,
+    holdSearch: () => {
+      search.wait = held.promise
+      return held.resolve
+    },
+    accept: (payload: Partial<AiWriteAcceptPayload>) =>
+      handleCursorAiWriteAccept({ content: null, metadata: null, aiHtml: null, ...payload }),
+    recipients: () => [state.to, state.cc, state.bcc].map(list => list.join()).join(' | '),
+  }
+}
+
+test.for<[metadata: AiWriteMetadata, subject: string, recipients: string]>([
+  [{ subject: ' Dinner ' }, 'Dinner', 'Cy <cy@mail.test> |  | '],
+  [{ subject: '[Subject]' }, 'Lunch', 'Cy <cy@mail.test> |  | '],
+  [{ subject: 'Fwd: ' }, 'Lunch', 'Cy <cy@mail.test> |  | '],
+  [{ subject: '' }, 'Lunch', 'Cy <cy@mail.test> |  | '],
+  [{ subject: '', subject_updated: 'true' }, '', 'Cy <cy@mail.test> |  | '],
+  [
+    { to: 'Di <di@mail.test>; Ida', bcc: 'eve@mail.test' },
+    'Lunch',
+    'di@mail.test,ida@mail.test |  | eve@mail.test',
+  ],
+  [{ cc: 'Ida' }, 'Lunch', 'Cy <cy@mail.test> | ida@mail.test | '],
+  [{ to: '', recipients_updated: 'true' }, 'Lunch', ' |  | '],
+  // Two people have such a name, but only one exactly this.
+  [{ to: 'Ben Lund' }, 'Lunch', 'Cy <cy@mail.test>,ben@mail.test |  | '],
+])('an accepted answer changes subject and recipients: %o', async ([metadata, subject, recipients]) => {
+  const { accept, state, recipients: shown } = await openComposer()
+  accept({ metadata })
+  await expect.poll(shown).toBe(recipients)
+  expect([state.subject, state.ccOpen, state.bccOpen]).toEqual([
+    subject,
+    metadata.cc !== undefined,
+    metadata.bcc !== undefined,
+  ])
+})
+
+test('a name that can mean two people waits in its row, and the user is told', async () => {
+  const { accept } = await openComposer()
+  accept({ metadata: { cc: 'Ben' } })
+  await expect.element(page.getByRole('combobox', { name: 'Cc' })).toHaveValue('Ben')
+  expect(useAppToast().toasts.value[0]?.text).toContain('Ben')
+})
+
+test('nobody is added to a message that leaves while a name is looked up', async () => {
+  const { accept, aiWrite, state, recipients, holdSearch } = await openComposer()
+  const answer = holdSearch()
+  accept({ metadata: { to: 'Ida' } })
+  aiWrite.forgetLookups()
+  answer()
+  // A later search ends after the one that was given up.
+  accept({ metadata: { cc: 'Ida' } })
+  await expect.poll(recipients).toBe('Cy <cy@mail.test> | ida@mail.test | ')
+
+  state.isCommittingForSend = true
+  accept({ metadata: { bcc: 'Ida' } })
+  expect(useAppToast().toasts.value[0]?.text).toContain('Ida')
+  expect(state.bcc).toEqual([])
+})
+
+test('a proposal is taken over with its known names, and can be taken back until something changes', async () => {
+  const { accept, composer, state, recipients } = await openComposer('<p>New</p>')
+  const proposal = {
+    interactionId: 'i',
+    summary: '',
+    changed: { body: true, subject: true, recipients: true },
+    ...{ subject: 'Dinner', to: [], cc: ['cy@mail.test'], bcc: [] },
+    undo: { bodyHtml: '<pre>\n\nOld</pre>', subject: '', to: [], cc: [], bcc: [] },
+  }
+  const takeBack = () =>
+    useAppToast()
+      .toasts.value.find(({ action }) => action)
+      ?.action?.onClick()
+  const open = () => composer.aiSession.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+
+  open()
+  accept({ aiHtml: '<p>New</p>', v2: proposal })
+  await composer.handleCursorAiWriteClose()
+  expect([state.subject, recipients()]).toEqual(['Dinner', ' | Cy <cy@mail.test> | '])
+  expect(state.aiDraftBaseline?.aiHtml).toBe('<p>New</p>')
+  takeBack()
+  expect([state.subject, recipients(), state.aiDraftBaseline]).toEqual([
+    'Lunch',
+    'Cy <cy@mail.test> |  | ',
+    null,
+  ])
+  expect(composer.editor?.textContent).toBe('\n\nOld')
+
+  accept({ aiHtml: '<p>New</p>', v2: proposal })
+  composer.editor?.append('!')
+  takeBack()
+  expect(state.subject).toBe('Dinner')
+})

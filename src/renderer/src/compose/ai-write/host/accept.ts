@@ -1,0 +1,123 @@
+// What becomes of an accepted answer: its text stands in the message already, and here the message takes over its subject
+// and recipients.
+
+import { nextTick } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import type { ComposerContext } from '../../composer-context.ts'
+import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
+import { splitAddressMetadata } from '../../reply-recipients.ts'
+import type { AiWriteAcceptPayload } from '../panel-contract.ts'
+import type { AiWriteMetadata } from '../panel-state.ts'
+import { createProposalAccept } from './accept-proposal.ts'
+import { resolveAiWriteMode } from './context.ts'
+import { resolveAiRecipientName } from './recipient-lookup.ts'
+
+/** "[Subject]", "<subject>" and "Re:" say nothing. */
+const PLACEHOLDER_SUBJECT = /^(?:\[.+\]|<.+>|re:|fwd?:)$/is
+
+export const createAiWriteAccept = (
+  composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'syncBody'>,
+) => {
+  const { inputs, state, recipientRows, actions } = composer
+  const { track } = useTracking()
+
+  const showRow = (field: RecipientField): void => {
+    if (field === 'cc') state.ccOpen = true
+    if (field === 'bcc') state.bccOpen = true
+  }
+
+  const reportUnresolved = (names: readonly string[], field: RecipientField | 'send_commit'): void => {
+    track('ai_write_recipient_unresolved', { field, count: String(names.length) })
+    const text = i18n.global.t('compose.aiRecipientUnresolved', { name: names.join(', ') })
+    showToast({ tone: 'warn', text, logKey: 'compose.aiRecipientUnresolved' })
+  }
+
+  const addPeopleByName = async (
+    field: RecipientField,
+    names: readonly string[],
+    isWanted: () => boolean,
+  ): Promise<void> => {
+    const { fromAccountId } = state
+    const accountIds = fromAccountId ? [fromAccountId] : inputs.accounts.map(({ id }) => id)
+    const unresolved: string[] = []
+    for (const name of names) {
+      const address = await resolveAiRecipientName(name, accountIds)
+      if (!isWanted()) return
+      if (!address) {
+        unresolved.push(name)
+        continue
+      }
+      if (!state[field].some(entry => entry.toLowerCase() === address)) {
+        state[field] = [...state[field], address]
+        showRow(field)
+      }
+      track('ai_write_recipient_resolved', { field })
+    }
+    const [first] = unresolved
+    if (first === undefined) return
+    showRow(field)
+    await nextTick()
+    if (!isWanted()) return
+    recipientRows[field].value?.prefill(first)
+    reportUnresolved(unresolved, field)
+  }
+
+  const applyAiGeneratedMetadata = (metadata: AiWriteMetadata): void => {
+    const epoch = ++state.aiLookupEpoch
+    const isWanted = () => epoch === state.aiLookupEpoch && !state.composerUnmounted
+
+    const subject = metadata.subject?.trim()
+    if (subject ? !PLACEHOLDER_SUBJECT.test(subject) : subject === '' && metadata.subject_updated === 'true')
+      state.subject = subject ?? ''
+
+    const unknown = RECIPIENT_FIELDS.flatMap(field => {
+      const { emails, names } = splitAddressMetadata(metadata[field])
+      if (emails.length > 0) showRow(field)
+      if (emails.length > 0 || (metadata.recipients_updated === 'true' && names.length === 0))
+        state[field] = emails
+      return names.length > 0 ? [{ field, names }] : []
+    })
+    if (unknown.length === 0) return
+    if (state.isCommittingForSend)
+      reportUnresolved(
+        unknown.flatMap(({ names }) => names),
+        'send_commit',
+      )
+    else for (const { field, names } of unknown) void addPeopleByName(field, names, isWanted)
+  }
+
+  /** Once the panel has gone. What the user sends is compared with it. */
+  const rememberAcceptedText = async (aiHtml: string): Promise<void> => {
+    await nextTick()
+    if (state.composerUnmounted) return
+    actions.syncBody()
+    state.aiDraftBaseline = { aiHtml: state.body.trim() ? state.body : aiHtml }
+  }
+
+  const applyProposal = createProposalAccept(composer, showRow)
+
+  return {
+    handleCursorAiWriteAccept({ metadata, aiHtml, v2 }: AiWriteAcceptPayload): void {
+      actions.noteAcceptedAiText()
+      const hasText = Boolean(aiHtml?.trim())
+      if (v2) {
+        applyProposal(v2)
+        if (!hasText && v2.changed.body) state.aiDraftBaseline = null
+      } else {
+        if (metadata) applyAiGeneratedMetadata(metadata)
+        const changesEnvelope =
+          metadata?.recipients_updated === 'true' || metadata?.subject_updated === 'true'
+        if (!hasText && !changesEnvelope) state.aiDraftBaseline = null
+        track('ai_write_accepted', {
+          mode: resolveAiWriteMode(inputs.mode),
+          metadata_fields_applied: [...RECIPIENT_FIELDS, 'subject' as const].filter(field =>
+            metadata?.[field]?.trim(),
+          ).length,
+        })
+      }
+      if (aiHtml && hasText) void rememberAcceptedText(aiHtml)
+    },
+  }
+}

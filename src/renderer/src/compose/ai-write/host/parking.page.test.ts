@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowRef } from 'vue'
+import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ComposerInputs } from '../../composer-context.ts'
+import InlineComposer from '../../inline-composer.vue'
+import type { AiWriteParkedState } from '../park-store.ts'
+
+const ACCOUNT = exampleAccount('gmail', [])
+const PICTURE = '<img src="cid:logo">'
+const BODY = `<p>Hello Ida,</p><p>${'One more line.<br>'.repeat(40)}</p>${PICTURE}`
+
+const openMessage = async () => {
+  const requests: AiDraftWriteStart[] = []
+  const { push } = openPageBridge({
+    aiDraftWrite: {
+      start(request) {
+        requests.push(request)
+        return { success: true, data: true }
+      },
+      cancel: () => ({ success: true, data: true }),
+    },
+  })
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  const inputs = shallowRef<ComposerInputs>()
+  showComponent(() =>
+    inputs.value
+      ? h('div', { style: 'display: flex; block-size: 500px; inline-size: 700px' }, [
+          h(InlineComposer, { ...inputs.value, ref: composer }),
+        ])
+      : null,
+  )
+  const api = () => {
+    if (!composer.value) throw new Error('No composer')
+    return composer.value
+  }
+  return {
+    api,
+    requests,
+    answer(html: string) {
+      const { reqId = '' } = requests.at(-1) ?? {}
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'chunk', data: html })
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
+    },
+    async show(htmlBody: string, parked?: AiWriteParkedState | null) {
+      inputs.value = undefined
+      await nextTick()
+      inputs.value = {
+        mode: 'draft',
+        accounts: [ACCOUNT],
+        originMail: exampleEmail('draft', '2026-03-12T10:24:00Z', { accountId: ACCOUNT.id, htmlBody }),
+        aiWriteRestore: parked ? { ...parked, key: 'draft:draft', capturedAt: Date.now() } : null,
+      }
+      await expect.poll(() => composer.value?.snapshot().body).toContain('Hello')
+    },
+  }
+}
+
+const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+const panel = page.getByRole('region', { name: 'Write with the assistant' })
+const prompt = panel.getByRole('textbox')
+
+test('an answer that waits comes back with its conversation and the place, and can still be accepted or discarded', async () => {
+  const { api, show, answer, requests } = await openMessage()
+  await show(BODY)
+  const before = api().snapshot().body
+  api().openAiWrite()
+  await userEvent.fill(prompt, 'Offer Friday')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests.length).toBe(1)
+  answer('<p>Friday is fine.</p>')
+  await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()
+  const area = editor.element().parentElement as HTMLElement
+  area.scrollTop = 90
+  const parked = api().captureAiWriteState()
+
+  for (const [name, isKept] of [
+    ['Discard', false],
+    ['Accept', true],
+  ] as const) {
+    await show(BODY, parked)
+    await expect.element(panel.getByText('Offer Friday')).toBeVisible()
+    expect(editor.element().parentElement?.scrollTop).toBe(90)
+    expect(api().snapshot().body).toBe(before)
+    await panel.getByRole('button', { name }).click()
+    await expect.element(panel).not.toBeInTheDocument()
+    expect(api().snapshot().body.includes('Friday is fine.')).toBe(isKept)
+    expect(api().snapshot().body.replace('<p>Friday is fine.</p>', '')).toBe(before)
+  }
+})
+
+test('what was selected for the assistant is still selected', async () => {
+  const { api, show, requests } = await openMessage()
+  await show(BODY)
+  getSelection()?.selectAllChildren(editor.element().querySelector('p') as Element)
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toBeVisible()
+  await show(BODY, api().captureAiWriteState())
+  await userEvent.fill(prompt, 'Shorter')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests[0]?.body.user_selection_text).toContain('Hello Ida,')
+  expect(requests[0]?.body.user_selection_text).not.toContain('One more')
+})
+
+test.for([
+  ['its text', BODY.replace('Ida', 'Ben')],
+  ['its pictures', `${BODY}${PICTURE}`],
+])('in a message that has changed %s only the conversation comes back', async ([, changed = '']) => {
+  const { api, show, answer, requests } = await openMessage()
+  await show(BODY)
+  api().openAiWrite()
+  await userEvent.fill(prompt, 'Offer Friday')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests.length).toBe(1)
+  answer('<p>Friday is fine.</p>')
+  await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()
+  await userEvent.fill(prompt, 'Warmer')
+  const parked = api().captureAiWriteState()
+  await show(changed)
+  const body = api().snapshot().body
+
+  await show(changed, parked)
+  await expect.element(prompt).toHaveValue('Warmer')
+  await expect.element(panel.getByRole('button', { name: 'Accept' })).not.toBeInTheDocument()
+  expect(api().snapshot().body).toBe(body)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests.at(-1)?.body.chat_history.length).toBe(2)
+})

@@ -1,0 +1,105 @@
+// Gives the open assistant away when the composer leaves, and takes it back when the same message is opened again.
+
+import { nextTick } from 'vue'
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import type { ComposerContext } from '../../composer-context.ts'
+import { serializeEditorRange } from '../../editor/editor-ranges.ts'
+import { serialiseInlineImagesForWire } from '../../pictures/image-wire-form.ts'
+import { AI_WRITE_ANCHOR_SELECTOR } from '../marks.ts'
+import { type AiWriteParkedState, type ParkedAiWriteState, promptOnlyPanelState } from '../park-store.ts'
+import { findPreviewElement } from '../session/clean-body.ts'
+import { aiWriteBodyTextKey } from '../session/session.ts'
+
+export const createAiWriteParking = (
+  composer: ComposerContext<'bodyHasContent' | 'skipAutoReplyOpen' | 'syncBody'>,
+) => {
+  const { inputs, state, editor, bodyArea, aiSession, aiPanel, log, actions } = composer
+  const { track } = useTracking()
+
+  /** False leaves the editor as it was: the message has changed meanwhile. */
+  const showParkedBody = (body: HTMLElement, parked: ParkedAiWriteState): boolean => {
+    if (!showsSame(body.innerHTML, parked.cleanBody)) return false
+    const present = [...body.childNodes]
+    // The pictures had addresses of the composer that has gone: they cite their files again.
+    const content = parseCanonicalInert(serialiseInlineImagesForWire(parked.editorHtml))
+    body.replaceChildren(...content.childNodes)
+    if (aiSession.adopt({ ...parked.session, selection: parked.selection })) return true
+    body.replaceChildren(...present)
+    track('ai_write_park_dropped', { reason: 'adopt_failed' })
+    return false
+  }
+
+  return {
+    /** Null while it is closed. Ends the running turn: what has arrived stays as a result. */
+    captureAiWriteState(): AiWriteParkedState | null {
+      const [body, methods] = [editor.value, aiPanel.value]
+      if (!body || !methods || !aiSession.isOpen) return null
+      methods.handleStop()
+      const panel = methods.exportState()
+      const { generatedContainerId, originalContainerId, isReplacementMode, generatedMetadata } = panel
+      const generated = findPreviewElement(body, generatedContainerId)
+      const preview = generated && {
+        generatedContainerId: generated.id,
+        originalContainerId,
+        isReplacementMode,
+        isInline: generated.matches('span'),
+        metadata: generatedMetadata,
+      }
+      const { savedRange, hasTextSelection, initialMode } = aiSession
+      return {
+        editorHtml: editorHtmlWithEmptyAnchor(body),
+        cleanBody: aiSession.serializeBody(),
+        scrollTop: bodyArea.value?.scrollTop ?? 0,
+        selection: !preview && hasTextSelection && savedRange ? serializeEditorRange(savedRange, body) : null,
+        session: {
+          kind: preview ? 'settled' : 'idle',
+          hasSelection: hasTextSelection,
+          initialMode,
+          preview,
+        },
+        panel,
+      }
+    },
+
+    /** Once, before the pictures of the body are bound. The panel itself follows with the next render. */
+    async restoreAiWriteState(): Promise<void> {
+      const { aiWriteRestore: parked } = inputs
+      const body = editor.value
+      if (!parked || !body || aiSession.isOpen) return
+      actions.skipAutoReplyOpen()
+      const isWhole = showParkedBody(body, parked)
+      if (!isWhole) aiSession.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+      actions.syncBody()
+      state.bodyIsEmpty = !actions.bodyHasContent()
+
+      const result = isWhole ? 'full' : 'panel_only'
+      const age_ms = Math.max(0, Date.now() - parked.capturedAt)
+      const had_generated = parked.panel.hasGeneratedContent || parked.session.preview !== null
+      log.info(`AI Write session restored result:${result} age_ms:${age_ms} had_generated:${had_generated}`)
+      track('ai_write_restored', { result, age_ms, had_generated })
+
+      await nextTick()
+      aiPanel.value?.importState(isWhole ? parked.panel : promptOnlyPanelState(parked.panel))
+      if (!isWhole) return
+      // The panel has its height then.
+      await nextTick()
+      if (bodyArea.value) bodyArea.value.scrollTop = parked.scrollTop
+    },
+  }
+}
+
+/** The panel in it belongs to Vue, and comes back by itself. */
+const editorHtmlWithEmptyAnchor = (editor: HTMLElement): string => {
+  // In a document of its own the copies of the pictures load nothing.
+  const copy = document.implementation.createHTMLDocument('').importNode(editor, true)
+  for (const anchor of copy.querySelectorAll(AI_WRITE_ANCHOR_SELECTOR)) anchor.replaceChildren()
+  return copy.innerHTML
+}
+
+/** A picture that was still uploading may have come into the draft since. */
+const showsSame = (one: string, other: string): boolean =>
+  aiWriteBodyTextKey(one) === aiWriteBodyTextKey(other) && countPictures(one) === countPictures(other)
+
+const countPictures = (html: string): number =>
+  parseCanonicalInert(serialiseInlineImagesForWire(html)).querySelectorAll('img').length
