@@ -11,6 +11,7 @@ import {
   personColumnIndex,
   personColumns,
   placeAllDayByPerson,
+  splitByPersonStatus,
 } from './person-columns.ts'
 
 const overlay = (email: string, fields: Partial<ColleagueOverlay> = {}): ColleagueOverlay => ({
@@ -91,4 +92,17 @@ test('each person has their own rows of all-day events', () => {
     'lost',
   ])
   expect(placesOf(place())).toEqual(['0 rows'])
+})
+
+test.each<[expected: string, ...Parameters<typeof splitByPersonStatus>]>([
+  ['on', true, 'week', 5],
+  ['off', false, 'day', 2],
+  ['on', true, '3day', 1, 1],
+  ['unavailable', true, 'week', 1],
+  ['unavailable', true, 'month', 6],
+  ['unavailable', true, 'agenda', 2],
+  ['blocked', true, 'workweek', 6],
+  ['crowded', true, 'week', 5, 1],
+])('people side by side are %s: wanted %s, view %s, %d kept', (expected, ...args) => {
+  expect(splitByPersonStatus(...args)).toBe(expected)
 })

@@ -5,6 +5,7 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { initialOfName } from '#shared/mail/contact-marks.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { ColleagueOverlay } from '../store/state.ts'
+import type { CalendarViewOption } from '../toolbar/view-options.ts'
 
 export type PersonColumn = Readonly<{
   id: string
@@ -64,6 +65,26 @@ export const personColumnIndex = (overlays: readonly ColleagueOverlay[]): Person
       overlay.events.map(event => [calendarEventKey(event), columnIdOf(overlay)] as const),
     ),
   )
+
+/** With the user. */
+export const SPLIT_MAX_PEOPLE = 5
+
+/** "blocked": too many people are kept. "crowded": only those on trial are too many. */
+export type SplitStatus = 'unavailable' | 'blocked' | 'crowded' | 'on' | 'off'
+
+/** Whether people stand side by side. `savedPeople` counts the user too. */
+export const splitByPersonStatus = (
+  isWanted: boolean,
+  view: CalendarViewOption,
+  savedPeople: number,
+  previewPeople = 0,
+): SplitStatus => {
+  const people = savedPeople + previewPeople
+  if (view === 'month' || view === 'agenda' || people <= 1) return 'unavailable'
+  if (savedPeople > SPLIT_MAX_PEOPLE) return 'blocked'
+  if (people > SPLIT_MAX_PEOPLE) return 'crowded'
+  return isWanted ? 'on' : 'off'
+}
 
 const idsOf = (columns: readonly PersonColumn[]): ReadonlySet<string> => new Set(columns.map(({ id }) => id))
 
