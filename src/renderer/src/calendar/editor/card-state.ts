@@ -1,0 +1,224 @@
+// Everything that the card for one calendar action knows. Each rule of the card is a function over this state; sets and
+// records in it are replaced, never changed in place.
+
+import type { AttendeeProposal, QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { GUEST_PERMISSION_DEFAULTS, type GuestPermissions } from '#shared/calendar/guest-permissions.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type {
+  CalendarEvent,
+  InvitationAnswer,
+  RecurrenceRule,
+  RecurringScope,
+  ReminderMinutes,
+} from '#shared/types/calendar-event.ts'
+
+/** Absent asserts nothing, null says that the event does not repeat. */
+type RecurrenceChoice = RecurrenceRule | null | undefined
+
+/** What the user sees and changes. */
+export type EditedEvent = {
+  summary: string
+  /** The address alone. */
+  location: string
+  /** One that the user has typed. Saving joins it to the address. */
+  meetingLink: string
+  /** Addresses joined by ", ". */
+  attendees: string
+  /** HTML of the editor, or plain text for an event that has no other. */
+  description: string
+  /** Clock times such as "2024-05-06T09:30". Of whole days, the end is the last day itself. */
+  startLocal: string
+  endLocal: string
+  allDay: boolean
+  recurrence: RecurrenceChoice
+  /** In which the clock times are meant. Empty only before the first values. */
+  timeZone: string
+  /** Of an event that exists: whether it has a meeting of its provider. */
+  addOnlineMeeting: boolean
+  /** Empty for the calendar provider's own. */
+  onlineMeetingProvider: '' | 'viriroro'
+  /** Google's number or Outlook's category; null for the calendar's colour. */
+  eventColorId: string | null
+  eventType: 'default' | 'out_of_office'
+  oooDeclineOn: boolean
+  oooMode: 'new' | 'all'
+  oooDeclineMessage: string
+}
+
+/** What was there before the user changed anything. */
+export type CardBaseline = Pick<
+  EditedEvent,
+  | 'startLocal'
+  | 'endLocal'
+  | 'allDay'
+  | 'timeZone'
+  | 'description'
+  | 'addOnlineMeeting'
+  | 'eventColorId'
+  | 'recurrence'
+  | 'location'
+  | 'meetingLink'
+> & {
+  /** As it came, with a link in it. */
+  wholeLocation: string
+  guestPermissions: GuestPermissions
+}
+
+type ReminderState = {
+  /** In minutes before the start; null for none. */
+  choice: 'default' | ReminderMinutes | null
+  isTouched: boolean
+  isLoading: boolean
+  hasFailed: boolean
+  /** The user's default: null for no reminder, absent before it was read. */
+  serverDefault: ReminderMinutes | null | undefined
+}
+
+export type CardState = {
+  /** Null for a file that holds no action. */
+  readonly action: QorcalAction | null
+  /** Opened on an event or a free time of the calendar, and not on a file. */
+  readonly isForm: boolean
+  /** The same for every attempt, so that the server creates the event once. */
+  readonly draftId: string
+
+  edited: EditedEvent
+  baseline: CardBaseline
+  /** The request of the untouched form. Null where it sends everything. */
+  modifyBaseline: QorcalConfirmPayload | null
+  /** The source named no zone, so the computer's was assumed. */
+  isTimeZoneAssumed: boolean
+
+  /** Addresses as `normalizeAttendeeEmail` gives them. */
+  optionalAttendees: ReadonlySet<string>
+  /** The user has said of these whether they must come. */
+  explicitRoles: ReadonlySet<string>
+  acceptedProposals: ReadonlySet<string>
+  acceptingProposal: AttendeeProposal | null
+
+  scope: RecurringScope
+  isScopeEdited: boolean
+  response: InvitationAnswer | null
+  notifyAttendees: boolean
+  cancelNote: string
+  reminder: ReminderState
+  guestPermissions: GuestPermissions
+  areGuestPermissionsTouched: boolean
+  isMeetingTouched: boolean
+  isColorTouched: boolean
+
+  /** The mailboxes that may hold calendars. */
+  accounts: readonly Account[]
+  account: Account | null
+  isAccountLookupDone: boolean
+  /** Where the event will be created. Empty for the account's main calendar. */
+  targetCalendarId: string
+  calendarRoster: 'loading' | 'ready' | 'failed'
+  isViriroroCallEnabled: boolean
+
+  /** Of the event's own details, for an action that came without one. */
+  detailEtag: string | null
+  isDescriptionLoading: boolean
+  agentScopeDetail: CalendarEvent | null
+  isAgentScopeDetailLoading: boolean
+  /** Whether the series has a meeting; null while that is not known. */
+  seriesMeeting: boolean | null
+  isSeriesMeetingLoading: boolean
+
+  phase: 'editing' | 'confirming' | 'done' | 'error'
+  /** What went wrong, as the user reads it. */
+  errorText: string
+  isAttachmentBusy: boolean
+  confirmedEventId: string
+  confirmedLink: string
+  /** Each counts for one confirm. */
+  isMeetingRemovalApproved: boolean
+  isOutOfOfficeApproved: boolean
+}
+
+const createEditedEvent = (): EditedEvent => ({
+  summary: '',
+  location: '',
+  meetingLink: '',
+  attendees: '',
+  description: '',
+  startLocal: '',
+  endLocal: '',
+  allDay: false,
+  recurrence: undefined,
+  timeZone: '',
+  addOnlineMeeting: false,
+  onlineMeetingProvider: '',
+  eventColorId: null,
+  eventType: 'default',
+  oooDeclineOn: false,
+  oooMode: 'new',
+  oooDeclineMessage: '',
+})
+
+/** The state before the action's values are filled in. */
+export const createCardState = (
+  action: QorcalAction | null,
+  { isForm }: Readonly<{ isForm: boolean }>,
+): CardState => ({
+  action,
+  isForm,
+  draftId: `qorcal-${crypto.randomUUID()}`,
+  edited: createEditedEvent(),
+  baseline: {
+    startLocal: '',
+    endLocal: '',
+    allDay: false,
+    timeZone: '',
+    description: '',
+    addOnlineMeeting: false,
+    eventColorId: null,
+    recurrence: undefined,
+    location: '',
+    meetingLink: '',
+    wholeLocation: '',
+    guestPermissions: GUEST_PERMISSION_DEFAULTS,
+  },
+  modifyBaseline: null,
+  isTimeZoneAssumed: false,
+  optionalAttendees: new Set(),
+  explicitRoles: new Set(),
+  acceptedProposals: new Set(),
+  acceptingProposal: null,
+  scope: action?.scope ?? 'single',
+  isScopeEdited: false,
+  response: null,
+  notifyAttendees: true,
+  cancelNote: '',
+  reminder: {
+    choice: 'default',
+    isTouched: false,
+    isLoading: false,
+    hasFailed: false,
+    serverDefault: undefined,
+  },
+  guestPermissions: GUEST_PERMISSION_DEFAULTS,
+  areGuestPermissionsTouched: false,
+  isMeetingTouched: false,
+  isColorTouched: false,
+  accounts: [],
+  account: null,
+  isAccountLookupDone: false,
+  targetCalendarId: '',
+  calendarRoster: 'loading',
+  isViriroroCallEnabled: false,
+  detailEtag: null,
+  isDescriptionLoading: false,
+  agentScopeDetail: null,
+  isAgentScopeDetailLoading: false,
+  seriesMeeting: null,
+  isSeriesMeetingLoading: false,
+  phase: 'editing',
+  errorText: '',
+  isAttachmentBusy: false,
+  confirmedEventId: '',
+  confirmedLink: '',
+  isMeetingRemovalApproved: false,
+  isOutOfOfficeApproved: false,
+})
