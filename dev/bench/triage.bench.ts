@@ -3,7 +3,7 @@
 import { closeAll } from '#tests/support/after-use.ts'
 import { median } from './compare.ts'
 import { startWithLargeFolder } from './large-folder.ts'
-import { MESSAGES } from './sample-mail.ts'
+import { MESSAGES, PAGE } from './sample-mail.ts'
 
 const ROUNDS = 15
 const WINDOW = 500
@@ -28,6 +28,20 @@ const WATCH_NEXT_BODY = `void (window.nextBody = new Promise(resolve => {
   }, { once: true, capture: true })
 }))`
 
+/** Runs in the page. How many frames the browser alone takes to load a frame with one line of text. */
+const COUNT_BARE_FRAMES = `new Promise(resolve => {
+  const frame = Object.assign(document.createElement('iframe'), { srcdoc: '<p title="bare">Text</p>' })
+  document.body.append(frame)
+  let frames = 0
+  const look = () => {
+    frames++
+    if (!frame.contentDocument?.querySelector('[title]')) return requestAnimationFrame(look)
+    frame.remove()
+    resolve(frames)
+  }
+  requestAnimationFrame(look)
+})`
+
 /** Runs in the page. From the next key press to the frame in which \`isShown\` holds. */
 const watchUntil = (isShown: string) => `void (window.untilShown = new Promise(resolve =>
   addEventListener('keydown', ({ timeStamp }) => {
@@ -51,29 +65,33 @@ try {
     await page.locator('[data-row-key="m0"]').click()
     await page.locator('.body-frame').waitFor()
     const shown: Shown[] = []
+    const bareFrames: number[] = []
     for (let round = 0; round < ROUNDS; round++) {
       await page.waitForTimeout(REPEAT_GUARD_MS)
       await page.evaluate(WATCH_NEXT_BODY)
       await page.keyboard.press('e')
       shown.push(await page.evaluate<Shown>('window.nextBody'))
+      bareFrames.push(await page.evaluate<number>(COUNT_BARE_FRAMES))
     }
     const [times, frames] = [shown.map(({ ms }) => ms), shown.map(one => one.frames)]
     console.log(
       `Archiving, until the next message shows: ${describe(times, 'ms')}; ${describe(frames, 'frames')}`,
     )
+    console.log(`  of them the browser takes for a bare frame: ${describe(bareFrames, 'frames')}`)
   }
 
-  /** What scrolling down does: the list holds 500 messages at most. */
+  /** What scrolling down does. The list holds 500 messages at most: one page more would take its top out of the view. */
   const fillWindow = (): Promise<void> =>
     page.evaluate(`(async () => {
       const store = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('email')
-      while (store.emails.length < ${WINDOW}) {
+      while (store.emails.length <= ${WINDOW - PAGE}) {
         await store.loadMoreEmails('scroll')
         await new Promise(resolve => setTimeout(resolve, 20))
       }
     })()`)
 
   const archiveWindow = async (): Promise<void> => {
+    await page.waitForTimeout(REPEAT_GUARD_MS)
     await fillWindow()
     await page.evaluate(watchUntil(`document.querySelector('.bulk-pane')`))
     await page.keyboard.press('Control+a')
