@@ -160,6 +160,8 @@ export type CalendarEvent = Readonly<{
   sourceEmailId?: string
   sourceEmailSubject?: string
   sourceEmailAccountId?: string
+  /** A public holiday that lies over the user's events. Its source is "google", though it is in no calendar. */
+  isHolidayEvent?: true
   isColleagueEvent: boolean
   colleagueEmail?: string
   readOnly: boolean

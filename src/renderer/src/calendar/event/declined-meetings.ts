@@ -1,0 +1,85 @@
+// The meetings that were declined during an out-of-office block, as the grid shows them inside it.
+
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
+
+export type DeclinedCell = Readonly<{
+  key: string
+  meeting: DeclinedMeeting
+  block: CalendarEvent
+  /** The part of the meeting that lies in the block, in milliseconds since 1970. */
+  startMs: number
+  endMs: number
+}>
+
+export const declinedCellsForBlock = (
+  block: CalendarEvent,
+  meetings: readonly DeclinedMeeting[],
+): readonly DeclinedCell[] => {
+  const blockSpan = readSpan(block.startTime, block.endTime)
+  if (!blockSpan) return []
+  return meetings.flatMap(meeting => {
+    const span = meeting.isAllDay ? null : readSpan(meeting.start, meeting.end)
+    if (!span) return []
+    const [startMs, endMs] = [Math.max(span[0], blockSpan[0]), Math.min(span[1], blockSpan[1])]
+    const key = `declined:${block.accountId ?? ''}:${block.id}:${meeting.id}`
+    return endMs > startMs ? [{ key, meeting, block, startMs, endMs }] : []
+  })
+}
+
+/** To look at only. */
+export const declinedMeetingAsEvent = ({ meeting, block, startMs, endMs }: DeclinedCell): CalendarEvent => ({
+  id: meeting.id,
+  source: block.source,
+  accountId: block.accountId,
+  accountEmail: block.accountEmail,
+  color: block.color,
+  calendarId: meeting.calendarId || block.calendarId,
+  title: meeting.title,
+  startTime: new Date(startMs).toISOString(),
+  endTime: new Date(endMs).toISOString(),
+  allDay: false,
+  kind: 'meeting',
+  myResponseStatus: 'declined',
+  organizerName: meeting.organizerName ?? undefined,
+  organizerEmail: meeting.organizerEmail ?? undefined,
+  outOfOffice: null,
+  recurring: false,
+  recurrenceRule: null,
+  isColleagueEvent: false,
+  readOnly: true,
+})
+
+/** What to open for the meeting; null when the answer can no longer change. `events` are those that are loaded. */
+export const declinedMeetingDetailsEvent = (
+  cell: DeclinedCell,
+  events: readonly CalendarEvent[],
+): CalendarEvent | null => {
+  const { meeting, block } = cell
+  if (!meeting.canChangeResponse) return null
+  const { source, accountId } = block
+  const wantedKey =
+    meeting.calendarId &&
+    calendarEventKey({ id: meeting.id, source, accountId, calendarId: meeting.calendarId })
+  const loaded = events.find(event =>
+    wantedKey
+      ? calendarEventKey(event) === wantedKey
+      : event.id === meeting.id && event.source === source && event.accountId === accountId,
+  )
+  return (
+    loaded ?? {
+      ...declinedMeetingAsEvent(cell),
+      startTime: meeting.start,
+      endTime: meeting.end,
+      readOnly: false,
+      isOrganizer: false,
+      capabilities: { role: 'invitee', canRsvp: true },
+    }
+  )
+}
+
+/** Null unless the end lies after the start. */
+const readSpan = (start: string, end: string): readonly [number, number] | null => {
+  const span = [Date.parse(start), Date.parse(end)] as const
+  return span[1] > span[0] ? span : null
+}

@@ -1,0 +1,38 @@
+// Whether a forwarded event takes the new guests in itself, instead of being sent as a copy. The backend says so for each
+// user; nobody has it until the answer is there.
+
+import { defineStore } from 'pinia'
+import { type ComputedRef, computed } from 'vue'
+import { callMainPlain } from '#renderer/core/bridge.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+
+type Flag = { enabled: boolean; isAsked: boolean; reading: Promise<boolean> | null }
+
+const useFlag = defineStore('calendarForwardInPlace', () => {
+  const user = useUserScope()
+  const flag = user.state((): Flag => ({ enabled: false, isAsked: false, reading: null }))
+
+  const read = async (): Promise<boolean> => {
+    const isSameUser = user.fence()
+    const answer = await callMainPlain(main => main.userCenter?.getInfo())
+    if (!isSameUser()) return false
+    flag.reading = null
+    flag.enabled = answer.success && answer.data?.calendarForwardInPlaceEnabled === true
+    return flag.enabled
+  }
+
+  const refresh = (): Promise<boolean> => {
+    flag.isAsked = true
+    flag.reading ??= read()
+    return flag.reading
+  }
+  return { flag, refresh }
+})
+
+export const refreshCalendarForwardInPlace = (): Promise<boolean> => useFlag().refresh()
+
+export const useCalendarForwardInPlace = (): Readonly<{ enabled: ComputedRef<boolean> }> => {
+  const { flag, refresh } = useFlag()
+  if (!flag.isAsked) void refresh()
+  return { enabled: computed(() => flag.enabled) }
+}
