@@ -2,7 +2,7 @@
 
 import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
-import './own-imports.mjs'
+import './app/own-imports.mjs'
 
 // Only what is imported after this call is kept compiled for the next start.
 enableCompileCache(join(import.meta.dirname, '../../build/compile-cache'))

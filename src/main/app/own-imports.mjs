@@ -2,9 +2,9 @@
 // takes a fifth of the time that they need to load.
 
 import { registerHooks } from 'node:module'
-import packageFacts from '../../package.json' with { type: 'json' }
+import packageFacts from '../../../package.json' with { type: 'json' }
 
-const root = new URL('../../', import.meta.url).href
+const root = new URL('../../../', import.meta.url).href
 
 /** By "#main/" and the like. */
 const folders = new Map(
