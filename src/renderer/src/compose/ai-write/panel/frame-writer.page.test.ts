@@ -28,3 +28,26 @@ test('writes once a frame, or at once when somebody is about to read', async () 
   await nextFrame()
   expect(written.at(-1)).toBe('abcdef')
 })
+
+test('a text that takes long to draw leaves time for other work', async () => {
+  let time = 0
+  let writes = 0
+  const writer = createFrameWriter(
+    () => {
+      writes++
+      time += 30
+    },
+    () => time,
+  )
+  const writeAt = async (next: number) => {
+    time = next
+    writer.request()
+    await nextFrame()
+    return writes
+  }
+  expect([await writeAt(0), await writeAt(119), await writeAt(120)]).toEqual([1, 1, 2])
+  time = 130
+  writer.request()
+  writer.flush()
+  expect(writes).toBe(3)
+})

@@ -1,9 +1,14 @@
+/** The keys of whoever goes on typing come first. */
+const REST_PER_WRITE = 3
+
 /**
  * Runs `write` once a frame at most, however often it is asked to: each write of a growing text costs a layout of the
- * page. A window that nobody sees has no frames, so whoever reads the page calls `flush` first.
+ * page. The longer a write takes, the longer the next one waits. A window that nobody sees has no frames, so whoever
+ * reads the page calls `flush` first.
  */
-export const createFrameWriter = (write: () => void) => {
+export const createFrameWriter = (write: () => void, now = () => performance.now()) => {
   let frame: number | undefined
+  let restsUntil = 0
   const forget = (): boolean => {
     const isWaiting = frame !== undefined
     if (frame !== undefined) cancelAnimationFrame(frame)
@@ -11,11 +16,18 @@ export const createFrameWriter = (write: () => void) => {
     return isWaiting
   }
   const flush = (): void => {
-    if (forget()) write()
+    if (!forget()) return
+    const start = now()
+    write()
+    restsUntil = now() + REST_PER_WRITE * (now() - start)
+  }
+  const onFrame = (): void => {
+    if (now() < restsUntil) frame = requestAnimationFrame(onFrame)
+    else flush()
   }
   return {
     request(): void {
-      frame ??= requestAnimationFrame(flush)
+      frame ??= requestAnimationFrame(onFrame)
     },
     /** Writes now what waits for the next frame. */
     flush,
