@@ -1,9 +1,17 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { PassThrough } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { AiDraftWriteEvent, AiWriteRequest } from '#shared/types/ai-write.ts'
-import { startMailScreen } from './support/app/mail-screen.ts'
+import { afterUse } from './support/after-use.ts'
+import { composeControls } from './support/app/compose-controls.ts'
+import { createMailScreen, startMailScreen } from './support/app/mail-screen.ts'
+import { rawMail } from './support/mail-servers/raw-mail.ts'
+import { readMail } from './support/mail-servers/read-mail.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
@@ -57,4 +65,139 @@ test('a window hears a text as it is written, until it stops it or the user sign
   }
   const endsHeard = await page.evaluate(() => heard.filter(({ type }) => type !== 'chunk'))
   expect(endsHeard.map(({ reqId }) => reqId)).toEqual(['whole'])
+})
+
+const openReply = async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 }, {}, { aiWriteAutoOpenOnReply: true })
+  const controls = composeControls(screen)
+  const { page, editor } = controls
+  const imap = await screen.addDovecotAccount()
+  for (const subject of ['Panel', 'Invoice'])
+    await imap.otherClient.append(
+      'INBOX',
+      rawMail('From: Ben <ben@mail.test>', `To: ${imap.address}`, `Subject: ${subject}`, '', 'Thursday?'),
+    )
+  await screen.signIn()
+  await page().evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(0))
+  await screen.folder('Inbox', imap.address).click()
+  const panel = page().getByRole('region', { name: 'Write with the assistant' })
+  return {
+    ...screen,
+    ...controls,
+    imap,
+    panel,
+    async reply(subject: string): Promise<void> {
+      await screen.line(subject).first().click()
+      await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).click()
+      await panel.waitFor()
+      await waitFor('the signature', async () => (await editor().textContent())?.includes('Kind regards'))
+    },
+    async ask(wish: string): Promise<void> {
+      await panel.getByRole('textbox').fill(wish)
+      await page().keyboard.press('Enter')
+    },
+    async readDraft(subject: string) {
+      const [accountId, folderId] = [imap.accountId, 'Drafts']
+      const { emails } = await dataOf(
+        page().evaluate(folder => vedovudBridge.mail.listFromCache(folder), { accountId, folderId }),
+      )
+      const emailId = emails.find(row => row.subject === subject && row.isDraft)?.id ?? ''
+      const query = { emailId, accountId, folderId }
+      return (await dataOf(page().evaluate(asked => vedovudBridge.mail.readEmail(asked), query))).htmlBody
+    },
+    async readSent(count: number) {
+      const mail = await waitFor('the delivery', () => imap.smtp.mails[count - 1], 30_000)
+      return readMail(Buffer.from(mail.content, 'latin1'))
+    },
+  }
+}
+
+const TRACES = /ai-generated|ai-original|ai-edit|ai-write|AI_WRITE|data-ai/i
+
+test('a suggested reply is written, waits while another message is read, and is sent as it was shown', async () => {
+  const screen = await openReply()
+  const { page, panel, editor, button, reply, line, folder, imap, readDraft, readSent } = screen
+  await reply('Panel')
+  await panel.getByRole('button', { name: /Decline politely/ }).click()
+  await panel.getByRole('button', { name: 'Accept' }).waitFor()
+  expect(await editor().textContent()).toContain('Unfortunately')
+
+  await line('Invoice').click()
+  await screen.body().getByText('Thursday?').waitFor()
+  await reply('Panel')
+  await panel.getByRole('button', { name: 'Accept' }).waitFor()
+  // The user goes on below the panel, and the draft is saved while the answer still waits.
+  await page().getByRole('textbox', { name: 'Subject' }).fill('RE: Panel on Thursday')
+  await folder('Drafts', imap.address).click()
+  await line('RE: Panel on Thursday').click()
+  await panel.getByRole('button', { name: 'Accept' }).waitFor()
+  const savedBody = await readDraft('RE: Panel on Thursday')
+  expect(savedBody).toContain('Kind regards')
+  expect(savedBody).not.toMatch(/Unfortunately/)
+  expect(savedBody).not.toMatch(TRACES)
+
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await panel.waitFor({ state: 'detached' })
+  await button('Send').click()
+  const { body, headers } = await readSent(1)
+  expect(headers.subject).toBe('RE: Panel on Thursday')
+  expect(body.match(/Unfortunately/g)).toHaveLength(1)
+  expect(body).not.toMatch(TRACES)
+})
+
+test('a send accepts what the assistant shows, whole or half, and nobody who is only named', async () => {
+  const { app, page, panel, editor, button, reply, ask, readSent, imap } = await openReply()
+  await reply('Panel')
+  await ask('Say yes')
+  await panel.getByRole('button', { name: 'Accept' }).waitFor()
+  await button('Send').click()
+  expect((await readSent(1)).body).toContain('that suits me well')
+
+  const answer = new PassThrough()
+  answer.write('<cc>Somebody</cc><p>The first half')
+  const closed = finished(answer).catch(error => error.code)
+  app.backend.faults.plan('POST /api/gmail/draft', { answer: { status: 200, body: answer } })
+  await reply('Invoice')
+  await ask('Write')
+  await editor().getByText('The first half').waitFor()
+  await button('Send').click()
+  await page().getByText('Somebody').waitFor()
+  const { body, cc } = await readSent(2)
+  expect([body.match(/The first half/g)?.length, cc]).toEqual([1, []])
+  expect(await closed).toBe('ERR_STREAM_PREMATURE_CLOSE')
+  expect(imap.smtp.mails).toHaveLength(2)
+})
+
+test('a hostile answer runs nothing, loads nothing and changes only its own text', async () => {
+  const requests: string[] = []
+  const server = createServer((request, response) => {
+    requests.push(request.url ?? '')
+    response.end()
+  }).listen(0, '127.0.0.1')
+  afterUse(() => server.close())
+  await once(server, 'listening')
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const hostile = [
+    `<img src="${address}/tag" onerror="window.hacked = 1"><img srcset="${address}/set 1x" src="x:">`,
+    `<p style="background: url(${address}/style)">Harmless <b onclick="window.hacked = 1">words</b></p>`,
+    `<style>@import "${address}/sheet"; body { display: none !important }</style>`,
+    `<script>window.hacked = 1</script><iframe src="${address}/frame"></iframe>`,
+    `<form action="${address}/form"><button>Sign in</button></form><svg onload="window.hacked = 1"></svg>`,
+    `<div style="position: fixed; inset: 0; background: red">Cover</div><link rel="stylesheet" href="${address}/link">`,
+  ].join('')
+  const { app, page, panel, editor, button, reply, ask } = await openReply()
+  app.backend.faults.plan('POST /api/gmail/draft', {
+    answer: { status: 200, headers: { 'content-type': 'text/html' }, body: Buffer.from(hostile) },
+  })
+  await reply('Panel')
+  await ask('Write')
+  await editor().getByText('Harmless words').waitFor()
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await panel.waitFor({ state: 'detached' })
+  expect(await editor().getByText('Harmless words').isVisible()).toBe(true)
+  expect(await editor().locator('script, style, iframe, form, button, svg, link, img').count()).toBe(0)
+  // The text that covers everything would take the click.
+  await button('Attach').click({ timeout: 5000 })
+  expect(await page().evaluate('window.hacked')).toBeUndefined()
+  expect(requests).toEqual([])
 })
