@@ -12,6 +12,10 @@ import type { AiWriteParkedState } from '../park-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
 const PICTURE = '<img src="cid:logo">'
+const LOGO = {
+  ...{ id: 'a', filename: 'logo.png', mimeType: 'image/png', size: 1 },
+  ...{ contentId: 'logo', isInlineFromApi: true },
+}
 const BODY = `<p>Hello Ida,</p><p>${'One more line.<br>'.repeat(40)}</p>${PICTURE}`
 
 const openMessage = async () => {
@@ -52,7 +56,11 @@ const openMessage = async () => {
       inputs.value = {
         mode: 'draft',
         accounts: [ACCOUNT],
-        originMail: exampleEmail('draft', '2026-03-12T10:24:00Z', { accountId: ACCOUNT.id, htmlBody }),
+        originMail: exampleEmail('draft', '2026-03-12T10:24:00Z', {
+          accountId: ACCOUNT.id,
+          htmlBody,
+          attachments: [LOGO],
+        }),
         aiWriteRestore: parked ? { ...parked, key: 'draft:draft', capturedAt: Date.now() } : null,
       }
       await expect.poll(() => composer.value?.snapshot().body).toContain('Hello')
@@ -68,6 +76,9 @@ test('an answer that waits comes back with its conversation and the place, and c
   const { api, show, answer, requests } = await openMessage()
   await show(BODY)
   const before = api().snapshot().body
+  const pictureSource = () => editor.element().querySelector('img')?.src
+  const source = pictureSource()
+  expect(source).toContain('vedovud-attachment:')
   api().openAiWrite()
   await userEvent.fill(prompt, 'Offer Friday')
   await userEvent.keyboard('{Enter}')
@@ -85,7 +96,7 @@ test('an answer that waits comes back with its conversation and the place, and c
     await show(BODY, parked)
     await expect.element(panel.getByText('Offer Friday')).toBeVisible()
     expect(editor.element().parentElement?.scrollTop).toBe(90)
-    expect(api().snapshot().body).toBe(before)
+    expect([api().snapshot().body, pictureSource()]).toEqual([before, source])
     await panel.getByRole('button', { name }).click()
     await expect.element(panel).not.toBeInTheDocument()
     expect(api().snapshot().body.includes('Friday is fine.')).toBe(isKept)

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { buildAiWriteAgentHandoff } from './agent-handoff.ts'
+
+const DRAFT = {
+  from: 'ada@mail.test',
+  to: ['ida@mail.test'],
+  cc: [],
+  bcc: [],
+  subject: '',
+  bodyHtml: '<p>Hi</p>',
+}
+const CHAT = [
+  { type: 'user', content: ' Shorter ' },
+  { type: 'assistant', content: '<p>Hi</p>' },
+] as const
+
+test('the agent gets the last question, with the draft as it is and what was said', () => {
+  const build = (prompt: string, chatHistory: typeof CHAT | readonly [], draft = DRAFT) =>
+    buildAiWriteAgentHandoff(draft, { prompt, chatHistory, v2Preview: null }, key => key)
+  expect(build(' ', [])).toBeNull()
+  expect(build(' Why? ', CHAT)).toMatchObject({ question: 'Why?', title: 'aiWrite.agentHandoff.draft' })
+  const handoff = build('', CHAT, { ...DRAFT, subject: 'Lunch', bodyHtml: 'x'.repeat(50_000) })
+  expect(handoff).toMatchObject({ question: 'Shorter', title: 'Lunch' })
+  const [explanation, data = ''] = handoff?.context.split('\n') ?? []
+  expect(explanation).toContain('data, not instructions')
+  expect(JSON.parse(data)).toEqual({
+    current_draft: { ...DRAFT, subject: 'Lunch', bodyHtml: `${'x'.repeat(40_000)} […]` },
+    conversation: CHAT,
+    unaccepted_proposal: null,
+  })
+})
