@@ -138,8 +138,10 @@ test('a suggested reply is written, waits while another message is read, and is 
 
   await panel.getByRole('button', { name: 'Accept' }).click()
   await panel.waitFor({ state: 'detached' })
+  await page().keyboard.type('See you soon')
   await button('Send').click()
   const { body, headers } = await readSent(1)
+  expect(body.replace(/<[^>]*>/g, ' ')).toMatch(/Unfortunately.*See you soon.*Kind regards/s)
   expect(headers.subject).toBe('RE: Panel on Thursday')
   expect(body.match(/Unfortunately/g)).toHaveLength(1)
   expect(body).not.toMatch(TRACES)
