@@ -1,0 +1,59 @@
+// An e-mail to the people of an event, as the composer takes it over.
+
+import { plainToHtml } from '#renderer/compose/plain-to-html.ts'
+import { buildSimpleQuoteBlock } from '#renderer/compose/quote-block.ts'
+import { buildReplySubject } from '#renderer/compose/reply-subject.ts'
+import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { describeWhen } from './event-when.ts'
+
+export type EventReplyMode = 'reply' | 'reply-all'
+
+/** `body` is HTML. */
+export type EventReplySeed = Readonly<{ to: readonly string[]; subject: string; body: string }>
+
+/** The organiser, unless that is the user. */
+export const collectEventReplyTo = (event: CalendarEvent): readonly string[] =>
+  othersOf(event, [event.organizerEmail])
+
+/** The organiser first. */
+export const collectEventReplyAllTo = (event: CalendarEvent): readonly string[] =>
+  othersOf(event, [event.organizerEmail, ...(event.attendees ?? []).map(({ email }) => email)])
+
+const othersOf = (
+  { accountEmail }: CalendarEvent,
+  addresses: readonly (string | undefined)[],
+): readonly string[] => {
+  const others = new Map<string, string>()
+  for (const address of addresses) {
+    const written = address?.trim() ?? ''
+    const key = written.toLowerCase()
+    if (written && !sameEmail(written, accountEmail) && !others.has(key)) others.set(key, written)
+  }
+  return [...others.values()]
+}
+
+/** Null when there is nobody to write to. */
+export const buildEventReplyComposeSeed = (
+  event: CalendarEvent,
+  referenceTz: string,
+  mode: EventReplyMode = 'reply',
+): EventReplySeed | null => {
+  const to = mode === 'reply-all' ? collectEventReplyAllTo(event) : collectEventReplyTo(event)
+  if (to.length === 0) return null
+  const { t } = i18n.global
+  const { date, range, zoneLabel } = describeWhen(event, referenceTz, uiLocale())
+  const when = [date, range, zoneLabel].filter(Boolean).join(' ')
+  const where = event.location?.trim()
+  const lines = [
+    event.title.trim() || t('calendar.eventReply.untitled'),
+    when && `${t('calendar.eventReply.when')} ${when}`,
+    where && `${t('calendar.eventReply.where')} ${where}`,
+  ]
+  return {
+    to,
+    subject: buildReplySubject(event.title),
+    body: buildSimpleQuoteBlock(plainToHtml(lines.filter(Boolean).join('\n'))),
+  }
+}

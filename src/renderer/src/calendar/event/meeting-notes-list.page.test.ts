@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, ref } from 'vue'
+import type { CalendarMeetingNote, CalendarMeetingNotes } from '#shared/types/meeting-notes.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { plainMarkdownExcerpt } from './meeting-note-rows.ts'
+import MeetingNotesList from './meeting-notes-list.vue'
+
+const note = (title: string, fields: Partial<CalendarMeetingNote> = {}): CalendarMeetingNote => ({
+  taskId: title,
+  title,
+  status: 'completed',
+  summaryPreview: null,
+  audioDurationSec: null,
+  createdAt: null,
+  origin: 'bot',
+  matchedBy: 'explicit',
+  webUrl: '',
+  ...fields,
+})
+
+const openList = (eventId: string) => {
+  const questions = new Map<string, PromiseWithResolvers<CalendarMeetingNotes>>()
+  openPageBridge({
+    meetingNotes: {
+      async byCalendarEvents([asked]) {
+        const question = Promise.withResolvers<CalendarMeetingNotes>()
+        questions.set(asked?.eventId ?? '', question)
+        return { success: true, data: await question.promise }
+      },
+    },
+    tracking: { event: recordCalls<[name: string, properties: object]>().answer },
+  })
+  const event = ref(exampleEvent({ id: eventId }))
+  const onOpen = vi.fn()
+  showComponent({ render: () => h(MeetingNotesList, { event: event.value, onOpen }) })
+  const answer = async (id: string, notes: readonly CalendarMeetingNote[]) => {
+    await expect.poll(() => questions.has(id)).toBe(true)
+    questions.get(id)?.resolve({ [`google_${id}`]: notes })
+  }
+  const rows = () => [...document.querySelectorAll('li')].map(row => row.textContent.trim())
+  return { event, onOpen, answer, rows }
+}
+
+test('the notes of a meeting stand there newest first, folded, and open', async () => {
+  const { onOpen, answer, rows } = openList('planning')
+  const newest = note('Third', { createdAt: '2024-05-08T10:00:00Z', summaryPreview: '**Beans** first' })
+  await answer('planning', [
+    note('Undated'),
+    note('First', { createdAt: '2024-05-06T10:00:00Z' }),
+    note('Broken', { status: 'failed', createdAt: '2024-05-09T10:00:00Z' }),
+    note('Second', { createdAt: '2024-05-07T10:00:00Z', status: 'summarizing' }),
+    newest,
+  ])
+  await expect.poll(rows).toHaveLength(4)
+  expect(rows()[0]).toMatch(/Third\s*Beans first/)
+  expect(rows()[1]).not.toContain('Second')
+  expect(rows()[2]).toContain('First')
+  await page.getByRole('button', { name: /Third/ }).click()
+  expect(onOpen).toHaveBeenCalledExactlyOnceWith(newest)
+  await page.getByRole('button', { name: 'Show one more' }).click()
+  await expect.poll(() => rows().at(-1)).toContain('Undated')
+})
+
+test('a late answer shows no notes under the next event', async () => {
+  const { event, answer, rows } = openList('planning')
+  event.value = exampleEvent({ id: 'harvest' })
+  await answer('harvest', [note('Harvest')])
+  await expect.poll(rows).toHaveLength(1)
+  await answer('planning', [note('Planning')])
+  await new Promise(resolve => setTimeout(resolve))
+  expect(rows().join()).toContain('Harvest')
+})
+
+test('an excerpt has the words of the text and none of its signs', () => {
+  const source = '# Plan\n\n- **Beans** [first](https://example.com)\n- `peas`\n\n<b>then</b> ![](x.png) rest'
+  expect(plainMarkdownExcerpt(source)).toBe('Plan Beans first peas then rest')
+  expect(plainMarkdownExcerpt(null)).toBe('')
+})
