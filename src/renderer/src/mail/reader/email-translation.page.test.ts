@@ -166,7 +166,7 @@ test.each([
 )
 
 test('a quoted file that is found meanwhile gets its link after the translation, also after a second one', async () => {
-  const { props, runs, translate, start, pickLanguage } = await openMessage(
+  const { props, runs, tell, translate, start, pickLanguage } = await openMessage(
     '<p>Anhang: plan.pdf</p><img src="https://example.com/a.png"><img src="https://example.com/b.png" alt="Karte">',
   )
   await start(() => pickLanguage('French'))
@@ -183,6 +183,8 @@ test('a quoted file that is found meanwhile gets its link after the translation,
   expect(bodyOf()).toBe(shown)
   expect(textOfBody()).toContain('Hola')
 
-  await button('Show original').first().click()
+  tell({ reqId: runs[1]?.reqId ?? '', type: 'error', message: 'HTTP 502' })
   await expect.poll(() => bodyOf()?.querySelector('a')?.textContent).toBe('plan.pdf')
+  await new Promise(resolve => requestAnimationFrame(resolve))
+  await expect.element(page.getByRole('alert')).toBeVisible()
 })

@@ -124,7 +124,13 @@ export const useEmailTranslation = (
   }
 
   // Also for the same message: pictures that are allowed, or another theme, bring a document with the original text.
-  watch(frameDocument, resetTranslation, { flush: 'sync' })
+  const onDocumentChanged = (shown: Document | null): void => {
+    const hasFailed = hasTranslationFailed.value
+    resetTranslation()
+    // A failure can bring one too: what was held back during the translation shows then.
+    hasTranslationFailed.value = hasFailed && shown !== null
+  }
+  watch(frameDocument, onDocumentChanged, { flush: 'sync' })
 
   return {
     isTranslating,
