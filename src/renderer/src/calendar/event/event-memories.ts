@@ -2,6 +2,7 @@
 // that it is still there when the window shows the event again.
 
 import { defineStore } from 'pinia'
+import type { MeetingGroup } from '#renderer/core/ports/meeting-group-port.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
 
@@ -45,6 +46,8 @@ export const useEventMemories = defineStore('eventMemories', () => {
     answerNotes: createMemory<AnswerNote>(),
     /** Whether the user has added a meeting or removed it, by `onlineMeetingKey`. */
     onlineMeetings: createMemory<boolean>(),
+    /** By `icalUid`. */
+    meetingGroups: createMemory<MeetingGroup>(),
   }
 })
 

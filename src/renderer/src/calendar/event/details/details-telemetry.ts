@@ -1,0 +1,44 @@
+import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { eventsOf } from '#shared/telemetry/build-event.ts'
+import type { CalendarEvent, CalendarSource, RecurringScope } from '#shared/types/calendar-event.ts'
+
+const calendarEvent = eventsOf('calendar')
+
+const COLOR = { target: 'event' } as const
+
+export const detailsTelemetry = {
+  replyClicked: sending((mode: 'reply' | 'reply-all', platform: CalendarSource) =>
+    calendarEvent(
+      mode === 'reply-all' ? 'calendar_event_reply_all_clicked' : 'calendar_event_reply_clicked',
+      { platform, origin: 'event_card' },
+    ),
+  ),
+  agentAttached: sending((source: CalendarSource) => calendarEvent('calendar_agent_attach', { source })),
+  deleteOpened: sending(({ source, eventType }: CalendarEvent) =>
+    calendarEvent('calendar_event_delete_opened', {
+      source: 'summary',
+      platform: source,
+      event_type: eventType === 'out_of_office' ? eventType : 'event',
+    }),
+  ),
+
+  onlineMeetingToggled: sending((on: boolean, scope: RecurringScope | undefined) =>
+    calendarEvent('calendar_online_meeting_toggled', { on, mode: 'edit', surface: 'event_details', scope }),
+  ),
+
+  colorStarted: sending((platform: CalendarSource) =>
+    calendarEvent('calendar_color_update_started', { ...COLOR, platform }),
+  ),
+  colorSucceeded: sending((platform: CalendarSource) =>
+    calendarEvent('calendar_color_update_succeeded', { ...COLOR, platform }),
+  ),
+  colorFailed: sending((platform: CalendarSource) =>
+    calendarEvent('calendar_color_update_failed', { ...COLOR, platform, reason: 'write_rejected' }),
+  ),
+  reauthPrompted: sending((platform: CalendarSource) =>
+    calendarEvent('calendar_scope_reauth_prompted', { ...COLOR, surface: 'color', platform }),
+  ),
+  reauthConfirmed: sending((platform: CalendarSource) =>
+    calendarEvent('calendar_scope_reauth_confirmed', { ...COLOR, surface: 'color', platform }),
+  ),
+} as const

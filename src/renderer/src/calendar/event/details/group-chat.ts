@@ -1,0 +1,224 @@
+// The group chat of a meeting: found, opened, or made for the people of the meeting.
+
+import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import {
+  type GroupInviteOutcome,
+  type MeetingGroup,
+  useMeetingGroupPort,
+} from '#renderer/core/ports/meeting-group-port.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { useEventMemories } from '../event-memories.ts'
+import { useEventNotices } from '../event-notices.ts'
+
+/** Long enough to reach the button: the pointer does not hold a toast. */
+const CREATED_TOAST_MS = 8000
+/** An error would otherwise stay until it is closed. */
+const INVITED_TOAST_MS = 10_000
+
+type GroupChat = Readonly<{
+  /** For the menu; absent while there is nothing to offer. */
+  menuContext: ComputedRef<Readonly<{ hasGroup: boolean; busy: boolean }> | undefined>
+  openOrCreate(): Promise<void>
+  /** Who could not be added to the group, and may be invited by e-mail. */
+  pendingInvites: ComputedRef<readonly string[]>
+  sendInvites(): Promise<void>
+  dropInvites(): void
+}>
+
+export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
+  const { t } = useI18n()
+  const port = useMeetingGroupPort()
+  const { meetingGroups } = useEventMemories()
+  const notices = useEventNotices()
+
+  const createState = () => ({
+    group: null as MeetingGroup | null,
+    isLoading: false,
+    isBusy: false,
+    pendingInvites: [] as readonly string[],
+    isInviting: false,
+  })
+  const state = shallowReactive(createState())
+
+  const uid = computed(() => event().icalUid ?? '')
+  /** Taken before a wait; afterwards it tells whether the details still show the same meeting. */
+  const fenceMeeting = (): (() => boolean) => {
+    const [shown, isSameUser] = [uid.value, notices.fence()]
+    return () => uid.value === shown && isSameUser()
+  }
+
+  /** What the user does meanwhile is newer than the answer. */
+  let latestLookUp = Symbol()
+  const lookUp = async (icalUid: string): Promise<void> => {
+    const ownLookUp = Symbol()
+    latestLookUp = ownLookUp
+    Object.assign(state, createState())
+    if (!port || !icalUid || !appPreferences.calendarDezarudGroupChatEffective) return
+    const known = meetingGroups.get(icalUid)
+    if (known) state.group = known
+    if (known?.channelId) return
+    state.isLoading = !known
+    const isSameUser = notices.fence()
+    const answer = await port.dezarudCalendarGroup(icalUid)
+    if (latestLookUp !== ownLookUp || !isSameUser()) return
+    state.isLoading = false
+    if (!answer.success) return
+    state.group = answer.data.available ? answer.data : null
+    if (state.group) meetingGroups.set(icalUid, state.group)
+    else meetingGroups.delete(icalUid)
+  }
+  watch([uid, () => appPreferences.calendarDezarudGroupChatEffective], ([icalUid]) => lookUp(icalUid), {
+    immediate: true,
+  })
+
+  const showUnavailable = (): void => {
+    const logKey = 'calendar.popover.groupChatUnavailable'
+    notices.showToast({ tone: 'warn', text: t(logKey), logKey })
+  }
+
+  const open = async (serverId: string, icalUid: string): Promise<boolean> => {
+    const answer = await port?.dezarudCalendarGroupOpen({ serverId, icalUid })
+    if (answer?.success) return true
+    meetingGroups.delete(icalUid)
+    return false
+  }
+
+  const openKnown = async (group: MeetingGroup, serverId: string): Promise<void> => {
+    const isShown = fenceMeeting()
+    if ((await open(serverId, uid.value)) || !isShown()) return
+    // The next click makes a new one.
+    const { channelId: _gone, ...server } = group
+    state.group = server
+    showUnavailable()
+  }
+
+  const create = async (serverId: string): Promise<void> => {
+    if (!port) return
+    const {
+      id: eventId,
+      source,
+      accountId,
+      title,
+      startTime,
+      endTime,
+      organizerEmail,
+      attendees = [],
+    } = event()
+    const icalUid = uid.value
+    const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
+    const creatingKey = 'calendar.popover.groupChatCreating'
+    const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
+    const meeting = { icalUid, eventId, source, accountId, title, startTime, endTime, organizerEmail }
+    const answer = await port.dezarudCalendarGroupCreate({
+      serverId,
+      event: { ...meeting, attendeeEmails: attendees.map(({ email }) => email) },
+    })
+    dismissToast(creatingToast)
+    const created = answer.success && answer.data.channelId ? answer.data : null
+    if (created && isSameUser()) meetingGroups.set(icalUid, created)
+    if (!isShown()) return
+    if (!created) {
+      const logKey = 'calendar.popover.groupChatFailed'
+      notices.showToast({ tone: 'error', text: t(logKey), logKey })
+      return
+    }
+    state.group = created
+    showCreated(created, attendees.length, async () => {
+      if (!(await open(serverId, icalUid)) && isSameUser()) showUnavailable()
+    })
+    state.pendingInvites = created.unresolvedAttendees ?? []
+  }
+
+  const showCreated = (created: MeetingGroup, guestCount: number, onClick: () => unknown): void => {
+    const total = created.attendeeCount ?? guestCount
+    const added = created.addedCount ?? total
+    const unresolved = created.unresolvedAttendees?.length ?? 0
+    const logKey = 'calendar.popover.groupChatCreated'
+    notices.showToast({
+      tone: 'success',
+      text: t(logKey),
+      subtext:
+        unresolved > 0
+          ? t('calendar.popover.groupChatPartial', { added, total, unresolved }, total)
+          : t('calendar.popover.groupChatAllAdded', { added }, added),
+      action: { label: t('calendar.popover.groupChatOpen'), onClick },
+      duration: CREATED_TOAST_MS,
+      logKey,
+    })
+  }
+
+  const openOrCreate = async (): Promise<void> => {
+    const { group } = state
+    if (!uid.value || !group?.serverId || state.isBusy) return
+    state.isBusy = true
+    latestLookUp = Symbol()
+    const isShown = fenceMeeting()
+    await (group.channelId ? openKnown(group, group.serverId) : create(group.serverId))
+    if (isShown()) state.isBusy = false
+  }
+
+  const sendInvites = async (): Promise<void> => {
+    const { pendingInvites: emails, group } = state
+    if (!port || state.isInviting || emails.length === 0) return
+    if (!group?.serverId || !group.channelId) {
+      state.pendingInvites = []
+      return
+    }
+    state.isInviting = true
+    const isShown = fenceMeeting()
+    const { serverId, channelId } = group
+    const answer = await port.dezarudCalendarGroupInvite({ serverId, channelId, emails })
+    if (!isShown()) return
+    Object.assign(state, { isInviting: false, pendingInvites: [] })
+    const allFailed = { invited: [], failed: emails.map(email => ({ email, reason: 'failed' as const })) }
+    showInvited(answer.success ? answer.data : allFailed)
+  }
+
+  const showInvited = ({ invited, failed }: GroupInviteOutcome): void => {
+    if (failed.length === 0) {
+      const logKey = 'calendar.popover.groupChatInviteAllSent'
+      notices.showToast({
+        tone: 'success',
+        text: t(logKey, { invited: invited.length }, invited.length),
+        logKey,
+      })
+      return
+    }
+    const logKey = 'calendar.popover.groupChatInvitePartial'
+    notices.showToast({
+      tone: invited.length === 0 ? 'error' : 'warn',
+      text: t(logKey, { invited: invited.length, failed: failed.length }),
+      subtext: describeFailures(failed),
+      subtextLines: 3,
+      duration: INVITED_TOAST_MS,
+      logKey,
+    })
+  }
+
+  const describeFailures = (failed: GroupInviteOutcome['failed']): string =>
+    [...Map.groupBy(failed, ({ reason }) => reason)]
+      .map(([reason, entries]) =>
+        t('calendar.popover.groupChatInviteFailedGroup', {
+          reason: t(`calendar.popover.groupChatInviteFailReason.${reason}`),
+          emails: entries.map(({ email }) => email).join(', '),
+        }),
+      )
+      .join(' · ')
+
+  return {
+    menuContext: computed(() =>
+      state.group && !state.isLoading
+        ? { hasGroup: Boolean(state.group.channelId), busy: state.isBusy }
+        : undefined,
+    ),
+    openOrCreate,
+    pendingInvites: computed(() => state.pendingInvites),
+    sendInvites,
+    dropInvites() {
+      state.pendingInvites = []
+    },
+  }
+}
