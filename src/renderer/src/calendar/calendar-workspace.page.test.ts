@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { defineComponent, h, ref } from 'vue'
+import { defineComponent, h, nextTick, ref } from 'vue'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -10,7 +10,11 @@ import CalendarWorkspace from './calendar-workspace.vue'
 
 const EVENTS = { success: true, data: { events: [exampleEvent()] } } as const
 
-const openScreen = (answer: () => IpcResult<typeof EVENTS.data> = () => EVENTS, isConnected = true) => {
+const openScreen = ({
+  answer = (): IpcResult<typeof EVENTS.data> => EVENTS,
+  isConnected = true,
+  isActive = ref(false),
+} = {}) => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2024-05-08T10:00:00Z') })
   onTestFinished(() => void vi.useRealTimers())
   localStorage.clear()
@@ -36,11 +40,11 @@ const openScreen = (answer: () => IpcResult<typeof EVENTS.data> = () => EVENTS, 
       }),
     },
   })
-  const isActive = ref(false)
   const style = 'display: flex; block-size: 600px'
   showComponent(
     defineComponent({
-      setup: () => () => h('div', { style }, h(CalendarWorkspace, { active: isActive.value })),
+      setup: () => () =>
+        h('div', { style }, h(CalendarWorkspace, { active: isActive.value, openSource: 'deep_link' })),
     }),
   )
   return { isActive, loads, usage: usage.calls }
@@ -62,6 +66,21 @@ test('only a calendar that somebody sees asks for news', async () => {
   visibility.mockRestore()
   await vi.advanceTimersByTimeAsync(20_000)
   expect(loads).toHaveLength(4)
+})
+
+test('each opening is reported, also the one for which the calendar had to load', async () => {
+  const { isActive, loads, usage } = openScreen({ isActive: ref(true) })
+  const opened = () =>
+    usage.filter(([name]) => name === 'calendar_opened').map(([, properties]) => properties)
+  const report = { view: 'week', source: 'deep_link', range_days: 7 }
+  await expect.poll(() => loads).toHaveLength(1)
+  expect(opened()).toEqual([expect.objectContaining({ ...report, event_count: 0 })])
+  await expect.element(page.getByRole('button', { name: /Planning the garden/ })).toBeVisible()
+  isActive.value = false
+  await nextTick()
+  isActive.value = true
+  await expect.poll(opened).toHaveLength(2)
+  expect(opened()[1]).toMatchObject({ ...report, event_count: 1 })
 })
 
 test('the keyboard changes the view, steps through time and adds a zone', async () => {
@@ -105,7 +124,7 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
 
 test('a calendar that could not be loaded says so, and is tried again', async () => {
   const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'offline' } }]
-  openScreen(() => answers.shift() ?? EVENTS)
+  openScreen({ answer: () => answers.shift() ?? EVENTS })
   await expect.element(page.getByRole('heading', { name: 'Your events could not be loaded' })).toBeVisible()
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByRole('button', { name: /Planning the garden/ })).toBeVisible()
@@ -113,7 +132,10 @@ test('a calendar that could not be loaded says so, and is tried again', async ()
 })
 
 test('somebody without a calendar is told how to get one', async () => {
-  openScreen(() => ({ success: false, error: { message: 'No calendar is connected' } }), false)
+  openScreen({
+    answer: () => ({ success: false, error: { message: 'No calendar is connected' } }),
+    isConnected: false,
+  })
   await expect.element(page.getByRole('heading', { name: 'Connect your calendar' })).toBeVisible()
   expect(page.getByRole('alert').elements()).toEqual([])
 })

@@ -5,7 +5,7 @@ import type { useCalendar } from './store/use-calendar.ts'
 
 const sendOpened = sending(buildCalendarOpened)
 
-/** For a pane that comes on screen with the calendar. `source` says what has opened that. */
+/** `source` says what has opened the calendar. */
 export const reportOpening = (
   { viewMode, events }: Pick<ReturnType<typeof useCalendar>, 'viewMode' | 'events'>,
   source: string | undefined,

@@ -1,10 +1,9 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { h, ref } from 'vue'
+import { h } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import CalendarPane from './calendar-pane.vue'
@@ -40,23 +39,20 @@ beforeEach(async () => {
 
 /** Draws the week of 5 May 2024 in UTC with these events. */
 const openWeek = async (events: readonly CalendarEvent[], props: Record<string, unknown> = {}) => {
-  const usage = recordCalls<[name: string, properties: object]>()
   openPageBridge({
     calendar: {
       listEventsCached: () => ({ success: true, data: { events: [] } }),
       listEvents: () => ({ success: true, data: { events } }),
     },
-    tracking: { event: usage.answer },
   })
-  const active = ref(true)
   showComponent(() =>
-    h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: active.value, ...props })),
+    h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: true, ...props })),
   )
   const calendar = useCalendar()
   calendar.setReferenceTz('UTC')
   calendar.pinnedTimezones = ['UTC']
   await expect.poll(() => calendar.events.length).toBe(events.length)
-  return { calendar, active, usage }
+  return { calendar }
 }
 
 const chips = () => [...document.querySelectorAll<HTMLElement>('[data-event-id]')]
@@ -250,17 +246,4 @@ test('side by side, each person has a block of days', async () => {
   expect(document.querySelectorAll('button.day-head')).toHaveLength(3)
   const marked = chips().filter(({ title }) => title === 'Ben is busy')
   expect(marked.map(({ dataset }) => dataset.eventId)).toEqual(['holiday', 'bens'])
-})
-
-test('the calendar reports when it comes on screen, not when its view changes', async () => {
-  const { active, usage } = await openWeek([event('one')], { openSource: 'deep_link' })
-  const opened = () =>
-    usage.calls.filter(([name]) => name === 'calendar_opened').map(([, properties]) => properties)
-  expect(opened()).toEqual([])
-  active.value = false
-  await Promise.resolve()
-  active.value = true
-  await expect
-    .poll(opened)
-    .toEqual([expect.objectContaining({ view: 'week', source: 'deep_link', event_count: 1, range_days: 7 })])
 })
