@@ -119,6 +119,5 @@ test('a message that the server has taken when the backend is killed does not le
   await line('Perhaps not sent: The offer').click()
   await page().locator('.body-frame').contentFrame().getByText('they may have it').waitFor()
   await page().getByText('message.eml').first().waitFor()
-  await page().screenshot({ path: '/tmp/w/60-4.png' })
   expect(smtp.mails.length).toBe(1)
 }, 120_000)
