@@ -11,39 +11,78 @@ import type { EventWrite } from './shared-actions.ts'
 
 type Answer = IpcResult<CalendarMutationResult>
 
-/** With the newest `etag` that the event is known to have, also when this write was refused. */
-type Write = Readonly<{ answer: Answer; etag: string | undefined }>
+/** With the newest `etag` that the event is known to have, also when the server has refused the change. */
+type Change = Readonly<{ etag: string | undefined }>
 
-const SIGNED_OUT: Answer = { success: false, error: { message: 'signed out', code: 'signed_out' } }
+const SIGNED_OUT = { success: false, error: { message: 'signed out', code: 'signed_out' } } as const
 
-export const eventWrites = ({ user, actions }: CalendarContext<'forgetConfirmedEvents'>) => {
-  const running = new Map<string, Promise<Write>>()
+export const eventWrites = ({
+  user,
+  actions,
+}: CalendarContext<'fetchEvents' | 'forgetConfirmedEvents' | 'mergeMutationEvent'>) => {
+  const running = new Map<string, Promise<Change>>()
+
+  /** `send` gets the `etag` with which the change before it was answered. */
+  const sendInOrder = async <Sent extends Change>(
+    event: CalendarEvent,
+    send: (newerEtag: string | undefined) => Promise<Sent>,
+  ): Promise<Sent> => {
+    const key = calendarEventKey(event)
+    const earlier = running.get(key)
+    const start = async () => send((await earlier)?.etag)
+    const change = start()
+    running.set(key, change)
+    const sent = await change
+    if (running.get(key) === change) running.delete(key)
+    return sent
+  }
+
+  const readAnew = async (event: CalendarEvent): Promise<CalendarEvent | null> => {
+    const { id: eventId, source: platform } = event
+    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
+    return answer.success ? answer.data : null
+  }
 
   return {
     async writeEvent(event: CalendarEvent, change: EventWrite): Promise<Answer> {
       const { id: eventId, source: platform, calendarId, accountEmail } = event
-      const key = calendarEventKey(event)
       const isSameUser = user.fence()
-      const earlier = running.get(key)
-
-      const send = async (): Promise<Write> => {
-        const newerEtag = (await earlier)?.etag
+      const { answer } = await sendInOrder(event, async newerEtag => {
         if (!isSameUser()) return { answer: SIGNED_OUT, etag: undefined }
         const etag = change.etag && (newerEtag ?? change.etag)
         const answer = await callMain(main =>
           main.calendar?.updateEvent({ eventId, platform, calendarId, accountEmail, ...change, etag }),
         )
         return { answer, etag: answer.success ? answer.data.event?.etag : newerEtag }
-      }
-      const write = send()
-      running.set(key, write)
-      const { answer } = await write
-      if (running.get(key) === write) running.delete(key)
+      })
       const reachesOthers = (change.editScope ?? 'single') !== 'single'
       const series = seriesKeyOf(event)
       if (answer.success && reachesOthers && series && isSameUser())
         actions.forgetConfirmedEvents(other => seriesKeyOf(other) === series)
       return answer
+    },
+
+    /**
+     * For what the user alone decides: an answer, a proposal, a reminder. The server does not tell what has become of the
+     * event, so it is read anew, and its next change waits for that. `readBack` is null when there was nothing to read.
+     */
+    changeOwnPart<Result>(
+      event: CalendarEvent,
+      send: (etag: string | undefined) => Promise<IpcResult<Result>>,
+    ): Readonly<{ answer: Promise<IpcResult<Result>>; readBack: Promise<CalendarEvent | null> }> {
+      const isSameUser = user.fence()
+      const { promise: answer, resolve: tellAnswer } = Promise.withResolvers<IpcResult<Result>>()
+      const change = sendInOrder(event, async newerEtag => {
+        const sent = isSameUser() ? await send(newerEtag ?? event.etag) : SIGNED_OUT
+        tellAnswer(sent)
+        const read = sent.success ? await readAnew(event) : null
+        if (!isSameUser()) return { etag: undefined, read: null }
+        if (read) actions.mergeMutationEvent(read)
+        // Only its list tells of an event in an IMAP mailbox's calendar.
+        else if (sent.success) void actions.fetchEvents({ quiet: true })
+        return { etag: read?.etag ?? newerEtag, read }
+      })
+      return { answer, readBack: change.then(({ read }) => read) }
     },
   }
 }

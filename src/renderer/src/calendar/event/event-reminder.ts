@@ -1,0 +1,115 @@
+// The reminder of the shown event, as the server has it, and its change. The event can be swapped for another one while
+// an answer is on its way: only the newest request writes.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { isCalendarWriteSource, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent, EventReminder } from '#shared/types/calendar-event.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+
+export const useCalendarEventReminder = (event: () => CalendarEvent, editable: () => boolean) => {
+  const calendar = useCalendar()
+
+  const reminder = shallowRef<EventReminder>()
+  const reminderSource = ref<CalendarEvent['reminderSource']>()
+  const settings = shallowRef<CalendarNotificationSettings>()
+  const loading = ref(false)
+  const saving = ref(false)
+  const error = ref<'load' | 'save' | null>(null)
+  const busy = computed(() => loading.value || saving.value)
+
+  const isActive = ref(true)
+  let latestRequest = 0
+
+  const canSave = computed(() => {
+    const { allDay, readOnly, source } = event()
+    const isWritable = editable() && !allDay && !readOnly && isCalendarWriteSource(source)
+    return isActive.value && isWritable && !busy.value && Boolean(settings.value && reminder.value)
+  })
+
+  const show = (shown: Pick<CalendarEvent, 'reminder' | 'reminderSource'>): void => {
+    reminder.value = shown.reminder
+    reminderSource.value = shown.reminderSource
+  }
+
+  const readEvent = async (): Promise<CalendarEvent | null> => {
+    const { id: eventId, source: platform } = event()
+    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
+    return answer.success ? answer.data : null
+  }
+
+  const load = async (): Promise<void> => {
+    if (!isActive.value) return
+    const request = ++latestRequest
+    loading.value = true
+    saving.value = false
+    error.value = null
+    settings.value = undefined
+    show(event())
+    const [settingsAnswer, read] = await Promise.all([
+      callMain(main => main.calendar?.getNotificationSettings()),
+      readEvent(),
+    ])
+    if (request !== latestRequest) return
+    loading.value = false
+    if (settingsAnswer.success && read?.reminder) {
+      settings.value = settingsAnswer.data
+      show(read)
+    } else error.value = 'load'
+  }
+
+  /** Shows the new reminder only once the server has told it back. */
+  const save = async (value: string): Promise<void> => {
+    const choice = readPickerValue(value)
+    if (!choice || !canSave.value) return
+    const request = ++latestRequest
+    saving.value = true
+    error.value = null
+    const { id: eventId, source: platform } = event()
+    const { answer, readBack } = calendar.changeOwnPart(event(), () =>
+      callMain(main => main.calendar?.updateEvent({ eventId, platform, reminder: choice })),
+    )
+    const { success } = await answer
+    if (request !== latestRequest) return
+    const read = await (success ? readBack : readEvent())
+    if (request !== latestRequest) return
+    saving.value = false
+    if (read?.reminder) show(read)
+    if (!success || !read?.reminder) error.value = 'save'
+  }
+
+  const end = (): void => {
+    isActive.value = false
+    latestRequest++
+  }
+  const stopListening = listenToMain(main =>
+    main.auth?.onLoggedOut(() => {
+      end()
+      settings.value = undefined
+      show({})
+    }),
+  )
+  tryOnScopeDispose(() => {
+    end()
+    stopListening()
+  })
+
+  watch(
+    () => {
+      const { id, source, reminder: own, reminderSource: from } = event()
+      return JSON.stringify([id, source, own, from])
+    },
+    () => void load(),
+    { immediate: true },
+  )
+
+  return { reminder, reminderSource, settings, busy, loading, saving, error, canSave, load, save }
+}
+
+const readPickerValue = (value: string): EventReminder | undefined => {
+  if (value === 'default' || value === 'none') return { mode: value }
+  const minutesBefore = REMINDER_MINUTE_OPTIONS.find(minutes => String(minutes) === value)
+  return minutesBefore === undefined ? undefined : { mode: 'custom', minutesBefore }
+}

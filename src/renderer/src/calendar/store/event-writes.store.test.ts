@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { openWeek } from '#tests/support/store/open-calendar.ts'
+
+const at = (hour: number): string => `2027-03-08T${hour}:00:00.000Z`
+
+test('an event can be moved while and after the server takes an answer to it', async () => {
+  const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
+  const shown = () => {
+    const [event] = calendar.visibleEvents
+    if (!event) throw new Error('The event is not on screen')
+    return event
+  }
+  const answerThenMove = async (hour: number, waits: boolean) => {
+    const event = shown()
+    const { id: eventId, source: platform } = event
+    const { answer, readBack } = calendar.changeOwnPart(event, async () => {
+      // As an answer does, this changes the event on the server, and the window does not learn how.
+      await calendarApi.updateEvent({ eventId, platform, location: `Room ${hour}` })
+      return { success: true, data: hour }
+    })
+    if (waits) await readBack
+    const moved = calendar.rescheduleEvent({ event: shown(), startTime: at(hour), endTime: at(hour + 1) })
+    return [(await answer).success, await moved, shown().location]
+  }
+  expect(await answerThenMove(12, false)).toEqual([true, 'ok', 'Room 12'])
+  expect(await answerThenMove(14, true)).toEqual([true, 'ok', 'Room 14'])
+})
