@@ -1,6 +1,10 @@
-// What can be done to a calendar event, as the assistant proposes it and as the calendar's own editor opens on it.
+// What can be done to a calendar event, as the assistant proposes it in a file and as the calendar's own editor opens on
+// it. Once the user has confirmed an action, its file says what has really become of it.
 
+import { RECURRING_SCOPES } from '#shared/calendar/constants.ts'
 import type { GuestPermissionKey, GuestPermissions } from '#shared/calendar/guest-permissions.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { omitUndefined, wordOf } from '#shared/read-fields.ts'
 import type {
   AttendeeResponse,
   EventReminder,
@@ -8,10 +12,14 @@ import type {
   RecurrenceRule,
   RecurringScope,
 } from '#shared/types/calendar-event.ts'
+import { readElements, writeElement, writeHtmlElement } from './tagged-text.ts'
 
 export const QORCAL_ACTION_NAMES = ['create', 'modify', 'respond', 'forward', 'delete'] as const
 
 export type QorcalActionName = (typeof QORCAL_ACTION_NAMES)[number]
+
+/** "invited" has not been heard of. */
+export type AttendeeStanding = AttendeeResponse | 'organizer' | 'invited'
 
 /** Somebody who asks for another time. */
 export type AttendeeProposal = Readonly<{
@@ -66,8 +74,8 @@ type EventFields = Readonly<{
   /** For this action. Empty when none is accepted, absent when nobody said. */
   supportedActionScopes?: readonly RecurringScope[]
   accountEmail?: string
-  /** By address, in lower case. */
-  attendeeResponses?: ReadonlyMap<string, AttendeeResponse | 'organizer' | 'invited'>
+  /** By address, in the form in which guests are compared. */
+  attendeeResponses?: ReadonlyMap<string, AttendeeStanding>
   attendeeProposals?: readonly AttendeeProposal[]
   /** The series that the event belongs to. */
   recurringEventId?: string | null
@@ -95,3 +103,145 @@ type EventFields = Readonly<{
 }>
 
 export type QorcalAction = FileFields & EventFields
+
+const PREFIX = 'qorcal-'
+
+/** Some older files name the provider's calendar. */
+const PROVIDER_NAMES: ReadonlyMap<string, string> = new Map([
+  ['outlook_calendar', 'outlook'],
+  ['google_calendar', 'google'],
+])
+
+const BOOLEAN_WORDS: ReadonlyMap<string, boolean> = new Map([
+  ['true', true],
+  ['1', true],
+  ['false', false],
+  ['0', false],
+])
+
+/** Null for a text that is no such file, or one that acts on an event without naming it. */
+export const parseQorcalFile = (text: string): QorcalAction | null => {
+  // The first of two elements with one name counts.
+  const values = new Map(readElements(text, PREFIX).toReversed())
+  const read = (name: string): string | undefined => values.get(`${PREFIX}${name}`)?.trim()
+  const filled = (name: string): string | null => read(name) || null
+  const word = (name: string): string | undefined => read(name)?.toLowerCase()
+
+  const action = wordOf(QORCAL_ACTION_NAMES, word('action'))
+  const eventId = filled('event-id')
+  if (!action || (action !== 'create' && !eventId)) return null
+
+  const provider = filled('provider')
+  const description = read('description')
+  const descriptionFormat = wordOf(['text', 'html'] as const, read('description-format'))
+  const attendees = splitAddresses(read('attendees'))
+  const optionalAttendees = pickAttendees(attendees, splitAddresses(read('optional-attendees')))
+  return omitUndefined<QorcalAction>({
+    action,
+    provider: PROVIDER_NAMES.get(provider?.toLowerCase() ?? '') ?? provider,
+    eventId,
+    etag: read('etag') || undefined,
+    descriptionFormat,
+    descriptionHtml: description && isHtml(description, descriptionFormat) ? description : undefined,
+    summary: read('summary') ?? '',
+    startTime: filled('start-time'),
+    endTime: filled('end-time'),
+    location: read('location') ?? null,
+    description: description ?? null,
+    attendees,
+    attendeesSpecified: read('attendees') !== undefined,
+    optionalAttendees: optionalAttendees.length > 0 ? optionalAttendees : undefined,
+    calendarId: filled('calendar-id'),
+    account: filled('account'),
+    response: filled('response'),
+    timeZone: filled('time-zone-name'),
+    allDay: BOOLEAN_WORDS.get(word('all-day') ?? '') ?? null,
+    onlineMeeting: BOOLEAN_WORDS.get(word('online-meeting') ?? '') ?? null,
+    recurring: null,
+    scope: read('scope') === undefined ? undefined : (wordOf(RECURRING_SCOPES, word('scope')) ?? null),
+    confirmedAt: filled('confirmed-at'),
+  })
+}
+
+const splitAddresses = (text = ''): readonly string[] =>
+  text
+    .split(/[,;\n]/)
+    .map(address => address.trim())
+    .filter(Boolean)
+
+/** In the spelling of the attendees, each once. */
+const pickAttendees = (attendees: readonly string[], chosen: readonly string[]): readonly string[] => {
+  const spelling = new Map(attendees.map(address => [addressKey(address), address] as const).reverse())
+  return [...new Set(chosen.flatMap(address => spelling.get(addressKey(address)) ?? []))]
+}
+
+const addressKey = (address: string): string => bareAddressOf(address) || address.toLowerCase()
+
+/** Short names count only with an attribute: people write "<b>" and "<a>" in plain text too. */
+const HTML_TAG_START =
+  /<(?:(?:html-blob|html|body|head|meta|style|script|div|span|p|br|table|tr|td|font|h[1-6]|ul|ol|li|strong|em|img|hr|blockquote|pre|code)\b|[abiu]\s)/i
+
+const isHtml = (description: string, format: QorcalAction['descriptionFormat']): boolean => {
+  if (format) return format === 'html'
+  const tag = HTML_TAG_START.exec(description)
+  return tag !== null && description.includes('>', tag.index)
+}
+
+/** As the card holds them. Lists of addresses are joined by commas. */
+export type QorcalEdits = Readonly<{
+  summary: string
+  location: string
+  description: string
+  attendees: string
+  optionalAttendees: string
+  startLocal: string
+  endLocal: string
+  /** Empty when no time was sent: a zone that was only assumed stays out of the file. */
+  timeZone: string
+  allDay: boolean
+  onlineMeeting: boolean
+}>
+
+export type QorcalOutcome = Readonly<{
+  eventId?: string
+  confirmedAt?: string
+  response?: string
+  scope?: RecurringScope
+}>
+
+export const serializeQorcal = (
+  actionName: QorcalActionName,
+  edited: QorcalEdits,
+  parsed: QorcalAction,
+  outcome: QorcalOutcome = {},
+): string => {
+  const isCreate = actionName === 'create'
+  const elements: readonly (readonly [name: string, value: string | null | undefined | false])[] = [
+    ['action', actionName],
+    ['scope', !isCreate && (outcome.scope ?? parsed.scope)],
+    ['provider', parsed.provider],
+    ['event-id', outcome.eventId || parsed.eventId],
+    ['etag', parsed.etag],
+    ['description-format', parsed.descriptionFormat],
+    ['account', parsed.account],
+    ['summary', edited.summary || parsed.summary],
+    ['start-time', edited.startLocal || parsed.startTime],
+    ['end-time', edited.endLocal || parsed.endTime],
+    ['time-zone-name', edited.timeZone || parsed.timeZone],
+    ['location', edited.location],
+    ['description', edited.description],
+    ['attendees', edited.attendees],
+    ['optional-attendees', edited.optionalAttendees],
+    ['calendar-id', parsed.calendarId],
+    ['all-day', edited.allDay && 'true'],
+    ['online-meeting', isCreate && edited.onlineMeeting && 'true'],
+    ['response', outcome.response ?? parsed.response],
+    ['confirmed-at', outcome.confirmedAt],
+  ]
+  const lines = elements.flatMap(([name, value]) => {
+    if (!value) return []
+    const isMarkup = name === 'description' && isHtml(value, parsed.descriptionFormat)
+    return (isMarkup ? writeHtmlElement : writeElement)(`${PREFIX}${name}`, value)
+  })
+  return `${lines.join('\n')}\n`
+}
