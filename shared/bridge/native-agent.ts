@@ -9,6 +9,7 @@ import type {
   AgentStartRequest,
   SubagentRequest,
 } from '#shared/types/agent-requests.ts'
+import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import { event, latestEvent, operation } from './table.ts'
 
 /** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */
@@ -29,6 +30,8 @@ export const nativeAgentTable = {
   submitRating: operation<[rating: AgentRating], true>(),
   /** Whether the task was still running. */
   abortSubagent: operation<[request: SubagentRequest], boolean>(),
+  /** Carries out a calendar action that the user has confirmed. */
+  calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
   onEvent: event<AgentEvent>(),
   /** The conversations that the agent works on, sorted. */
   onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),

@@ -1,15 +1,18 @@
+import { type CalendarActionServices, confirmCalendar } from '#main/agent/calendar-actions.ts'
 import type { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 
-export type NativeAgentServices = Readonly<{
-  nativeAgentService: NativeAgentService
-  auth: Pick<AuthService, 'getSession'>
-}>
+export type NativeAgentServices = CalendarActionServices &
+  Readonly<{
+    nativeAgentService: NativeAgentService
+    auth: Pick<AuthService, 'getSession'>
+  }>
 
-export const nativeAgentHandlers = ({ nativeAgentService: agent, auth }: NativeAgentServices) =>
-  ({
+export const nativeAgentHandlers = (services: NativeAgentServices) => {
+  const { nativeAgentService: agent, auth } = services
+  return {
     start: (_window, request) => answer(() => agent.start(request)),
     resume: (_window, request) => answer(() => agent.resume(request)),
     send: (_window, request) => answer(() => agent.send(request)),
@@ -21,4 +24,6 @@ export const nativeAgentHandlers = ({ nativeAgentService: agent, auth }: NativeA
     prewarm: () => answer(() => agent.armPrewarm()),
     submitRating: (_window, rating) => answer(() => agent.submitRating(rating, auth.getSession()?.dorovId)),
     abortSubagent: (_window, request) => answer(() => agent.abortSubagent(request)),
-  }) satisfies HandlersOf<'nativeAgent'>
+    calendarConfirm: (_window, confirmed) => answer(() => confirmCalendar(services, confirmed)),
+  } satisfies HandlersOf<'nativeAgent'>
+}

@@ -1,0 +1,174 @@
+// Carries out what the user has confirmed in a card for a calendar action.
+
+import type { CalendarService } from '#main/calendar/calendar-service.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { AttendeeInput, RecurringScope } from '#shared/types/calendar-event.ts'
+
+export type CalendarActionServices = Readonly<{
+  calendarService: Pick<
+    CalendarService,
+    'createEvent' | 'updateEvent' | 'respondEvent' | 'forwardEvent' | 'deleteEvent'
+  >
+  userInfo: Readonly<{ isCalendarForwardInPlaceEnabled: () => boolean }>
+}>
+
+/** Refuses what cannot be done before anything is sent. What the calendar refuses keeps its code. */
+export const confirmCalendar = async (
+  services: CalendarActionServices,
+  confirmed: QorcalConfirmPayload,
+): Promise<CalendarConfirmResult> => {
+  const platform = confirmed.platform.toLowerCase()
+  if (!isCalendarWriteSource(platform))
+    throw new Error(`confirmCalendar: unsupported calendar provider "${platform}"`)
+  const request = { ...confirmed, platform }
+  switch (request.action) {
+    case 'create':
+      return createEvent(services, request)
+    case 'respond':
+      return respondToEvent(services, request)
+    case 'modify':
+      return updateEvent(services, request)
+    case 'forward':
+      return forwardEvent(services, request)
+    case 'delete':
+      return deleteEvent(services, request)
+    default:
+      throw new Error(
+        `confirmCalendar: unsupported calendar action "${String(request.action)}" — refusing to dispatch a calendar mutation`,
+      )
+  }
+}
+
+const createEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
+  const {
+    platform,
+    title = '',
+    startTime = null,
+    endTime = null,
+    recurrence = null,
+    draftId = null,
+  } = request
+  const isOutOfOffice = request.eventType === 'out_of_office'
+  return calendarService.createEvent(
+    omitUndefined({
+      platform,
+      calendarId: request.calendarId ?? undefined,
+      title,
+      description: request.description,
+      descriptionContentType: request.descriptionContentType,
+      location: request.location,
+      startTime,
+      endTime,
+      timezone: request.timezone ?? undefined,
+      isAllDay: request.isAllDay,
+      attendees: request.attendees,
+      accountEmail: request.account,
+      recurrence,
+      addOnlineMeeting: request.addOnlineMeeting === true,
+      onlineMeetingProvider: request.onlineMeetingProvider,
+      draftId,
+      colorId: request.colorId || null,
+      guestPermissions: request.guestPermissions,
+      notifyAttendees: request.notifyAttendees,
+      reminder: request.reminder,
+      ...(isOutOfOffice && {
+        eventType: 'out_of_office' as const,
+        oooAutoDecline: request.oooAutoDecline,
+        oooDeclineMessage: request.oooDeclineMessage ?? null,
+        oooAllDay: request.oooAllDay === true,
+      }),
+    }),
+  )
+}
+
+/** What is absent stays as it is, and null or empty takes it away. */
+const updateEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) =>
+  calendarService.updateEvent(
+    omitUndefined({
+      ...eventOf(request),
+      editScope: request.scope,
+      etag: request.etag ?? undefined,
+      title: request.title,
+      description: request.description,
+      descriptionContentType: request.descriptionContentType,
+      location: request.location,
+      startTime: request.startTime ?? undefined,
+      endTime: request.endTime ?? undefined,
+      timezone: request.timezone ?? undefined,
+      calendarId: request.calendarId ?? undefined,
+      isAllDay: request.isAllDay,
+      attendees: request.attendees,
+      attendeeChanges: request.attendeeChanges,
+      addOnlineMeeting: request.addOnlineMeeting,
+      onlineMeetingProvider: request.onlineMeetingProvider,
+      recurrence: request.recurrence,
+      colorId: request.colorId,
+      guestPermissions: request.guestPermissions,
+      notifyAttendees: request.notifyAttendees,
+      oooAutoDecline: request.oooAutoDecline,
+      oooDeclineMessage: request.oooDeclineMessage,
+      oooAllDay: request.oooAllDay,
+    }),
+  )
+
+const respondToEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
+  const { platform, response = 'accepted', etag } = request
+  const scope = requireOneOrAll(request.scope, 'RSVP')
+  return calendarService.respondEvent(
+    omitUndefined({
+      ...eventOf(request),
+      response: response === 'tentative' || response === 'declined' ? response : 'accepted',
+      scope,
+      etag: platform === 'caldav' ? (etag ?? undefined) : undefined,
+    }),
+  )
+}
+
+const forwardEvent = (
+  { calendarService, userInfo }: CalendarActionServices,
+  request: QorcalConfirmPayload,
+) => {
+  if (request.platform === 'caldav') throw new Error('CalDAV forwarding is unavailable')
+  const { attendees = [], calendarId = null, forwardInPlace } = request
+  const isInPlace = forwardInPlace === true && userInfo.isCalendarForwardInPlaceEnabled()
+  if (forwardInPlace && !isInPlace) getLogger('main').warn('Forward in place dropped reason:flag_off')
+  const inPlace = isInPlace
+    ? { scope: requireOneOrAll(request.scope, 'forward') ?? 'single', calendarId }
+    : undefined
+  return calendarService.forwardEvent(
+    omitUndefined({ ...eventOf(request), recipients: attendees.map(addressOf), inPlace }),
+  )
+}
+
+const deleteEvent = async ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
+  const event = eventOf(request)
+  await calendarService.deleteEvent(
+    omitUndefined({
+      ...event,
+      calendarId: request.calendarId ?? undefined,
+      deleteScope: request.scope,
+      etag: request.etag ?? undefined,
+      deleteMode: request.deleteMode,
+      notifyAttendees: request.notifyAttendees,
+      comment: request.comment,
+    }),
+  )
+  return { eventId: event.eventId, htmlLink: '' }
+}
+
+const eventOf = ({ eventId, platform, account }: QorcalConfirmPayload) => ({
+  eventId: eventId ?? '',
+  platform,
+  accountEmail: account ?? undefined,
+})
+
+const requireOneOrAll = (scope: RecurringScope | undefined, what: string): 'single' | 'all' | undefined => {
+  if (scope === 'following') throw new Error(`confirmCalendar: ${what} following scope is unavailable`)
+  return scope
+}
+
+const addressOf = (attendee: AttendeeInput): string =>
+  typeof attendee === 'string' ? attendee : attendee.email
