@@ -64,6 +64,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       refresh: async () => user,
       getCreditSummary: async () => null,
       getSendCheckGate: () => 'enabled' as const,
+      isCalendarForwardInPlaceEnabled: () => false,
     },
     tracking: { track: () => {}, markAppActive: () => {} },
     shell: {
