@@ -1,5 +1,6 @@
 import { chromium } from 'playwright'
-import { expect, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { sessionIdOf, sessions } from '#local-backend/sessions.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -7,6 +8,9 @@ import { runBackendProcess } from './support/app/backend-process.ts'
 import { startApp, type TestApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { startBackend } from './support/local-backend.ts'
+import { mailAccount } from './support/mail-servers/mail-account.ts'
+import { endpointOf, trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
+import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { linkOnPage } from './support/sign-in-page.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
@@ -81,6 +85,48 @@ test('after the sample user, the own user sees nothing of theirs and sends nothi
   expect(shown).toContain(users.own?.user.email)
   expect(store.of(sessions).isOpen(sampleSession)).toBe(false)
 })
+
+/** What moves for as long as something is awaited. */
+const WAITING =
+  'document.getAnimations().filter(({ effect }) => effect.getTiming().iterations === Infinity && effect.target.checkVisibility()).map(({ effect }) => effect.target.className)'
+
+test('no mode, no page of the settings and no search keeps the own user waiting, and nothing refused is asked for again and again', async () => {
+  trustTestAuthority()
+  const account = mailAccount()
+  const smtp = await smtpServer(account)
+  const browser = createUserBrowser()
+  const app = await startApp({
+    environment: { ...browser.environment, NODE_EXTRA_CA_CERTS: inject('certificates').authority },
+  })
+  const { address, password } = account
+  const endpoints = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
+  const { users, requests } = app.backend
+  users.own?.of(imapAccounts).put({ address, username: address, password, ...endpoints })
+  await signIn(app, browser, OWN)
+  const page = app.page()
+  const settled = (place: string) =>
+    expect.poll(() => page.evaluate(WAITING), { message: place, timeout: 20_000 }).toEqual([])
+
+  for (const mode of ['Vedovud Agent', 'Calendar', 'Doduz Adevu', 'Mail']) {
+    await button(app, mode).first().click()
+    await settled(mode)
+  }
+  await page.keyboard.press('Control+,')
+  const pages = page.getByRole('dialog', { name: 'Settings' }).locator('button[aria-current]')
+  await pages.nth(4).waitFor()
+  for (const settingsPage of await pages.all()) {
+    await settingsPage.click()
+    await settled(await settingsPage.innerText())
+  }
+  await page.keyboard.press('Escape')
+  await button(app, 'Search mail, people and events').click()
+  await page.keyboard.type('bridges')
+  await settled('search')
+
+  const counts = Map.groupBy(requests.all, ({ method, path }) => `${method} ${path}`)
+  // What is asked by the clock comes three or four times in a minute.
+  expect([...counts].filter(([, asked]) => asked.length > 15).map(([endpoint]) => endpoint)).toEqual([])
+}, 120_000)
 
 test('the sign-in page says that its tab can be closed once the application has come in', async () => {
   const { origins, requests } = await startBackend()

@@ -75,10 +75,16 @@ const presetRecord = ({ profile, imap, smtp, helpUrl }: ImapPreset) => ({
   smtp,
 })
 
+const findOauthProvider = (email: string): 'google' | 'microsoft' | undefined => {
+  if (GMAIL_DOMAINS.some(known => known === emailDomain(email))) return 'google'
+  return isConsumerMsaAddress({ email }) ? 'microsoft' : undefined
+}
+
 const discover = (store: UserStore, email: string) => {
   const domain = emailDomain(email)
-  if (GMAIL_DOMAINS.some(known => known === domain)) return { kind: 'oauth', oauth_provider: 'google' }
-  if (isConsumerMsaAddress({ email })) return { kind: 'oauth', oauth_provider: 'microsoft' }
+  const oauthProvider = findOauthProvider(email)
+  // Their sign-in leads only to sample mailboxes. A mailbox of one's own may still be reached over IMAP.
+  if (oauthProvider) return store.sample ? { kind: 'oauth', oauth_provider: oauthProvider } : { kind: 'none' }
   const preset = findPreset(imapAwarenessProfileOf(email))
   if (preset) return { kind: 'preset', profile: preset.profile }
   const known = store.of(imapLogins).findByDomain(domain)
