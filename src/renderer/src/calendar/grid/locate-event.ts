@@ -2,7 +2,7 @@
 // lie in hours or on days that are hidden.
 
 import { useTimeoutFn } from '@vueuse/core'
-import { nextTick, onMounted, type Ref, shallowRef, watch } from 'vue'
+import { nextTick, onMounted, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveFocusEvent } from '../event/focus-event.ts'
@@ -120,6 +120,8 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, giveUp }
     locateAfterRender,
   )
   onMounted(locateAfterRender)
+  // The timer of the highlight ends with the grid.
+  onScopeDispose(() => calendar.setFocusedEvent(null))
 
   return { isSearching: () => wanted.value !== null }
 }

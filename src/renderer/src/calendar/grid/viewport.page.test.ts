@@ -133,13 +133,13 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
     endTime: '2024-05-16T00:00:00',
   })
   openCalendar([night, fair])
-  const isActive = ref(false)
+  const [isActive, isWeek] = [ref(false), ref(true)]
   const Pane = defineComponent({
     setup: () => () =>
       h(
         'div',
         { style: { display: isActive.value ? 'flex' : 'none', blockSize: '500px' } },
-        h(CalendarPane, { active: isActive.value }),
+        isWeek.value ? h(CalendarPane, { active: isActive.value }) : null,
       ),
   })
   showComponent(Pane)
@@ -162,7 +162,19 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
   }
   await expect.poll(isInView).toBe(true)
 
-  calendar.requestEventFocus({ eventId: '', startTimeIso: fair.startTime, title: 'fair' })
+  const focusFair = () =>
+    calendar.requestEventFocus({ eventId: '', startTimeIso: fair.startTime, title: 'fair' })
+  focusFair()
   await expect.poll(() => located()?.textContent).toContain('Fair')
   await expect.poll(located).toBe(null)
+
+  // Whoever leaves the week meanwhile does not find it highlighted for good.
+  focusFair()
+  await expect.poll(() => located()?.textContent).toContain('Fair')
+  isWeek.value = false
+  await nextTick()
+  isWeek.value = true
+  await nextTick()
+  expect(document.querySelectorAll('.week')).toHaveLength(1)
+  expect(located()).toBe(null)
 })
