@@ -1,0 +1,38 @@
+// What the guests of an event have said to it.
+
+import type { AttendeeProposal, AttendeeStanding } from '#shared/agent/calendar-action-file.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { normalizeAttendeeEmail } from './guests.ts'
+
+/** By address, as `normalizeAttendeeEmail` gives it. */
+export const attendeeResponses = ({
+  attendees = [],
+  organizerEmail,
+}: CalendarEvent): ReadonlyMap<string, AttendeeStanding> => {
+  const standings = attendees.map(({ email, responseStatus }) => {
+    const standing: AttendeeStanding = sameEmail(email, organizerEmail)
+      ? 'organizer'
+      : (responseStatus ?? 'invited')
+    return [normalizeAttendeeEmail(email), standing] as const
+  })
+  return new Map(standings.filter(([address]) => address))
+}
+
+/** Other times that guests ask for, and that nobody has settled yet. */
+export const openAttendeeProposals = (
+  event: CalendarEvent,
+  timezone: string,
+): readonly AttendeeProposal[] => {
+  const { attendees = [], status, accountEmail, startTime, endTime } = event
+  if (status === 'cancelled') return []
+  const readMs = (time: string) => calendarTimeMs(time, timezone)
+  return attendees.flatMap(({ email, name, proposedStart = '', proposedEnd = '' }) => {
+    const [startMs, endMs] = [readMs(proposedStart), readMs(proposedEnd)]
+    if (startMs === null || endMs === null || endMs <= startMs) return []
+    const isPresentTime = startMs === readMs(startTime) && endMs === readMs(endTime)
+    if (isPresentTime || !email.trim() || sameEmail(email, accountEmail)) return []
+    return [{ email, name: name?.trim() || email, proposedStart, proposedEnd }]
+  })
+}

@@ -1,0 +1,14 @@
+import type { ColleagueOverlay } from '../store/state.ts'
+
+/** Those whose calendars are shown: whoever looks at them plans a meeting with them. */
+export const checkedColleagueAttendees = (
+  overlays: readonly ColleagueOverlay[],
+  ownAddresses: readonly string[] = [],
+): readonly string[] => {
+  const own = new Set(ownAddresses.map(addressKey))
+  const shown = overlays.filter(({ visible, errorCode }) => visible && errorCode === null)
+  const addresses = shown.map(({ email }) => addressKey(email))
+  return [...new Set(addresses)].filter(address => address.includes('@') && !own.has(address))
+}
+
+const addressKey = (address: string): string => address.trim().toLowerCase()

@@ -1,0 +1,175 @@
+// With what the card for calendar actions opens: an event as it stands, a copy of one, or a free time.
+
+import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { GUEST_PERMISSION_KEYS } from '#shared/calendar/guest-permissions.ts'
+import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { CalendarEvent, ScopedEventAction } from '#shared/types/calendar-event.ts'
+import { resolveDeleteMode, resolveEditScopes } from '../event/event-permissions.ts'
+import { attendeeResponses, openAttendeeProposals } from './attendee-answers.ts'
+
+const NEW_EVENT_MINUTES = 30
+
+/** For one of the actions on the event. Its times are clock times in the zone, or whole days. */
+export const calendarEventToQorcal = (
+  event: CalendarEvent,
+  action: QorcalActionName,
+  zone = systemTimeZone(),
+): QorcalAction => {
+  const { source, capabilities, myResponseStatus } = event
+  const deletePlan = resolveDeleteMode(event)
+  const isOutOfOffice = event.eventType === 'out_of_office'
+  return omitUndefined<QorcalAction>({
+    ...copiedFields(event, zone),
+    action,
+    provider: source,
+    eventId: event.id,
+    etag: event.etag,
+    descriptionFormat: event.descriptionFormat,
+    descriptionHtml: event.descriptionHtml,
+    calendarId: event.calendarId ?? null,
+    account: (source !== 'caldav' && event.sourceEmailAccountId) || event.accountId || null,
+    accountEmail: event.accountEmail,
+    response: myResponseStatus && myResponseStatus !== 'needsAction' ? myResponseStatus : null,
+    onlineMeeting: hostsProviderMeeting(event),
+    recurring: event.recurring,
+    recurringEventId: event.recurringEventId ?? null,
+    recurrenceRule: event.recurrenceRule,
+    deleteMode: deletePlan.mode,
+    canNotifyAttendees: deletePlan.canNotifyAttendees,
+    supportedEditScopes: resolveEditScopes(source, capabilities?.supportedEditScopes),
+    supportedActionScopes: capabilities?.supportedScopes?.[scopedActionOf(action, deletePlan.mode)],
+    attendeeResponses: attendeeResponses(event),
+    attendeeProposals: openAttendeeProposals(event, zone),
+    reminder: event.reminder,
+    reminderSource: event.reminderSource,
+    providerEventColorId: event.providerEventColorId ?? null,
+    providerEventColor: event.providerEventColor ?? null,
+    confirmedAt: null,
+    guestPermissions: omitUndefined(Object.fromEntries(GUEST_PERMISSION_KEYS.map(key => [key, event[key]]))),
+    supportedGuestPermissions: capabilities?.supportedGuestPermissions,
+    eventType: isOutOfOffice ? 'out_of_office' : undefined,
+    outOfOffice: isOutOfOffice ? event.outOfOffice : undefined,
+  })
+}
+
+/** Not one whose link somebody has pasted into the text. */
+export const hostsProviderMeeting = ({ meetingInfo }: Pick<CalendarEvent, 'meetingInfo'>): boolean =>
+  meetingInfo?.meetingInfoSource === 'structured'
+
+const scopedActionOf = (
+  action: QorcalActionName,
+  deleteMode: NonNullable<QorcalAction['deleteMode']>,
+): ScopedEventAction => {
+  if (action === 'respond') return 'rsvp'
+  if (action !== 'delete') return 'edit'
+  if (deleteMode === 'cancel-for-all') return 'cancel'
+  return deleteMode === 'remove-from-mine' ? 'remove_from_my_calendar' : 'delete_personal'
+}
+
+/** `start` and `end` are clock times such as "2024-05-06T09:30". */
+export const createSeed = (
+  start: string,
+  end: string,
+  zone: string,
+  accountId: string | null,
+  attendees: readonly string[] = [],
+): QorcalAction => ({
+  ...NEW_EVENT,
+  summary: '',
+  startTime: `${start}:00`,
+  endTime: `${end}:00`,
+  location: null,
+  description: null,
+  attendees,
+  account: accountId,
+  timeZone: zone,
+  allDay: false,
+  typeMenu: true,
+})
+
+/** A slot that would cross midnight begins there. */
+export const seedForSlot = (
+  start: string,
+  durationMinutes: number,
+  zone = systemTimeZone(),
+  accountId: string | null = null,
+  attendees: readonly string[] = [],
+): QorcalAction => {
+  const end = addMinutes(start, durationMinutes)
+  const endDay = end.slice(0, 10)
+  if (start.startsWith(endDay)) return createSeed(start, end, zone, accountId, attendees)
+  const midnight = `${endDay}T00:00`
+  return createSeed(midnight, addMinutes(midnight, durationMinutes), zone, accountId, attendees)
+}
+
+/** At the next full hour. */
+export const emptyQorcalEventForCreate = (
+  zone: string,
+  accountId: string | null,
+  attendees: readonly string[] = [],
+  now = new Date(),
+): QorcalAction => {
+  const fullHour = `${zonedWallClockISO(now, zone).slice(0, 13)}:00`
+  return seedForSlot(addMinutes(fullHour, 60), NEW_EVENT_MINUTES, zone, accountId, attendees)
+}
+
+export const seedForDuplicate = (
+  event: CalendarEvent,
+  zone = systemTimeZone(),
+  accountId: string | null = null,
+): QorcalAction => ({
+  ...copiedFields(event, zone),
+  ...NEW_EVENT,
+  account: accountId || event.sourceEmailAccountId || null,
+})
+
+/** `inPlace`: they join the event itself. */
+export const seedForAddGuests = (
+  event: CalendarEvent,
+  zone: string,
+  { inPlace }: Readonly<{ inPlace: boolean }>,
+): QorcalAction => ({
+  ...calendarEventToQorcal(event, 'forward', zone),
+  account: event.accountId || event.sourceEmailAccountId || null,
+  attendeeForward: true,
+  forwardInPlace: inPlace,
+})
+
+const NEW_EVENT = {
+  action: 'create',
+  provider: null,
+  eventId: null,
+  calendarId: null,
+  response: null,
+  onlineMeeting: null,
+  recurring: false,
+  confirmedAt: null,
+} as const satisfies Partial<QorcalAction>
+
+const copiedFields = (event: CalendarEvent, zone: string) => {
+  const { attendees = [], allDay } = event
+  const optional = attendees.filter(person => person.optional).map(({ email }) => email)
+  return {
+    summary: event.title,
+    startTime: clockTimeOf(event.startTime, allDay, zone),
+    endTime: clockTimeOf(event.endTime, allDay, zone),
+    timeZone: zone,
+    allDay,
+    location: event.location ?? null,
+    description: event.description ?? null,
+    attendees: attendees.map(({ email }) => email),
+    ...(optional.length > 0 && { optionalAttendees: optional }),
+  }
+}
+
+/** Whole days are the same in every zone. */
+const clockTimeOf = (time: string, allDay: boolean, zone: string): string | null => {
+  if (allDay) return time || null
+  const timeMs = calendarTimeMs(time, zone)
+  return timeMs === null ? null : zonedWallClockISO(new Date(timeMs), zone)
+}
+
+const addMinutes = (clockTime: string, minutes: number): string =>
+  Temporal.PlainDateTime.from(clockTime).add({ minutes }).toString({ smallestUnit: 'minute' })
