@@ -12,6 +12,7 @@ import type {
   RecurringScope,
   ReminderMinutes,
 } from '#shared/types/calendar-event.ts'
+import type { ReminderChoice } from '../reminder-choice.ts'
 
 /** Absent asserts nothing, null says that the event does not repeat. */
 type RecurrenceChoice = RecurrenceRule | null | undefined
@@ -66,8 +67,7 @@ export type CardBaseline = Pick<
 }
 
 type ReminderState = {
-  /** In minutes before the start; null for none. */
-  choice: 'default' | ReminderMinutes | null
+  choice: ReminderChoice
   isTouched: boolean
   isLoading: boolean
   hasFailed: boolean
@@ -105,8 +105,8 @@ export type CardState = {
   reminder: ReminderState
   guestPermissions: GuestPermissions
   areGuestPermissionsTouched: boolean
+  /** The user, or a proposal that they have taken over, has set the switch. */
   isMeetingTouched: boolean
-  isColorTouched: boolean
 
   /** The mailboxes that may hold calendars. */
   accounts: readonly Account[]
@@ -117,8 +117,8 @@ export type CardState = {
   calendarRoster: 'loading' | 'ready' | 'failed'
   isViriroroCallEnabled: boolean
 
-  /** Of the event's own details, for an action that came without one. */
-  detailEtag: string | null
+  /** Of the event's newest version that the card knows. It goes back with the next change. */
+  etag: string | null
   isDescriptionLoading: boolean
   agentScopeDetail: CalendarEvent | null
   isAgentScopeDetailLoading: boolean
@@ -201,14 +201,13 @@ export const createCardState = (
   guestPermissions: GUEST_PERMISSION_DEFAULTS,
   areGuestPermissionsTouched: false,
   isMeetingTouched: false,
-  isColorTouched: false,
   accounts: [],
   account: null,
   isAccountLookupDone: false,
   targetCalendarId: '',
   calendarRoster: 'loading',
   isViriroroCallEnabled: false,
-  detailEtag: null,
+  etag: action?.etag ?? null,
   isDescriptionLoading: false,
   agentScopeDetail: null,
   isAgentScopeDetailLoading: false,

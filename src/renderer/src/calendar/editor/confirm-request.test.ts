@@ -1,0 +1,191 @@
+import { expect, test } from 'vitest'
+import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { type CardState, createCardState } from './card-state.ts'
+import { buildConfirmPayload, type ConfirmRules } from './confirm-request.ts'
+import { calendarEditIntent, hasCalendarChanges } from './edit-intent.ts'
+import { calendarEventToQorcal } from './seeds.ts'
+
+const ZONE = 'Asia/Tokyo'
+const TIMES = { startLocal: '2024-05-06T19:00', endLocal: '2024-05-06T20:00', timeZone: ZONE }
+
+/** The card as it opens, with the rules that follow from it. */
+const openCard = (action: QorcalAction, isForm: boolean) => {
+  const state = createCardState(action, { isForm })
+  const { summary, location, description, attendees } = action
+  const seeded = { ...TIMES, description: description ?? '', location: location ?? '' }
+  Object.assign(state.edited, { ...seeded, summary, attendees: attendees.join(', ') })
+  Object.assign(state.baseline, seeded)
+  state.optionalAttendees = new Set(action.optionalAttendees)
+  const build = (rules: Partial<ConfirmRules> = {}) =>
+    buildConfirmPayload(state, {
+      verb: action.action,
+      action,
+      platform: action.provider ?? 'google',
+      location: state.edited.location,
+      targetCalendarId: '',
+      offeredPermissions: ['guestsCanModify'],
+      isViriroroCallOffered: false,
+      ...rules,
+    })
+  return { state, build }
+}
+
+/** What saving sends of a changed event, without the fields that only name it. */
+const intentOf = (
+  change: (state: CardState) => void,
+  event: Partial<CalendarEvent> = {},
+  rules: Partial<ConfirmRules> = {},
+) => {
+  const guests = ['ann@example.com', 'ben@example.com'].map(email => ({ email, optional: false }))
+  const { state, build } = openCard(
+    calendarEventToQorcal(exampleEvent({ location: 'Garden', attendees: guests, ...event }), 'modify', ZONE),
+    true,
+  )
+  const baseline = build()
+  change(state)
+  const intent = calendarEditIntent(build(rules), baseline, state.explicitRoles)
+  const { action, platform, eventId, etag, account, calendarId, scope, ...changes } = intent
+  expect({ action, platform, eventId, calendarId }).toEqual({
+    action: 'modify',
+    platform: event.source ?? 'google',
+    eventId: 'event',
+    calendarId: 'team',
+  })
+  expect(hasCalendarChanges(intent)).toBe(Object.keys(changes).length > 0)
+  return changes
+}
+
+const editing = (fields: Partial<CardState['edited']>) => (state: CardState) => {
+  Object.assign(state.edited, fields)
+}
+
+const AT_SEVEN = { startTime: '2024-05-06T19:00:00', timezone: ZONE }
+
+test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<QorcalConfirmPayload>]>([
+  ['nothing', {}, {}],
+  ['the title', { summary: 'Lunch' }, { title: 'Lunch' }],
+  ['the end', { endLocal: '2024-05-06T21:00' }, { ...AT_SEVEN, endTime: '2024-05-06T21:00:00' }],
+  [
+    'whole days',
+    { allDay: true },
+    { isAllDay: true, startTime: '2024-05-06', endTime: '2024-05-06', timezone: ZONE },
+  ],
+  ['no place', { location: '' }, { location: '' }],
+  [
+    'a description',
+    { description: '<p>Hi</p>' },
+    { description: '<p>Hi</p>', descriptionContentType: 'html' },
+  ],
+  ['no repetition', { recurrence: null }, { recurrence: null }],
+  ['a colour', { eventColorId: '3' }, { colorId: '3' }],
+  ['a meeting', { addOnlineMeeting: true }, { addOnlineMeeting: true }],
+])('saving an event sends only what was changed: %s', (_, change, sent) => {
+  expect(intentOf(editing(change))).toEqual(sent)
+})
+
+test('cleared values of an event are sent as empty', () => {
+  const clear = (state: CardState) => {
+    Object.assign(state.baseline, { description: 'Old', eventColorId: '3', addOnlineMeeting: true })
+  }
+  expect(intentOf(clear)).toEqual({
+    description: '',
+    descriptionContentType: 'html',
+    colorId: '',
+    addOnlineMeeting: false,
+  })
+})
+
+test('a whole series keeps its own title and place when one date is saved for all', () => {
+  const changed = editing({ description: 'New' })
+  expect(intentOf(changed, { recurring: true }, { scope: 'all' })).toEqual({
+    description: 'New',
+    descriptionContentType: 'html',
+  })
+})
+
+test('guests come and go one by one, and only a CalDAV server gets the whole list', () => {
+  const changeGuests = (state: CardState) => {
+    state.edited.attendees = 'ann@example.com, Cy <CY@example.com>, dee@example.com'
+    state.optionalAttendees = new Set(['ann@example.com'])
+    state.explicitRoles = new Set(['ann@example.com', 'dee@example.com'])
+  }
+  const ann = { email: 'ann@example.com', optional: true }
+  const dee = { email: 'dee@example.com', optional: false }
+  expect(intentOf(changeGuests)).toEqual({
+    attendeeChanges: { add: [ann, 'cy@example.com', dee], remove: ['ben@example.com'] },
+  })
+  expect(intentOf(changeGuests, { source: 'caldav' })).toEqual({ attendees: [ann, 'cy@example.com', dee] })
+})
+
+const proposal = (values: Readonly<Record<string, string>>, isForm = false) => {
+  const text = Object.entries({ 'event-id': 'e1', ...values })
+    .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+    .join('\n')
+  const action = parseQorcalFile(text)
+  if (!action) throw new Error('no action')
+  return openCard(action, isForm)
+}
+
+test('a proposal sends what it states and can only add guests to those that it does not know', () => {
+  const { state, build } = proposal({ action: 'modify', summary: 'Lunch' })
+  state.edited.attendees = 'ann@example.com, ben@example.com'
+  const request = build()
+  expect(request).toMatchObject({
+    title: 'Lunch',
+    description: null,
+    location: null,
+    startTime: null,
+    endTime: null,
+    timezone: null,
+    attendeeChanges: { add: ['ann@example.com', 'ben@example.com'], remove: [] },
+  })
+  expect(Object.keys(request)).not.toContain('attendees')
+  expect(proposal({ action: 'modify', attendees: '' }).build()).toMatchObject({ attendees: [] })
+  expect(proposal({ action: 'modify', 'start-time': '2024-05-06T19:00' }).build()).toMatchObject(AT_SEVEN)
+})
+
+test('a new event keeps its id for every attempt and says all that was chosen', () => {
+  const { state, build } = proposal({ action: 'create', summary: 'Lunch' }, true)
+  state.reminder.choice = 30
+  state.guestPermissions = { ...state.guestPermissions, guestsCanModify: true }
+  const request = build({ targetCalendarId: 'team' })
+  expect(request).toMatchObject({
+    calendarId: 'team',
+    recurrence: null,
+    colorId: null,
+    draftId: expect.stringMatching(/^qorcal-/),
+    reminder: { mode: 'custom', minutesBefore: 30 },
+    guestPermissions: { guestsCanModify: true },
+  })
+  expect(build().draftId).toBe(request.draftId)
+})
+
+test('an out-of-office block of whole days ends when the day after begins, and declines nothing unasked', () => {
+  const { state, build } = proposal({ action: 'create' }, true)
+  Object.assign(state.edited, {
+    allDay: true,
+    startLocal: '2024-06-03T00:00',
+    endLocal: '2024-06-04T00:00',
+    oooDeclineMessage: ' Away ',
+  })
+  const request = build({ outOfOffice: { canDecline: true } })
+  expect(request).toMatchObject({
+    eventType: 'out_of_office',
+    startTime: '2024-06-03T00:00:00',
+    endTime: '2024-06-05T00:00:00',
+    isAllDay: false,
+    oooAllDay: true,
+    oooAutoDecline: 'none',
+    oooDeclineMessage: null,
+    attendees: [],
+  })
+  state.edited.oooDeclineOn = true
+  expect(build({ outOfOffice: { canDecline: true } })).toMatchObject({
+    oooAutoDecline: 'new',
+    oooDeclineMessage: 'Away',
+  })
+  expect(build({ outOfOffice: { canDecline: false } }).oooAutoDecline).toBe('none')
+})

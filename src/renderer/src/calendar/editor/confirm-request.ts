@@ -1,0 +1,206 @@
+// The request that carries out what stands in the card. An event that exists keeps what the request does not name.
+
+import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { type GuestPermissionKey, guestPermissionsPatch } from '#shared/calendar/guest-permissions.ts'
+import { sameRule } from '#shared/calendar/recurrence.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { splitAddressList } from '#shared/mail/recipients.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { AttendeeInput, EventReminder, RecurringScope } from '#shared/types/calendar-event.ts'
+import { addDays } from '../days.ts'
+import type { ReminderChoice } from '../reminder-choice.ts'
+import type { CardState } from './card-state.ts'
+import { normalizeAttendeeEmail } from './guests.ts'
+
+/** What the card's rules make of its state. Absent for what the card does not ask or offer. */
+export type ConfirmRules = Readonly<{
+  verb: QorcalActionName
+  /** With the details of the event that were read since. */
+  action: QorcalAction
+  platform: string
+  outOfOffice?: Readonly<{ canDecline: boolean }> | undefined
+  scope?: RecurringScope | undefined
+  /** Address and link in one. */
+  location: string
+  /** For a new event. Empty for the main calendar of the account. */
+  targetCalendarId: string
+  /** Of an action that only adds guests: those that the event does not have yet. */
+  newGuests?: readonly string[] | undefined
+  offeredPermissions: readonly GuestPermissionKey[]
+  isViriroroCallOffered: boolean
+  notifyAttendees?: boolean | undefined
+  cancelNote?: string | undefined
+}>
+
+export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): QorcalConfirmPayload => {
+  const { edited, account } = state
+  const { verb, action, platform, outOfOffice } = rules
+  const isCreate = verb === 'create'
+  return omitUndefined<QorcalConfirmPayload>({
+    action: verb,
+    platform,
+    eventId: action.eventId,
+    etag: state.etag,
+    account: platform === 'caldav' ? null : (account?.email ?? null),
+    calendarId: isCreate ? rules.targetCalendarId || null : action.calendarId,
+    title: isSeriesForm(state) && edited.summary === action.summary ? undefined : edited.summary,
+    ...descriptionFields(state, rules),
+    location: locationField(state, rules),
+    ...timeFields(state, rules),
+    isAllDay: allDayField(state, rules),
+    ...attendeeFields(state, rules),
+    ...(isCreate
+      ? {
+          recurrence: edited.recurrence ?? null,
+          addOnlineMeeting: edited.addOnlineMeeting,
+          colorId: edited.eventColorId,
+          draftId: state.draftId,
+          reminder: choiceToReminder(state.reminder.choice),
+        }
+      : changedFields(state)),
+    onlineMeetingProvider:
+      rules.isViriroroCallOffered && edited.addOnlineMeeting && edited.onlineMeetingProvider === 'viriroro'
+        ? 'viriroro'
+        : undefined,
+    guestPermissions:
+      isCreate || verb === 'modify'
+        ? (guestPermissionsPatch(
+            state.guestPermissions,
+            state.baseline.guestPermissions,
+            rules.offeredPermissions,
+          ) ?? undefined)
+        : undefined,
+    ...(outOfOffice && outOfOfficeFields(state, { ...outOfOffice, isCreate })),
+    response: state.response ?? undefined,
+    scope: rules.scope,
+    forwardInPlace: verb === 'forward' && action.forwardInPlace ? true : undefined,
+    deleteMode: verb === 'delete' ? (action.deleteMode ?? 'personal') : undefined,
+    notifyAttendees: rules.notifyAttendees,
+    comment: rules.cancelNote?.trim() || undefined,
+  })
+}
+
+/** An event of the calendar that is being edited, and not a proposal of the assistant. */
+export const isEditForm = ({ action, isForm }: CardState): boolean => isForm && action?.action === 'modify'
+
+/** One date must not give its own title and place to the whole series. */
+const isSeriesForm = (state: CardState): boolean => isEditForm(state) && state.action?.recurring === true
+
+export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
+  (['startLocal', 'endLocal', 'allDay', 'timeZone'] as const).some(field => edited[field] !== baseline[field])
+
+/** A start without its end and its zone would be read as another time. */
+export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
+  if (verb === 'create') return true
+  if (isEditForm(state)) return areTimesChanged(state)
+  return verb === 'modify' && (action.startTime !== null || action.endTime !== null)
+}
+
+export const isRecurrenceChanged = ({ edited, baseline }: CardState): boolean =>
+  edited.recurrence !== undefined &&
+  (baseline.recurrence === undefined || !sameRule(edited.recurrence, baseline.recurrence))
+
+const descriptionFields = (
+  state: CardState,
+  rules: ConfirmRules,
+): Pick<QorcalConfirmPayload, 'description' | 'descriptionContentType'> => {
+  if (!doesDescriptionTravel(state, rules)) return { description: null }
+  const { description } = state.edited
+  const { action, descriptionFormat } = rules.action
+  const contentType = descriptionFormat === 'text' ? 'text' : 'html'
+  return {
+    description: description || (action === 'modify' ? '' : null),
+    descriptionContentType: state.isForm || description ? contentType : undefined,
+  }
+}
+
+export const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
+  const { edited, baseline } = state
+  if (verb === 'create') return edited.description !== ''
+  if (isEditForm(state)) return edited.description !== baseline.description
+  return verb === 'modify' && Boolean(action.description?.trim())
+}
+
+const locationField = (state: CardState, { action, location }: ConfirmRules): string | null => {
+  if (isSeriesForm(state) && location === (action.location ?? '')) return null
+  return location || (action.action === 'modify' && action.location !== null ? '' : null)
+}
+
+const timeFields = (state: CardState, rules: ConfirmRules) => {
+  if (!doTimesTravel(state, rules)) return { startTime: null, endTime: null, timezone: null }
+  const { startLocal, endLocal, allDay, timeZone } = state.edited
+  const timezone = timeZone || systemTimeZone()
+  if (!allDay) return { startTime: `${startLocal}:00`, endTime: `${endLocal}:00`, timezone }
+  const [firstDay, lastDay] = [startLocal.slice(0, 10), endLocal.slice(0, 10)]
+  if (!rules.outOfOffice) return { startTime: firstDay, endTime: lastDay, timezone }
+  // Such a block ends with an instant, also when it lasts whole days.
+  const isBackwards = lastDay < firstDay
+  const dayAfter = addDays(isBackwards ? firstDay : lastDay, 1)
+  return { startTime: `${firstDay}T00:00:00`, endTime: `${dayAfter}T00:00:00`, timezone }
+}
+
+const allDayField = (state: CardState, { verb, action, outOfOffice }: ConfirmRules): boolean | undefined => {
+  const { edited, baseline } = state
+  if (outOfOffice) return false
+  const isUserChoice = verb === 'create' || isEditForm(state) || edited.allDay !== baseline.allDay
+  return isUserChoice ? edited.allDay : (action.allDay ?? undefined)
+}
+
+const attendeeFields = (
+  state: CardState,
+  { verb, action, outOfOffice, newGuests }: ConfirmRules,
+): Pick<QorcalConfirmPayload, 'attendees' | 'attendeeChanges'> => {
+  if (outOfOffice) return verb === 'create' ? { attendees: [] } : {}
+  if (newGuests) return { attendees: newGuests }
+  const attendees = listAttendees(state)
+  // A proposal that names nobody does not know who is invited, so it can only add people.
+  const isPartialRoster =
+    !state.isForm && verb === 'modify' && !action.attendeesSpecified && action.attendees.length === 0
+  if (!isPartialRoster) return { attendees }
+  return attendees.length > 0 ? { attendeeChanges: { add: attendees, remove: [] } } : {}
+}
+
+/** With a word about whether they must come, for those who need not and those of whom the user has said it. */
+export const listAttendees = ({
+  edited,
+  optionalAttendees,
+  explicitRoles,
+}: Pick<CardState, 'edited' | 'optionalAttendees' | 'explicitRoles'>): readonly AttendeeInput[] =>
+  splitAddressList(edited.attendees).map(entry => {
+    const address = normalizeAttendeeEmail(entry)
+    const optional = optionalAttendees.has(address)
+    const email = address || entry
+    return optional || explicitRoles.has(address) ? { email, optional } : email
+  })
+
+/** Null and empty take away what the event has. */
+const changedFields = (state: CardState): Partial<QorcalConfirmPayload> => {
+  const { edited, baseline } = state
+  return {
+    recurrence: isRecurrenceChanged(state) ? edited.recurrence : undefined,
+    addOnlineMeeting:
+      edited.addOnlineMeeting === baseline.addOnlineMeeting ? undefined : edited.addOnlineMeeting,
+    colorId: edited.eventColorId === baseline.eventColorId ? undefined : (edited.eventColorId ?? ''),
+  }
+}
+
+const outOfOfficeFields = (
+  { edited, action }: CardState,
+  { canDecline, isCreate }: Readonly<{ canDecline: boolean; isCreate: boolean }>,
+): Partial<QorcalConfirmPayload> => ({
+  eventType: isCreate ? 'out_of_office' : undefined,
+  oooAutoDecline: edited.oooDeclineOn && canDecline ? edited.oooMode : 'none',
+  oooDeclineMessage: edited.oooDeclineOn
+    ? edited.oooDeclineMessage.trim() || null
+    : (action?.outOfOffice?.declineMessage ?? null),
+  oooAllDay: edited.allDay,
+})
+
+/** The calendars take only some lead times. */
+export const choiceToReminder = (choice: ReminderChoice): EventReminder => {
+  if (choice === null) return { mode: 'none' }
+  const minutesBefore = REMINDER_MINUTE_OPTIONS.find(minutes => minutes === choice)
+  return minutesBefore === undefined ? { mode: 'default' } : { mode: 'custom', minutesBefore }
+}

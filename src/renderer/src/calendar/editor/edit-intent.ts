@@ -1,0 +1,89 @@
+// What an edited event sends: only what the user has changed, so that nothing else is written over.
+
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { AttendeeInput } from '#shared/types/calendar-event.ts'
+import { normalizeAttendeeEmail } from './guests.ts'
+
+const CONTENT_FIELDS = [
+  'title',
+  'description',
+  'location',
+  'startTime',
+  'endTime',
+  'timezone',
+  'isAllDay',
+  'recurrence',
+  'addOnlineMeeting',
+  'onlineMeetingProvider',
+  'colorId',
+  'guestPermissions',
+  'oooAutoDecline',
+  'oooDeclineMessage',
+  'oooAllDay',
+] as const satisfies readonly (keyof QorcalConfirmPayload)[]
+
+type Draft = { -readonly [Field in keyof QorcalConfirmPayload]: QorcalConfirmPayload[Field] }
+
+/**
+ * `baseline` is the request of the untouched form. `explicitRoles` holds the addresses of which the user has said
+ * whether they must come.
+ */
+export const calendarEditIntent = (
+  request: QorcalConfirmPayload,
+  baseline: QorcalConfirmPayload,
+  explicitRoles: ReadonlySet<string>,
+): QorcalConfirmPayload => {
+  const { attendees, ...intent }: Draft = { ...request }
+  const isChanged = (field: keyof QorcalConfirmPayload): boolean =>
+    JSON.stringify(request[field]) !== JSON.stringify(baseline[field])
+  for (const field of CONTENT_FIELDS) if (!isChanged(field)) delete intent[field]
+
+  // Absent leaves the location as it is, and empty clears it.
+  if (intent.location === null) intent.location = ''
+  if (intent.description === undefined) delete intent.descriptionContentType
+
+  const areTimesChanged = (['startTime', 'endTime', 'isAllDay', 'timezone'] as const).some(
+    field => intent[field] !== undefined,
+  )
+  if (areTimesChanged) {
+    intent.startTime = request.startTime
+    intent.endTime = request.endTime
+    intent.timezone = request.timezone
+  }
+  return omitUndefined({ ...intent, ...attendeeIntent(request, baseline, explicitRoles) })
+}
+
+export const hasCalendarChanges = (intent: QorcalConfirmPayload): boolean =>
+  [...CONTENT_FIELDS, 'attendees' as const, 'attendeeChanges' as const].some(
+    field => intent[field] !== undefined,
+  )
+
+/** Only a CalDAV server takes the whole list: with others, guests who joined in the meantime would be lost. */
+const attendeeIntent = (
+  { platform, attendees }: QorcalConfirmPayload,
+  baseline: QorcalConfirmPayload,
+  explicitRoles: ReadonlySet<string>,
+): Pick<QorcalConfirmPayload, 'attendees' | 'attendeeChanges'> => {
+  if (!attendees) return {}
+  const [before, after] = [rolesOf(baseline.attendees), rolesOf(attendees)]
+  const add = [...after].flatMap(([address, { email, isOptional }]): readonly AttendeeInput[] => {
+    const known = before.get(address)
+    if (known?.isOptional === isOptional) return []
+    const namesRole = known !== undefined || isOptional || explicitRoles.has(address)
+    return [namesRole ? { email, optional: isOptional } : email]
+  })
+  const remove = [...before].filter(([address]) => !after.has(address)).map(([, { email }]) => email)
+  if (add.length + remove.length === 0) return {}
+  return platform === 'caldav' ? { attendees } : { attendeeChanges: { add, remove } }
+}
+
+const rolesOf = (
+  attendees: readonly AttendeeInput[] = [],
+): ReadonlyMap<string, Readonly<{ email: string; isOptional: boolean }>> =>
+  new Map(
+    attendees.map(entry => {
+      const { email, optional = false } = typeof entry === 'string' ? { email: entry } : entry
+      return [normalizeAttendeeEmail(email) || email.toLowerCase(), { email, isOptional: optional }]
+    }),
+  )
