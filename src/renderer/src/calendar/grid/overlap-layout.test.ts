@@ -34,6 +34,11 @@ test.each<[what: string, events: readonly string[], expected: readonly string[]]
     ['A 9-9', 'B 9-10', 'C 9-9'],
     ['A 0+1/3', 'C 1+1/3', 'B 2+1/3'],
   ],
+  [
+    'nor is a short one by the next',
+    ['A 9-9.1', 'B 9.1-9.2', 'C 9.25-10'],
+    ['A 0+1/2', 'B 1+1/2', 'C 0+1/2'],
+  ],
   ['when clocks go back, one can end before it starts', ['A 1.75-1.25', 'B 1.5-3'], ['B 0+1/2', 'A 1+1/2']],
 ])('%s', (_what, events, expected) => {
   expect(layout(events)).toEqual(expected)

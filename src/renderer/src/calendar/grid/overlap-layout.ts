@@ -28,13 +28,12 @@ type EventHours = Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>
 type Placed<Hours> = Readonly<{ hours: Hours; end: number; col: number }>
 
 /**
- * An event without a length is drawn too. If it took no room, another one that begins with it would hide it. In the
- * night when clocks go back, an event can even end at an earlier hour than it starts.
+ * Every event is drawn high enough to read its title. If a short one took less room than that, the next one would hide
+ * it. In the night when clocks go back, an event can even end at an earlier hour than it starts.
  */
-const POINT_HOURS = 0.25
+const LEAST_HOURS = 0.25
 
-const drawnEnd = ({ startHour, endHour }: EventHours): number =>
-  endHour > startHour ? endHour : startHour + POINT_HOURS
+const drawnEnd = ({ startHour, endHour }: EventHours): number => Math.max(endHour, startHour + LEAST_HOURS)
 
 export const layoutDayEvents = <Hours extends EventHours>(
   events: readonly Hours[],
