@@ -1,0 +1,59 @@
+// The rich description of an event, which only the read of that single event brings.
+
+import { defineStore } from 'pinia'
+import { callMain } from '#renderer/core/bridge.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { calendarEventKey, sameCalendarEvent } from '#shared/calendar/event-identity.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { useEventMemories } from '../event-memories.ts'
+
+/** An event from elsewhere knows no calendar, only whose it is. */
+export const descriptionDetailMatchesEvent = (
+  candidate: CalendarEvent,
+  expected: CalendarEvent,
+  primaryCalendarId: string | undefined,
+): boolean => {
+  const { accountId, calendarId, accountEmail } = expected
+  if (accountId || calendarId || !accountEmail)
+    return sameCalendarEvent(candidate, expected, primaryCalendarId)
+  return (
+    candidate.id === expected.id &&
+    candidate.source === expected.source &&
+    Boolean(candidate.accountId?.trim() && candidate.calendarId?.trim()) &&
+    sameEmail(candidate.accountEmail, accountEmail)
+  )
+}
+
+export const useDescriptionDetails = defineStore('descriptionDetails', () => {
+  const user = useUserScope()
+  const memories = useEventMemories()
+  const reads = new Set<string>()
+  user.onSignOut(() => reads.clear())
+
+  const read = async (event: CalendarEvent, primaryCalendarId: string | undefined): Promise<void> => {
+    const isSameUser = user.fence()
+    const { id: eventId, source: platform, calendarId, accountEmail } = event
+    const answer = await callMain(main =>
+      main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail }),
+    )
+    if (!isSameUser() || !answer.success || !answer.data) return
+    if (!descriptionDetailMatchesEvent(answer.data, event, primaryCalendarId)) return
+    const { descriptionHtml: html, descriptionContentType: contentType } = answer.data
+    const key = calendarEventKey(event)
+    if (html) memories.descriptions.set(key, { html, contentType })
+    else memories.descriptions.delete(key)
+  }
+
+  return {
+    /** The description then stands in `useEventMemories`. Each version of an event is asked for once at a time. */
+    async fetchDescription(event: CalendarEvent, primaryCalendarId: string | undefined): Promise<void> {
+      const version = JSON.stringify([calendarEventKey(event), event.etag])
+      if (reads.has(version)) return
+      reads.add(version)
+      const isSameUser = user.fence()
+      await read(event, primaryCalendarId)
+      if (isSameUser()) reads.delete(version)
+    },
+  }
+})

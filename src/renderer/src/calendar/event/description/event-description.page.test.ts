@@ -1,0 +1,134 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { contrastRatio, parseColor } from '#renderer/core/html/email-colors.ts'
+import { setTheme } from '#renderer/core/preferences/theme.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import EventDescription from './event-description.vue'
+import MeetingRow from './meeting-row.vue'
+
+const MEETING = 'https://meet.google.com/abc-defg-hij'
+const OTHER_MEETING = 'https://zoom.us/j/123456789'
+
+const openEvent = (first: Partial<CalendarEvent>) => {
+  const event = ref(exampleEvent(first))
+  const reads: Readonly<{ id: string; answer: (html: string, fields?: Partial<CalendarEvent>) => void }>[] =
+    []
+  const opened: string[] = []
+  const joined: string[] = []
+  const { push } = openPageBridge({
+    calendar: {
+      async getEvent({ eventId }) {
+        const read = Promise.withResolvers<CalendarEvent>()
+        const answer = (descriptionHtml: string, fields: Partial<CalendarEvent> = {}) =>
+          read.resolve(exampleEvent({ id: eventId, descriptionHtml, ...fields }))
+        reads.push({ id: eventId, answer })
+        return { success: true, data: await read.promise }
+      },
+    },
+    config: { setTheme: () => true },
+    shell: {
+      openExternal(address) {
+        opened.push(address)
+        return { success: true, data: true }
+      },
+    },
+    tracking: { event: () => ({ success: true, data: true }) },
+  })
+  const onJoinMeeting = (url: string) => joined.push(url)
+  showComponent({
+    render: () => [
+      h(MeetingRow, { event: event.value, onJoinMeeting }),
+      h(EventDescription, { event: event.value, onJoinMeeting }),
+    ],
+  })
+  const text = () => document.querySelector('[data-testid="event-description"]')?.textContent.trim() ?? ''
+  const show = (fields: Partial<CalendarEvent>) => {
+    event.value = exampleEvent(fields)
+  }
+  return { show, reads, opened, joined, push, text }
+}
+
+test('a late description never shows under the next event, and is there when its own comes back', async () => {
+  const { show, reads, text, push } = openEvent({ id: 'planning', description: 'Plain plan' })
+  await expect.poll(text).toBe('Plain plan')
+  show({ id: 'harvest', description: 'Plain harvest' })
+  await expect.poll(() => reads.map(({ id }) => id)).toEqual(['planning', 'harvest'])
+  reads[1]?.answer('<b>Of another calendar</b>', { calendarId: 'other' })
+  reads[0]?.answer('<b>Rich plan</b>')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(text()).toBe('Plain harvest')
+
+  show({ id: 'planning', description: 'Plain plan' })
+  await expect.poll(text).toBe('Rich plan')
+  expect(reads).toHaveLength(3)
+
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  await expect.poll(text).toBe('Plain plan')
+  reads[2]?.answer('<b>Of the last user</b>')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(text()).toBe('Plain plan')
+})
+
+test('pictures wait for the consent, which holds for this event alone', async () => {
+  const descriptionHtml = 'Map: <img src="https://pictures.invalid/map.png" alt="Map">'
+  const { show } = openEvent({ id: 'planning', descriptionHtml })
+  const showImages = page.getByRole('button', { name: 'Show images' })
+  await showImages.click()
+  await expect.element(page.getByRole('img', { name: 'Map' })).toBeInTheDocument()
+  show({ id: 'harvest', descriptionHtml })
+  await expect.element(showImages).toBeVisible()
+  expect(document.querySelector('img[alt="Map"]')).toBeNull()
+  show({ id: 'planning', descriptionHtml })
+  await expect.element(page.getByRole('img', { name: 'Map' })).toBeInTheDocument()
+})
+
+test('links open outside, meetings are joined, and the window stays where it is', async () => {
+  const place = window.location.href
+  const { show, opened, joined } = openEvent({
+    location: `Shed, or ${OTHER_MEETING}`,
+    description: `Join ${MEETING} and read https://a.example/plan`,
+    meetingInfo: { isOnlineMeeting: true, meetingUrl: MEETING, meetingType: 'google_meet' },
+  })
+  await page.getByRole('button', { name: 'Join' }).click()
+  await page.getByRole('button', { name: 'Zoom' }).click()
+  expect(joined).toEqual([MEETING, OTHER_MEETING])
+  await page.getByRole('link', { name: 'Meeting link' }).click()
+  await page.getByRole('link', { name: 'https://a.example/plan' }).click({ button: 'middle' })
+  await expect.poll(() => opened).toEqual([MEETING, 'https://a.example/plan'])
+
+  const links = ['https://a.example/rich', 'file:///etc/passwd', '#top', 'mailto:ben@example.com']
+  show({ descriptionHtml: links.map((link, index) => `<a href="${link}">Link ${index}</a> `).join('') })
+  for (const index of links.keys()) await page.getByText(`Link ${index}`).click()
+  expect(opened.slice(2)).toEqual(['https://a.example/rich'])
+  expect(window.location.href).toBe(place)
+})
+
+const DRAWN_FOR_PAPER = `
+  <div style="color: #222; background: #fff">Agenda</div>
+  <table><tr><td align="center"><a href="https://a.example">Open the plan</a></td></tr></table>
+  <ul><li>Beans<li>Peas</ul>
+  <div id="cover" style="position: fixed; inset: 0; z-index: 99999; background: red">Cover</div>`
+
+test.each(['light', 'dark'] as const)(
+  'a description is readable in the %s theme, and covers no window',
+  async theme => {
+    document.documentElement.dataset.theme = theme
+    openEvent({ location: 'Shed', descriptionHtml: DRAWN_FOR_PAPER })
+    await setTheme(theme)
+    onTestFinished(async () => {
+      delete document.documentElement.dataset.theme
+      await setTheme('system')
+    })
+    await expect.element(page.getByText('Agenda')).toBeVisible()
+    const corner = document.elementFromPoint(innerWidth - 5, innerHeight - 5)
+    expect(corner?.textContent).not.toBe('Cover')
+    const paper = getComputedStyle(document.documentElement).getPropertyValue('--color-bg-page-elevated')
+    const ink = getComputedStyle(page.getByText('Agenda').element()).color
+    const colors = [parseColor(ink), parseColor(paper)] as const
+    expect(colors[0] && colors[1] && contrastRatio(colors[0], colors[1])).toBeGreaterThan(4.5)
+  },
+)

@@ -1,0 +1,114 @@
+// The description of an event is HTML from strangers that stands in the window's own page, whose policy lets pictures
+// and fonts come from anywhere. So nothing in it may load before the user agrees, or style what lies around it.
+
+import DOMPurify, { type Config } from 'dompurify'
+import { getInlineStyle, parseInertBody, selectAll } from '#renderer/core/html/dom-access.ts'
+import {
+  _extractAndScopeForeignStyles,
+  FOREIGN_STYLE_SCOPE_CLASS,
+  REFERENCE_MESSAGE_CLASS,
+} from '#renderer/core/html/scoped-styles.ts'
+import { hardenCss, isLoadable } from './harden-css.ts'
+
+export type HardenedDescription = Readonly<{
+  /** Empty when nothing in it can be seen. */
+  html: string
+  /** Something was taken out because it would have loaded from outside. */
+  blockedRemote: boolean
+}>
+
+const RULES: Config = {
+  USE_PROFILES: { html: true },
+  // Else a sheet at the start is lost with the head.
+  FORCE_BODY: true,
+  RETURN_DOM: true,
+  ALLOW_DATA_ATTR: false,
+  FORBID_TAGS: [
+    ...['form', 'input', 'button', 'select', 'textarea', 'label', 'dialog'],
+    ...['link', 'audio', 'video', 'track', 'map', 'area'],
+  ],
+  FORBID_ATTR: ['background', 'poster', 'srcset', 'popover', 'popovertarget', 'popovertargetaction'],
+}
+
+const VISIBLE = 'img, hr'
+
+export const _hardenRichDescription = (html: string, allowsRemote = false): HardenedDescription => {
+  if (!html) return { html: '', blockedRemote: false }
+  const body = parseInertBody(_extractAndScopeForeignStyles(sanitize(html)))
+  for (const sheet of selectAll(body, 'style'))
+    if (!sheet.closest(`.${FOREIGN_STYLE_SCOPE_CLASS}`)) sheet.remove()
+  for (const source of selectAll(body, 'source')) source.remove()
+  markLinkButtons(body)
+  const blocked = [
+    hardenImages(body, allowsRemote),
+    hardenSheets(body, allowsRemote),
+    hardenAttributes(body, allowsRemote),
+  ]
+  markSpacers(body)
+  const isVisible = textOf(body) !== '' || selectAll(body, VISIBLE).length > 0
+  return { html: isVisible ? body.innerHTML : '', blockedRemote: blocked.includes(true) }
+}
+
+const sanitize = (html: string): string => {
+  const body: unknown = DOMPurify.sanitize(html, RULES)
+  if (!(body instanceof Element)) return ''
+  // Inside such a container a sheet would count as confined already.
+  for (const element of selectAll(body, '[class]'))
+    element.classList.remove(FOREIGN_STYLE_SCOPE_CLASS, REFERENCE_MESSAGE_CLASS)
+  return body.innerHTML
+}
+
+/** A cell that holds nothing but one link was a button in the mail program that wrote it. */
+const markLinkButtons = (body: Element): void => {
+  for (const cell of selectAll(body, 'td[align="center" i]')) {
+    const [link, ...others] = selectAll(cell, 'a')
+    const isAlone = link && others.length === 0 && textOf(link) !== '' && textOf(link) === textOf(cell)
+    if (isAlone && !cell.querySelector('img, svg, video')) link.setAttribute('data-cta', '')
+  }
+}
+
+const hardenImages = (body: Element, allowsRemote: boolean): boolean => {
+  let blocked = false
+  for (const image of selectAll(body, 'img')) {
+    if (isLoadable(image.getAttribute('src')?.trim() ?? '', allowsRemote)) continue
+    image.remove()
+    blocked = true
+  }
+  return blocked
+}
+
+const hardenSheets = (body: Element, allowsRemote: boolean): boolean => {
+  let blocked = false
+  for (const sheet of selectAll(body, 'style')) {
+    const { css, blockedRemote } = hardenCss(sheet.textContent, allowsRemote)
+    if (css === null) sheet.remove()
+    else sheet.textContent = css
+    blocked ||= blockedRemote
+  }
+  return blocked
+}
+
+const hardenAttributes = (body: Element, allowsRemote: boolean): boolean => {
+  let blocked = false
+  for (const element of selectAll(body, '[style]')) {
+    // As the browser has read it: without comments, and with its escapes resolved.
+    const { css, blockedRemote } = hardenCss(getInlineStyle(element).cssText, allowsRemote)
+    if (css) element.setAttribute('style', css)
+    else element.removeAttribute('style')
+    blocked ||= blockedRemote
+  }
+  return blocked
+}
+
+const markSpacers = (body: Element): void => {
+  for (const cell of selectAll(body, 'td'))
+    if (textOf(cell) === '' && !cell.querySelector('img, svg, video, hr, input, button'))
+      cell.setAttribute('data-spacer', '')
+}
+
+/** What can be read, without the text of sheets. */
+const textOf = (element: Element): string => {
+  const copy = element.cloneNode(true) as Element
+  for (const sheet of selectAll(copy, 'style')) sheet.remove()
+  return copy.textContent.replace(/\s+/g, ' ').trim()
+}

@@ -1,0 +1,27 @@
+// What the user does with the link of a meeting, and how often the server did not know it.
+
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import { sending } from '#renderer/core/telemetry/send-event.ts'
+import type { EventMeeting, MeetingType } from '#shared/calendar/meeting-links.ts'
+import { eventsOf } from '#shared/telemetry/build-event.ts'
+
+const calendarEvent = eventsOf('calendar')
+
+export type ResolvedFrom = EventMeeting['source']
+
+export const reportMeetingJoined = (
+  platform: MeetingType,
+  resolvedFrom: ResolvedFrom,
+  origin: 'event_card_row' | 'location' | 'description',
+): void => {
+  sendJoinClicked(platform, resolvedFrom, origin)
+  featureFunnel.start('join_meeting', { surface: 'calendar' })
+}
+
+const sendJoinClicked = sending((platform: MeetingType, resolvedFrom: ResolvedFrom, origin: string) =>
+  calendarEvent('calendar_event_join_clicked', { platform, resolved_from: resolvedFrom, origin }),
+)
+
+export const reportMeetingLinkCopied = sending((platform: MeetingType, resolvedFrom: ResolvedFrom) =>
+  calendarEvent('calendar_meeting_link_copied', { platform, resolved_from: resolvedFrom }),
+)
