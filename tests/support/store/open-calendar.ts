@@ -61,6 +61,7 @@ export const openWeek = async (...events: readonly Partial<CreateEventParams>[])
   calendar.rangeFirstDay = '2027-03-07'
   await nextTick()
   await calendar.init()
-  await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+  // They are read once more when the connection is known.
+  await waitFor('the calendars', () => calendar.providerCalendarsLastAppliedFetchId === 2)
   return opened
 }
