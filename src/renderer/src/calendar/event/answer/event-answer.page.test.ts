@@ -1,0 +1,225 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowReactive } from 'vue'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import ToastHost from '#renderer/components/toast-host.vue'
+import { dismissAllToasts } from '#renderer/core/toasts.ts'
+import type {
+  CalendarEvent,
+  CalendarProposal,
+  ProposeNewTimeParams,
+  RespondEventParams,
+  RsvpResult,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import EventAnswer from './event-answer.vue'
+
+const FAILURE = { success: false, error: { message: 'HTTP 500' } } as const
+const ANSWERED: RsvpResult = { eventId: 'event', htmlLink: '', providerUpdated: true }
+
+const invitation = (fields: Partial<CalendarEvent> = {}): CalendarEvent =>
+  exampleEvent({
+    accountEmail: 'ada@example.com',
+    organizerEmail: 'mira@example.com',
+    role: 'invitee',
+    etag: '"1"',
+    ...fields,
+  })
+
+const proposal = (eventId: string): CalendarProposal => ({
+  id: `of ${eventId}`,
+  eventId,
+  platform: 'google',
+  proposedStart: '2024-05-07T10:00:00Z',
+  proposedEnd: '2024-05-07T11:00:00Z',
+  originalStart: '2024-05-06T10:00:00Z',
+  originalEnd: '2024-05-06T11:00:00Z',
+  message: null,
+  proposerName: null,
+  createdAt: null,
+})
+
+const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
+  dismissAllToasts()
+  const server = {
+    answers: [] as RespondEventParams[],
+    proposals: [] as ProposeNewTimeParams[],
+    moves: [] as UpdateEventParams[],
+    answer: { success: true, data: ANSWERED } as IpcResult<RsvpResult>,
+    isDown: false,
+    wait: Promise.resolve(),
+    list: async (_eventId: string): Promise<readonly CalendarProposal[]> => [],
+  }
+  const { push } = openPageBridge({
+    calendar: {
+      respondEvent: async answer => {
+        server.answers.push(answer)
+        await server.wait
+        return server.answer
+      },
+      getEvent: () => ({ success: true, data: null }),
+      listProposals: async ({ eventId }) => ({ success: true, data: await server.list(eventId) }),
+      proposeNewTime: sent => {
+        server.proposals.push(sent)
+        return server.isDown ? FAILURE : { success: true, data: { eventId: sent.eventId, htmlLink: '' } }
+      },
+      updateEvent: change => {
+        server.moves.push(change)
+        return server.isDown ? FAILURE : { success: true, data: { eventId: change.eventId, htmlLink: '' } }
+      },
+    },
+  })
+  const host = shallowReactive({ event: invitation(fields) })
+  let calendar: ReturnType<typeof useCalendar> | undefined
+  showComponent({
+    setup() {
+      calendar = useCalendar()
+      calendar.referenceTz = 'America/New_York'
+      return () => [h(EventAnswer, host), h(ToastHost)]
+    },
+  })
+  if (!calendar) throw new Error('The calendar was not set up')
+  return { server, host, calendar, push }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const menuItem = (name: string) => page.getByRole('menuitem', { name, exact: true })
+const choose = async (name: string) => {
+  await button('More answers').click()
+  await menuItem(name).click()
+}
+const ANSWER = { eventId: 'event', platform: 'google', accountEmail: 'ada@example.com' }
+
+test('an answer is pressed once the server has it, and a series asks how far it goes', async () => {
+  const { server, host } = showInvitation()
+  await button('Accept').click()
+  await expect.element(page.getByText('Your answer was sent.')).toBeVisible()
+  await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(page.getByText('You have accepted')).toBeVisible()
+
+  host.event = invitation({ id: 'date', recurring: true, recurringEventId: 'series' })
+  server.answer = { success: true, data: { ...ANSWERED, appliedScope: 'all' } }
+  await button('Decline').click()
+  await menuItem('The whole series').click()
+  await expect.element(page.getByText('Your answer to the whole series was sent.')).toBeVisible()
+
+  host.event = invitation({ id: 'dav', source: 'caldav', recurring: true, capabilities: { canRsvp: true } })
+  await button('Maybe').click()
+  await expect.element(menuItem('Only this event')).not.toBeInTheDocument()
+  await menuItem('The whole series').click()
+  await expect.poll(() => server.answers.length).toBe(3)
+  expect(server.answers).toEqual([
+    { ...ANSWER, response: 'accepted' },
+    { ...ANSWER, eventId: 'date', response: 'declined', scope: 'all' },
+    { ...ANSWER, eventId: 'dav', platform: 'caldav', response: 'tentative', scope: 'all', etag: '"1"' },
+  ])
+})
+
+test('a note goes with the answer, and stays with its event when the answer fails', async () => {
+  const { server, host } = showInvitation()
+  await choose('Add a note')
+  await userEvent.keyboard(' I am late ')
+  await button('Decline').click()
+  server.answer = FAILURE
+  await button('Send answer').click()
+  await expect.element(page.getByText('Your answer was not sent. Try again.')).toBeVisible()
+  await expect.element(page.getByText('You have not answered yet')).toBeVisible()
+
+  const note = page.getByRole('textbox', { name: 'Note to the organizer' })
+  const first = host.event
+  host.event = invitation({ id: 'other' })
+  await expect.element(note).not.toBeInTheDocument()
+  host.event = first
+  await expect.element(note).toHaveValue(' I am late ')
+  server.answer = { success: true, data: { ...ANSWERED, providerUpdated: false } }
+  await button('Send answer').click()
+  await expect.element(page.getByText(/your note did not reach the organizer/)).toBeVisible()
+  await expect.element(note).not.toBeInTheDocument()
+  expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })
+})
+
+test('one answer an event is on its way at a time, and none reaches the next user', async () => {
+  const { server, host, push } = showInvitation()
+  const late = Promise.withResolvers<void>()
+  server.wait = late.promise
+  await button('Accept').click()
+  await button('Decline').click({ force: true })
+  await expect.element(button('Accept')).toHaveAttribute('aria-busy', 'true')
+  host.event = invitation({ id: 'other' })
+  await expect.element(button('Accept')).toHaveAttribute('aria-disabled', 'false')
+  host.event = invitation()
+  expect(server.answers.map(({ response }) => response)).toEqual(['accepted'])
+  push('auth', 'onLoggedOut', undefined as never)
+  late.resolve()
+  await expect.element(button('Accept')).toHaveAttribute('aria-disabled', 'false')
+  await expect.element(page.getByText('You have not answered yet')).toBeVisible()
+  await expect.element(page.getByText('Your answer was sent.')).not.toBeInTheDocument()
+})
+
+test("another time is proposed on the calendar's clock, whatever the computer's is", async () => {
+  const { server, host } = showInvitation()
+  await choose('Propose another time')
+  const start = page.getByLabelText('Start')
+  await expect.element(start).toHaveValue('2024-05-06T06:00')
+  await expect.element(button('Send proposal')).toBeDisabled()
+  await start.fill('2024-05-07T09:30')
+  await expect.element(page.getByLabelText('End')).toHaveValue('2024-05-07T10:30')
+  server.isDown = true
+  await button('Send proposal').click()
+  await expect.element(page.getByText('Your proposal was not sent. Try again.')).toBeVisible()
+  server.isDown = false
+  await button('Send proposal').click()
+  await expect.element(page.getByText(/^You proposed Tue, May 7 · 9:30/)).toBeVisible()
+  await expect.element(page.getByText(/^Instead of Mon, May 6 · 6:00/)).toBeVisible()
+  await expect.element(page.getByText('You might come')).toBeVisible()
+  await expect.element(start).not.toBeInTheDocument()
+  const sent = { proposedStart: '2024-05-07T13:30:00.000Z', proposedEnd: '2024-05-07T14:30:00.000Z' }
+  expect(server.proposals).toEqual([1, 2].map(() => ({ ...ANSWER, ...sent, message: null })))
+
+  const late = Promise.withResolvers<void>()
+  server.list = async id => {
+    if (id === 'slow') await late.promise
+    return id === 'slow' ? [proposal(id)] : []
+  }
+  host.event = invitation({ id: 'slow' })
+  await nextTick()
+  host.event = invitation({ id: 'next' })
+  late.resolve()
+  // Answers cross in microtasks: by then the late list has come, and would be drawn.
+  await new Promise(resolve => setTimeout(resolve))
+  expect(page.getByText(/^You proposed/).query()).toBeNull()
+})
+
+test("a guest's time is accepted, also for an event that no view shows", async () => {
+  const guest = { email: 'jo@example.com', name: 'Jo', optional: false }
+  const { server } = showInvitation({
+    role: 'organizer',
+    calendarId: 'team',
+    attendees: [
+      { ...guest, proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' },
+      { ...guest, email: 'ed@example.com' },
+    ],
+  })
+  await expect.element(page.getByText(/^Jo proposes Tue, May 7 · 6:00/)).toBeVisible()
+  server.isDown = true
+  await button('Accept this time').click()
+  await expect.element(page.getByText('The event was not moved. Try again.')).toBeVisible()
+  server.isDown = false
+  await button('Accept this time').click()
+  await expect.element(page.getByText('The event now takes place at the proposed time.')).toBeVisible()
+  await expect.element(page.getByText(/^Jo proposes/)).not.toBeInTheDocument()
+  expect(server.moves[1]).toEqual({
+    eventId: 'event',
+    platform: 'google',
+    calendarId: 'team',
+    accountEmail: 'ada@example.com',
+    etag: '"1"',
+    startTime: '2024-05-07T10:00:00.000Z',
+    endTime: '2024-05-07T11:00:00.000Z',
+    timezone: 'UTC',
+  })
+})

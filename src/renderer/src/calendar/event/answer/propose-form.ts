@@ -1,0 +1,129 @@
+// The form in which a guest proposes another time. Its times are those of the calendar's clock, whatever the computer's is.
+
+import { computed, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { callMain } from '#renderer/core/bridge.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import type { CalendarEvent, CalendarProposal } from '#shared/types/calendar-event.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { useEventNotices } from '../event-notices.ts'
+import { useRunningAnswers } from './running-answers.ts'
+
+/** Both times such as "2024-05-06T10:00". */
+type Form = Readonly<{ startLocal: string; endLocal: string; message: string }>
+
+const WALL_CLOCK = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/
+const WALL_CLOCK_LENGTH = 16
+
+export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: CalendarProposal) => void) => {
+  const { t } = useI18n()
+  const { track } = useTracking()
+  const calendar = useCalendar()
+  const notices = useEventNotices()
+  const running = useRunningAnswers()
+
+  const form = shallowRef<Form>()
+  const eventKey = computed(() => calendarEventKey(event()))
+  watch(eventKey, () => {
+    form.value = undefined
+  })
+
+  const toInstant = (time: string): string | null => {
+    const timeMs = calendarTimeMs(time, calendar.referenceTz)
+    return timeMs === null ? null : new Date(timeMs).toISOString()
+  }
+  const _refWallToUtcIso = (text: string): string | null => (WALL_CLOCK.test(text) ? toInstant(text) : null)
+  const toWallClock = (instant: string): string =>
+    zonedWallClockISO(new Date(instant), calendar.referenceTz).slice(0, WALL_CLOCK_LENGTH)
+
+  const toggle = (): void => {
+    if (form.value) {
+      form.value = undefined
+      return
+    }
+    const { startTime, endTime } = event()
+    const startLocal = toWallClock(toInstant(startTime) ?? new Date().toISOString())
+    const end = toWallClock(toInstant(endTime) ?? new Date(0).toISOString())
+    const isEndUsable = end > startLocal
+    form.value = { startLocal, endLocal: isEndUsable ? end : startLocal, message: '' }
+  }
+
+  const change = (changes: Partial<Form>): void => {
+    if (form.value) form.value = { ...form.value, ...changes }
+  }
+  /** The end moves along. */
+  const moveStart = (startLocal: string): void => {
+    if (!form.value) return
+    const [before, after] = [form.value.startLocal, startLocal].map(_refWallToUtcIso)
+    const end = _refWallToUtcIso(form.value.endLocal)
+    change({ startLocal })
+    if (!before || !after || !end) return
+    const endMs = Date.parse(after) + Date.parse(end) - Date.parse(before)
+    change({ endLocal: toWallClock(new Date(endMs).toISOString()) })
+  }
+
+  /** Null while the form does not name another time than the present one. */
+  const proposed = computed(() => {
+    const [start, end] = [form.value?.startLocal ?? '', form.value?.endLocal ?? ''].map(_refWallToUtcIso)
+    const { startTime, endTime } = event()
+    if (!start || !end || end <= start) return null
+    return start === toInstant(startTime) && end === toInstant(endTime) ? null : { start, end }
+  })
+
+  const send = async (): Promise<void> => {
+    const moved = event()
+    const key = eventKey.value
+    const { id: eventId, source: platform, accountEmail = null } = moved
+    if (!form.value || !proposed.value || running.runningAnswer(key)) return
+    const { start: proposedStart, end: proposedEnd } = proposed.value
+    const message = form.value.message.trim() || null
+    const isSameUser = notices.fence()
+    track('calendar_event_propose_started', { platform })
+
+    await running.runAnswer(key, 'propose', async () => {
+      const { answer } = calendar.changeOwnPart(moved, () =>
+        callMain(main =>
+          main.calendar?.proposeNewTime({
+            eventId,
+            platform,
+            proposedStart,
+            proposedEnd,
+            message,
+            accountEmail,
+          }),
+        ),
+      )
+      const result = await answer
+      if (!isSameUser()) return
+      if (!result.success) {
+        notices.showToast({ tone: 'error', text: t('calendar.popover.proposeFailedToast') })
+        return
+      }
+      // On its way, the proposal answers the invitation as well.
+      calendar.patchEventResponseStatus(eventId, 'tentative', moved)
+      const isComment = result.data.delivery === 'comment'
+      const text = t(`calendar.popover.${isComment ? 'proposeCommentSuccessToast' : 'proposeSuccessToast'}`)
+      notices.showToast({ tone: 'success', text })
+      if (key !== eventKey.value) return
+      form.value = undefined
+      onSent({
+        id: `local-${Date.now()}`,
+        eventId,
+        platform: platform === 'outlook' ? 'outlook' : 'google',
+        proposedStart,
+        proposedEnd,
+        originalStart: toInstant(moved.startTime),
+        originalEnd: toInstant(moved.endTime),
+        message,
+        status: 'pending',
+        proposerName: null,
+        createdAt: new Date().toISOString(),
+      })
+    })
+  }
+
+  return { form, change, moveStart, canSend: computed(() => proposed.value !== null), toggle, send }
+}

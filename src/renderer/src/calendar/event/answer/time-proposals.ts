@@ -1,0 +1,143 @@
+// Other times for a meeting: those that the user has proposed to its organiser, and those that guests have proposed.
+
+import { computed, ref, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { callMain } from '#renderer/core/bridge.ts'
+import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
+import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/constants.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import type { CalendarEvent, CalendarProposal } from '#shared/types/calendar-event.ts'
+import { normalizeAttendeeEmail } from '../../editor/guests.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { useEventNotices } from '../event-notices.ts'
+import { resolveEventPermissions } from '../event-permissions.ts'
+
+type Time = string | null | undefined
+
+export type AttendeeProposal = Readonly<{
+  key: string
+  email: string
+  name: string
+  proposedStart: string
+  proposedEnd: string
+}>
+
+const PROPOSAL_DATE = { weekday: 'short', month: 'short', day: 'numeric' } as const
+const PROPOSAL_TIME = { hour: 'numeric', minute: '2-digit' } as const
+
+export const useTimeProposals = (event: () => CalendarEvent) => {
+  const { t, locale } = useI18n()
+  const { dateLocale } = useDateFormat(locale)
+  const { track } = useTracking()
+  const calendar = useCalendar()
+  const notices = useEventNotices()
+
+  const readMs = (time: Time): number | null => (time ? calendarTimeMs(time, calendar.referenceTz) : null)
+
+  const formatProposalWhen = (start: Time, end: Time): string => {
+    const [startMs, endMs] = [readMs(start), readMs(end)]
+    if (startMs === null) return ''
+    const format = (timeMs: number, options: Intl.DateTimeFormatOptions) =>
+      getDateTimeFormat(dateLocale.value, { ...options, timeZone: calendar.referenceTz }).format(timeMs)
+    const when = `${format(startMs, PROPOSAL_DATE)} · ${format(startMs, PROPOSAL_TIME)}`
+    return endMs === null ? when : `${when} – ${format(endMs, PROPOSAL_TIME)}`
+  }
+
+  const ownProposals = shallowRef<readonly CalendarProposal[]>([])
+  let latestRequest = 0
+  /** Without its answer the rest of the details shows all the same. */
+  const loadProposals = async ({ id: eventId, source: platform }: CalendarEvent): Promise<void> => {
+    const request = ++latestRequest
+    ownProposals.value = []
+    if (!isOAuthCalendarSource(platform)) return
+    const answer = await callMain(main => main.calendar?.listProposals({ eventId, platform }))
+    if (request !== latestRequest || !answer.success) return
+    ownProposals.value = answer.data.filter(({ status = 'pending' }) => status === 'pending')
+  }
+  watch(
+    () => calendarEventKey(event()),
+    () => void loadProposals(event()),
+    { immediate: true },
+  )
+  /** One that has just been sent, which a list that was asked for before does not have yet. */
+  const addOwnProposal = (proposal: CalendarProposal): void => {
+    latestRequest++
+    ownProposals.value = [proposal, ...ownProposals.value]
+  }
+
+  const proposalReplacesDifferentTime = (proposal: CalendarProposal): boolean => {
+    const originals = [readMs(proposal.originalStart), readMs(proposal.originalEnd)]
+    const proposed = [readMs(proposal.proposedStart), readMs(proposal.proposedEnd)]
+    return !originals.includes(null) && originals.some((timeMs, index) => timeMs !== proposed[index])
+  }
+
+  const appliedKeys = ref<ReadonlySet<string>>(new Set())
+  const attendeeProposals = computed((): readonly AttendeeProposal[] => {
+    const { attendees = [], accountEmail = '' } = event()
+    const self = normalizeAttendeeEmail(accountEmail)
+    return attendees.flatMap(attendee => {
+      const { email, name, proposedStart, proposedEnd } = attendee
+      if (!proposedStart || !proposedEnd || normalizeAttendeeEmail(attendee) === self) return []
+      const key = JSON.stringify([calendarEventKey(event()), email, proposedStart, proposedEnd])
+      return appliedKeys.value.has(key)
+        ? []
+        : [{ key, email, name: name?.trim() || email, proposedStart, proposedEnd }]
+    })
+  })
+  const canAccept = computed(() => resolveEventPermissions(event()).canEdit)
+
+  /** For an event that no view shows at present. */
+  const moveEventOffGrid = async (moved: CalendarEvent, startTime: string, endTime: string) => {
+    if (!isCalendarWriteSource(moved.source) || !resolveEventPermissions(moved).canEdit) return 'denied'
+    const isSameUser = notices.fence()
+    const change = { startTime, endTime, timezone: 'UTC', etag: moved.etag }
+    const answer = await calendar.writeEvent(moved, change)
+    if (answer.success && isSameUser()) calendar.mergeMutationEvent(answer.data.event)
+    return answer.success ? 'ok' : 'failed'
+  }
+
+  /** The key of the one that is being accepted. */
+  const accepting = ref<string>()
+  const acceptProposal = async ({ key, proposedStart, proposedEnd }: AttendeeProposal): Promise<void> => {
+    const moved = event()
+    const [startMs, endMs] = [readMs(proposedStart), readMs(proposedEnd)]
+    if (accepting.value || startMs === null || endMs === null) return
+    accepting.value = key
+    const isSameUser = notices.fence()
+    const startedAt = performance.now()
+    const use = { surface: 'event_details', provider: moved.source }
+    track('calendar_proposal_accept_started', use)
+
+    const [startTime, endTime] = [new Date(startMs).toISOString(), new Date(endMs).toISOString()]
+    const isLoaded = calendar.events.some(({ id, source }) => id === moved.id && source === moved.source)
+    const outcome = isLoaded
+      ? await calendar.rescheduleEvent({ event: moved, startTime, endTime })
+      : await moveEventOffGrid(moved, startTime, endTime)
+    accepting.value = undefined
+    if (!isSameUser()) return
+
+    if (outcome === 'ok' || outcome === 'noop') {
+      appliedKeys.value = new Set(appliedKeys.value).add(key)
+      const duration_ms = Math.round(performance.now() - startedAt)
+      track('calendar_proposal_accept_succeeded', { ...use, duration_ms })
+      notices.showToast({ tone: 'success', text: t('calendar.popover.proposalAcceptedToast') })
+    } else {
+      track('calendar_proposal_accept_failed', { ...use, reason: outcome })
+      notices.showToast({ tone: 'error', text: t('calendar.popover.proposalAcceptFailedToast') })
+    }
+  }
+
+  return {
+    ownProposals,
+    addOwnProposal,
+    attendeeProposals,
+    canAccept,
+    accepting,
+    acceptProposal,
+    formatProposalWhen,
+    proposalReplacesDifferentTime,
+  }
+}
