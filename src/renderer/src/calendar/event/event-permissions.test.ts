@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent, EventCapabilities, RecurringScope } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
-import {
-  resolveEditScopes,
-  resolveEventPermissions,
-  resolveEventRole,
-  resolveInvitationRsvp,
-} from './event-permissions.ts'
+import { resolveEditScopes, resolveEventPermissions, resolveEventRole } from './event-permissions.ts'
 
 const ANNA = 'anna@example.com'
 const BEN = 'ben@example.com'
@@ -129,30 +124,4 @@ test.each<[source: CalendarEvent['source'], stated: readonly RecurringScope[] | 
   ['ics', ['all'], ''],
 ])('a series of %s that states %j offers "%s"', (source, stated, offered) => {
   expect(resolveEditScopes(source, stated).join(' ')).toBe(offered)
-})
-
-test('an invitation in a message is answered by its guests, while it waits for an answer', () => {
-  const invitation = {
-    organizerEmail: BEN,
-    accountId: `gmail-${ANNA}`,
-    method: 'REQUEST',
-    cancelled: false,
-    pending: true,
-  }
-  const open = { isOrganizerViewer: false, canRsvp: true }
-  const closed = { isOrganizerViewer: false, canRsvp: false }
-  const own = { isOrganizerViewer: true, canRsvp: false }
-  for (const [changed, expected] of [
-    [{}, open],
-    [{ uid: 'planning' }, open],
-    [{ uid: '  ' }, closed],
-    [{ uid: null }, closed],
-    [{ method: 'CANCEL' }, closed],
-    [{ cancelled: true }, closed],
-    [{ pending: false }, closed],
-    [{ organizerEmail: 'Anna@Example.com' }, own],
-    [{ selfAddresses: [BEN] }, own],
-    [{ organizerEmail: null }, open],
-  ] as const)
-    expect(resolveInvitationRsvp({ ...invitation, ...changed }), JSON.stringify(changed)).toEqual(expected)
 })

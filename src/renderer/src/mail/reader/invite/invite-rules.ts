@@ -28,15 +28,6 @@ export const asksScope = (invitation: CalendarInvitation, platform: string): boo
 export const seriesOnlyAnswer = ({ recurrenceRule }: CalendarInvitation, platform: string): boolean =>
   platform === 'imap' && Boolean(recurrenceRule)
 
-/** Others only tell of a meeting, and its organizer answers nobody. */
-export const canAnswer = (
-  invitation: CalendarInvitation,
-  isOwnAddress: (address: string) => boolean,
-): boolean =>
-  (invitation.method === 'REQUEST' || invitation.method === 'ADD') &&
-  !isCancelled(invitation) &&
-  !(invitation.organizer && isOwnAddress(invitation.organizer.email))
-
 /** Only Outlook tells which event of the calendar a proposal is about. */
 export const canAcceptProposal = (invitation: CalendarInvitation, platform: string): boolean => {
   const { eventId, isAllDay, startTime, endTime } = invitation
