@@ -35,6 +35,8 @@ test('each preference shows at once and after a restart; one that cannot be stor
   }
 
   await openSettings('General')
+  // The page of the settings loads when it is first shown.
+  await switches().first().waitFor()
   const before = await states()
   const flipped = before.map(state => String(state !== 'true'))
   await flip([...before.keys()])
