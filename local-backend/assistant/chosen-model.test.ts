@@ -127,11 +127,11 @@ test.each<[name: string, conduct: ModelConduct, reason: string]>([
     },
     'The model has not answered with the JSON that it was asked for',
   ],
-])('a model that %s fails the translation, and its key is in no log', async (_, conduct, reason) => {
+])('a model that %s fails the translation, and its key is in no log', async (name, conduct, reason) => {
   const readLog = captureLog()
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
   afterUse(() => complaints.mockRestore())
-  const { translate } = await openTranslation(conduct, 300)
+  const { translate } = await openTranslation(conduct, name === 'falls silent' ? 300 : undefined)
   const error = { nodeId: 'n-0', translatedText: '', status: 'error', error: reason }
   expect(await translate(['Hello'])).toEqual([
     { reqId: 'run', type: 'node', ...error },
