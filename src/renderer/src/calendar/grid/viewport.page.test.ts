@@ -139,7 +139,7 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
       h(
         'div',
         { style: { display: isActive.value ? 'flex' : 'none', blockSize: '500px' } },
-        isWeek.value ? h(CalendarPane, { active: isActive.value }) : null,
+        isWeek.value ? [h(CalendarPane, { active: isActive.value })] : [],
       ),
   })
   showComponent(Pane)
@@ -154,8 +154,10 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
   isActive.value = true
   await expect.poll(() => located()?.textContent).toContain('Night ferry')
   expect([calendar.hideWeekends, calendar.collapseOffHours]).toEqual([false, false])
+  // The scroll may take longer than the highlight.
+  const ferry = located()
   const isInView = () => {
-    const [chip, area] = [located(), document.querySelector('.week-scroll')].map(element =>
+    const [chip, area] = [ferry, document.querySelector('.week-scroll')].map(element =>
       element?.getBoundingClientRect(),
     )
     return chip && area && area.top <= chip.top && chip.bottom <= area.bottom
