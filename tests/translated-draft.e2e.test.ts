@@ -22,8 +22,9 @@ test('a long reply is shown translated without its quote, and Escape closes one 
   await button('Reply').first().click()
   await editor().press('Control+Home')
   await page().keyboard.insertText(Array.from({ length: 300 }, (_, index) => `Line ${index}`).join('\n'))
+  // With the time: on the server, not only on this device.
   await page()
-    .getByText(/^Saved/)
+    .getByText(/^Saved \d/)
     .waitFor()
   const saves = requests.to(SAVE_ROUTE).length
   const draft = await editor().innerHTML()
