@@ -1,0 +1,266 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type App, h, shallowReactive } from 'vue'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import {
+  MEETING_GROUP_PORT_KEY,
+  type MeetingGroup,
+  type MeetingGroupPort,
+} from '#renderer/core/ports/meeting-group-port.ts'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import EventDetails from './event-details.vue'
+
+const { toasts } = useAppToast()
+const toastTexts = () => toasts.value.map(({ text }) => text)
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+const GUESTS = [
+  { email: 'ben@example.com', name: 'Ben', optional: false },
+  { email: 'cleo@example.com', name: 'Cleo', optional: true },
+]
+
+const openDetails = (fields: Partial<CalendarEvent> = {}, group?: Partial<MeetingGroupPort>) => {
+  dismissAllToasts()
+  const writes: UpdateEventParams[] = []
+  const server = { refusal: '', wait: Promise.resolve() }
+  const usage = recordCalls<[name: string, properties: object]>()
+  openPageBridge({
+    tracking: { event: usage.answer },
+    calendar: {
+      getEvent: async () => ({ success: true, data: null }),
+      async updateEvent(change) {
+        writes.push(change)
+        await server.wait
+        return server.refusal
+          ? { success: false, error: { message: 'refused', code: server.refusal } }
+          : { success: true, data: { eventId: change.eventId, htmlLink: '' } }
+      },
+    },
+  })
+  const shown = shallowReactive({
+    event: exampleEvent({ accountEmail: 'ada@example.com', ...fields }),
+    summary: false,
+  })
+  const raised: unknown[][] = []
+  const raise = (name: string) => (value: unknown) => raised.push([name, value])
+  const listeners = {
+    onExpand: raise('expand'),
+    onOpenAction: raise('openAction'),
+    onComposeEventReply: raise('composeEventReply'),
+    onDuplicate: raise('duplicate'),
+  }
+  const provideGroups = (app: App) => {
+    if (group) app.provide(MEETING_GROUP_PORT_KEY, group as MeetingGroupPort)
+  }
+  showComponent({ render: () => h(EventDetails, { ...shown, ...listeners }) }, {}, provideGroups)
+  return { shown, writes, server, raised, usage: usage.calls }
+}
+
+test('the buttons and the menu of an event raise what the user wants with it', async () => {
+  const { shown, raised, usage } = openDetails({
+    organizerEmail: 'mira@example.com',
+    capabilities: { canDeletePersonal: true, canRecolor: true },
+  })
+  useCalendar().calendarAccounts = [
+    { id: 'gmail-a', eventColorCapability: { status: 'ok' }, calendars: [] } as unknown as CalendarAccount,
+  ]
+  shown.summary = true
+  await button('Reply to the organizer').click()
+  await button('Delete').click()
+  await button('More').click()
+  await userEvent.keyboard('{Escape}')
+  expect(page.getByRole('menu').elements()).toEqual([])
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('menuitem', { name: 'Color' }).click()
+  expect(raised.map(([name, value]) => [name, typeof value === 'string' ? value : ''])).toEqual([
+    ['composeEventReply', 'reply'],
+    ['openAction', 'delete'],
+    ['expand', ''],
+  ])
+  expect(usage.map(([name]) => name)).toEqual([
+    'calendar_event_reply_clicked',
+    'calendar_event_delete_opened',
+  ])
+
+  shown.event = exampleEvent({ isHolidayEvent: true, readOnly: true })
+  await expect.poll(() => button('More').elements()).toEqual([])
+})
+
+test('hundreds of guests are folded, and each group unfolds by itself', async () => {
+  const attendees = Array.from({ length: 500 }, (_, index) => ({
+    email: `guest${index}@example.com`,
+    optional: false,
+    ...(index < 100 && { responseStatus: 'accepted' as const }),
+  }))
+  openDetails({ attendees })
+  const chips = () => document.querySelectorAll('.chip-contact').length
+  expect(chips()).toBe(16)
+  await button('Show 92 more').click()
+  await expect.poll(chips).toBe(108)
+  await button('Show fewer').click()
+  await expect.poll(chips).toBe(16)
+})
+
+test('an online meeting is added to a whole series, and counts only when the provider has attached it', async () => {
+  const series = { recurring: true, recurringEventId: 'weekly', etag: '"1"', attendees: GUESTS }
+  const { writes, server } = openDetails(series)
+  server.refusal = 'online_meeting_not_attached'
+  const addToAll = async () => {
+    await button('Add an online meeting').click()
+    await page.getByRole('menuitem', { name: 'The whole series' }).click()
+  }
+  await addToAll()
+  await expect
+    .poll(toastTexts)
+    .toEqual(['The event was saved, but the calendar has added no online meeting.'])
+  server.refusal = ''
+  await addToAll()
+  await button('Remove the online meeting').click()
+  await page.getByRole('menuitem', { name: 'Only this event' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
+  await expect.element(button('Add an online meeting')).toBeVisible()
+  const change = { eventId: 'event', etag: '"1"', notifyAttendees: true }
+  expect(writes).toEqual([
+    expect.objectContaining({ ...change, addOnlineMeeting: true, editScope: 'all' }),
+    expect.objectContaining({ ...change, addOnlineMeeting: true, editScope: 'all' }),
+    expect.objectContaining({ ...change, addOnlineMeeting: false, editScope: 'single' }),
+  ])
+})
+
+test('a meeting that was added to one event does not show under the next', async () => {
+  const { shown, server } = openDetails()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  server.wait = promise
+  await button('Add an online meeting').click()
+  await expect.element(button('Add an online meeting')).toBeDisabled()
+  shown.event = exampleEvent({ id: 'next' })
+  await expect.element(button('Add an online meeting')).toBeEnabled()
+  resolve()
+  await expect.poll(toastTexts).toHaveLength(1)
+  await expect.element(button('Add an online meeting')).toBeVisible()
+  shown.event = exampleEvent()
+  await expect.element(button('Remove the online meeting')).toBeVisible()
+})
+
+test('before an account may colour events, the user is asked, and nothing is written', async () => {
+  const { writes } = openDetails()
+  useCalendar().calendarAccounts = [
+    {
+      id: 'gmail-a',
+      eventColorCapability: { status: 'reconnect_required' },
+      calendars: [],
+    } as unknown as CalendarAccount,
+  ]
+  await button('Change the color').click()
+  await expect.element(page.getByRole('alertdialog', { name: 'Allow colors for events' })).toBeVisible()
+  expect(page.getByRole('option', { name: 'Lavender' }).elements()).toEqual([])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => page.getByRole('alertdialog').elements()).toEqual([])
+  expect(writes).toEqual([])
+})
+
+test('a mailbox that cannot be connected again is named', async () => {
+  openDetails({
+    eventType: 'out_of_office',
+    outOfOffice: {
+      autoDecline: 'all',
+      declineMessage: null,
+      allDay: false,
+      declineHandledBy: 'vedovud',
+      declinedCount: 2,
+      baselineComplete: true,
+    },
+  })
+  const block = page.getByTestId('event-out-of-office').element().textContent
+  expect(block).toMatch(/All invitations are declined\s*2 declined so far/)
+  useAccountsStore().accounts = [
+    { id: 'gmail-a', email: 'ada@example.com', platform: 'gmail', needsReauth: true } as Account,
+  ]
+  await button('Sign in again').click()
+  await expect.poll(toastTexts).toEqual(['ada@example.com could not be connected. Try again.'])
+})
+
+const MEETING = { icalUid: 'planning', organizerEmail: 'mira@example.com', attendees: GUESTS }
+const SERVER: MeetingGroup = { available: true, serverId: 'studio' }
+
+const openGroup = (port: Partial<MeetingGroupPort>, fields: Partial<CalendarEvent> = MEETING) => {
+  applyConfirmed({ calendarDezarudGroupChatEffective: true })
+  const opened = openDetails(fields, port)
+  const pick = async (name: string) => {
+    await button('More').click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+  return { ...opened, pick }
+}
+
+test('a group chat is made for a meeting, and whoever is missing can be invited', async () => {
+  const lookUp = vi.fn(async () => ({ success: true, data: SERVER }) as const)
+  const invite = vi.fn(
+    async () =>
+      ({
+        success: true,
+        data: {
+          invited: [],
+          failed: [
+            { email: 'ben@example.com', reason: 'cooldown' },
+            { email: 'cleo@example.com', reason: 'cooldown' },
+          ],
+        },
+      }) as const,
+  )
+  const create = vi.fn<MeetingGroupPort['dezarudCalendarGroupCreate']>(async () => ({
+    success: true,
+    data: { ...SERVER, channelId: 'c1', unresolvedAttendees: ['ben@example.com', 'cleo@example.com'] },
+  }))
+  const { shown, pick } = openGroup({
+    dezarudCalendarGroup: lookUp,
+    dezarudCalendarGroupCreate: create,
+    dezarudCalendarGroupInvite: invite,
+    dezarudCalendarGroupOpen: async () => ({ success: false, error: { message: 'gone' } }),
+  })
+  await pick('Start a group chat')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Invite' }).click()
+  await expect.poll(() => toasts.value[0]?.subtext).toMatch(/: ben@example.com, cleo@example.com$/)
+  expect(toasts.value.map(({ tone, duration }) => [tone, duration])).toEqual([
+    ['error', 10_000],
+    ['success', 8000],
+  ])
+  expect(create.mock.calls[0]?.[0].event.attendeeEmails).toEqual(['ben@example.com', 'cleo@example.com'])
+
+  shown.event = exampleEvent({ id: 'other' })
+  await expect.element(page.getByTestId('event-attendees')).not.toBeInTheDocument()
+  shown.event = exampleEvent(MEETING)
+  await pick('Open the group chat')
+  await expect.poll(toastTexts).toContain('This group chat no longer exists.')
+  expect(lookUp).toHaveBeenCalledOnce()
+  await pick('Start a group chat')
+  await expect.poll(() => create.mock.calls).toHaveLength(2)
+})
+
+test('the late answer for one meeting offers no group chat for the next', async () => {
+  const answers = new Map<string, PromiseWithResolvers<MeetingGroup>>()
+  const { shown } = openGroup({
+    async dezarudCalendarGroup(icalUid) {
+      const answer = Promise.withResolvers<MeetingGroup>()
+      answers.set(icalUid, answer)
+      return { success: true, data: await answer.promise }
+    },
+  })
+  shown.event = exampleEvent({ ...MEETING, id: 'next', icalUid: 'next' })
+  await expect.poll(() => answers.size).toBe(2)
+  answers.get('planning')?.resolve({ ...SERVER, channelId: 'c1' })
+  await button('More').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Duplicate' })).toBeVisible()
+  expect(page.getByRole('menuitem', { name: /group chat/ }).elements()).toEqual([])
+  answers.get('next')?.resolve(SERVER)
+  await expect.element(page.getByRole('menuitem', { name: 'Start a group chat' })).toBeVisible()
+})
