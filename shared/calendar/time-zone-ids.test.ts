@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { canonicalTimeZoneId, timeZoneOffsetLabel } from './time-zone-ids.ts'
+import { canonicalTimeZoneId, normalizeTimeZoneId, timeZoneOffsetLabel } from './time-zone-ids.ts'
 
 test('a zone that was renamed goes by its new name', () => {
   const ids = ['Asia/Calcutta', 'Asia/Calcutta', 'Europe/Kiev', 'Europe/Paris', 'Mars/Olympus']
@@ -23,4 +23,20 @@ test.each([
 ])('%s is at %s in winter and at %s in summer', (id, winter, summer) => {
   const labels = ['2024-01-15', '2024-07-15'].map(day => timeZoneOffsetLabel(id, new Date(`${day}T12:00Z`)))
   expect(labels).toEqual([winter, summer])
+})
+
+test.each([
+  [' Europe/Paris ', 'Europe/Paris'],
+  ['utc+8', 'Etc/GMT-8'],
+  ['GMT + 08:00', 'Etc/GMT-8'],
+  ['UTC-0500', 'Etc/GMT+5'],
+  ['GMT - 0', 'UTC'],
+  ['UTC+14', 'Etc/GMT-14'],
+  ['UTC+15', ''],
+  ['UTC+5:30', ''],
+  ['UTC+8 (Beijing)', ''],
+  ['Paris time', ''],
+  [undefined, ''],
+])('what is called %j is the zone "%s"', (raw, id) => {
+  expect(normalizeTimeZoneId(raw)).toBe(id)
 })

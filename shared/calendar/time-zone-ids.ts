@@ -38,8 +38,26 @@ export const canonicalTimeZoneId = (id: string): string => {
 
 /** Such as "UTC+05:30"; empty for a zone that nobody knows. */
 export const timeZoneOffsetLabel = (id: string, at = new Date()): string => {
-  if (!id || !isValidTimeZone(id)) return ''
-  const formatter = new Intl.DateTimeFormat('en-US', { timeZone: id, timeZoneName: 'longOffset' })
-  const offset = formatter.formatToParts(at).find(({ type }) => type === 'timeZoneName')?.value ?? ''
-  return offset.replace(/^GMT(?:[+-]00:00)?/, 'UTC')
+  try {
+    // A picker asks for hundreds at each key, and a formatter of `Intl` for each would take half a second.
+    const { offset } = Temporal.Instant.fromEpochMilliseconds(at.getTime()).toZonedDateTimeISO(id)
+    return offset === '+00:00' ? 'UTC' : `UTC${offset}`
+  } catch {
+    return ''
+  }
+}
+
+/** Offsets reach as far as the islands that are the first to see a new day. */
+const LARGEST_OFFSET_HOURS = 14
+
+/** A zone that `Intl` knows for what an event or an assistant calls one, such as "GMT+8"; empty when there is none. */
+export const normalizeTimeZoneId = (raw: string | null | undefined): string => {
+  const text = raw?.trim() ?? ''
+  if (!text || isValidTimeZone(text)) return text
+  const [, sign, hourText, minuteText] = /^(?:UTC|GMT) *([+-]) *(\d{1,2})(?::?(\d\d))?$/i.exec(text) ?? []
+  const hours = Number(hourText)
+  if (!sign || hours > LARGEST_OFFSET_HOURS || Number(minuteText ?? 0) !== 0) return ''
+  // The sign in these names is the wrong way round.
+  const id = hours === 0 ? 'UTC' : `Etc/GMT${sign === '+' ? '-' : '+'}${hours}`
+  return isValidTimeZone(id) ? id : ''
 }

@@ -1,0 +1,50 @@
+// Times as people and assistants write them, read as clock times such as "2024-05-06T09:30".
+
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+
+export const WALL_CLOCK_LENGTH = 'YYYY-MM-DDTHH:MM'.length
+
+/** A time without an offset is a clock time already, whatever the zone. Empty for what is no time. */
+export const qorcalWallClockInput = (value: string, zone: string): string => {
+  const [, date, clock] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value) ?? []
+  if (!date || !clock) return ''
+  if (!/(?:Z|[+-]\d\d:?\d\d)$/i.test(value)) return `${date}T${clock}`
+  const timeMs = calendarTimeMs(value, zone)
+  return timeMs === null ? '' : zonedWallClockISO(new Date(timeMs), zone).slice(0, WALL_CLOCK_LENGTH)
+}
+
+const MORNING = /上午|(?<![a-z])am(?![a-z])/
+const AFTERNOON = /下午|(?<![a-z])pm(?![a-z])/
+const NOON = 12
+
+/**
+ * The time that a user has typed, on the day of the previous one. "3" stays in that one's half of the day. Null for
+ * what is no time.
+ */
+export const parseTimeInput = (text: string, previous: string): string | null => {
+  const [date] = /^\d{4}-\d\d-\d\d/.exec(previous) ?? []
+  if (!date) throw new Error(`calendar-datetime: unparseable wall-clock "${previous}"`)
+  const typed = text.trim().toLowerCase()
+  const [, hourText, minuteText = '00'] = /(\d{1,2})(?::(\d\d)(?!\d))?/.exec(typed) ?? []
+  const hour = hourText && toHourOfDay(Number(hourText), typed, previous)
+  if (typeof hour !== 'number' || Number(minuteText) > 59) return null
+  return `${date}T${String(hour).padStart(2, '0')}:${minuteText}`
+}
+
+const toHourOfDay = (hour: number, typed: string, previous: string): number | null => {
+  const isMorning = MORNING.test(typed)
+  if (isMorning || AFTERNOON.test(typed)) {
+    if (hour < 1 || hour > NOON) return null
+    return (hour % NOON) + (isMorning ? 0 : NOON)
+  }
+  if (hour === 0 || hour > NOON) return hour < 24 ? hour : null
+  return (hour % NOON) + (Number(previous.slice(11, 13)) >= NOON ? NOON : 0)
+}
+
+/** Takes only the date of a clock time. A text that begins with no date stays as it is. */
+export const addDaysToDate = (date: string, days: number): string => {
+  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(date) ?? []
+  if (!day) return date
+  return new Date(Date.UTC(Number(year), Number(month) - 1, Number(day) + days)).toISOString().slice(0, 10)
+}

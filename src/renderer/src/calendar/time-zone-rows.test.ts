@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { cityFromIana, TIMEZONE_CATALOG } from './time-zone-catalog.ts'
+import { buildTimezonePickerRows } from './time-zone-rows.ts'
+
+const WINTER = new Date('2024-01-15T12:00:00Z')
+
+const rowsFor = (query: string, selectedId = '') =>
+  buildTimezonePickerRows(query, selectedId, cityFromIana, WINTER)
+const idsFor = (query: string, selectedId?: string) => rowsFor(query, selectedId).map(({ id }) => id)
+
+test('without a search the chosen zone comes first, then the known ones from west to east', () => {
+  const rows = rowsFor('', 'Asia/Calcutta')
+  expect(rows[0]).toEqual({
+    id: 'Asia/Kolkata',
+    label: 'Kolkata',
+    offsetLabel: 'UTC+05:30',
+    offsetMinutes: 330,
+    selected: true,
+    abbr: 'IST',
+    curated: true,
+  })
+  expect(rows).toHaveLength(TIMEZONE_CATALOG.length + 1)
+  const others = rows.slice(1)
+  const inOrder = others.toSorted(
+    (one, other) => one.offsetMinutes - other.offsetMinutes || one.label.localeCompare(other.label),
+  )
+  expect(others).toEqual(inOrder)
+  expect(idsFor('', 'Asia/Tashkent')[0]).toBe('Asia/Tashkent')
+  expect(idsFor('', 'Mars/Olympus')).not.toContain('Mars/Olympus')
+})
+
+test('a search looks through every zone, and through offsets when it names one', () => {
+  expect(idsFor('tashk', 'Europe/Berlin')).toEqual(['Asia/Tashkent'])
+  expect(idsFor('germany')).toEqual(['Europe/Berlin'])
+  expect(idsFor('+05:00')).toContain('Asia/Tashkent')
+  // Known zones stand before others, also before one further west.
+  const inAmerica = rowsFor('america/')
+  expect(inAmerica.findIndex(({ curated }) => !curated)).toBe(
+    inAmerica.filter(({ curated }) => curated).length,
+  )
+  expect(idsFor('nowhere')).toEqual([])
+})
