@@ -23,3 +23,14 @@ export const isInsideAiWriteAnchor = (node: Node | null | undefined): boolean =>
   const element = node instanceof Element ? node : node?.parentElement
   return Boolean(element?.closest(AI_WRITE_ANCHOR_SELECTOR))
 }
+
+/** Whether a deletion would join the user's text with the panel or with what is proposed. */
+export const reachesIntoAiWrite = (range: StaticRange, editor: Element): boolean => {
+  const previewAt = (node: Node) =>
+    (node instanceof Element ? node : node.parentElement)?.closest(AI_WRITE_PREVIEW_SELECTOR)
+  if (previewAt(range.startContainer) !== previewAt(range.endContainer)) return true
+  const live = document.createRange()
+  live.setStart(range.startContainer, range.startOffset)
+  live.setEnd(range.endContainer, range.endOffset)
+  return [...editor.querySelectorAll(AI_WRITE_ANCHOR_SELECTOR)].some(anchor => live.intersectsNode(anchor))
+}

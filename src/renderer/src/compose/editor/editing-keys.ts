@@ -4,7 +4,7 @@ import { parseEvent } from '#renderer/core/keymap/combo.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
-import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { autolinkBeforeCaret } from './autolink.ts'
 import { captureRangeIn } from './links.ts'
@@ -83,7 +83,15 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         event.preventDefault()
         return
       }
-      if (!editor.value || event.isComposing || aiWrite.isOpen()) return
+      if (!editor.value || event.isComposing || isInsideAiWriteAnchor(event.target as Node)) return
+      if (aiWrite.isOpen()) {
+        // The browser would move the user's line into the answer, with which it would go.
+        const isAtPanel =
+          captureRangeIn(editor.value)?.collapsed &&
+          event.getTargetRanges().some(range => reachesIntoAiWrite(range, event.currentTarget as Element))
+        if (isAtPanel) event.preventDefault()
+        return
+      }
       const step = HISTORY_INPUTS[event.inputType]
       const isDone = step ? applySeparatorHistory(step) : deleteSeparator(editor.value, event.inputType)
       if (isDone) event.preventDefault()

@@ -8,8 +8,10 @@ import {
   type SerializedEditorRange,
   serializeEditorRange,
 } from '../../editor/editor-ranges.ts'
+import { captureRangeIn } from '../../editor/links.ts'
 import {
   AI_WRITE_ANCHOR_SELECTOR,
+  AI_WRITE_GENERATED_SELECTOR,
   AI_WRITE_PLACEHOLDER_SELECTOR,
   AI_WRITE_PREVIEW_SELECTOR,
   isInsideAiWriteAnchor,
@@ -69,6 +71,9 @@ export const useAiWriteSession = (
   /** What the running session has set aside. */
   let replacedSelection: SerializedEditorRange | null = null
 
+  /** Anchors that the user has deleted with the text around them. Undo brings them back. */
+  const deletedAnchors: DeletedAnchor[] = []
+
   const open = computed(() => (state.value.kind === 'closed' ? null : state.value))
   const preview = computed(() => ('preview' in state.value ? state.value.preview : null))
   const isOpen = computed(() => open.value !== null)
@@ -84,6 +89,19 @@ export const useAiWriteSession = (
     savedRange.setStart(restored.startContainer, restored.startOffset)
     savedRange.setEnd(restored.endContainer, restored.endOffset)
     showSelectionHighlight(savedRange)
+  }
+
+  /** The session of these anchors has ended, so nothing else would take them out of the message. */
+  const dropRevivedAnchors = (): void => {
+    const editor = editorRef.value
+    const revived = deletedAnchors.filter(({ anchor }) => editor?.contains(anchor))
+    if (!editor || revived.length === 0) return
+    for (const { split, answer } of revived) {
+      split?.beforeEl.setAttribute(SPLIT_BEFORE, 'true')
+      answer?.remove()
+    }
+    discardPreview(editor)
+    removeAnchor(editor)
   }
 
   const bail = (): void => {
@@ -261,10 +279,16 @@ export const useAiWriteSession = (
     },
 
     handleHostInput({ target }) {
-      if (!open.value) return true
+      if (!open.value) {
+        dropRevivedAnchors()
+        return true
+      }
       if (target instanceof Node && isInsideAiWriteAnchor(target)) return false
+      const { anchor, split, hasSelection } = open.value
       // Whoever deletes all text deletes the panel's place too.
-      if (open.value.hasSelection || !open.value.anchor.isConnected) operations.commit('bail')
+      const isDeleted = !anchor.isConnected
+      if (isDeleted) deletedAnchors.push({ anchor, split, answer: releaseAnswerAtCaret(editorRef.value) })
+      if (hasSelection || isDeleted) operations.commit('bail')
       return true
     },
 
@@ -291,6 +315,17 @@ export const useAiWriteSession = (
     openTrigger,
     ...operations,
   })
+}
+
+type DeletedAnchor = Readonly<{ anchor: Element; split: AiWriteSplit | null; answer: Element | null }>
+
+/** What has taken the place of all text can stand in the answer, and would go with it. */
+const releaseAnswerAtCaret = (editor: HTMLElement | null): Element | null => {
+  const caret = editor && captureRangeIn(editor)?.startContainer
+  const element = caret instanceof Element ? caret : caret?.parentElement
+  const answer = element?.closest(AI_WRITE_GENERATED_SELECTOR) ?? null
+  for (const name of ['id', 'style']) answer?.removeAttribute(name)
+  return answer
 }
 
 /** A quoted message can have the same names. Its text would go with the next discard. */

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowRef } from 'vue'
+import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import InlineComposer from '../../inline-composer.vue'
+
+const ACCOUNT = exampleAccount('gmail', [])
+const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+const panel = page.getByRole('region', { name: 'Write with the assistant' })
+const prompt = panel.getByRole('textbox')
+
+const openMessage = async (prefillBody: string) => {
+  const requests: AiDraftWriteStart[] = []
+  const { push } = openPageBridge({
+    aiDraftWrite: {
+      start(request) {
+        requests.push(request)
+        return { success: true, data: true }
+      },
+      cancel: () => ({ success: true, data: true }),
+    },
+  })
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  showComponent(() =>
+    h('div', { style: 'display: flex; block-size: 500px; inline-size: 700px' }, [
+      h(InlineComposer, { mode: 'new', accounts: [ACCOUNT], prefillBody, ref: composer }),
+    ]),
+  )
+  await nextTick()
+  const api = () => {
+    if (!composer.value) throw new Error('No composer')
+    return composer.value
+  }
+  await expect.poll(() => api().snapshot().body).toContain('Hello')
+  return {
+    api,
+    async answer(wish: string, html: string) {
+      await userEvent.fill(prompt, wish)
+      await userEvent.keyboard('{Enter}')
+      await expect.poll(() => requests.at(-1)?.body.user_prompt).toBe(wish)
+      const { reqId = '' } = requests.at(-1) ?? {}
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'chunk', data: html })
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
+      await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()
+    },
+  }
+}
+
+test.for([
+  ['Backspace', 0],
+  ['Backspace', 1],
+  ['Delete', 1],
+] as const)('%s at the edge of the panel, %i answers, takes no line of the user', async ([key, answers]) => {
+  const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
+  const before = api().snapshot().body
+  const [first] = editor.element().children
+  getSelection()?.collapse(first?.firstChild ?? null, 5)
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toBeVisible()
+  if (answers) await answer('Say', '<p>Friday</p>')
+  const below = editor.element().querySelector('[data-ai-edit-anchor] ~ p:last-child')
+  editor.element().focus()
+  if (key === 'Delete') getSelection()?.collapse(first?.firstChild ?? null, 5)
+  else getSelection()?.collapse(below?.firstChild ?? null, 0)
+  await userEvent.keyboard(`{${key}}{${key}}`)
+  expect(api().snapshot().body).toBe(before)
+})
+
+test.for([
+  ['within a paragraph', 1, 2, 0],
+  ['within a paragraph', 1, 2, 1],
+  ['above the text', 0, 0, 1],
+] as const)(
+  'what is typed over everything stays, and undo brings back only the own text: %s, %i %i, %i answers',
+  async ([, paragraph, offset, answers]) => {
+    const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
+    const before = api().snapshot().body
+    getSelection()?.collapse(editor.element().children[paragraph]?.firstChild ?? null, offset)
+    api().openAiWrite('shortcut')
+    await expect.element(prompt).toBeVisible()
+    if (answers) await answer('Say', '<p>Friday</p>')
+    editor.element().focus()
+    document.execCommand('selectAll')
+    await userEvent.keyboard('New')
+    await expect.element(panel, { timeout: 2000 }).not.toBeInTheDocument()
+    expect(
+      api()
+        .snapshot()
+        .body.replace(/<[^>]*>/g, ''),
+    ).toBe('New')
+    await userEvent.keyboard('{Control>}zz{/Control}')
+    expect(api().snapshot().body).toBe(before)
+  },
+)
