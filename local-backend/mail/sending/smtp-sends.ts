@@ -174,8 +174,10 @@ class SmtpSends {
 
     const { composeScheduled, deliverBySmtp } = await import('./smtp-delivery.ts')
     const findWaiting = () => {
-      const send = this.#sends.get(id)
-      return send?.status === 'PENDING' && !this.#isEnding ? send : undefined
+      // From the disk: a second backend on the same data may have sent it.
+      const send = this.#isEnding ? undefined : this.#kept.get(id)
+      if (send) this.#sends.set(id, send)
+      return send?.status === 'PENDING' ? send : undefined
     }
     const waiting = findWaiting()
     if (!waiting) return true
