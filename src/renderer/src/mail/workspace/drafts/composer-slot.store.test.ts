@@ -208,6 +208,9 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   expect(onServer('drafts')).toEqual([])
 })
 
+/** A reply to "Plan" as it opens. No draft is made of it. */
+const UNTOUCHED = ['RE: Plan', { to: ['ada@post.example'] }] as const
+
 test("the assistant's panel comes back once with its message, also when a reply has become a draft", async () => {
   const { workspace, store, compose, mount, write, openAssistant, receive, gmail, untilQueueRests } =
     await openComposing()
@@ -215,6 +218,7 @@ test("the assistant's panel comes back once with its message, also when a reply 
   const promptThere = () => workspace.state.composer?.aiWriteRestore?.panel.prompt
 
   await compose('reply', { origin })
+  write(...UNTOUCHED)
   openAssistant('Decline')
   await compose('reply', { origin })
   expect(promptThere()).toBe('Decline')
@@ -236,5 +240,40 @@ test("the assistant's panel comes back once with its message, also when a reply 
   openAssistant('Never mind')
   workspace.onComposerClose()
   await workspace.selectEmail(draft)
+  expect(promptThere()).toBeUndefined()
+})
+
+test('of two quick answers to one message, each keeps its own panel of the assistant', async () => {
+  const { workspace, store, compose, write, openAssistant, receive, gmail, main, untilQueueRests } =
+    await openComposing()
+  const origin = await receive('Plan')
+  const promptThere = () => workspace.state.composer?.aiWriteRestore?.panel.prompt
+  const findDraft = (subject: string) =>
+    waitFor('the draft', () => store.emails.find(row => row.subject === subject))
+
+  for (const [subject, hasPanel] of [
+    ['With', true],
+    ['Without', false],
+  ] as const) {
+    await compose('reply', { origin })
+    write(subject)
+    if (hasPanel) openAssistant('Of the first')
+    const held = main.holdNext('upsertDraft')
+    await compose('reply', { origin })
+    expect(promptThere()).toBeUndefined()
+    write(...UNTOUCHED)
+    if (!hasPanel) openAssistant('Of the second')
+    workspace.stashComposer()
+    await held.answered
+    held.release()
+    await untilQueueRests()
+  }
+  await compose('reply', { origin })
+  expect(promptThere()).toBe('Of the second')
+
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'))
+  await workspace.selectEmail(await findDraft('With'))
+  expect(promptThere()).toBe('Of the first')
+  await workspace.selectEmail(await findDraft('Without'))
   expect(promptThere()).toBeUndefined()
 })

@@ -16,6 +16,17 @@ import type { DraftSession } from './draft-session.ts'
 export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceContext) => {
   const { aiWriteParkStore: parked } = useAiWriteParkStore()
   const { track } = useTracking()
+  /** Two answers to one message have the same key until they are drafts. */
+  const owners = new WeakMap<ParkedAiWriteState, DraftSession>()
+  const findOwner = (key: string): DraftSession | undefined => {
+    const entry = parked.peek(key)
+    return entry ? owners.get(entry) : undefined
+  }
+  /** The panel there waits for another answer to become a draft. */
+  const isPromised = (key: string, session: DraftSession): boolean => {
+    const owner = findOwner(key)
+    return owner !== undefined && owner !== session && owner.firstSavePromise !== null
+  }
 
   return {
     parkAiWrite(): void {
@@ -28,7 +39,7 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
         log.info(`[MailWorkspace] AI Write session not parked reason:no_key mode:${mode}`)
         return
       }
-      parked.park(key, captured)
+      owners.set(parked.park(key, captured), session)
       const key_kind = aiWriteParkKeyKind(key)
       const { kind: session_kind, preview } = captured.session
       log.info(
@@ -45,19 +56,20 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
 
     takeParkedAiWrite(session: DraftSession): ParkedAiWriteState | null {
       const key = keyOf(session)
-      return key ? parked.take(key) : null
+      return key && !isPromised(key, session) ? parked.take(key) : null
     },
 
     forgetParkedAiWrite(): void {
-      const key = state.session && keyOf(state.session)
-      if (key) parked.invalidate(key)
+      const { session } = state
+      const key = session && keyOf(session)
+      if (key && !isPromised(key, session)) parked.invalidate(key)
     },
 
     forgetAiWriteOfDraft,
 
     moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void {
       const key = answerKeyOf(session)
-      if (key) parked.rekey(key, aiWriteParkKeyForDraft(emailId))
+      if (key && findOwner(key) === session) parked.rekey(key, aiWriteParkKeyForDraft(emailId))
     },
 
     moveAiWriteOfDraft: (oldId: string, emailId: string): void =>
