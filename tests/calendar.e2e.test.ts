@@ -52,10 +52,11 @@ test('half a year to both sides is fetched in the background, gives way to the u
       },
       [window, query] as const,
     )
-  const online = await waitFor('this week on the device', async () => {
-    const read = await readDevice('')
-    return read.events.length > 3 && read
-  })
+  // The window stores this week too, but only the calendars that it shows.
+  const isStored = new RegExp(`bg_refresh_done .*start:${start}`)
+  await waitFor('this week on the device', () => isStored.test(app.process().output()))
+  const online = await readDevice('')
+  expect(online.events.length).toBeGreaterThan(3)
   expect(online.hits).toContainEqual(online.events[0])
 
   const meeting = online.events.find(
