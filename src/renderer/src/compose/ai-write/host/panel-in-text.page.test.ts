@@ -85,7 +85,7 @@ test.for([
     editor.element().focus()
     document.execCommand('selectAll')
     await userEvent.keyboard('New')
-    await expect.element(panel, { timeout: 2000 }).not.toBeInTheDocument()
+    await expect.element(panel).not.toBeInTheDocument()
     expect(
       api()
         .snapshot()
@@ -95,3 +95,21 @@ test.for([
     expect(api().snapshot().body).toBe(before)
   },
 )
+
+test('what was copied beside the panel is pasted without it, and stays when the panel closes', async () => {
+  const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
+  getSelection()?.collapse(editor.element().firstChild?.firstChild ?? null, 2)
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toBeVisible()
+  await answer('Say', '<p>Friday</p>')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', editor.element().innerHTML)
+  editor.element().focus()
+  getSelection()?.collapse(editor.element().lastElementChild?.firstChild ?? null, 5)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  editor.element().dispatchEvent(event)
+  await panel.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(panel).not.toBeInTheDocument()
+  expect(editor.element().textContent).toBe('HelloWorldHeFridaylloWorld')
+  expect(api().snapshot().body).not.toMatch(/data-ai|ai-generated/)
+})
