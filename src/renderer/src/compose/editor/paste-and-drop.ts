@@ -9,6 +9,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
@@ -47,6 +48,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     // Clipboards mark their piece with them, and word processors hide styles in them.
     for (const comment of listNodes(content, NodeFilter.SHOW_COMMENT))
       comment.parentNode?.removeChild(comment)
+    removeAiWriteMarks(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     convertLooseNewlinesToBr(content)

@@ -30,11 +30,11 @@ export const offerFormatShortcuts = (target: FormatTarget): void => {
 
 const focusedTarget = (): FormatTarget | undefined => [...targets].find(target => target.hasFocus())
 
-/** Of the composer with the focus, if its panel is open. */
-const findDismissal = (): (() => void) | undefined =>
-  [...targets]
-    .sort((one, other) => Number(other.hasFocus()) - Number(one.hasFocus()))
-    .flatMap(target => target.dismissAiWrite() ?? [])[0]
+/** Whoever writes in one composer keeps the panel of another. */
+const findDismissal = (): (() => void) | undefined => {
+  const focused = focusedTarget()
+  return (focused ? [focused] : [...targets]).flatMap(target => target.dismissAiWrite() ?? [])[0]
+}
 
 const describeCommands = (): readonly ShortcutCommand[] => {
   const when = () => focusedTarget() !== undefined

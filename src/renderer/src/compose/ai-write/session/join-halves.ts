@@ -2,6 +2,7 @@
 // such cuts so that not only the HTML but also the nodes are those of before, because the browser's undo knows a text
 // by its node.
 
+import { removeAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PREVIEW_SELECTOR } from '../marks.ts'
 
 export const SPLIT_HEAD = 'data-ai-edit-split-head'
@@ -92,6 +93,18 @@ export const joinHalves = (root: Element): void => {
     }
   }
   if (before && after) joinBlock(before, after, cuts)
+}
+
+/** For what was copied beside an open panel. With its marks it would go when the next panel closes. */
+export const removeAiWriteMarks = (content: Element): void => {
+  selectAll(content, AI_WRITE_ANCHOR_SELECTOR).forEach(removeElement)
+  const marks = [
+    [AI_WRITE_PREVIEW_SELECTOR, ['id', 'style']],
+    [`[${SPLIT_BEFORE}], [${SPLIT_AFTER}]`, [SPLIT_BEFORE, SPLIT_AFTER, CUTS]],
+  ] as const
+  for (const [selector, names] of marks)
+    for (const element of selectAll(content, selector))
+      for (const name of names) removeAttribute(element, name)
 }
 
 const joinBlock = (before: Element, after: Element, cuts: number): void => {
