@@ -131,6 +131,21 @@ test('a raw subject too short to detect takes the charset of a part, also when o
   for (const row of [{ source }, headerRow]) expect((await decode(row)).subject).toBe('会议通知')
 })
 
+const bouncedMail = part('text/html', '<p>The bounced mail</p>')
+
+test.each([
+  [
+    'the message that a bounce shows inline',
+    rawMail('Content-Type: message/rfc822', 'Content-Disposition: inline', '', 'Subject: Lunch', bouncedMail),
+  ],
+  ['a part of its own', bouncedMail],
+])('plain text stays readable beside the HTML of %s', async (_, html) => {
+  const source = multipart('mixed', part('text/plain', 'Not delivered to <bob@mail.test>'), html)
+  const { htmlBody } = await decode({ source })
+  expect(htmlBody).toMatch(/Not delivered to &lt;bob@mail.test&gt;.*<p>The bounced mail/s)
+  expect((await decode({ source: part('text/plain', 'Alone') })).htmlBody).toBeNull()
+})
+
 test('HTML beyond the limit is kept, but gives no text', async () => {
   const html = part('text/html', '<p>More than ten characters</p>')
   for (const source of [html, multipart('mixed', html)]) {

@@ -60,7 +60,8 @@ const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedM
   const { simpleParser } = await import('mailparser')
   return simpleParser(source, {
     keepCidLinks: true,
-    skipTextToHtml: true,
+    // Plain text becomes HTML where it stands beside HTML, which would hide it. The reader finds the links itself.
+    skipTextLinks: true,
     checksumAlgo: false,
     maxHtmlLengthToParse: maxHtmlLength,
   })
