@@ -51,7 +51,7 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, group?: Partial<Meetin
     summary: false,
   })
   const raised: unknown[][] = []
-  const raise = (name: string) => (value: unknown) => raised.push([name, value])
+  const raise = (name: string) => (value?: unknown) => void raised.push([name, value])
   const listeners = {
     onExpand: raise('expand'),
     onOpenAction: raise('openAction'),
