@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { SCHEDULED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../../mail-facade.ts'
@@ -93,4 +94,13 @@ test('a failing account hides no other, and its number stays', async () => {
   isAllDown = true
   await store.refreshList()
   expect([subjects(), store.listError]).toEqual([[], 'Failed to load scheduled emails'])
+})
+
+test('a message that leaves at its time leaves the list and the number too', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
+  afterUse(() => void vi.useRealTimers())
+  const { gmail, outlook, subjects, countOf } = await openScheduled()
+  await vi.advanceTimersByTimeAsync(HOUR_MS + 20_000)
+  await expect.poll(subjects).toEqual(['second', 'third'])
+  expect([countOf(gmail), countOf(outlook)]).toEqual([1, 1])
 })

@@ -14,19 +14,58 @@ type Scheduled = {
   listed: ReadonlyMap<string, ScheduledEmail>
   /** Never shown again: the server can still list them. */
   cancelledIds: ReadonlySet<string>
+  recountAt: number
 }
+
+/** How long a message whose time has come may take to leave. */
+const LEAVING_MS = 10_000
+const MINUTE_MS = 60_000
 
 const FAILED: Cancellation = { outcome: 'error', retreatFailed: false }
 
-export const scheduled = (store: EmailContext<'clearListState' | 'clearSelection'>) => {
+export const scheduled = (
+  store: EmailContext<'clearListState' | 'clearSelection' | 'probeScheduledVisibility'>,
+) => {
   const { state, user, mail, log, actions } = store
-  const memory = user.state<Scheduled>(() => ({ listed: new Map(), cancelledIds: new Set() }))
+  const memory = user.state<Scheduled>(() => ({
+    listed: new Map(),
+    cancelledIds: new Set(),
+    recountAt: Number.POSITIVE_INFINITY,
+  }))
+
+  /** Nobody tells when a message leaves, so the server is asked again once one should have. */
+  const planRecount = (time: number): void => {
+    if (time >= memory.recountAt) return
+    const isFirst = memory.recountAt === Number.POSITIVE_INFINITY
+    memory.recountAt = time
+    if (isFirst) awaitRecount()
+  }
+
+  /** Timers stand still while the computer sleeps: the clock decides, and is looked at often. */
+  const awaitRecount = (): void => {
+    user.setTimeout(() => {
+      if (Date.now() < memory.recountAt) return awaitRecount()
+      memory.recountAt = Number.POSITIVE_INFINITY
+      void actions.probeScheduledVisibility()
+    }, LEAVING_MS)
+  }
 
   const listWaiting = async (accountId: string): Promise<readonly ScheduledEmail[]> => {
+    const isSameUser = user.fence()
     const listed = await mail.listScheduled({ accountId })
-    return listed
+    const waiting = listed
       .filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId))
       .map(email => ({ ...email, accountId: email.accountId ?? accountId }))
+    if (isSameUser()) for (const email of waiting) planRecount(recountTimeOf(email))
+    return waiting
+  }
+
+  /** The open message stays open. */
+  const removeDeparted = (accountId: string, waiting: readonly ScheduledEmail[]): void => {
+    const waitingIds = new Set(waiting.map(({ scheduledActionId }) => scheduledActionId))
+    const hasLeft = (row: EmailRow): boolean =>
+      row.accountId === accountId && !waitingIds.has(row.id) && Date.parse(row.date) <= Date.now()
+    if (state.emails.some(hasLeft)) state.emails = state.emails.filter(row => !hasLeft(row))
   }
 
   const listOfView = async (): Promise<readonly ScheduledEmail[]> => {
@@ -81,6 +120,10 @@ export const scheduled = (store: EmailContext<'clearListState' | 'clearSelection
         }),
       )
       if (!isLatest()) return
+      for (const { id, waiting } of answers) {
+        if (waiting && store.isScheduledView.value) removeDeparted(id, waiting)
+        if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
+      }
       const counts = answers.flatMap(({ id, waiting }): [string, number][] => {
         const count = waiting
           ? waiting.filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId)).length
@@ -125,6 +168,13 @@ export const scheduled = (store: EmailContext<'clearListState' | 'clearSelection
 
 /** After these the message waits no more. */
 const ENDS: readonly CancelScheduledOutcome[] = ['cancelled', 'gone', 'alreadyCancelled', 'alreadySent']
+
+/** One that needs the user does not leave by itself. */
+const recountTimeOf = ({ scheduledAt, hasError, needsReauth }: ScheduledEmail): number => {
+  const dueAt = Date.parse(scheduledAt)
+  if (hasError || needsReauth || Number.isNaN(dueAt)) return Number.POSITIVE_INFINITY
+  return dueAt > Date.now() ? dueAt + LEAVING_MS : Date.now() + MINUTE_MS
+}
 
 const compareTexts = (one: string, other: string): number => Number(one > other) - Number(one < other)
 
