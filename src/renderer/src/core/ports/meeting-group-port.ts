@@ -40,6 +40,7 @@ export type GroupInviteOutcome = Readonly<{
   }>[]
 }>
 
+/** None of these rejects. */
 export type MeetingGroupPort = Readonly<{
   dezarudCalendarGroup(icalUid: string): Promise<IpcResult<MeetingGroup>>
   dezarudCalendarGroupCreate(
