@@ -31,6 +31,13 @@ export const keepAsFile = (store: UserStore, attachment: SampleAttachment): Samp
   return { ...attachment, storageUrl: PRIVATE_URL_PREFIX + id }
 }
 
+/** Only for a file whose address nobody else can hold: drafts, signatures and sent mail keep theirs. */
+export const deleteStoredFile = async (store: UserStore, id: string): Promise<void> => {
+  const uploadId = store.of(storedFiles).get(id)?.uploadId
+  store.of(storedFiles).delete(id)
+  if (uploadId) await store.uploads.delete(uploadId)
+}
+
 /** Nothing for an upload that is gone. */
 export const readFileBytes = async (store: UserStore, file: SampleAttachment) =>
   file.uploadId ? store.uploads.read(file.uploadId) : sampleBytesOf(file)

@@ -27,7 +27,12 @@ export const planSmtpSend = async (
   senderOf(store, { accountId, provider, owner: { name: '', address } }, asked.from_address)
 
   const attachments: SampleAttachment[] = []
-  for (const entry of asked.attachments ?? []) attachments.push(await keepFile(store, account, entry))
+  const copiedFileIds: string[] = []
+  for (const entry of asked.attachments ?? []) {
+    const file = await keepFile(store, account, entry)
+    attachments.push(file)
+    if (!entry.storage_url) copiedFileIds.push(file.id)
+  }
   const messageId = asked.rfc_message_id ?? createMessageId(address)
   const { composeScheduled } = await import('./smtp-delivery.ts')
   await composeScheduled(store, account, { asked, messageId, attachments }).catch(error => {
@@ -38,6 +43,7 @@ export const planSmtpSend = async (
     asked,
     messageId,
     message: { snippet: contentOf(asked).snippet, attachments },
+    copiedFileIds,
   }
 }
 

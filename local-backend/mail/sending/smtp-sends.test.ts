@@ -14,6 +14,7 @@ import { testKeychain } from '#tests/support/test-keychain.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { Users } from '../../users.ts'
 import { accountTroubles, removeAccount } from '../accounts.ts'
+import { storedFiles } from '../files.ts'
 import { imapAccounts } from '../imap/imap-accounts.ts'
 import { planSmtpSend } from './smtp-plan.ts'
 import { smtpSends } from './smtp-sends.ts'
@@ -221,6 +222,9 @@ test('a scheduled message keeps its files, also that of a mail which is deleted 
   expect(await api.listScheduledEmails(listing)).toMatchObject([
     { scheduledActionId: id, needsReauth: false },
   ])
+  await schedule('forwarded', files.slice(1))
+  const countFiles = () => backend.store.of(storedFiles).all().length
+  expect(countFiles()).toBe(3)
   await client.mailboxOpen('INBOX')
   await client.messageDelete('1:*')
 
@@ -230,10 +234,12 @@ test('a scheduled message keeps its files, also that of a mail which is deleted 
   await schedule('third', cancelled.email?.attachments)
   using _later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + HOUR_MS)
   await backend.store.of(smtpSends).look()
-  const sent = readMail(Buffer.from(smtp.mails[0]?.content ?? '', 'latin1'))
+  const sent = readMail(Buffer.from(smtp.mails[1]?.content ?? '', 'latin1'))
   expect(sent.files.map(({ base64 }) => String(Buffer.from(base64, 'base64')))).toEqual([
     'Note',
     'Two bridges',
   ])
-  expect([smtp.mails.length, await api.listScheduledEmails(listing)]).toEqual([1, []])
+  expect([smtp.mails.length, await api.listScheduledEmails(listing)]).toEqual([2, []])
+  // The copy for the forwarded mail has gone with it. The others have addresses that a draft may hold.
+  expect(countFiles()).toBe(2)
 })

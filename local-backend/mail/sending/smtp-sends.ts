@@ -8,6 +8,7 @@ import type { SampleAttachment } from '../../sample/records.ts'
 import { type KeptRecords, keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { accountRemovals, accountTroubles, needsSignIn } from '../accounts.ts'
+import { deleteStoredFile } from '../files.ts'
 import { imapAccounts } from '../imap/imap-accounts.ts'
 import { imapLogins } from '../imap/imap-logins.ts'
 import { appendToInbox } from '../imap/mail-server.ts'
@@ -22,6 +23,8 @@ export type SmtpPlan = Readonly<{
   asked: Outgoing
   messageId: string
   message: Readonly<{ snippet?: string; attachments: readonly SampleAttachment[] }>
+  /** Copied out of other mail for this message alone. A draft takes them over when it is cancelled. */
+  copiedFileIds?: readonly string[]
 }>
 
 export type SmtpSend = SmtpPlan &
@@ -230,6 +233,8 @@ class SmtpSends {
       this.#change(id, { lacksSentCopy: false, untoldProblem: undefined, rawId: undefined })
       this.#pauses.delete(id)
       if (rawId) await this.#store.uploads.delete(rawId)
+      if (send.status === 'SUCCESS')
+        for (const fileId of send.copiedFileIds ?? []) await deleteStoredFile(this.#store, fileId)
     } catch (error) {
       this.#pause(id, Math.min(2 * (this.#pauses.get(id)?.lengthMs ?? RETRY_MS / 2), LONGEST_RETRY_MS))
       console.warn(`[Local backend] A scheduled message is not filed yet: ${messageOf(error)}`)
