@@ -1,8 +1,7 @@
 import { inject } from 'vue'
-import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
+import { AGENT_ATTACH_KEY, type EmailThreadContextEntry } from '#renderer/core/ports/agent-attach-port.ts'
 import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
-import type { EmailRow } from '#shared/types/email.ts'
 
 export type AgentAttach = NonNullable<ReturnType<typeof useAgentAttach>>
 
@@ -11,7 +10,7 @@ export const useAgentAttach = () => {
   const requestAttach = inject(AGENT_ATTACH_KEY, null)
   return (
     requestAttach && {
-      attachEmail: (email: AgentEmailRef, thread: readonly EmailRow[]) =>
+      attachEmail: (email: AgentEmailRef, thread: readonly EmailThreadContextEntry[]) =>
         requestAttach({ kind: 'email', email, thread }),
       attachCalendar: (event: CalendarAttachPayload) => requestAttach({ kind: 'calendar', event }),
     }

@@ -2,16 +2,22 @@
 // offers that.
 
 import type { InjectionKey } from 'vue'
-import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentEmailRef } from './agent-dock.ts'
 import type { CalendarAttachPayload } from './calendar-attachment.ts'
+
+/** One message of a conversation, as the assistant reads it. */
+export type EmailThreadContextEntry = Readonly<{
+  from?: string
+  to?: readonly string[]
+  date?: string
+  body: string
+}>
 
 export type AgentAttachment =
   | Readonly<{
       kind: 'email'
       email: AgentEmailRef
-      /** The messages whose text goes along. */
-      thread: readonly EmailRow[]
+      thread: readonly EmailThreadContextEntry[]
     }>
   | Readonly<{ kind: 'calendar'; event: CalendarAttachPayload }>
 

@@ -2,21 +2,17 @@
 
 import { onScopeDispose } from 'vue'
 import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { buildAttachEmailPayload } from '../agent-email-context.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 export const createAgentContext = ({ store, dock, findAccount }: WorkspaceContext) => {
   const describeOpenEmail = (): AgentEmailRef | null => {
     const email = store.detail
     if (!email?.id) return null
-    const provider = providerKindFromAccountId(email.accountId)
+    const described = buildAttachEmailPayload(email)
     return {
-      subject: email.subject,
-      from: email.from ?? '',
-      messageId: email.id,
-      threadId: email.threadId || email.conversationId || '',
-      platform: provider === 'unknown' ? 'gmail' : provider,
-      accountEmail: email.accountEmail || findAccount(email.accountId)?.email || '',
+      ...described,
+      accountEmail: described.accountEmail || findAccount(email.accountId)?.email || '',
     }
   }
 

@@ -41,7 +41,7 @@ test('the assistant gets the open message, with its conversation and with no oth
     expect.objectContaining({ email: expect.objectContaining({ messageId: row.id, platform: 'gmail' }) }),
   )
 
-  store.thread = [{ ...row, id: 'other', threadId: 'other' }]
+  store.thread = [{ ...row, id: 'other', threadId: 'other', from: 'Somebody else', textBody: 'Hello' }]
   workspace.onAgentAttach()
-  expect(attachEmail.mock.lastCall?.[1]).toMatchObject([{ id: row.id }])
+  expect(attachEmail.mock.lastCall?.[1]).toMatchObject([{ from: row.from }])
 })

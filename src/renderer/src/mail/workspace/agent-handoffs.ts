@@ -4,6 +4,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AgentSeed } from '#renderer/core/ports/agent-dock.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { buildEmailThreadContext } from '../agent-email-context.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type WritingQuestion =
@@ -40,7 +41,8 @@ export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Conte
       const email = actions.describeOpenEmail()
       if (!email || !store.detail) return
       sendEvent('mail_agent_attach', { source: 'email_detail', platform: email.platform })
-      agentAttach?.attachEmail(email, threadContextMembers(store.detail, store.thread ?? []))
+      const members = threadContextMembers(store.detail, store.thread ?? [])
+      agentAttach?.attachEmail(email, buildEmailThreadContext(store.detail, members))
     },
 
     continueAiWriteInAgent(handoff: WritingQuestion): void {

@@ -1,0 +1,13 @@
+const LINE_ENDS = /<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6]|blockquote)\s*>/gi
+
+/** What can be read of HTML, with its lines. */
+export const htmlToPlain = (html: string): string => {
+  if (!html || typeof DOMParser === 'undefined') return html.trim()
+  const { body } = new DOMParser().parseFromString(html.replace(LINE_ENDS, '\n'), 'text/html')
+  for (const element of body.querySelectorAll('script, style')) element.remove()
+  return body.textContent
+    .replace(/[\u00a0\u2007\u202f]/g, ' ')
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
