@@ -8,6 +8,7 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import type { CalendarEvent, ScopedEventAction } from '#shared/types/calendar-event.ts'
 import { resolveDeleteMode, resolveEditScopes } from '../event/event-permissions.ts'
 import { attendeeResponses, openAttendeeProposals } from './attendee-answers.ts'
+import { addMinutes } from './time-range.ts'
 
 const NEW_EVENT_MINUTES = 30
 
@@ -170,6 +171,3 @@ const clockTimeOf = (time: string, allDay: boolean, zone: string): string | null
   const timeMs = calendarTimeMs(time, zone)
   return timeMs === null ? null : zonedWallClockISO(new Date(timeMs), zone)
 }
-
-const addMinutes = (clockTime: string, minutes: number): string =>
-  Temporal.PlainDateTime.from(clockTime).add({ minutes }).toString({ smallestUnit: 'minute' })

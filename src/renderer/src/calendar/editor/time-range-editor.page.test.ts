@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, reactive } from 'vue'
+import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { TimeRange } from './time-range.ts'
+import TimeRangeEditor from './time-range-editor.vue'
+
+const showEditor = (recurrence: RecurrenceRule | null = null) => {
+  openPageBridge({})
+  const range = reactive({
+    startLocal: '2025-03-10T14:00',
+    endLocal: '2025-03-10T14:30',
+    allDay: false,
+  } satisfies TimeRange)
+  showComponent(() =>
+    h('div', { style: 'padding: 24px; inline-size: 520px' }, [
+      h(TimeRangeEditor, { ...range, recurrence, onChange: change => Object.assign(range, change) }),
+    ]),
+  )
+  return range
+}
+const start = page.getByRole('combobox', { name: 'Start time' })
+const end = page.getByRole('combobox', { name: 'End time' })
+const list = page.getByRole('listbox')
+
+test('a time is typed, or chosen with the arrows, and what is no time changes nothing', async () => {
+  const range = showEditor()
+  await start.click()
+  await expect.element(list.getByRole('option', { selected: true })).toBeInViewport()
+  await userEvent.keyboard('4{Enter}')
+  expect(range).toMatchObject({ startLocal: '2025-03-10T16:00', endLocal: '2025-03-10T16:30' })
+  await expect.element(list).not.toBeInTheDocument()
+
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}')
+  expect(range.startLocal).toBe('2025-03-10T16:30')
+
+  await end.click()
+  await userEvent.keyboard('25{Enter}')
+  await expect.element(end).toHaveAttribute('aria-invalid', 'true')
+  expect(range.endLocal).toBe('2025-03-10T17:00')
+
+  await end.click()
+  await userEvent.keyboard('25{Escape}')
+  await expect.element(end).toHaveAttribute('aria-invalid', 'false')
+  await expect.element(end).not.toHaveFocus()
+  await end.click()
+  await list.getByRole('option', { name: /^6:00/ }).click()
+  expect(range.endLocal).toBe('2025-03-10T18:00')
+})
+
+test('a day is chosen with the keys, and whole days remember the times', async () => {
+  const range = showEditor()
+  await page.getByRole('button', { name: /^Start date/ }).click()
+  await expect
+    .element(page.getByRole('button', { name: 'Monday, March 10, 2025', exact: true }))
+    .toHaveFocus()
+  await userEvent.keyboard('{PageDown}{ArrowLeft}{Enter}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(range).toMatchObject({ startLocal: '2025-04-09T14:00', endLocal: '2025-04-09T14:30' })
+
+  const allDay = page.getByRole('checkbox', { name: 'All day' })
+  await allDay.click()
+  expect(range).toEqual({ startLocal: '2025-04-09T00:00', endLocal: '2025-04-09T00:00', allDay: true })
+  await expect.element(start).not.toBeInTheDocument()
+  await allDay.click()
+  expect(range).toEqual({ startLocal: '2025-04-09T14:00', endLocal: '2025-04-09T14:30', allDay: false })
+})
+
+test.each<[summary: string, rule: RecurrenceRule | null]>([
+  ['Does not repeat', null],
+  ['Daily', { frequency: 'daily', interval: 1 }],
+  ['Weekly on Monday', { frequency: 'weekly', interval: 1, weekdays: ['MO'] }],
+  ['Monthly on day 10', { frequency: 'monthly', interval: 1 }],
+  [
+    'Every 2 weeks · Monday, Wednesday · 5 times',
+    { frequency: 'weekly', interval: 2, weekdays: ['MO', 'WE'], count: 5 },
+  ],
+  [
+    'Every year · on the last Friday · until Mar 31, 2030',
+    { frequency: 'yearly', interval: 1, weekdays: ['FR'], index: 'last', until: '2030-03-31' },
+  ],
+])('it says how often the event repeats: %s', async (summary, rule) => {
+  showEditor(rule)
+  await expect.element(page.getByText(summary, { exact: true })).toBeVisible()
+})

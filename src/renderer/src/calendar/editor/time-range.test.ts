@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import {
+  formatClockTime,
+  listEndTimes,
+  moveEnd,
+  moveEndDay,
+  moveStart,
+  moveStartDay,
+  type TimeRange,
+  toClockTimes,
+  toWholeDays,
+} from './time-range.ts'
+
+/** "10T14:00" is a time in March 2025, "10" a whole day. */
+const at = (text: string): string => `2025-03-${text.includes('T') ? text : `${text}T00:00`}`
+const range = (start: string, end: string): TimeRange => ({
+  startLocal: at(start),
+  endLocal: at(end),
+  allDay: !start.includes('T'),
+})
+const afterwards = (before: TimeRange, change: Partial<TimeRange>): readonly string[] => {
+  const { startLocal, endLocal, allDay } = { ...before, ...change }
+  return [startLocal, endLocal].map(time => time.slice(8, allDay ? 10 : undefined))
+}
+
+test.each<[change: string, from: [string, string], to: [string, string]]>([
+  ['start 10T16:00', ['10T14:00', '10T14:45'], ['10T16:00', '10T16:45']],
+  ['start 10T16:00', ['10T14:00', '10T14:00'], ['10T16:00', '10T16:30']],
+  ['end 10T15:15', ['10T14:00', '10T14:30'], ['10T14:00', '10T15:15']],
+  // Past midnight.
+  ['end 10T00:30', ['10T22:00', '10T23:00'], ['10T22:00', '11T00:30']],
+  ['end 10T13:00', ['10T14:00', '10T15:00'], ['10T14:00', '10T14:30']],
+  ['start day 12', ['10T14:00', '10T15:00'], ['12T14:00', '12T15:00']],
+  ['start day 14', ['10', '12'], ['14', '14']],
+  ['start day 08', ['10', '12'], ['08', '12']],
+  ['end day 12', ['10T14:00', '10T15:00'], ['10T14:00', '12T15:00']],
+  ['end day 08', ['10T14:00', '11T09:00'], ['10T14:00', '10T14:30']],
+  ['end day 08', ['10', '12'], ['10', '10']],
+])('%s turns %j into %j', (change, from, to) => {
+  const before = range(...from)
+  const [, field = '', value = ''] = /^(.*) (\S+)$/.exec(change) ?? []
+  const changes: Readonly<Record<string, () => Partial<TimeRange>>> = {
+    start: () => moveStart(before, at(value)),
+    end: () => moveEnd(before, at(value)),
+    'start day': () => moveStartDay(before, `2025-03-${value}`),
+    'end day': () => moveEndDay(before, `2025-03-${value}`),
+  }
+  expect(afterwards(before, changes[field]?.() ?? {})).toEqual(to)
+})
+
+test('a day and back: the event has the times that it had, unless it has moved to another day', () => {
+  const oneDay = { multiDay: false }
+  const severalDays = { multiDay: true }
+  const short = range('10T09:30', '10T10:00')
+  const long = range('10T09:30', '12T08:00')
+
+  expect(toWholeDays(short, oneDay)).toEqual(range('10', '10'))
+  expect(toClockTimes(range('10', '10'), short, oneDay)).toEqual(short)
+  expect(toClockTimes(range('11', '11'), short, oneDay)).toEqual(range('11T09:00', '11T09:30'))
+  expect(toClockTimes(range('10', '10'), null, oneDay)).toEqual(range('10T09:00', '10T09:30'))
+
+  expect([toWholeDays(long, oneDay), toWholeDays(long, severalDays)]).toEqual([
+    range('10', '10'),
+    range('10', '12'),
+  ])
+  expect(toClockTimes(range('10', '12'), long, severalDays)).toEqual(long)
+  expect(toClockTimes(range('10', '12'), long, oneDay)).toEqual(range('10T09:30', '10T10:00'))
+})
+
+test('ends are offered from the start on, also past midnight', () => {
+  const evening = listEndTimes(range('10T23:00', '10T23:30'))
+  expect(evening.slice(0, 3)).toEqual([at('10T23:30'), at('11T00:00'), at('11T00:30')])
+  expect(listEndTimes(range('10T23:00', '13T10:00'))[0]).toBe(at('13'))
+})
+
+test.each([
+  ['en-US', '2:05 PM'],
+  ['de-DE', '14:05'],
+  ['zh-TW', '下午2:05'],
+  // Their words for the halves of the day could not be read again.
+  ['ko-KR', '14:05'],
+  ['ar-EG', '14:05'],
+])('in %s, a field shows five past two as %s', (locale, text) => {
+  expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
+})

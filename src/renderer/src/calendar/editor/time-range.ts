@@ -1,0 +1,120 @@
+// How the start and the end of an event move when one of them is changed in its form. Whole days hold midnight, and end
+// with the last day itself.
+
+import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
+import type { EditedEvent } from './card-state.ts'
+import { parseTimeInput } from './time-input.ts'
+
+export type TimeRange = Readonly<Pick<EditedEvent, 'startLocal' | 'endLocal' | 'allDay'>>
+export type TimeRangeChange = Partial<TimeRange>
+
+const NEW_EVENT_MINUTES = 30
+const LIST_STEP_MINUTES = 30
+/** An end before the start is meant for the next day, unless the event became longer than this. */
+const LONGEST_NIGHT_MINUTES = 12 * 60
+
+const MIDNIGHT = '00:00'
+const MORNING = '09:00'
+
+export const addMinutes = (clockTime: string, minutes: number): string =>
+  Temporal.PlainDateTime.from(clockTime).add({ minutes }).toString({ smallestUnit: 'minute' })
+
+const minutesBetween = (from: string, to: string): number =>
+  Temporal.PlainDateTime.from(from).until(to).total('minutes')
+
+const dateOf = (clockTime: string): string => clockTime.slice(0, 10)
+const clockOf = (clockTime: string): string => clockTime.slice(11, 16) || MIDNIGHT
+const laterOf = (one: string, other: string): string => (one > other ? one : other)
+
+export const endAfterStart = (startLocal: string, endLocal: string): string =>
+  endLocal > startLocal ? endLocal : addMinutes(startLocal, NEW_EVENT_MINUTES)
+
+/** The event keeps its length. */
+export const moveStart = ({ startLocal, endLocal }: TimeRange, next: string): TimeRangeChange => ({
+  startLocal: next,
+  endLocal:
+    startLocal && endLocal > startLocal
+      ? addMinutes(next, minutesBetween(startLocal, endLocal))
+      : addMinutes(next, NEW_EVENT_MINUTES),
+})
+
+export const moveEnd = ({ startLocal }: TimeRange, next: string): TimeRangeChange => {
+  if (next > startLocal) return { endLocal: next }
+  const nextDay = addMinutes(next, 24 * 60)
+  const isNight = nextDay > startLocal && minutesBetween(startLocal, nextDay) <= LONGEST_NIGHT_MINUTES
+  return { endLocal: isNight ? nextDay : endAfterStart(startLocal, next) }
+}
+
+export const moveStartDay = (range: TimeRange, day: string): TimeRangeChange =>
+  range.allDay
+    ? {
+        startLocal: `${day}T${MIDNIGHT}`,
+        endLocal: `${laterOf(dateOf(range.endLocal), day)}T${MIDNIGHT}`,
+      }
+    : moveStart(range, `${day}T${clockOf(range.startLocal)}`)
+
+/** Not before the day of the start. */
+export const moveEndDay = ({ startLocal, endLocal, allDay }: TimeRange, day: string): TimeRangeChange => {
+  const lastDay = laterOf(day, dateOf(startLocal))
+  return {
+    endLocal: allDay
+      ? `${lastDay}T${MIDNIGHT}`
+      : endAfterStart(startLocal, `${lastDay}T${clockOf(endLocal)}`),
+  }
+}
+
+type Days = Readonly<{ multiDay: boolean }>
+
+export const toWholeDays = ({ startLocal, endLocal }: TimeRange, { multiDay }: Days): TimeRange => {
+  const firstDay = dateOf(startLocal)
+  const lastDay = multiDay ? laterOf(dateOf(endLocal), firstDay) : firstDay
+  return { allDay: true, startLocal: `${firstDay}T${MIDNIGHT}`, endLocal: `${lastDay}T${MIDNIGHT}` }
+}
+
+/** `before` is the range from before the event became one of whole days. */
+export const toClockTimes = (range: TimeRange, before: TimeRange | null, { multiDay }: Days): TimeRange => {
+  const day = dateOf(range.startLocal)
+  const startLocal = before?.startLocal.startsWith(day) ? before.startLocal : `${day}T${MORNING}`
+  const endLocal = before?.endLocal ?? ''
+  const isKept = endLocal.startsWith(day) || (multiDay && endLocal > startLocal)
+  return { allDay: false, startLocal, endLocal: endAfterStart(startLocal, isKept ? endLocal : '') }
+}
+
+const listTimes = (first: string, count: number): readonly string[] =>
+  Array.from({ length: count }, (_, index) => addMinutes(first, index * LIST_STEP_MINUTES))
+
+const listTimesOfDay = (day: string): readonly string[] =>
+  listTimes(`${day}T${MIDNIGHT}`, (24 * 60) / LIST_STEP_MINUTES)
+
+export const listStartTimes = ({ startLocal }: TimeRange): readonly string[] =>
+  listTimesOfDay(dateOf(startLocal))
+
+/** On the day of the start those after it, also past midnight. */
+export const listEndTimes = ({ startLocal, endLocal }: TimeRange): readonly string[] =>
+  dateOf(endLocal) > dateOf(startLocal) && minutesBetween(startLocal, endLocal) > LONGEST_NIGHT_MINUTES
+    ? listTimesOfDay(dateOf(endLocal))
+    : listTimes(addMinutes(startLocal, LIST_STEP_MINUTES), LONGEST_NIGHT_MINUTES / LIST_STEP_MINUTES)
+
+/** As the language writes it, if the field could read that again. Otherwise on a clock of 24 hours. */
+export const formatClockTime = (clockTime: string, locale: string): string => {
+  const format = (options: Intl.DateTimeFormatOptions): string =>
+    getDateTimeFormat(locale, {
+      ...options,
+      minute: '2-digit',
+      numberingSystem: 'latn',
+      timeZone: 'UTC',
+    }).format(new Date(`${clockTime}Z`))
+  const usual = format({ hour: 'numeric' })
+  const otherHalfOfDay = addMinutes(`${dateOf(clockTime)}T${clockOf(clockTime)}`, 12 * 60)
+  const isReadable = clockOf(parseTimeInput(usual, otherHalfOfDay) ?? '') === clockOf(clockTime)
+  return isReadable ? usual : format({ hour: '2-digit', hourCycle: 'h23' })
+}
+
+export const formatDay = (clockTime: string, locale: string): string =>
+  getDateTimeFormat(locale, {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    year: 'numeric',
+    timeZone: 'UTC',
+  }).format(new Date(`${dateOf(clockTime)}T00:00Z`))
