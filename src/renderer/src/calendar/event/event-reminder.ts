@@ -5,6 +5,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { isCalendarWriteSource, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, EventReminder } from '#shared/types/calendar-event.ts'
 import { useCalendar } from '../store/use-calendar.ts'
@@ -97,11 +98,11 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
   })
 
   watch(
-    () => {
-      const { id, source, reminder: own, reminderSource: from } = event()
-      return JSON.stringify([id, source, own, from])
+    [() => calendarEventKey(event()), () => JSON.stringify([event().reminder, event().reminderSource])],
+    ([key], [keyBefore]) => {
+      // What a change brings into the calendar, it shows itself.
+      if (key !== keyBefore || !saving.value) void load()
     },
-    () => void load(),
     { immediate: true },
   )
 

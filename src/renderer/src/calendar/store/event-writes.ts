@@ -79,7 +79,7 @@ export const eventWrites = ({
         if (!isSameUser()) return { etag: undefined, read: null }
         if (read) actions.mergeMutationEvent(read)
         // Only its list tells of an event in an IMAP mailbox's calendar.
-        else if (sent.success) void actions.fetchEvents({ quiet: true })
+        else if (sent.success && event.source === 'caldav') void actions.fetchEvents({ quiet: true })
         return { etag: read?.etag ?? newerEtag, read }
       })
       return { answer, readBack: change.then(({ read }) => read) }
