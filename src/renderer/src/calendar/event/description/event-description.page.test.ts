@@ -73,6 +73,19 @@ test('a late description never shows under the next event, and is there when its
   expect(text()).toBe('Plain plan')
 })
 
+test('a description that came with an answer is read again when a list takes it away', async () => {
+  const { show, reads, text } = openEvent({ id: 'planning', etag: '1' })
+  await expect.poll(() => reads.length).toBe(1)
+  reads[0]?.answer('Old plan')
+  await expect.poll(text).toBe('Old plan')
+  show({ id: 'planning', etag: '2', descriptionHtml: 'New plan' })
+  await expect.poll(text).toBe('New plan')
+  show({ id: 'planning', etag: '2' })
+  await expect.poll(() => reads.length).toBe(2)
+  reads[1]?.answer('New plan')
+  await expect.poll(text).toBe('New plan')
+})
+
 test('pictures wait for the consent, which holds for this event alone', async () => {
   const descriptionHtml = 'Map: <img src="https://pictures.invalid/map.png" alt="Map">'
   const { show } = openEvent({ id: 'planning', descriptionHtml })
