@@ -172,6 +172,20 @@ test('the arrow keys lead through all events and end at the last one', async () 
   expect(inTabOrder().map(({ dataset }) => dataset.eventId)).toEqual(['early'])
 })
 
+test('the hours of an empty week are scrolled by keyboard, those of a full one through their events', async () => {
+  await openWeek([])
+  const hours = document.querySelector<HTMLElement>('.week-scroll')
+  if (!hours) throw new Error('The grid shows no hours')
+  await expect.poll(() => hours.scrollHeight).toBeGreaterThan(hours.clientHeight)
+  hours.focus()
+  const before = hours.scrollTop
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.poll(() => hours.scrollTop).toBeGreaterThan(before)
+
+  useCalendar().events = [event('Stand-up')]
+  await expect.poll(() => hours.tabIndex).toBe(-1)
+})
+
 test('the arrow keys lead from day to day, and on into the next week', async () => {
   const { calendar } = await openWeek([])
   const wednesday = page.getByRole('button', { name: 'Wed 8' })
