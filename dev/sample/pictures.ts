@@ -56,3 +56,12 @@ export const takeWritingPicture = async (page: Page): Promise<string> => {
   await page.keyboard.type('.')
   return takePicture(page, 'writing-dark', 'dark')
 }
+
+/** The week in the calendar, in light and dark. */
+export const takeCalendarPictures = async (page: Page) => {
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.locator('[data-event-id]').first().waitFor()
+  const light = await takePicture(page, 'calendar', 'light')
+  const dark = await takePicture(page, 'calendar-dark', 'dark')
+  return { light, dark }
+}

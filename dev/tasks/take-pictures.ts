@@ -7,7 +7,12 @@ import { parseArgs } from 'node:util'
 import type { Page } from 'playwright'
 import { freePort } from '#tests/support/free-port.ts'
 import { headlessVariables, launchApplication, withMainWindow } from '../sample/application.ts'
-import { takeMailPictures, takePicture, takeWritingPicture } from '../sample/pictures.ts'
+import {
+  takeCalendarPictures,
+  takeMailPictures,
+  takePicture,
+  takeWritingPicture,
+} from '../sample/pictures.ts'
 import { startSampleServers } from '../sample/servers.ts'
 import { findSignInButton, prepareSignIn } from '../sample/sign-in.ts'
 
@@ -27,14 +32,16 @@ const takeRoutePictures = async (page: Page, route: string): Promise<string[]> =
   return [await takePicture(page, `${name}-light`, 'light'), await takePicture(page, `${name}-dark`, 'dark')]
 }
 
-const takeInboxPictures = async (page: Page): Promise<string[]> => {
-  const pictures = { ...(await takeMailPictures(page)), writing: await takeWritingPicture(page) }
+const takeScreenPictures = async (page: Page): Promise<string[]> => {
+  const mail = await takeMailPictures(page)
+  const writing = await takeWritingPicture(page)
+  const calendar = await takeCalendarPictures(page)
   if (values.readme) {
     mkdirSync(README_PICTURES, { recursive: true })
-    for (const path of [pictures.newsletter, pictures.writing])
+    for (const path of [mail.newsletter, writing, calendar.light])
       copyFileSync(path, join(README_PICTURES, basename(path)))
   }
-  return Object.values(pictures)
+  return [...Object.values(mail), writing, ...Object.values(calendar)]
 }
 
 using folder = mkdtempDisposableSync(join(tmpdir(), 'vedovud-pictures-'))
@@ -54,6 +61,6 @@ const paths = await withMainWindow(debugPort, async page => {
   await page.setViewportSize(WINDOW_SIZE)
   if (route === '/login') await findSignInButton(page).waitFor()
   else await automatic.signIn(page, servers.backend.store.user.name)
-  return route ? takeRoutePictures(page, route) : takeInboxPictures(page)
+  return route ? takeRoutePictures(page, route) : takeScreenPictures(page)
 })
 console.log(paths.join('\n'))
