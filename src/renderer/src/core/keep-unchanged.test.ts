@@ -29,3 +29,8 @@ test('a field stays the same object for an equal value, but not for a map in ano
   expect([...state.rows]).toEqual([...createMap('b', 'a')])
   expect(state.rows.get('a')).toBe(first.rows.get('a'))
 })
+
+test('a record whose only field has another name is another record', () => {
+  const before: Record<string, unknown> = { unread: undefined }
+  expect(keepUnchanged(before, { starred: true })).toEqual({ starred: true })
+})

@@ -43,7 +43,10 @@ const isEqual = (one: unknown, other: unknown): boolean => {
     return one.size === other.size && isEqual([...one], [...other])
   if (!isPlainRecord(one) || !isPlainRecord(other)) return false
   const names = Object.keys(one)
-  return names.length === Object.keys(other).length && names.every(name => isEqual(one[name], other[name]))
+  return (
+    names.length === Object.keys(other).length &&
+    names.every(name => name in other && isEqual(one[name], other[name]))
+  )
 }
 
 const isPlainRecord = (value: unknown): value is Fields =>
