@@ -13,8 +13,10 @@ test('answers the full path of the picked file, and nothing for a closed dialog'
   afterUse(browser.close)
   const page = await (await openPages(browser)).open()
   const { session } = page
+  const loaded = new Promise(resolve => session.on('Page.loadEventFired', resolve))
   await session.send('Page.enable')
   await session.send('Runtime.runIfWaitingForDebugger')
+  await loaded
   await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
   const editor = join(temporaryFolder(), 'An Editor.exe')
   writeFileSync(editor, '')
