@@ -134,6 +134,8 @@ test('a window has its size, place and title, and comes back to them', async () 
 test('a window gives a picture of its page, unless nobody can see it', async () => {
   const { window, run } = await openWindow()
   await run('document.body.style.background = "rgb(1, 120, 3)"')
+  // A picture shows what was drawn last. The second frame begins when the first has been drawn.
+  await run('new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(() => drawn())))')
   const size = await run('[innerWidth, innerHeight]')
   const capture = async (largestWidth: number) => {
     const picture = await window.capturePage({ largestWidth, quality: 80 })
