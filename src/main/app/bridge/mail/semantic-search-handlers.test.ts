@@ -181,6 +181,7 @@ test('after a sign-out no mail of the user is sent, shown or kept under the next
   const releaseUserAnswer = world.holdUserAnswer()
   const unsent = [world.search({ query: 'wood' }), world.sweep({ query: 'wood' })] as const
   await world.stores().storage.countStoredEmails()
+  const outcomes = Promise.allSettled([searching, sweeping, ...unsent])
 
   world.signOut()
   const next = world.backend.users.add({ name: 'Noor', email: 'noor@mail.test' }, { messagesPerMailbox: 0 })
@@ -188,10 +189,10 @@ test('after a sign-out no mail of the user is sent, shown or kept under the next
   world.signIn(nextSession)
   answered.resolve()
   releaseUserAnswer()
-  await expect(unsent[0]).rejects.toThrow('session_ended')
-  expect((await unsent[1]).success).toBe(false)
-  await expect(searching).rejects.toThrow('session_ended')
-  expect([(await sweeping).success, world.batches]).toEqual([false, []])
+  const ended = expect.objectContaining({ reason: new Error('session_ended') })
+  const refused = expect.objectContaining({ value: expect.objectContaining({ success: false }) })
+  expect(await outcomes).toEqual([ended, refused, ended, refused])
+  expect(world.batches).toEqual([])
 
   await world.service.close()
   await world.open('noor')

@@ -63,10 +63,12 @@ test('a calendar that the provider hides does not flash up at the next start', a
 
   main.restartWindow()
   const restarted = useCalendar()
-  const list = main.calendar.holdNext('listCalendars')
+  // It is asked for again as soon as the connection is known.
+  const { promise: released, resolve: release } = Promise.withResolvers<void>()
+  main.calendar.intercept('listCalendars', answer => released.then(answer))
   await restarted.init()
   expect([restarted.events.length, restarted.providerCalendars, restarted.visibleEvents]).toEqual([1, [], []])
-  list.release()
+  release()
 })
 
 test('the main calendar of an account is the one that has a real id', async () => {
