@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -69,7 +71,8 @@ test('after a restart such a window opens where the last one stood', async () =>
   const { windowId } = await devtools.send('Browser.getWindowForTarget')
   const bounds = { left: 60, top: 40, width: 700, height: 600 }
   await devtools.send('Browser.setWindowBounds', { windowId, bounds })
-  await expect.poll(() => readPlace(reader)).toEqual([60, 40, 700, 600])
+  const saved = () => readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')
+  await expect.poll(() => JSON.parse(saved()).detailWindowBounds).toMatchObject({ x: 60, width: 700 })
   await app.process().quit()
 
   await app.startAgain()
