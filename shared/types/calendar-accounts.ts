@@ -121,7 +121,7 @@ type WriteRights = Readonly<{
 }>
 
 /** One calendar of a subscription. */
-export type SubscribedCalendar = WriteRights &
+export type SubscriptionCalendar = WriteRights &
   Readonly<{
     calendarId: string
     name: string
@@ -150,8 +150,60 @@ export type CalendarSubscription = WriteRights &
     /** In seconds since 1970. */
     lastSuccessAt: number | null
     consecutiveFailures: number
-    calendars: readonly SubscribedCalendar[]
+    calendars: readonly SubscriptionCalendar[]
   }>
+
+/** What the server has found behind an address that the user typed. */
+export type CalendarSourceDiscovery = Readonly<{
+  kind: 'caldav' | 'ics'
+  /** Null for a feed: its address is what the user typed. */
+  url: string | null
+  displayUrl: string
+  /** The host that was found. The user sees it before being asked for a password. */
+  origin: string
+  needsCredentials: boolean
+  providerId: string | null
+  displayName: string | null
+  /** Where the provider explains its application passwords. */
+  credentialHelpUrl: string | null
+  /** Such as "app_password". */
+  credentialLabel: string | null
+  /** Such as "email". */
+  usernameHint: string | null
+  derivedFrom: string | null
+}>
+
+/** A CalDAV provider that the server knows. */
+export type CalendarSourceProvider = Readonly<{
+  providerId: string
+  host: string
+  displayName: string
+  credentialLabel: string
+  credentialHelpUrl: string | null
+  usernameHint: string
+  emailDomains: readonly string[]
+}>
+
+/** `username`, `password` and `providerId` are for CalDAV alone. */
+export type SourceConnectParams = Readonly<{
+  kind: 'caldav' | 'ics'
+  url: string
+  displayName: string | null
+  username: string | null
+  password: string | null
+  providerId: string | null
+}>
+
+export type SourceChanges = Readonly<{
+  displayName?: string
+  pollIntervalS?: number
+  color?: string
+  /** By calendar id, whether it is shown. */
+  calendarEnabled?: Readonly<Record<string, boolean>>
+}>
+
+/** A new password for a CalDAV account, with the user name only if that is new too; for a feed its new address. */
+export type SourceCredentials = Readonly<{ password: string; username?: string }> | Readonly<{ url: string }>
 
 export type SharingPlatform = 'google' | 'outlook'
 export type SharingRole = 'none' | 'freeBusyRead' | 'limitedRead' | 'read' | 'write'
@@ -167,4 +219,101 @@ export type SharingPermission = Readonly<{
   isInsideOrganization: boolean
   /** Empty when the server does not say. */
   allowedRoles: readonly SharingRole[]
+}>
+
+/** Who may see the main calendar of an account. */
+export type SharingPermissionList = Readonly<{
+  accountEmail: string
+  permissions: readonly SharingPermission[]
+  editable: boolean
+  /** Null when the server does not say. */
+  platform: SharingPlatform | null
+}>
+
+/** Without `accountEmail`, the account that the server chooses. */
+export type SharingAccount = Readonly<{ accountEmail?: string }>
+export type ShareCalendarParams = SharingAccount & Readonly<{ email: string; role: SharingRole }>
+export type SharingPermissionChange = SharingAccount & Readonly<{ permissionId: string; role: SharingRole }>
+export type SharingMutationResult = Readonly<{ accountEmail: string; permission: SharingPermission }>
+
+export type ColleagueEventsParams = Readonly<{
+  email: string
+  /** Both are instants. */
+  start: string
+  end: string
+  accountEmail?: string
+}>
+
+export type ColleagueEventsResult = Readonly<{
+  events: readonly CalendarEvent[]
+  colleagueEmail: string
+  /** "free_busy" when the server may only tell when this person is busy. */
+  viewType: 'full' | 'free_busy'
+  totalCount: number
+}>
+
+export type AttendeeFreeBusyParams = Readonly<{
+  platform: string
+  attendees: readonly string[]
+  /** Such as "2026-09-08", a day in `timezone`. */
+  date: string
+  timezone: string
+  accountEmail?: string
+  durationMinutes?: number
+}>
+
+export type FreeBusyBlock = Readonly<{
+  status: 'busy' | 'tentative' | 'oof' | 'working_elsewhere'
+  start: string
+  end: string
+}>
+
+/** Only a "known" schedule without blocks means free. */
+export type FreeBusySchedule = Readonly<{
+  email: string
+  status: 'known' | 'unknown'
+  blocks: readonly FreeBusyBlock[]
+}>
+
+export type FreeBusySuggestion = Readonly<{ start: string; end: string; outsideUsualHours: boolean }>
+
+export type AttendeeFreeBusyResult = Readonly<{
+  schedules: readonly FreeBusySchedule[]
+  suggestions: readonly FreeBusySuggestion[]
+  /** Of `total` people, those whose calendar was read. */
+  queried: number
+  total: number
+  coverage: 'full' | 'partial'
+  /** The provider wants fewer questions for now. */
+  throttled: boolean
+}>
+
+export type PublicHoliday = Readonly<{
+  /** Such as "2026-12-25". */
+  date: string
+  localName: string
+  name: string
+  /** False for a holiday of some regions only. */
+  global: boolean
+}>
+
+export type PublicHolidaysParams = Readonly<{ countryCode: string; years: readonly number[] }>
+export type PublicHolidays = Readonly<{ countryCode: string; holidays: readonly PublicHoliday[] }>
+/** Its code has two capital letters. */
+export type HolidayCountry = Readonly<{ countryCode: string; name: string }>
+
+export type LocationSearchParams = Readonly<{
+  query: string
+  /** Where the device is: near places come first. */
+  near?: Readonly<{ latitude: number; longitude: number }>
+}>
+
+export type LocationSuggestion = Readonly<{
+  id: string
+  name: string
+  address: string
+  latitude: number
+  longitude: number
+  /** In capitals. */
+  countryCode?: string
 }>

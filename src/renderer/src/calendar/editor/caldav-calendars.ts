@@ -1,6 +1,6 @@
-import type { CalendarSubscription, SubscribedCalendar } from '#shared/types/calendar-accounts.ts'
+import type { CalendarSubscription, SubscriptionCalendar } from '#shared/types/calendar-accounts.ts'
 
-export type WritableCalDavCalendar = SubscribedCalendar &
+export type WritableCalDavCalendar = SubscriptionCalendar &
   Readonly<{
     sourceId: string
     host: string

@@ -1,0 +1,26 @@
+import type {
+  CalendarSourceDiscovery,
+  CalendarSourceProvider,
+  CalendarSubscription,
+  SourceChanges,
+  SourceConnectParams,
+  SourceCredentials,
+} from '#shared/types/calendar-accounts.ts'
+import { operation } from '../table.ts'
+
+/** Feeds and CalDAV accounts to which the user subscribes. */
+export const sourceOperations = {
+  listSources: operation<[], readonly CalendarSubscription[]>(),
+  listSourceProviders: operation<[], readonly CalendarSourceProvider[]>(),
+  /** What lies behind an address. A password is asked for only after the user has seen the host that was found. */
+  discoverSource: operation<[address: string], CalendarSourceDiscovery>(),
+  connectSource: operation<[source: SourceConnectParams], CalendarSubscription>(),
+  updateSource: operation<[sourceId: string, changes: SourceChanges], CalendarSubscription>(),
+  replaceSourceCredentials: operation<
+    [sourceId: string, credentials: SourceCredentials],
+    CalendarSubscription
+  >(),
+  /** The server reads the source now, not when it is due. */
+  refreshSource: operation<[sourceId: string], true>(),
+  deleteSource: operation<[sourceId: string], true>(),
+} as const
