@@ -29,6 +29,12 @@ export const wireNumber = (value: unknown): number => finiteNumber(value) ?? 0
 export const finiteNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined
 
+/** Without its fraction. */
+export const wholeNumber = (value: unknown): number | undefined => {
+  const number = finiteNumber(value)
+  return number === undefined ? undefined : Math.trunc(number)
+}
+
 /** Also takes a number that comes as text. */
 export const readNumber = (value: unknown): number | undefined =>
   finiteNumber(typeof value === 'string' && value.trim() !== '' ? Number(value) : value)

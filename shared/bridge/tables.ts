@@ -8,6 +8,7 @@ import { cloudFilesTable } from './cloud-files.ts'
 import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
 import { developerTable } from './developer.ts'
+import { emailBrainTable } from './email-brain.ts'
 import { feedbackTable } from './feedback.ts'
 import { inboxTable } from './inbox.ts'
 import { keymapTable } from './keymap.ts'
@@ -37,6 +38,7 @@ export const bridgeTables = {
   config: configTable,
   crash: crashTable,
   developer: developerTable,
+  emailBrain: emailBrainTable,
   feedback: feedbackTable,
   inbox: inboxTable,
   keymap: keymapTable,

@@ -48,7 +48,7 @@ export const notReadyOr =
       : otherwise(answer)
 
 /** What the server says of its refusal, empty where it says nothing. A malformed request gets a list of issues. */
-const _extractErrorDetail = (body: unknown): ErrorDetail => {
+export const _extractErrorDetail = (body: unknown): ErrorDetail => {
   const { detail } = recordOf(body)
   if (isRecord(detail)) return { code: textOf(detail.code), message: textOf(detail.message) }
   if (Array.isArray(detail) && detail.length > 0)

@@ -9,6 +9,7 @@ import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
 import { developerHandlers } from './developer-handlers.ts'
+import { type EmailBrainServices, emailBrainHandlers } from './email-brain-handlers.ts'
 import { type FeedbackServices, feedbackHandlers } from './feedback-handlers.ts'
 import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
 import { keymapHandlers } from './keymap-handlers.ts'
@@ -41,6 +42,7 @@ export type BridgeServices = AiDraftWriteServices &
   CalendarServices &
   CloudFileServices &
   ConfigServices &
+  EmailBrainServices &
   FeedbackServices &
   InboxServices &
   MeetingNoteServices &
@@ -72,6 +74,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     config: configHandlers(services),
     crash: crashHandlers,
     developer: developerHandlers,
+    emailBrain: emailBrainHandlers(services),
     feedback: feedbackHandlers(services),
     inbox: inboxHandlers(services),
     keymap: keymapHandlers(services),

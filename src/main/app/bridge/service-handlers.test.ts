@@ -15,6 +15,7 @@ import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
+import type { EmailBrainServices } from './email-brain-handlers.ts'
 import type { FeedbackServices } from './feedback-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { BadgeServices } from './mail/badge-handlers.ts'
@@ -96,6 +97,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'> &
+      Pick<EmailBrainServices, 'emailBrainApi'> &
       Pick<FeedbackServices, 'submitFeedback'> &
       Pick<AiDraftWriteServices, 'aiDraftWrite'> &
       Pick<UpdateServices, 'updateService'>),

@@ -1,3 +1,4 @@
+import { createEmailBrainApi } from '#main/ai/brain/api.ts'
 import { AIConversationService } from '#main/ai/conversation.ts'
 import { MailTranslationService } from '#main/ai/mail-translation.ts'
 import { ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
@@ -20,9 +21,18 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
   )
   const zaraSearchJudge = new ZaraSearchJudge({ auth, environment })
   const zaraCorpusSweep = new ZaraCorpusSweep({ auth, environment })
+  const emailBrainApi = createEmailBrainApi(backend)
   const sendCheck = new SendCheckService({ auth, environment })
   return {
-    services: { mailTranslation, aiConversation, aiDraftWrite, zaraSearchJudge, zaraCorpusSweep, sendCheck },
+    services: {
+      mailTranslation,
+      aiConversation,
+      aiDraftWrite,
+      zaraSearchJudge,
+      zaraCorpusSweep,
+      sendCheck,
+      emailBrainApi,
+    },
     signOut: [
       { name: 'translations', run: () => mailTranslation.cancelAll() },
       { name: 'assistant conversations', run: () => aiConversation.cancelAll() },

@@ -2,17 +2,17 @@
 // all are where a page runs without one. No call throws or rejects: one that nobody waits for is `void callMain(…)`.
 
 import { tryOnScopeDispose } from '@vueuse/core'
-import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
+import type { draftLearningTable } from '#shared/bridge/email-brain.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 /** Asked for already. They move into the bridge's tables with their handlers. */
-type AwaitedNamespaces = Readonly<{
-  emailBrain: NamespaceApi<typeof emailBrainTable>
+type AwaitedOperations = Readonly<{
+  emailBrain: Partial<NamespaceApi<typeof draftLearningTable>>
 }>
 
-export type MainProcess = Partial<VedovudBridge & AwaitedNamespaces>
+export type MainProcess = Partial<VedovudBridge & AwaitedOperations>
 
 /** Answers undefined where the operation is missing. */
 export type MainCall<Answer> = (main: MainProcess) => Promise<Answer> | undefined

@@ -13,6 +13,7 @@ import type { AuthService } from '#main/session/auth-service.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, stringsIn } from '#shared/read-fields.ts'
 import type { SemanticSearchResult } from '#shared/types/semantic-search.ts'
+import { holdSession } from '../hold-session.ts'
 import { pushEvent } from '../push-event.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { answerMail, type MailServices } from './mail-calls.ts'
@@ -31,18 +32,10 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
   const { auth, mailService, zaraSearchJudge, zaraCorpusSweep } = services
   const mailbox = mailService.context
 
-  /** Mail that was read for one user must neither be judged nor shown under the session of the next. */
-  const holdSession = () => {
-    const sessionId = auth.getSessionId()
-    return () => {
-      if (auth.getSessionId() !== sessionId) throw new Error('session_ended')
-    }
-  }
-
   return {
     searchSemantic: (_window, search) =>
       answerMail(mailService, 'searchSemantic', async (): Promise<SemanticSearchResult> => {
-        const requireSession = holdSession()
+        const requireSession = holdSession(auth)
         const { limit = DEFAULT_LIMIT, ...wanted } = parseSearch(search)
         const emails = await searchLocal(mailbox, { ...wanted, limit })
         const place = { hasMore: emails.length >= limit, nextBeforeDate: emails.at(-1)?.date || null }
@@ -77,7 +70,7 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
 
     searchSweep: (window, request) =>
       answerMail(mailService, 'searchSweep', async () => {
-        const requireSession = holdSession()
+        const requireSession = holdSession(auth)
         const query = textOf(request?.query).trim()
         if (!query) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_query' } }
         if (!(await isZaraSemanticSearchEnabled()))
