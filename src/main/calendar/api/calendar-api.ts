@@ -1,5 +1,7 @@
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { schedulingCohosts } from '../scheduling/cohosts.ts'
+import { schedulingLinks } from '../scheduling/links.ts'
 import { calendars } from './calendars.ts'
 import { eventAttachments } from './event-attachments.ts'
 import { eventReads } from './event-reads.ts'
@@ -17,6 +19,8 @@ const createOperations = joinOperations({
   eventWrites,
   invitations,
   notificationSettings,
+  schedulingCohosts,
+  schedulingLinks,
 })
 
 export type CalendarApiService = ReturnType<typeof createOperations>

@@ -59,7 +59,8 @@ const _send = async (request: () => Promise<void>, action: string): Promise<void
   }
 }
 
-const _unwrap = (body: unknown, action: string): WireRecord => {
+/** For those who look at the HTTP status themselves; all others take `readAnswer`. */
+export const _unwrap = (body: unknown, action: string): WireRecord => {
   if (!isRecord(body)) {
     noteCall('warn', `${action} unexpected_response_shape`, { type: kindOf(body) })
     throw new CalendarApiError(`${action}: server returned non-object`)
@@ -77,7 +78,7 @@ const kindOf = (value: unknown): string => {
 const refusal = (envelope: WireRecord, action: string, status: number): CalendarApiError =>
   new CalendarApiError(wireText(envelope.message) || `${action} failed`, status, codeOf(envelope))
 
-const codeOf = ({ error_code: errorCode, error }: WireRecord): string | undefined =>
+export const codeOf = ({ error_code: errorCode, error }: WireRecord): string | undefined =>
   [errorCode, error].find(code => typeof code === 'string')
 
 /** The envelope of a success. A failure without an envelope, such as a validation error, is none the less one. */
@@ -124,6 +125,8 @@ export const createCalendarTransport = ({ auth, environment }: BackendAccess) =>
   return {
     /** Tells later whether somebody else has signed in meanwhile. */
     sessionId: () => auth.getSessionId(),
+    /** Where the pages lie that others see. */
+    webOrigin: () => environment.getURL(''),
     get: (action: string, path: string, query?: QueryParameters, options: RequestOptions = {}) =>
       run(action, options, (client, call) => client.get(_absolute(path, query), undefined, call)),
     post: (action: string, path: string, { query, body }: Body, options: RequestOptions = {}) =>

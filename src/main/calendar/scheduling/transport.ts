@@ -1,0 +1,139 @@
+// Every request about booking links. The screens act on the code of a failure, so each gets one that they know.
+
+import { type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
+import { CalendarApiError } from '../api/errors.ts'
+import { _envelopeData, _unwrap, type CalendarApi, codeOf } from '../api/transport.ts'
+
+const PATH = '/api/ai-calendar/scheduling'
+const CAPABILITIES = { 'X-Scheduling-Capabilities': 'cohost-v2' }
+
+/** What the server says as it is. Any other word of it means nothing to the screens. */
+const SERVER_CODES = [
+  'scheduling_conflict',
+  'scheduling_not_found',
+  'scheduling_owner_immutable',
+  'scheduling_projection_failed',
+  'scheduling_storage_unavailable',
+  'scheduling_configuration_incomplete',
+  'scheduling_consent_not_ready',
+  'scheduling_hosts_present',
+  'scheduling_invite_ineligible',
+  'scheduling_invite_not_pending',
+  'scheduling_invite_cap_exceeded',
+  'scheduling_grant_not_applicable',
+  'scheduling_cohost_v2_disabled',
+] as const
+
+/** Servers that send no code for these say it in words. */
+const CODES_BY_MESSAGE: Readonly<Record<string, string>> = {
+  'Invitation could not be sent to this address': 'scheduling_invite_ineligible',
+  'Invitation is no longer pending; ask the owner to invite you again': 'scheduling_invite_not_pending',
+}
+
+/** About who takes part. Their failures never show the server's own words. */
+const HOST_ACTIONS = [
+  'getSchedulingEventType',
+  'inviteSchedulingHost',
+  'updateSchedulingHostRole',
+  'removeSchedulingHost',
+  'addSchedulingCohost',
+  'setSchedulingCohostCheck',
+  'resendSchedulingCohostInvite',
+  'getSchedulingCohostInviteLink',
+  'lookupSchedulingCohost',
+  'listSchedulingCohosting',
+  'reshareSchedulingAvailability',
+  'stopSchedulingSharing',
+  'leaveSchedulingCohost',
+  'setSchedulingCohostSchedule',
+  'listSchedulingHostInvites',
+  'respondSchedulingHostInvite',
+] as const
+
+export type SchedulingAction =
+  | (typeof HOST_ACTIONS)[number]
+  | 'listSchedulingEventTypes'
+  | 'mutateSchedulingEventType'
+  | 'deleteSchedulingEventType'
+  | 'listSchedulingSchedules'
+  | 'mutateSchedulingSchedule'
+  | 'deleteSchedulingSchedule'
+  | 'listSchedulingBookings'
+  | 'cancelSchedulingBooking'
+  | 'getSchedulingLinkInfo'
+  | 'listSchedulingVideoProviders'
+
+type Method = 'GET' | 'POST' | 'PUT' | 'DELETE'
+type Body = Readonly<Record<string, unknown>>
+
+/** Gives the data of a success. */
+export const createSchedulingRequest = ({ transport }: CalendarApi) => {
+  const options = { headers: CAPABILITIES }
+  const send = (method: Method, path: string, action: string, body?: Body) => {
+    switch (method) {
+      case 'GET':
+        return transport.get(action, path, undefined, options)
+      case 'DELETE':
+        return transport.delete(action, path, undefined, options)
+      case 'POST':
+        return transport.post(action, path, { body }, options)
+      case 'PUT':
+        return transport.put(action, path, { body }, options)
+    }
+  }
+
+  return async function _requestScheduling(
+    method: Method,
+    path: string,
+    action: SchedulingAction,
+    body?: Body,
+  ): Promise<WireRecord> {
+    let httpStatus = 0
+    try {
+      const client = await send(method, PATH + path, action, body)
+      httpStatus = client.status
+      const envelope = _unwrap(client.data, action)
+      if (client.ok) return _envelopeData(envelope)
+      const message = wireText(envelope.message) || 'Scheduling request failed'
+      throw new CalendarApiError(message, httpStatus, codeOf(envelope))
+    } catch (error) {
+      throw recode(error, action, httpStatus)
+    }
+  }
+}
+
+/** `httpStatus` is 0 when no answer came. */
+const recode = (error: unknown, action: SchedulingAction, httpStatus: number): unknown => {
+  const failure = error instanceof CalendarApiError ? error : undefined
+  const status = httpStatus >= 400 ? httpStatus : (failure?.status ?? -1)
+  const code = wordOf(SERVER_CODES, failure?.code)
+
+  if (!HOST_ACTIONS.some(hostAction => hostAction === action)) {
+    if (!failure?.code) return error
+    const message = failure.message || `${action} failed`
+    return new CalendarApiError(message, status, code ?? 'scheduling_request_failed', error)
+  }
+
+  const codeOfMessage = failure && !failure.code && CODES_BY_MESSAGE[failure.message]
+  if (codeOfMessage) return new CalendarApiError(failure.message, status, codeOfMessage, error)
+  const isUnavailable = httpStatus === 0 || status === 404 || status === 405 || status >= 500
+  if (!code && isUnavailable)
+    return new CalendarApiError(
+      'Scheduling is temporarily unavailable',
+      status,
+      'scheduling_api_unavailable',
+      error,
+    )
+  return new CalendarApiError('Scheduling request failed', status, code ?? 'scheduling_request_failed', error)
+}
+
+/** For an answer that came, but not as the record that it should be. */
+export const requireRecord = <Value>(value: Value | undefined, what: string): Value => {
+  if (value === undefined)
+    throw new CalendarApiError(`Scheduling returned an invalid ${what}`, -1, 'scheduling_invalid_response')
+  return value
+}
+
+/** A path below the booking links. Every part is one segment, whatever it holds. */
+export const pathOf = (...segments: readonly string[]): string =>
+  segments.map(segment => `/${encodeURIComponent(segment)}`).join('')
