@@ -128,6 +128,7 @@ import type { UnsubscribeResult } from '#shared/types/unsubscribe.ts'
 import type { AttachmentPreviewInit, ComposeRequest, EmailDetailInit } from '#shared/types/window-start.ts'
 import { semanticSearchTable } from './semantic-search.ts'
 import { event, operation, plainOperation } from './table.ts'
+import { tidyTable } from './tidy.ts'
 
 /** The mailboxes of the signed-in user. */
 export const mailTable = {
@@ -415,6 +416,7 @@ export const mailTable = {
   search: operation<[search: MailSearch], readonly EmailRow[]>(),
   searchScope: operation<[], Readonly<{ indexedCount: number }>>(),
   ...semanticSearchTable,
+  ...tidyTable,
 
   /** The translations come as events, which reach every window. */
   translateStart: operation<[request: MailTranslateRequest], true>(),

@@ -17,6 +17,10 @@ const ACCOUNT_ID = /^(gmail|outlook|imap)-/i
 export const canonicalPlatform = (platform: string | null | undefined): ProviderKind | null =>
   PROVIDER_KINDS.get(textOf(platform).trim().toLowerCase()) ?? null
 
+/** Gmail has labels, which the application does not make. */
+export const supportsFolderCreation = ({ platform }: Pick<Account, 'platform'>): boolean =>
+  canonicalPlatform(platform) === 'outlook' || canonicalPlatform(platform) === 'imap'
+
 export const providerKindFromAccountId = (accountId: string | null | undefined): ProviderKind | 'unknown' =>
   canonicalPlatform(ACCOUNT_ID.exec(textOf(accountId))?.[1]) ?? 'unknown'
 

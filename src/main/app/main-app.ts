@@ -23,6 +23,7 @@ import { createPrinting } from './features/printing.ts'
 import { createSession } from './features/session.ts'
 import { createSideWindows } from './features/side-windows.ts'
 import { createTelemetry } from './features/telemetry.ts'
+import { createTidy } from './features/tidy.ts'
 import { createUpdates } from './features/updates.ts'
 import { createWindows } from './features/windows.ts'
 import { finishForQuit } from './lifecycle/quit.ts'
@@ -41,6 +42,7 @@ const createFeatures = (core: Core) => {
   const calendar = createCalendar(core, mail.services)
   const agent = createAgent(core)
   const ai = createAi(core)
+  const tidy = createTidy(core, mail.services)
   const files = createFiles(core)
   const printing = createPrinting(core)
   const gates = createGates(core)
@@ -67,6 +69,7 @@ const createFeatures = (core: Core) => {
     calendar,
     agent,
     ai,
+    tidy,
     files,
     printing,
     gates,
@@ -92,7 +95,7 @@ export class MainApp {
     this.#core = core
     this.#features = createFeatures(core)
     const { windows, session, mail, calendar, agent, ai, files, printing, telemetry } = this.#features
-    const { links, notifications, menus, sideWindows, diagnostics, updates } = this.#features
+    const { tidy, links, notifications, menus, sideWindows, diagnostics, updates } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -102,6 +105,7 @@ export class MainApp {
       ...calendar.services,
       ...agent.services,
       ...ai.services,
+      ...tidy.services,
       ...files.services,
       ...printing.services,
       ...telemetry.services,
@@ -184,7 +188,7 @@ export class MainApp {
   }
 
   #signOut(userId: string | undefined): void {
-    const { links, notifications, sideWindows, agent, ai } = this.#features
+    const { links, notifications, sideWindows, agent, ai, tidy } = this.#features
     const { session, printing, gates, mail, calendar, account } = this.#features
     this.#userSwitches.close({
       userId,
@@ -194,6 +198,7 @@ export class MainApp {
         ...sideWindows.signOut,
         ...agent.signOut,
         ...ai.signOut,
+        ...tidy.signOut,
         ...calendar.signOut,
         ...session.signOut,
         ...printing.signOut,

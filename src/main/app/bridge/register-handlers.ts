@@ -20,6 +20,7 @@ import { type BadgeServices, badgeHandlers } from './mail/badge-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { type SemanticSearchServices, semanticSearchHandlers } from './mail/semantic-search-handlers.ts'
+import { type TidyServices, tidyHandlers } from './mail/tidy-handlers.ts'
 import { type TranslationServices, translationHandlers } from './mail/translation-handlers.ts'
 import { type SideWindowServices, sideWindowHandlers } from './mail/window-handlers.ts'
 import { type MeetingNoteServices, meetingNoteHandlers } from './meeting-note-handlers.ts'
@@ -57,6 +58,7 @@ export type BridgeServices = AiDraftWriteServices &
   SendCheckServices &
   SideWindowServices &
   ShellServices &
+  TidyServices &
   TrackingServices &
   TranslationServices &
   UpdateServices &
@@ -87,6 +89,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...printHandlers(services),
       ...semanticSearchHandlers(services),
       ...sideWindowHandlers(services),
+      ...tidyHandlers(services),
       ...translationHandlers(services),
     } satisfies HandlersOf<'mail'>,
     meetingNotes: meetingNoteHandlers(services),

@@ -21,6 +21,7 @@ import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { BadgeServices } from './mail/badge-handlers.ts'
 import type { PrintServices } from './mail/print-handlers.ts'
 import type { SemanticSearchServices } from './mail/semantic-search-handlers.ts'
+import type { TidyServices } from './mail/tidy-handlers.ts'
 import type { TranslationServices } from './mail/translation-handlers.ts'
 import type { SideWindowServices } from './mail/window-handlers.ts'
 import type { MeetingNoteServices } from './meeting-note-handlers.ts'
@@ -92,6 +93,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Omit<SemanticSearchServices, 'auth'> &
       Pick<SendCheckServices, 'sendCheck'> &
       SideWindowServices &
+      TidyServices &
       TranslationServices &
       MeetingNoteServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { supportsFolderCreation } from '#shared/mail/account-ids.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import {
   accountNeedsAttention,
@@ -10,7 +11,6 @@ import {
   mailProviderForAccount,
   matchAccountForReconnect,
   missingMailScopes,
-  supportsFolderCreation,
 } from './account-rules.ts'
 import { mergeSnoozedCounts, selectSnoozedProbeTargets } from './snoozed-counts.ts'
 

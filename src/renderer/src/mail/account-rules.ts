@@ -81,9 +81,6 @@ export const providerDisplayName = (platform: string | null | undefined): string
   return kind ? PROVIDER_NAMES[kind] : i18n.global.t('mail.providerHealth.unknownProvider')
 }
 
-export const supportsFolderCreation = ({ platform }: WithPlatform): boolean =>
-  canonicalPlatform(platform) === 'outlook' || canonicalPlatform(platform) === 'imap'
-
 /** Whether the backend keeps its scheduled sends and snoozes. */
 export const supportsHostedMailState = ({ platform }: WithPlatform): boolean =>
   canonicalPlatform(platform) !== null

@@ -16,6 +16,9 @@ export type LocalWindow = Readonly<{ emails: readonly EmailRow[]; capped: boolea
 
 const PAGE_SIZE = 500
 
+/** Where a message stands in its folder's list, in epoch milliseconds. */
+export const listTimeOf = ({ listSortTs, date }: EmailRow): number => listSortTs ?? Date.parse(date)
+
 /** A folder's cached mail since a time, newest first. */
 export const listLocalWindow = async (
   { storage }: MailboxContext,
@@ -26,7 +29,7 @@ export const listLocalWindow = async (
   for (let offset = 0; ; offset += PAGE_SIZE) {
     const page = await storage.getEmailsForFolder(accountId, folderId, { offset, limit: PAGE_SIZE })
     for (const email of page.emails) {
-      if ((email.listSortTs ?? Date.parse(email.date)) < sinceTs) return { emails, capped: false }
+      if (listTimeOf(email) < sinceTs) return { emails, capped: false }
       if (email.folders?.some(id => excludeFolderIds.includes(id))) continue
       if (emails.length >= limit) return { emails, capped: true }
       emails.push(email)

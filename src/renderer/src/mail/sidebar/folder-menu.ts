@@ -1,13 +1,12 @@
 // What a right click on a row offers. The main process owns the menu itself.
 
 import { callMainPlain } from '#renderer/core/bridge.ts'
-import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { canonicalPlatform, supportsFolderCreation } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
-import { supportsFolderCreation } from '../account-rules.ts'
 import { aggregateMarkAllReadTarget } from '../folder-view.ts'
 import { pathToFolder, type SidebarEntry } from './sidebar-entries.ts'
 import type { FolderRow } from './sidebar-rows.ts'

@@ -1,0 +1,58 @@
+// What the service keeps of a plan until the user signs out, and what moving its mail needs.
+
+import type { AwaitedMoves } from '#main/mail/mailbox/changes/batch-actions.ts'
+import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import type { TidyPlan, TidyProgressEvent } from '#shared/mail/tidy.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import type { Log } from '#shared/types/log.ts'
+import type { NewFolder } from '#shared/types/mail-changes.ts'
+
+export type StoredTidyPlan = Readonly<{
+  plan: TidyPlan & Required<Pick<TidyPlan, 'destinationFolders'>>
+  accountEmail: string
+  /** The messages that lie in each folder, or are on their way there, because of this plan. */
+  applied: Map<string, readonly string[]>
+  /** The real folders in place of new ones, by the id that those have in the plan. */
+  created: Map<string, Folder>
+}>
+
+export type TidyMove = Readonly<{
+  targetFolderId: string
+  items: readonly Readonly<{ emailId: string; accountId: string; accountEmail: string; folderId: string }>[]
+  source: string
+  timeoutMs: number
+}>
+
+type TrackTidy = typeof MailTelemetry.oneClickTidy
+
+export type TidyMoving = Readonly<{
+  getAccount: (accountId: string) => Account | undefined
+  canCreateFolder: (account: Account) => boolean
+  createFolder: (folder: NewFolder) => Promise<Folder>
+  /** Answers what the servers have said, or when the time is up. */
+  moveBatch: (move: TidyMove) => Promise<AwaitedMoves>
+  /** Fails once the plan is forgotten: the mailbox that is open then may be another user's. */
+  assertKept: (stored: StoredTidyPlan) => void
+  pushProgress: (event: TidyProgressEvent) => void
+  track: TrackTidy
+  now: () => number
+  log: Log
+}>
+
+const APPLY_WAIT_MS = 30_000
+
+export const moveTidied = (
+  { moveBatch, assertKept }: TidyMoving,
+  stored: StoredTidyPlan,
+  { emailIds, from, to }: Readonly<{ emailIds: readonly string[]; from: string; to: string }>,
+): Promise<AwaitedMoves> => {
+  assertKept(stored)
+  const { accountEmail, plan } = stored
+  const place = { accountId: plan.accountId, accountEmail, folderId: from }
+  return moveBatch({
+    targetFolderId: to,
+    items: emailIds.map(emailId => ({ emailId, ...place })),
+    source: 'one_click_tidy',
+    timeoutMs: APPLY_WAIT_MS,
+  })
+}

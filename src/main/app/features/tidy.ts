@@ -1,0 +1,26 @@
+import { OneClickTidyService } from '#main/ai/tidy/service.ts'
+import { moveToFolderBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
+import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
+import { listLocalWindow } from '#main/mail/mailbox/lists/local-window.ts'
+import { supportsFolderCreation } from '#shared/mail/account-ids.ts'
+import type { MailServices } from '../bridge/mail/mail-calls.ts'
+import type { Core } from './core.ts'
+
+/** Files the loose mail of a folder into others. */
+export const createTidy = (
+  { auth, environment, sendToAllWindows }: Core,
+  { mailService }: Pick<MailServices, 'mailService'>,
+) => {
+  const mailbox = mailService.context
+  const tidy = new OneClickTidyService({
+    auth,
+    environment,
+    getAccount: accountId => mailbox.accounts.get(accountId),
+    listLocal: request => listLocalWindow(mailbox, request),
+    canCreateFolder: supportsFolderCreation,
+    createFolder: folder => createFolder(mailbox, folder),
+    moveBatch: move => moveToFolderBatchAwaitOutcome(mailbox, move),
+    onProgress: event => sendToAllWindows('mail', 'onTidyProgress', event),
+  })
+  return { services: { tidy }, signOut: [{ name: 'tidy plans', run: () => tidy.reset() }] }
+}
