@@ -27,6 +27,12 @@ export type LocalBackend = Readonly<{
   /** That of "default"; "enterprise" has the next one. */
   port: number
   origins: Readonly<Record<LoginEndpoint, string>>
+  /** What leads an application here, also for what it asks of public services. */
+  variables: Readonly<{
+    VEDOVUD_PLATFORM_PORT: string
+    VEDOVUD_PLACE_SEARCH_URL: string
+    VEDOVUD_HOLIDAYS_URL: string
+  }>
   users: Users
   /** The sample user's. */
   store: UserStore
@@ -64,9 +70,15 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     throw error
   })
 
+  const origins = { default: `http://127.0.0.1:${port}`, enterprise: `http://127.0.0.1:${port + 1}` }
   return {
     port,
-    origins: { default: `http://127.0.0.1:${port}`, enterprise: `http://127.0.0.1:${port + 1}` },
+    origins,
+    variables: {
+      VEDOVUD_PLATFORM_PORT: String(port),
+      VEDOVUD_PLACE_SEARCH_URL: `${origins.default}/places`,
+      VEDOVUD_HOLIDAYS_URL: `${origins.default}/holidays`,
+    },
     users,
     store: users.sample,
     requests,

@@ -81,7 +81,7 @@ export const startSampleServers = async ({
   return {
     backend,
     variables: {
-      VEDOVUD_PLATFORM_PORT: String(backend.port),
+      ...backend.variables,
       ...(imapServer && { NODE_EXTRA_CA_CERTS: imapServer.authoritiesFile }),
     },
     startNewMail: () => {

@@ -66,7 +66,7 @@ export const startApp = async ({ sample, environment, settings }: AppOptions = {
     DBUS_SESSION_BUS_ADDRESS: bus.address,
     APP_ENV: 'localhost',
     VEDOVUD_USER_DATA_DIR: folders.userData,
-    VEDOVUD_PLATFORM_PORT: String(backend.port),
+    ...backend.variables,
     ...environment,
   }
 

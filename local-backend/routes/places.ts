@@ -1,0 +1,51 @@
+import { json } from '../answers.ts'
+import { route } from '../router.ts'
+import { SAMPLE_PLACES, type SamplePlace } from '../sample/places.ts'
+
+const DEFAULT_LIMIT = 15
+
+/** In place of a public place search. It knows no user. */
+export default [
+  route('GET /places', ({ query }) => {
+    const limit = Number(query.get('limit')) || DEFAULT_LIMIT
+    const found = findPlaces(query.get('q') ?? '', distanceFrom(query.get('lat'), query.get('lon')))
+    return json({ type: 'FeatureCollection', features: found.slice(0, limit).map(featureOf) })
+  }),
+]
+
+/** Those in which every word begins some word: first what is called just that, then what is near. */
+const findPlaces = (query: string, distanceTo: (place: SamplePlace) => number): readonly SamplePlace[] => {
+  const words = wordsOf(query)
+  if (words.length === 0) return []
+  const isCalledSo = ({ name = '' }: SamplePlace) => wordsOf(name).join(' ') === words.join(' ')
+  return SAMPLE_PLACES.filter(({ name, housenumber, street, city, state, postcode, country }) => {
+    const known = wordsOf([name, housenumber, street, city, state, postcode, country].join(' '))
+    return words.every(word => known.some(other => other.startsWith(word)))
+  }).toSorted(
+    (one, other) =>
+      Number(isCalledSo(other)) - Number(isCalledSo(one)) || distanceTo(one) - distanceTo(other),
+  )
+}
+
+/** Good enough to sort by, and the same for all when nobody says where they are. */
+const distanceFrom = (latitude: string | null, longitude: string | null) => (place: SamplePlace) =>
+  latitude && longitude
+    ? Math.hypot(place.latitude - Number(latitude), place.longitude - Number(longitude))
+    : 0
+
+/** Without accents, so that "Koln" finds Köln. */
+const wordsOf = (text: string): readonly string[] =>
+  text
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu) ?? []
+
+const featureOf = (place: SamplePlace) => {
+  const { latitude, longitude, ...properties } = place
+  return {
+    type: 'Feature',
+    geometry: { type: 'Point', coordinates: [longitude, latitude] },
+    properties: { osm_type: 'N', osm_id: 1000 + SAMPLE_PLACES.indexOf(place), ...properties },
+  }
+}
