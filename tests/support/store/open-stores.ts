@@ -23,7 +23,7 @@ import { type createMailbox, USER } from '../mailbox/open-mailbox.ts'
 import { createMemoryHost } from '../memory-host.ts'
 
 type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'> &
-  Readonly<{ calendarHandlers?: HandlersOf<'calendar'> }>
+  Readonly<{ calendarHandlers?: Partial<HandlersOf<'calendar'>> }>
 
 /** `answer` asks the real handler. */
 type Interceptor = (answer: () => Promise<unknown>, ...args: unknown[]) => unknown

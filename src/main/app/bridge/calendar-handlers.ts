@@ -1,12 +1,10 @@
 import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
-import { CalendarApiError } from '#main/calendar/api/errors.ts'
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
-import { getLogger } from '#main/foundation/logger.ts'
-import { channelOf } from '#shared/bridge/table.ts'
 import { isValidCalendarSearchParams } from '#shared/calendar/event-search.ts'
-import { errorNameOf, isRecord, textOf } from '#shared/outside-values.ts'
+import { isRecord, textOf } from '#shared/outside-values.ts'
 import type { CalendarSearchParams } from '#shared/types/calendar-event.ts'
 import { type GrantServices, openGrantPage } from '../account/grant-page.ts'
+import { answerCalendar } from './calendar/answer-calendar.ts'
 import { respondEvent, updateEvent } from './calendar-changes.ts'
 import { type CalendarConnectionServices, createCalendarConnection } from './calendar-connection.ts'
 import { answer } from './envelope.ts'
@@ -82,24 +80,12 @@ export const calendarHandlers = (services: CalendarServices) => {
       answerCalendar('uploadAttachment', () => calendarApi.uploadAttachment(file)),
     deleteAttachment: (_window, attachment) =>
       answerCalendar('deleteAttachment', () => calendarApi.deleteAttachment(attachment)),
-  } satisfies HandlersOf<'calendar'>
+  } satisfies Partial<HandlersOf<'calendar'>>
 }
 
 /** Older callers name none. */
 const describeMissing = (scopes: unknown): string =>
   Array.isArray(scopes) ? scopes.map(textOf).join('|') || 'none' : 'legacy'
-
-/** The log gets no message of a failure: that can name people and meetings. */
-const answerCalendar = <Result>(operation: string, work: () => Promise<Result>) =>
-  answer(async () => {
-    try {
-      return await work()
-    } catch (error) {
-      const reason = error instanceof CalendarApiError ? error.status : errorNameOf(error)
-      getLogger('main').warn(`[Bridge] ${channelOf('calendar', operation)} failed reason:${reason}`)
-      throw error
-    }
-  })
 
 const requireSearch = (search: unknown): CalendarSearchParams => {
   if (!isValidCalendarSearchParams(search)) throw new Error('invalid_args')
