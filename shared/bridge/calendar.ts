@@ -29,6 +29,7 @@ import type {
   RsvpResult,
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
+import { placeOperations } from './calendar/places.ts'
 import { event, operation } from './table.ts'
 
 export type CalendarEventsChange = Readonly<{
@@ -55,6 +56,7 @@ export type CalendarConnectRequest = Readonly<{
 
 /** The user's calendars and their events. */
 export const calendarTable = {
+  ...placeOperations,
   /** From the device, at once. Empty also when nothing of the window was ever read. */
   listEventsCached: operation<[window: CalendarWindow], CalendarEventList>(),
   /** From the server, and into the cache. `joinInFlight`: the same question, asked already, answers this one too. */

@@ -4,6 +4,7 @@ import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-writ
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
+import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
@@ -52,6 +53,7 @@ export type BridgeServices = AiDraftWriteServices &
   AttachmentServices &
   BadgeServices &
   PerfServices &
+  PlaceServices &
   PrintServices &
   PushServices &
   SemanticSearchServices &
@@ -71,7 +73,10 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     app: appHandlers,
     auth: authHandlers(services),
     cache: cacheHandlers(services),
-    calendar: calendarHandlers(services),
+    calendar: {
+      ...calendarHandlers(services),
+      ...placeHandlers(services),
+    } satisfies HandlersOf<'calendar'>,
     cloudFiles: cloudFileHandlers(services),
     config: configHandlers(services),
     crash: crashHandlers,

@@ -13,6 +13,7 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
+import type { PlaceServices } from './calendar/place-handlers.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { EmailBrainServices } from './email-brain-handlers.ts'
@@ -96,6 +97,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       TidyServices &
       TranslationServices &
       MeetingNoteServices &
+      PlaceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<CloudFileServices, 'cloudFiles'> &

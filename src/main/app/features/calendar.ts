@@ -2,6 +2,7 @@ import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { MeetingNotesApiService } from '#main/calendar/api/meeting-notes.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
 import { CalendarService } from '#main/calendar/calendar-service.ts'
+import { createPublicServices } from '#main/calendar/public-services.ts'
 import { CalendarSyncScheduler } from '#main/calendar/sync/scheduler.ts'
 import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { userIdOf } from '#main/session/auth-context.ts'
@@ -10,7 +11,7 @@ import type { Core } from './core.ts'
 
 /** The user's calendars, and what was written down in meetings. */
 export const createCalendar = (
-  { auth, environment, sendToAllWindows }: Core,
+  { auth, environment, launch, sendToAllWindows }: Core,
   { mailService }: Pick<MailServices, 'mailService'>,
 ) => {
   // The file of the user before stays open for a while after somebody else has signed in.
@@ -33,6 +34,7 @@ export const createCalendar = (
       calendarService,
       meetingNotesApi: new MeetingNotesApiService({ auth, environment }),
       connectionCache: new CalendarConnectionCacheStore(environment.userDataPath),
+      ...createPublicServices(launch.variables),
     },
     /** A mailbox was added, or an attempt to add one has ended. */
     calendarsMayHaveChanged(): void {
