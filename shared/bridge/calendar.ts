@@ -29,6 +29,7 @@ import type {
   RsvpResult,
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
+import { bookingOperations } from './calendar/booking.ts'
 import { placeOperations } from './calendar/places.ts'
 import { event, operation } from './table.ts'
 
@@ -56,6 +57,7 @@ export type CalendarConnectRequest = Readonly<{
 
 /** The user's calendars and their events. */
 export const calendarTable = {
+  ...bookingOperations,
   ...placeOperations,
   /** From the device, at once. Empty also when nothing of the window was ever read. */
   listEventsCached: operation<[window: CalendarWindow], CalendarEventList>(),

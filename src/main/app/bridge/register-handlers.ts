@@ -4,6 +4,7 @@ import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-writ
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
+import { bookingHandlers } from './calendar/booking-handlers.ts'
 import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
@@ -75,6 +76,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     cache: cacheHandlers(services),
     calendar: {
       ...calendarHandlers(services),
+      ...bookingHandlers(services),
       ...placeHandlers(services),
     } satisfies HandlersOf<'calendar'>,
     cloudFiles: cloudFileHandlers(services),
