@@ -1,0 +1,97 @@
+// Filters as Gmail and Outlook run them in the mailbox itself: on the inbox when asked for, and on all mail that comes.
+
+import { randomBytes } from 'node:crypto'
+import { z } from 'zod'
+import type { Mailbox } from '../../mail/mailbox.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { archive, fileInto, setRead } from '../../mail/message-changes.ts'
+import type { SampleMessage } from '../../sample/records.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { senderText } from './rule-matches.ts'
+
+const Words = z.array(z.string().trim().min(1)).default([])
+export const InboxFilter = z.object({
+  conditions: z
+    .object({ from: Words, subject_contains_any: Words })
+    .refine(({ from, subject_contains_any: subject }) => from.length + subject.length > 0),
+  actions: z
+    .object({
+      move_to: z.string().trim().min(1).optional(),
+      add_label: z.string().trim().min(1).optional(),
+      archive: z.literal(true).optional(),
+      mark_read: z.literal(true).optional(),
+    })
+    .refine(actions => Object.keys(actions).length > 0),
+})
+export type InboxFilter = z.infer<typeof InboxFilter>
+
+const catches = ({ conditions }: InboxFilter, { from, subject }: SampleMessage): boolean => {
+  const holdsOne = (text: string, words: readonly string[]) =>
+    words.length === 0 || words.some(word => text.toLowerCase().includes(word.toLowerCase()))
+  return holdsOne(senderText(from), conditions.from) && holdsOne(subject, conditions.subject_contains_any)
+}
+
+/** A filter makes the folder that it names. */
+const folderNamed = (mailbox: Mailbox, name: string): string => {
+  const known = mailbox.folders.find(folder => folder.name.toLowerCase() === name.toLowerCase())
+  if (known) return known.id
+  const id = randomBytes(16).toString('hex')
+  mailbox.addFolder({ id, name, wellKnownName: null, parentId: null })
+  return id
+}
+
+const apply = ({ actions }: InboxFilter, mailbox: Mailbox, { id }: SampleMessage): void => {
+  const change = (work: (message: SampleMessage) => unknown) => {
+    const message = mailbox.find(id)
+    if (message) work(message)
+  }
+  const { move_to: folder, add_label: label } = actions
+  if (actions.mark_read) change(message => setRead(true)(message, mailbox))
+  if (label && mailbox.provider === 'gmail')
+    change(({ folderIds }) =>
+      mailbox.update(id, { folderIds: [...new Set([...folderIds, folderNamed(mailbox, label)])] }),
+    )
+  if (folder) change(message => fileInto(folderNamed(mailbox, folder))(message, mailbox))
+  else if (actions.archive) change(message => archive(message, mailbox))
+}
+
+class InboxFilters {
+  readonly #filters = new Map<Mailbox, Map<string, InboxFilter>>()
+
+  constructor(store: UserStore) {
+    const mail = store.of(mailboxes)
+    let position = mail.position
+    mail.onChange(change => {
+      if (change.position <= position) return
+      position = change.position
+      if (change.type !== 'added' || !change.message.folderIds.includes(change.mailbox.folderId('inbox')))
+        return
+      const filter = [...this.#of(change.mailbox).values()].find(one => catches(one, change.message))
+      if (filter) apply(filter, change.mailbox, change.message)
+    })
+  }
+
+  has(mailbox: Mailbox, filter: InboxFilter): boolean {
+    return this.#of(mailbox).has(JSON.stringify(filter))
+  }
+
+  add(mailbox: Mailbox, filter: InboxFilter): void {
+    this.#of(mailbox).set(JSON.stringify(filter), filter)
+  }
+
+  /** To what lies in the inbox. Answers how many messages that were. */
+  applyToInbox(mailbox: Mailbox, filter: InboxFilter): number {
+    const inbox = mailbox.folderId('inbox')
+    const caught = mailbox.messages.filter(
+      message => message.folderIds.includes(inbox) && catches(filter, message),
+    )
+    for (const message of caught) apply(filter, mailbox, message)
+    return caught.length
+  }
+
+  #of(mailbox: Mailbox): Map<string, InboxFilter> {
+    return this.#filters.getOrInsertComputed(mailbox, () => new Map())
+  }
+}
+
+export const inboxFilters = (store: UserStore): InboxFilters => new InboxFilters(store)
