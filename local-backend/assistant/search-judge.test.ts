@@ -3,6 +3,7 @@ import { startBackend } from '#tests/support/local-backend.ts'
 import { sessions } from '../sessions.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { judgeIntent, judgeRelevance } from './search-judge.ts'
+import { chooseCategory } from './tidy.ts'
 
 const LETTER = {
   subject: 'Your bicycle is ready',
@@ -22,6 +23,18 @@ test.each([
 ])('"%s" finds the letter as %s and seeks: %s', (query, relevance, intent) => {
   expect(judgeRelevance(query, LETTER).choice).toBe(relevance)
   expect(judgeIntent(query, [LETTER]).choice).toBe(intent)
+})
+
+test.each([
+  ['Your bill for May', 'invoices'],
+  ['Re: Harbour footbridge: the invoice', 'harbour'],
+  ['Lunch next week?', undefined],
+])('tidying files "%s" under: %s', (subject, folder) => {
+  const categories = [
+    { id: 'invoices', name: 'Invoices' },
+    { id: 'harbour', name: 'Projects/Harbour footbridge' },
+  ]
+  expect(chooseCategory({ subject, from: 'Ada' }, categories).category_id).toBe(folder)
 })
 
 test('the sample user gets marked verdicts, the own user none', async () => {

@@ -5,20 +5,22 @@ import type { SearchIntent, SearchRelevance } from '#shared/types/semantic-searc
 
 export type JudgedEmail = Readonly<{ subject: string; from: string; preview: string }>
 
-type Answer<Choice> = Readonly<{
-  choice: Choice
-  confidence: number
-  probabilities?: Readonly<Record<SearchRelevance, number>>
-}>
+type Answer<Choice> = Readonly<{ choice: Choice; confidence: number }>
+
+type RelevanceAnswer = Answer<SearchRelevance> &
+  Readonly<{ probabilities: Readonly<Record<SearchRelevance, number>> }>
 
 /** Each by its beginning, so that "invoic" also stands for "invoices" and "invoiced". */
 const RELATED_WORDS: readonly (readonly string[])[] = [
-  ['invoic', 'bill', 'receipt', 'payment', 'paid', 'money', 'budget'],
-  ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'railway', 'hotel'],
+  ['invoic', 'bill', 'receipt', 'order', 'payment', 'paid', 'money', 'budget'],
+  ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'railway', 'train', 'hotel'],
   ['meeting', 'appointment', 'conference', 'agenda'],
   ['bike', 'bicycl', 'cycling'],
   ['wood', 'timber', 'larch', 'lumber'],
   ['lamp', 'light', 'lantern'],
+  ['famil', 'dad', 'mum', 'birthday', 'postcard'],
+  ['house', 'garden', 'energy', 'leak'],
+  ['newsletter', 'weekly', 'issue'],
   ['food', 'lunch', 'dinner', 'vegetabl', 'groceries'],
   ['photo', 'pictur', 'image'],
   ['librar', 'reading'],
@@ -49,10 +51,7 @@ export const judgeIntent = (query: string, emails: readonly JudgedEmail[]): Answ
   return isSender ? { choice: 'person', confidence: 0.7 } : { choice: 'topic', confidence: 0.5 }
 }
 
-export const judgeRelevance = (
-  query: string,
-  { subject, from, preview }: JudgedEmail,
-): Answer<SearchRelevance> => {
+export const judgeRelevance = (query: string, { subject, from, preview }: JudgedEmail): RelevanceAnswer => {
   const wanted = meaningOf(query)
   const subjectWords = indexedWords(subject)
   const words = [...subjectWords, ...indexedWords(from), ...indexedWords(preview)]
@@ -64,7 +63,7 @@ export const judgeRelevance = (
   return relevance('unrelated', wanted.some(word => holds(words, word)) ? 0.4 : 0.1)
 }
 
-const relevance = (choice: SearchRelevance, keepProbability: number): Answer<SearchRelevance> => ({
+const relevance = (choice: SearchRelevance, keepProbability: number): RelevanceAnswer => ({
   choice,
   confidence: 0.6,
   probabilities: {

@@ -1,0 +1,17 @@
+import { type JudgedEmail, judgeRelevance } from './search-judge.ts'
+
+export type Category = Readonly<{ id: string; name: string }>
+
+/** The folder whose name means the message, as a search for that name would. The best fit wins, then the first. */
+export const chooseCategory = (email: Omit<JudgedEmail, 'preview'>, categories: readonly Category[]) => {
+  const fits = categories.map(({ id, name }) => {
+    // A Gmail label holds the names of those above it.
+    const ownName = name.slice(name.lastIndexOf('/') + 1)
+    const { choice, probabilities } = judgeRelevance(ownName, { ...email, preview: '' })
+    return { id, probability: 1 - probabilities.unrelated, isMatch: choice !== 'unrelated' }
+  })
+  const [best] = fits.filter(fit => fit.isMatch).toSorted((one, other) => other.probability - one.probability)
+  return best
+    ? { decision: 'matched', category_id: best.id, probability: best.probability }
+    : { decision: 'unsure' }
+}
