@@ -50,6 +50,8 @@ export type CalendarServiceOptions = Readonly<{
   /** A window can ask before the mailbox has even begun to open. Settles also when none opens. */
   waitForMailbox: () => Promise<void>
   sendToAllWindows: SendToAllWindows
+  /** The calendars of IMAP mailboxes have a list of their own. */
+  resetImapCalendars?: () => void
   log?: Log
   now?: () => number
 }>
@@ -64,6 +66,7 @@ export class CalendarService {
   readonly #getCache: CalendarServiceOptions['getCache']
   readonly #waitForMailbox: CalendarServiceOptions['waitForMailbox']
   readonly #sendToAllWindows: SendToAllWindows
+  readonly #resetImapCalendars: (() => void) | undefined
   readonly #log: Log
   readonly #now: () => number
   readonly #queue: CalendarFetchQueue
@@ -79,6 +82,7 @@ export class CalendarService {
     this.#getCache = getCache
     this.#waitForMailbox = waitForMailbox
     this.#sendToAllWindows = sendToAllWindows
+    this.#resetImapCalendars = options.resetImapCalendars
     this.#log = taggedLog('[CalendarService]', log)
     this.#now = now
     this.#queue = new CalendarFetchQueue(log)
@@ -89,10 +93,11 @@ export class CalendarService {
     return (await this.#api.getConnectionStatus()).anyConnected
   }
 
-  /** A mailbox was added, or has new permissions. */
+  /** A mailbox was added, or has new permissions, or the user has subscribed to something else. */
   invalidateRosterSnapshot(): void {
     this.#rosterEpoch++
     this.#roster.forget()
+    this.#resetImapCalendars?.()
   }
 
   /** The user has signed out. */

@@ -69,7 +69,7 @@ const canCreateIn = (raw: WireRecord, platform: CalendarSource): boolean | undef
   return wireBoolean(raw.can_create) ?? (role === undefined ? undefined : ['owner', 'writer'].includes(role))
 }
 
-const parseCalendarAccount = (raw: unknown): CalendarAccount | null => {
+export const parseCalendarAccount = (raw: unknown): CalendarAccount | null => {
   if (!isRecord(raw)) return null
   const accountId = filledText(raw.id)
   if (!accountId) return null
