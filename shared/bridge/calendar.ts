@@ -31,6 +31,7 @@ import type {
 } from '#shared/types/calendar-event.ts'
 import { bookingOperations } from './calendar/booking.ts'
 import { placeOperations } from './calendar/places.ts'
+import { sourceOperations } from './calendar/sources.ts'
 import { event, operation } from './table.ts'
 
 export type CalendarEventsChange = Readonly<{
@@ -59,6 +60,7 @@ export type CalendarConnectRequest = Readonly<{
 export const calendarTable = {
   ...bookingOperations,
   ...placeOperations,
+  ...sourceOperations,
   /** From the device, at once. Empty also when nothing of the window was ever read. */
   listEventsCached: operation<[window: CalendarWindow], CalendarEventList>(),
   /** From the server, and into the cache. `joinInFlight`: the same question, asked already, answers this one too. */

@@ -6,6 +6,7 @@ import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
 import { bookingHandlers } from './calendar/booking-handlers.ts'
 import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
+import { type SourceServices, sourceHandlers } from './calendar/source-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
@@ -61,6 +62,7 @@ export type BridgeServices = AiDraftWriteServices &
   SendCheckServices &
   SideWindowServices &
   ShellServices &
+  SourceServices &
   TidyServices &
   TrackingServices &
   TranslationServices &
@@ -78,6 +80,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...calendarHandlers(services),
       ...bookingHandlers(services),
       ...placeHandlers(services),
+      ...sourceHandlers(services),
     } satisfies HandlersOf<'calendar'>,
     cloudFiles: cloudFileHandlers(services),
     config: configHandlers(services),

@@ -1,4 +1,5 @@
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import { ImapCalendarReader } from '#main/calendar/api/mailbox-calendars.ts'
 import { MeetingNotesApiService } from '#main/calendar/api/meeting-notes.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
 import { CalendarService } from '#main/calendar/calendar-service.ts'
@@ -12,20 +13,35 @@ import type { Core } from './core.ts'
 /** The user's calendars, and what was written down in meetings. */
 export const createCalendar = (
   { auth, environment, launch, sendToAllWindows }: Core,
-  { mailService }: Pick<MailServices, 'mailService'>,
+  { emailApi, mailService }: Pick<MailServices, 'emailApi' | 'mailService'>,
 ) => {
   // The file of the user before stays open for a while after somebody else has signed in.
-  const getCache = (): CalendarStorageProxy | null => {
+  const isMailboxOfUser = (): boolean => {
     const session = auth.getSession()
-    const { calendarStorage, userId } = mailService.context
-    return session && userId === userIdOf(session) ? calendarStorage : null
+    return session !== null && mailService.currentUserId === userIdOf(session)
   }
-  const calendarApi = createCalendarApiService({ auth, environment })
+  const getCache = (): CalendarStorageProxy | null =>
+    isMailboxOfUser() ? mailService.context.calendarStorage : null
+
+  const imapCalendars: ImapCalendarReader = new ImapCalendarReader({
+    accounts: () => (isMailboxOfUser() ? mailService.listKnownAccounts() : []),
+    async presets() {
+      // The accounts that this device has kept do not say who provides them.
+      if (mailService.context.lastAccountsRefreshAt === 0)
+        await mailService.refreshAccountsFromServer({ reason: 'calendars' })
+      if (mailService.context.lastAccountsRefreshAt === 0) throw new Error('accounts_unavailable')
+      return emailApi.listImapSmtpPresets()
+    },
+    sources: () => calendarApi.listCalendarSources(),
+    read: (...request) => calendarApi.readImapCalendar(...request),
+  })
+  const calendarApi = createCalendarApiService({ auth, environment, imapCalendars })
   const calendarService = new CalendarService({
     api: calendarApi,
     getCache,
     waitForMailbox: () => mailService.waitForOpening(),
     sendToAllWindows,
+    resetImapCalendars: () => imapCalendars.reset(),
   })
   const scheduler = new CalendarSyncScheduler({ service: calendarService })
   return {

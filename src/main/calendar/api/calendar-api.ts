@@ -8,16 +8,20 @@ import { eventReads } from './event-reads.ts'
 import { eventWrites } from './event-writes.ts'
 import type { ImapCalendars } from './imap-calendars.ts'
 import { invitations } from './invitations.ts'
+import { mailboxCalendars } from './mailbox-calendars.ts'
 import { notificationSettings } from './notification-settings.ts'
+import { calendarSources } from './sources.ts'
 import { createCalendarTransport } from './transport.ts'
 
 /** Every request for calendars. The operations lie in files by subject; each gets the transport. */
 const createOperations = joinOperations({
+  calendarSources,
   calendars,
   eventAttachments,
   eventReads,
   eventWrites,
   invitations,
+  mailboxCalendars,
   notificationSettings,
   schedulingCohosts,
   schedulingLinks,

@@ -1,0 +1,39 @@
+import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import type { CalendarService } from '#main/calendar/calendar-service.ts'
+import type { HandlersOf } from '../registrar.ts'
+import { answerCalendar } from './answer-calendar.ts'
+
+export type SourceServices = Readonly<{
+  calendarApi: CalendarApiService
+  calendarService: Pick<CalendarService, 'invalidateRosterSnapshot'>
+}>
+
+export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices) => {
+  /** The calendar of a mailbox can also be subscribed to, and then shows only once. */
+  const changeSources = <Result>(operation: string, change: () => Promise<Result>) =>
+    answerCalendar(operation, async () => {
+      const result = await change()
+      calendarService.invalidateRosterSnapshot()
+      return result
+    })
+
+  return {
+    listSources: () => answerCalendar('listSources', () => calendarApi.listCalendarSources()),
+    listSourceProviders: () =>
+      answerCalendar('listSourceProviders', () => calendarApi.listCalendarSourceProviders()),
+    discoverSource: (_window, address) =>
+      answerCalendar('discoverSource', () => calendarApi.discoverCalendarSource(address)),
+    connectSource: (_window, source) =>
+      changeSources('connectSource', () => calendarApi.connectCalendarSource(source)),
+    updateSource: (_window, sourceId, changes) =>
+      answerCalendar('updateSource', () => calendarApi.updateCalendarSource(sourceId, changes)),
+    replaceSourceCredentials: (_window, sourceId, credentials) =>
+      changeSources('replaceSourceCredentials', () =>
+        calendarApi.replaceCalendarSourceCredentials(sourceId, credentials),
+      ),
+    refreshSource: (_window, sourceId) =>
+      answerCalendar('refreshSource', () => calendarApi.refreshCalendarSource(sourceId)),
+    deleteSource: (_window, sourceId) =>
+      changeSources('deleteSource', () => calendarApi.deleteCalendarSource(sourceId)),
+  } satisfies Partial<HandlersOf<'calendar'>>
+}
