@@ -1,0 +1,131 @@
+// What the user has changed in the assistant's drafts and the assistant has not learned yet. It waits on the disk until the
+// server has taken it, so it survives restarts and times without a connection.
+
+import { join } from 'node:path'
+import { getLogger } from '#main/foundation/logger.ts'
+import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { type WireRecord, wireList } from '#shared/read-fields.ts'
+import type { AiDraftEditEvidence } from './api.ts'
+
+type AiDraftEditEntry = Readonly<{
+  evidence: AiDraftEditEvidence
+  /** Uploads that have failed. */
+  attempts: number
+  lastAttemptAt: string
+}>
+
+type AiDraftEditLogSnapshot = Readonly<{
+  /** Oldest first. */
+  pending: readonly AiDraftEditEntry[]
+}>
+
+type Entries = AiDraftEditLogSnapshot['pending']
+
+const LOG_DIR = 'ai-draft-edits'
+const LOG_SCHEMA = 1
+const TAG = '[AiDraftEditLog]'
+const MAX_PENDING = 20
+const MAX_ATTEMPTS = 5
+
+const FIELD_TYPES: Readonly<Record<keyof AiDraftEditEvidence, 'string' | 'number'>> = {
+  occurredAt: 'string',
+  aiOriginalHtml: 'string',
+  finalHtml: 'string',
+  mode: 'string',
+  subject: 'string',
+  toCount: 'number',
+  ccCount: 'number',
+  bccCount: 'number',
+  firstRecipientName: 'string',
+}
+
+const log = getLogger('main')
+
+export class AiDraftEditLog {
+  readonly #folder: string
+  #file: UserJsonFile | undefined
+  /** Each change reads the whole file and replaces it, so one begins when the one before has ended. */
+  #lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(userDataPath: string) {
+    this.#folder = join(userDataPath, LOG_DIR)
+  }
+
+  openForUser(userId: string): void {
+    this.#file = userJsonFile({ folder: this.#folder, userId, schema: LOG_SCHEMA, tag: TAG })
+  }
+
+  close(): void {
+    this.#file = undefined
+  }
+
+  /** Never fails. */
+  async read(): Promise<AiDraftEditLogSnapshot> {
+    return { pending: entriesOf(await this.#file?.read().catch(() => undefined)) }
+  }
+
+  /** The changes reject when they could not be stored: the file is as it was then. */
+  async enqueue(evidence: AiDraftEditEvidence): Promise<AiDraftEditLogSnapshot> {
+    if (!_isValidEvidence(evidence)) {
+      log.warn(`${TAG} enqueue rejected invalid evidence`)
+      return this.read()
+    }
+    const entry = { evidence, attempts: 0, lastAttemptAt: evidence.occurredAt }
+    return this.#change(entries => [...entries, entry].slice(-MAX_PENDING))
+  }
+
+  ackUploaded(evidence: AiDraftEditEvidence): Promise<AiDraftEditLogSnapshot> {
+    return this.#change(entries => {
+      const left = entries.filter(entry => !isSame(entry.evidence, evidence))
+      return left.length < entries.length ? left : undefined
+    })
+  }
+
+  markAttempted(evidence: AiDraftEditEvidence): Promise<AiDraftEditLogSnapshot> {
+    return this.#change(entries => {
+      if (!entries.some(entry => isSame(entry.evidence, evidence))) return undefined
+      const lastAttemptAt = new Date().toISOString()
+      return entries.flatMap(entry => {
+        if (!isSame(entry.evidence, evidence)) return entry
+        const attempts = entry.attempts + 1
+        if (attempts < MAX_ATTEMPTS) return { ...entry, attempts, lastAttemptAt }
+        log.warn(`${TAG} dropping entry attempts:${attempts} occurred_at:${evidence.occurredAt}`)
+        return []
+      })
+    })
+  }
+
+  /**
+   * `edit` answers nothing when there is nothing to write. A file that cannot be read now may still hold edits, so that
+   * fails the change; what is no log of this form is replaced.
+   */
+  #change(edit: (entries: Entries) => Entries | undefined): Promise<AiDraftEditLogSnapshot> {
+    const file = this.#file
+    if (!file) return Promise.resolve({ pending: [] })
+    const change = this.#lastChange.then(async () => {
+      const entries = entriesOf(await file.read())
+      const pending = edit(entries)
+      if (!pending) return { pending: entries }
+      await file.write({ pending })
+      return { pending }
+    })
+    this.#lastChange = change.catch(() => undefined)
+    return change
+  }
+}
+
+/** Two edits of one draft, at one moment, are the same, whatever else they say. */
+const isSame = (one: AiDraftEditEvidence, other: AiDraftEditEvidence): boolean =>
+  one.occurredAt === other.occurredAt && one.aiOriginalHtml === other.aiOriginalHtml
+
+const entriesOf = (stored: WireRecord | undefined): Entries => wireList(stored?.pending).filter(isEntry)
+
+const isEntry = (entry: unknown): entry is AiDraftEditEntry =>
+  isRecord(entry) &&
+  _isValidEvidence(entry.evidence) &&
+  typeof entry.attempts === 'number' &&
+  typeof entry.lastAttemptAt === 'string'
+
+const _isValidEvidence = (value: unknown): value is AiDraftEditEvidence =>
+  isRecord(value) && Object.entries(FIELD_TYPES).every(([name, type]) => typeof value[name] === type)

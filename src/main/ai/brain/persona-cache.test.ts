@@ -1,0 +1,45 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { EmailBrainCache } from './persona-cache.ts'
+
+const NOTHING = { persona: null, fetchedAt: null }
+
+test('each user sees the persona that was read last, also after a new sign-in', async () => {
+  const folder = temporaryFolder()
+  const cache = new EmailBrainCache(folder)
+  await cache.write({ status: 'ready' }, 1)
+  expect([await cache.read(), readdirSync(folder)]).toEqual([NOTHING, []])
+
+  cache.openForUser('ada')
+  expect(await cache.read()).toEqual(NOTHING)
+  const writing = cache.write({ status: 'ready', profile: null }, 5)
+  cache.openForUser('ben')
+  await writing
+  expect(await cache.read()).toEqual(NOTHING)
+  cache.close()
+  expect(await cache.read()).toEqual(NOTHING)
+  const next = new EmailBrainCache(folder)
+  next.openForUser('ada')
+  expect(await next.read()).toEqual({ persona: { status: 'ready', profile: null }, fetchedAt: 5 })
+})
+
+test('a file without a persona, or one that cannot be used, is no failure', async () => {
+  const folder = temporaryFolder()
+  const cache = new EmailBrainCache(folder)
+  const path = join(folder, 'email-brain/ada.json')
+  cache.openForUser('ada')
+  mkdirSync(join(folder, 'email-brain'))
+  for (const content of [
+    { fetchedAt: '5', persona: {} },
+    { fetchedAt: 5, persona: null },
+  ]) {
+    writeFileSync(path, JSON.stringify({ schema: 1, ...content }))
+    expect(await cache.read()).toEqual(NOTHING)
+  }
+  cache.openForUser('ben')
+  mkdirSync(join(folder, 'email-brain/ben.json'))
+  await cache.write({}, 5)
+  expect(await cache.read()).toEqual(NOTHING)
+})
