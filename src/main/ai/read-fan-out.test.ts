@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { fanOutMarkRead } from './read-fan-out.ts'
+
+/** A read message with an unread and a read answer in Gmail, and one alone in Outlook. */
+const openToDos = async () => {
+  const world = await openQuietMailbox(0)
+  const [gmail, outlook] = [world.mail.of('gmail'), world.mail.of('outlook')]
+  const first = gmail.deliver({ unread: false })
+  const unread = gmail.deliver({ previous: first })
+  gmail.deliver({ previous: first, unread: false })
+  const single = outlook.deliver()
+  const anchorOf = (mailbox: typeof gmail, { id }: typeof first) => ({
+    accountEmail: mailbox.owner.address.toUpperCase(),
+    messageId: id,
+  })
+  return {
+    ...world,
+    ids: { first: first.id, unread: unread.id, single: single.id },
+    anchors: [anchorOf(gmail, first), anchorOf(gmail, unread), anchorOf(outlook, single)],
+    queued: () => world.query('SELECT email_id FROM op_queue ORDER BY email_id'),
+  }
+}
+
+test('the mail of completed to-dos is marked read once, and what cannot be found is named', async () => {
+  const { mailbox, anchors, ids, queued, backend } = await openToDos()
+  backend.faults.plan(
+    'POST /api/vu-zodar/emails/mark-read-batch',
+    { heldUntil: new Promise(() => undefined) },
+    9,
+  )
+  backend.faults.plan('POST /api/vu-zodar/emails/mark-read', { heldUntil: new Promise(() => undefined) }, 9)
+  expect(await fanOutMarkRead(mailbox, [])).toEqual({ failed: [] })
+  const stranger = { accountEmail: 'nobody@mail.test', messageId: 'x', threadId: 't' }
+  const gone = { accountEmail: anchors[2]?.accountEmail ?? '', messageId: 'gone' }
+  const { failed } = await fanOutMarkRead(mailbox, [stranger, gone, ...anchors])
+  expect(failed).toEqual([
+    { ...stranger, code: 'account_not_registered', reason: 'account_not_registered' },
+    { ...gone, code: 'email_not_found', reason: expect.any(String) },
+  ])
+  expect(queued()).toEqual(Object.values(ids).sort())
+})
+
+test('a conversation that cannot be read leaves the message itself, and a change that cannot be queued is told for each', async () => {
+  const { mailbox, anchors, ids, queued } = await openToDos()
+  const [first, unread] = anchors
+  if (!mailbox.cache || !first || !unread) throw new Error('No mailbox is open')
+  const reading = vi.spyOn(mailbox.cache, 'getEmailsForThread').mockRejectedValue(new Error('locked'))
+  expect(await fanOutMarkRead(mailbox, [first])).toEqual({ failed: [] })
+  expect(queued()).toEqual([ids.first])
+
+  reading.mockRestore()
+  const { opsService } = mailbox
+  mailbox.opsService = null
+  const { failed } = await fanOutMarkRead(mailbox, [first, unread, first])
+  mailbox.opsService = opsService
+  expect(failed.map(({ messageId, code }) => [messageId, code])).toEqual(
+    [ids.first, ids.unread].map(id => [id, 'batch_mark_read_failed']),
+  )
+  expect(failed[0]?.reason).toMatch(/^batch_mark_read_failed: ./)
+})

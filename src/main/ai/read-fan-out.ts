@@ -1,0 +1,104 @@
+// Marks the mail read that a completed to-do was about, with the unread rest of its conversation. The to-do is done whatever
+// happens here.
+
+import { getLogger } from '#main/foundation/logger.ts'
+import { listKnownAccounts } from '#main/mail/mailbox/accounts/lookups.ts'
+import { markReadBatchViaOps } from '#main/mail/mailbox/changes/batch-actions.ts'
+import type { MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
+import { _isEmailGoneError } from '#main/mail/mailbox/reading/gone-messages.ts'
+import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { getLocalThreadMembers } from '#main/mail/mailbox/reading/thread-members.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
+import type { Account } from '#shared/types/account.ts'
+
+/** The message from which a to-do was made. */
+export type ReadFanOutItem = Readonly<{ accountEmail: string; messageId: string; threadId?: string }>
+
+type ReadFanOutFailure = ReadFanOutItem & Readonly<{ code: string; reason: string }>
+
+type AccountBatch = Readonly<{ account: Account; emailIds: Set<string>; sources: ReadFanOutItem[] }>
+
+const TAG = '[ReadFanOut]'
+const LOGGED_REASON_LENGTH = 120
+
+const log = getLogger('main')
+
+/** Does not wait for the servers: the queue repeats each change until it is done. */
+export const fanOutMarkRead = async (
+  mailbox: MailboxContext,
+  anchors: readonly ReadFanOutItem[],
+): Promise<Readonly<{ failed: readonly ReadFanOutFailure[] }>> => {
+  const failed: ReadFanOutFailure[] = []
+  const accounts = new Map(listKnownAccounts(mailbox).map(account => [account.email.toLowerCase(), account]))
+  const batches = new Map<string, AccountBatch>()
+
+  for (const anchor of anchors) {
+    const account = accounts.get(anchor.accountEmail.toLowerCase())
+    if (!account) {
+      failed.push({ ...anchor, code: 'account_not_registered', reason: 'account_not_registered' })
+      continue
+    }
+    try {
+      const emailIds = await findEmailsOf(mailbox, account, anchor)
+      const batch = batches.getOrInsertComputed(account.id, () => ({
+        account,
+        emailIds: new Set(),
+        sources: [],
+      }))
+      for (const emailId of emailIds) batch.emailIds.add(emailId)
+      if (!batch.sources.some(({ messageId }) => messageId === anchor.messageId)) batch.sources.push(anchor)
+    } catch (error) {
+      const [code, reason] = [codeOf(error), messageOf(error)]
+      if (code === 'email_not_found')
+        log.info(
+          `${TAG} anchor_gone message_id:${anchor.messageId} code:${code} reason:${reason.slice(0, LOGGED_REASON_LENGTH)}`,
+        )
+      failed.push({ ...anchor, code, reason })
+    }
+  }
+
+  for (const { account, emailIds, sources } of batches.values()) {
+    const items = [...emailIds].map(emailId => ({
+      emailId,
+      accountId: account.id,
+      accountEmail: account.email,
+    }))
+    try {
+      await markReadBatchViaOps(mailbox, { items, isRead: true })
+    } catch (error) {
+      const message = messageOf(error)
+      log.warn(
+        `${TAG} batch_mark_read_failed account_id:${shortHash(account.id)} count:${items.length} sources:${sources.length} err:${message}`,
+      )
+      const reason = `batch_mark_read_failed: ${message}`
+      for (const { accountEmail, messageId } of sources)
+        failed.push({ accountEmail, messageId, code: 'batch_mark_read_failed', reason })
+    }
+  }
+  return { failed }
+}
+
+/** The message itself, read or not, and the unread members of its conversation that this device knows. */
+const findEmailsOf = async (
+  mailbox: MailboxContext,
+  { id: accountId, email: accountEmail }: Account,
+  { messageId, threadId: namedThreadId }: ReadFanOutItem,
+): Promise<readonly string[]> => {
+  const { email } = await openEmail(mailbox, { emailId: messageId, accountId, accountEmail })
+  const threadId = email.threadId || namedThreadId
+  if (!threadId) return [email.id]
+  try {
+    const members = await getLocalThreadMembers(mailbox, { accountId, threadId, headersOnly: true })
+    return [email.id, ...members.filter(({ unread }) => unread).map(({ id }) => id)]
+  } catch (error) {
+    log.warn(`${TAG} thread_expand_failed threadId:${threadId} err:${messageOf(error)}`)
+    return [email.id]
+  }
+}
+
+const codeOf = (error: unknown): string => {
+  const code = error instanceof MailApiError ? error.code : undefined
+  return _isEmailGoneError(error) || code === 'email-gone' ? 'email_not_found' : (code ?? 'open_failed')
+}
