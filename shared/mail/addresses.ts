@@ -45,6 +45,14 @@ export const emailDomain = (text: string | null | undefined): string => {
   return address.slice(address.lastIndexOf('@') + 1)
 }
 
+/** For what somebody has typed: good enough to write to. */
+export const looksLikeEmail = (text: string): boolean => {
+  const address = text.trim()
+  const [name, domain, ...others] = address.split('@')
+  if (!name || !domain || others.length > 0 || address.length > 320) return false
+  return domain.includes('.') && !domain.startsWith('.') && !domain.endsWith('.')
+}
+
 const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/
 
 /** Whether an Outlook mailbox is one that Microsoft gives to private people. */

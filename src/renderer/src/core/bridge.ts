@@ -10,6 +10,12 @@ import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 /** Asked for already. They move into the bridge's tables with their handlers. */
 type AwaitedOperations = Readonly<{
   emailBrain: Partial<NamespaceApi<typeof draftLearningTable>>
+  nativeAgent: Readonly<{
+    /** Writes a text file of one of the agent's projects. */
+    projectFileSave?: (
+      file: Readonly<{ projectId: string; path: string; content: string }>,
+    ) => Promise<IpcResult<unknown>>
+  }>
 }>
 
 export type MainProcess = Partial<VedovudBridge & AwaitedOperations>

@@ -4,7 +4,6 @@
 import type { AttendeeProposal, QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { GUEST_PERMISSION_DEFAULTS, type GuestPermissions } from '#shared/calendar/guest-permissions.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type {
   CalendarEvent,
   InvitationAnswer,
@@ -85,8 +84,6 @@ export type CardState = {
 
   edited: EditedEvent
   baseline: CardBaseline
-  /** The request of the untouched form. Null where it sends everything. */
-  modifyBaseline: QorcalConfirmPayload | null
   /** The source named no zone, so the computer's was assumed. */
   isTimeZoneAssumed: boolean
 
@@ -180,7 +177,6 @@ export const createCardState = (
     wholeLocation: '',
     guestPermissions: GUEST_PERMISSION_DEFAULTS,
   },
-  modifyBaseline: null,
   isTimeZoneAssumed: false,
   optionalAttendees: new Set(),
   explicitRoles: new Set(),

@@ -45,7 +45,7 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
     etag: state.etag,
     account: platform === 'caldav' ? null : (account?.email ?? null),
     calendarId: isCreate ? rules.targetCalendarId || null : action.calendarId,
-    title: isSeriesForm(state) && edited.summary === action.summary ? undefined : edited.summary,
+    title: isTitleLeftOut(state) ? undefined : edited.summary,
     ...descriptionFields(state, rules),
     location: locationField(state, rules),
     ...timeFields(state, rules),
@@ -87,6 +87,13 @@ export const isEditForm = ({ action, isForm }: CardState): boolean => isForm && 
 
 /** One date must not give its own title and place to the whole series. */
 const isSeriesForm = (state: CardState): boolean => isEditForm(state) && state.action?.recurring === true
+
+/** A proposal without a title leaves the one that the event has. */
+const isTitleLeftOut = (state: CardState): boolean => {
+  const { action, edited, isForm } = state
+  if (isSeriesForm(state)) return edited.summary === action?.summary
+  return !isForm && action?.action === 'modify' && edited.summary === ''
+}
 
 export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
   (['startLocal', 'endLocal', 'allDay', 'timeZone'] as const).some(field => edited[field] !== baseline[field])

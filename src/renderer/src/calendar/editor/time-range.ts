@@ -24,10 +24,14 @@ const minutesBetween = (from: string, to: string): number =>
 
 const dateOf = (clockTime: string): string => clockTime.slice(0, 10)
 const clockOf = (clockTime: string): string => clockTime.slice(11, 16) || MIDNIGHT
-const laterOf = (one: string, other: string): string => (one > other ? one : other)
+export const laterOf = (one: string, other: string): string => (one > other ? one : other)
 
 export const endAfterStart = (startLocal: string, endLocal: string): string =>
   endLocal > startLocal ? endLocal : addMinutes(startLocal, NEW_EVENT_MINUTES)
+
+/** For an event that may no longer last until another day. */
+export const endWithinStartDay = (startLocal: string, endLocal: string): string =>
+  endAfterStart(startLocal, `${dateOf(startLocal)}T${clockOf(endLocal)}`)
 
 /** The event keeps its length. */
 export const moveStart = ({ startLocal, endLocal }: TimeRange, next: string): TimeRangeChange => ({

@@ -4,7 +4,6 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
-import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -14,6 +13,7 @@ import { normalizeAttendeeEmail } from '../../editor/guests.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { useEventNotices } from '../event-notices.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
+import { formatProposalTime } from '../proposal-when.ts'
 
 type Time = string | null | undefined
 
@@ -25,9 +25,6 @@ export type AttendeeProposal = Readonly<{
   proposedEnd: string
 }>
 
-const PROPOSAL_DATE = { weekday: 'short', month: 'short', day: 'numeric' } as const
-const PROPOSAL_TIME = { hour: 'numeric', minute: '2-digit' } as const
-
 export const useTimeProposals = (event: () => CalendarEvent) => {
   const { t, locale } = useI18n()
   const { dateLocale } = useDateFormat(locale)
@@ -37,14 +34,8 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
 
   const readMs = (time: Time): number | null => (time ? calendarTimeMs(time, calendar.referenceTz) : null)
 
-  const formatProposalWhen = (start: Time, end: Time): string => {
-    const [startMs, endMs] = [readMs(start), readMs(end)]
-    if (startMs === null) return ''
-    const format = (timeMs: number, options: Intl.DateTimeFormatOptions) =>
-      getDateTimeFormat(dateLocale.value, { ...options, timeZone: calendar.referenceTz }).format(timeMs)
-    const when = `${format(startMs, PROPOSAL_DATE)} · ${format(startMs, PROPOSAL_TIME)}`
-    return endMs === null ? when : `${when} – ${format(endMs, PROPOSAL_TIME)}`
-  }
+  const formatProposalWhen = (start: Time, end: Time): string =>
+    formatProposalTime(start, end, calendar.referenceTz, dateLocale.value)
 
   const ownProposals = shallowRef<readonly CalendarProposal[]>([])
   let latestRequest = 0

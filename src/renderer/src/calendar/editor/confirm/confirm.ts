@@ -1,0 +1,182 @@
+// Sends what stands in the card. Only the request itself can fail a confirm: the calendar has the change after that.
+
+import { nextTick } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { CONFIRM_ERROR_FALLBACK_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
+import type { QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import { ruleProblem } from '#shared/calendar/recurrence.ts'
+import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { InvitationAnswer, RecurringScope } from '#shared/types/calendar-event.ts'
+import { selectConfirmFailureMessage } from '../confirm-errors.ts'
+import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
+import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
+import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card-mode.ts'
+import { confirmRulesOf } from '../rules/confirm-rules.ts'
+import { isTargetAvailable } from '../rules/create-targets.ts'
+import { needsAgentScopeDetail } from '../rules/event-details.ts'
+import { hasUnreachableGuest, newGuestsOf } from '../rules/guest-rules.ts'
+import { isOutOfOffice } from '../rules/out-of-office.ts'
+import { asksScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
+import { untouchedState } from '../rules/seeding.ts'
+import { confirmTelemetry } from './confirm-telemetry.ts'
+import { isReminderChanged, sendReminderOnly } from './reminder-save.ts'
+
+export type ForwardToast = Readonly<{ key: string; params: Readonly<Record<string, string | number>> }>
+
+/** What the host of the card learns of an action that was carried out. */
+export type CardSuccess = Readonly<{
+  eventId: string
+  /** The provider's page of the event; empty when there is none. */
+  htmlLink: string
+  action: QorcalActionName
+  agentDraftConfirmed: boolean
+  response?: InvitationAnswer
+  scope?: RecurringScope
+  forwardToast?: ForwardToast
+}>
+
+/** The field for guests, which can hold a half-typed one. */
+export type GuestInput = Readonly<{ flush: () => void; hasPendingUnlockedEmail: boolean }>
+
+const log = getLogger('QorcalCard')
+
+export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean => {
+  const { state } = card
+  const { action, edited, response, account, targetCalendarId } = state
+  const verb = verbOf(card)
+  if (!action || !verb || platformOf(card) === 'ics') return false
+  if (!isTargetAvailable(card) || !isScopeSettled(card)) return false
+  if (verb === 'respond') return response !== null
+  if (verb === 'delete') return true
+  if (hasUnreachableGuest(state) || ruleProblem(edited.recurrence, edited.startLocal)) return false
+  if (verb === 'create') return Boolean(edited.startLocal && edited.endLocal && (account || targetCalendarId))
+  const hasNewGuest = newGuestsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
+  return !action.attendeeForward || hasNewGuest
+}
+
+const isScopeSettled = (card: Card): boolean => {
+  const { state } = card
+  const { action, agentScopeDetail, isAgentScopeDetailLoading, isScopeEdited, scope } = state
+  if (action?.scope === null && !isScopeEdited) return false
+  if (isAgentScopeDetailLoading) return false
+  if (needsAgentScopeDetail(card) && isModify(card) && agentScopeDetail?.capabilities?.canEdit !== true)
+    return false
+  return !asksScope(card) || offeredScopes(card).includes(scope)
+}
+
+/** Taking the meeting from a whole series breaks the link that everybody has. */
+const asksMeetingRemoval = (card: Card): boolean => {
+  const { state } = card
+  const { edited, baseline, seriesMeeting, isMeetingRemovalApproved } = state
+  const isRemoved = baseline.addOnlineMeeting && !edited.addOnlineMeeting && seriesMeeting !== false
+  return isEditForm(state) && scopeOf(card) === 'all' && isRemoved && !isMeetingRemovalApproved
+}
+
+const asksDecline = (card: Card): boolean => {
+  const { isOutOfOfficeApproved, edited } = card.state
+  const rules = confirmRulesOf(card)
+  return rules?.outOfOffice?.canDecline === true && edited.oooDeclineOn && !isOutOfOfficeApproved
+}
+
+type Outcome = Pick<CalendarConfirmResult, 'eventId' | 'htmlLink' | 'forwardEffect'>
+
+/** Which question has to be answered first. */
+export type ConfirmQuestion = 'meeting-removal' | 'decline'
+
+/** Answers a question that stands in the way, what was done, or nothing when it was not. */
+export const confirmCard = async (
+  card: Card,
+  guestInput: GuestInput | null,
+): Promise<ConfirmQuestion | CardSuccess | null> => {
+  const { state } = card
+  if (state.isAttachmentBusy || !state.action || state.phase === 'confirming' || state.phase === 'done')
+    return null
+  if (!verbOf(card)) return fail(card, i18n.global.t(CONFIRM_ERROR_FALLBACK_KEY))
+  if (!canConfirm(card, guestInput)) return null
+  guestInput?.flush()
+  await nextTick()
+  if (!canConfirm(card, null)) return null
+  if (asksMeetingRemoval(card)) return 'meeting-removal'
+  if (isOutOfOffice(card) && asksDecline(card)) return 'decline'
+  Object.assign(state, { isMeetingRemovalApproved: false, isOutOfOfficeApproved: false })
+
+  Object.assign(state, { phase: 'confirming', errorText: '' })
+  confirmTelemetry.started(card)
+  if (isReminderChanged(card)) {
+    if (!(await sendReminderOnly(card))) return fail(card, i18n.global.t('agent.qorcal.reminder.saveFailed'))
+    confirmTelemetry.reminderSet(card)
+    state.reminder.isTouched = false
+  }
+  const request = createRequest(card)
+  if (!request) return finish(card, { eventId: state.action.eventId ?? '', htmlLink: '' }, null)
+  return send(card, request)
+}
+
+/** Null when nothing has changed. */
+const createRequest = (card: Card): QorcalConfirmPayload | null => {
+  const { state } = card
+  const rules = confirmRulesOf(card)
+  if (!rules) return null
+  const request = buildConfirmPayload(state, rules)
+  if (!isEditForm(state)) return request
+  const untouched = buildConfirmPayload(untouchedState(state), {
+    ...rules,
+    location: state.baseline.wholeLocation,
+  })
+  const intent = calendarEditIntent(request, untouched, state.explicitRoles)
+  return hasCalendarChanges(intent) ? intent : null
+}
+
+const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSuccess | null> => {
+  const { calendar } = card
+  const forward = confirmTelemetry.forwardStarted(card)
+  const answer = await callMain(main => main.nativeAgent?.calendarConfirm(request))
+  if (answer.success) {
+    const { data } = answer
+    forward.succeeded(data.forwardEffect)
+    if (data.event) calendar.mergeMutationEvent(data.event)
+    return finish(card, data, request)
+  }
+  const { error } = answer
+  forward.failed(error.code ?? 'unknown')
+  log.warn(`[QorcalCard] qorcal confirm failed code:${error.code ?? 'unknown'} reason:${error.message}`)
+  return fail(card, selectConfirmFailureMessage(error, i18n.global.t))
+}
+
+const fail = ({ state }: Card, errorText: string): null => {
+  Object.assign(state, { phase: 'error', errorText })
+  return null
+}
+
+/** `request` is null when the calendar had nothing to change. */
+const finish = (card: Card, outcome: Outcome, request: QorcalConfirmPayload | null): CardSuccess | null => {
+  const { state } = card
+  const [verb, scope] = [verbOf(card), scopeOf(card)]
+  if (!state.action || !verb) return null
+  confirmTelemetry.succeeded(card, request)
+  const eventId = outcome.eventId || state.action.eventId || ''
+  Object.assign(state, { phase: 'done', confirmedEventId: eventId, confirmedLink: outcome.htmlLink })
+  const forwardToast = forwardToastOf(card, outcome.forwardEffect)
+  return {
+    eventId,
+    htmlLink: outcome.htmlLink,
+    action: verb,
+    agentDraftConfirmed: false,
+    ...(verb === 'respond' && state.response && { response: state.response }),
+    ...(scope && { scope }),
+    ...(forwardToast && { forwardToast }),
+  }
+}
+
+const forwardToastOf = (card: Card, effect: Outcome['forwardEffect']): ForwardToast | null => {
+  const { action } = card.state
+  if (action?.forwardRoute === 'copy' && isCreate(card))
+    return { key: 'agent.qorcal.forwardToast.copied', params: {} }
+  if (action?.action !== 'forward') return null
+  const count = newGuestsOf(card).length
+  if (effect === 'already_invited') return { key: 'agent.qorcal.forwardToast.alreadyInvited', params: {} }
+  const key = effect === 'attendees_added' ? 'added' : 'sent'
+  return { key: `agent.qorcal.forwardToast.${key}`, params: { count } }
+}

@@ -1,0 +1,53 @@
+// A reminder belongs to the user alone and not to the event, so it is saved by itself.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { CalendarSource } from '#shared/types/calendar-event.ts'
+import { reminderToChoice } from '../../reminder-choice.ts'
+import { choiceToReminder, isEditForm } from '../confirm-request.ts'
+import { actionOf, type Card, isCreate, platformOf } from '../rules/card-mode.ts'
+import { isOutOfOffice } from '../rules/out-of-office.ts'
+import { scopeOf } from '../rules/scopes.ts'
+
+export const showsReminder = (card: Card): boolean =>
+  (isCreate(card) || isEditForm(card.state)) &&
+  isCalendarWriteSource(platformOf(card)) &&
+  !isOutOfOffice(card)
+
+/** For the whole series, or this event alone. */
+const levelOf = (card: Card): 'series' | 'event' => (scopeOf(card) === 'all' ? 'series' : 'event')
+
+export const isReminderChanged = (card: Card): boolean => {
+  const { isTouched, choice } = card.state.reminder
+  const action = actionOf(card)
+  if (!isTouched || !action || !isEditForm(card.state)) return false
+  if (choice !== (action.reminder ? reminderToChoice(action.reminder) : 'default')) return true
+  const { reminderSource } = action
+  return choice !== 'default' && reminderSource !== undefined && reminderSource !== levelOf(card)
+}
+
+/** Answers whether it was saved. */
+export const sendReminderOnly = async (card: Card): Promise<boolean> => {
+  const { state, calendar } = card
+  const eventId = actionOf(card)?.eventId
+  if (!eventId) return false
+  const [platform, level] = [platformOf(card), levelOf(card)]
+  const reminder = choiceToReminder(state.reminder.choice)
+  const answer = await callMain(main =>
+    main.calendar?.updateEvent(
+      omitUndefined({
+        eventId,
+        platform,
+        accountEmail: state.account?.email,
+        reminder,
+        editScope: level === 'series' ? ('all' as const) : undefined,
+      }),
+    ),
+  )
+  if (!answer.success) return false
+  // The rest of the form is saved next, and must not run into a conflict with this.
+  state.etag = answer.data.event?.etag ?? state.etag
+  calendar.patchEventReminder({ id: eventId, source: platform as CalendarSource }, reminder, level)
+  return true
+}

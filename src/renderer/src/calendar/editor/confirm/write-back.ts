@@ -1,0 +1,68 @@
+// Once the user has confirmed an action of the assistant, its file says what has really become of it.
+
+import { nextTick } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { type QorcalAction, serializeQorcal } from '#shared/agent/calendar-action-file.ts'
+import { splitAddressList } from '#shared/mail/recipients.ts'
+import { doTimesTravel } from '../confirm-request.ts'
+import { normalizeAttendeeEmail } from '../guests.ts'
+import { type Card, isCreate, platformOf, targetCalDavCalendar } from '../rules/card-mode.ts'
+import { confirmRulesOf } from '../rules/confirm-rules.ts'
+import { effectiveLocation } from '../rules/location-field.ts'
+
+export type AgentFile = Readonly<{ projectId: string; path: string }>
+
+const log = getLogger('QorcalCard')
+
+/** Only logs a failure: the calendar has the change. */
+export const writeBackFile = async (card: Card, { projectId, path }: AgentFile): Promise<void> => {
+  // The file is written with what the user saw.
+  await nextTick()
+  const content = describeOutcome(card)
+  if (!content) return
+  const answer = await callMain(main => main.nativeAgent?.projectFileSave?.({ projectId, path, content }))
+  if (!answer.success) log.warn(`[QorcalCard] projectFileSave failed: ${answer.error.message || 'unknown'}`)
+}
+
+const describeOutcome = (card: Card): string => {
+  const { state } = card
+  const { edited, optionalAttendees, confirmedEventId, response } = state
+  const rules = confirmRulesOf(card)
+  if (!rules) return ''
+  const { action, scope, verb } = rules
+  const isOptional = (entry: string) => optionalAttendees.has(normalizeAttendeeEmail(entry))
+  return serializeQorcal(
+    action.action,
+    {
+      summary: edited.summary,
+      location: effectiveLocation(state),
+      description: edited.description,
+      attendees: edited.attendees,
+      optionalAttendees: splitAddressList(edited.attendees).filter(isOptional).join(', '),
+      startLocal: edited.allDay ? edited.startLocal.slice(0, 10) : edited.startLocal,
+      endLocal: edited.allDay ? edited.endLocal.slice(0, 10) : edited.endLocal,
+      timeZone: doTimesTravel(state, rules) ? edited.timeZone : '',
+      allDay: edited.allDay,
+      onlineMeeting: edited.addOnlineMeeting,
+    },
+    actionAsDone(card, action),
+    {
+      eventId: confirmedEventId,
+      confirmedAt: new Date().toISOString(),
+      ...(verb === 'respond' && response && { response }),
+      ...(scope && { scope }),
+    },
+  )
+}
+
+const actionAsDone = (card: Card, action: QorcalAction): QorcalAction => {
+  const { account, targetCalendarId } = card.state
+  const calDav = targetCalDavCalendar(card)
+  return {
+    ...action,
+    provider: platformOf(card),
+    calendarId: isCreate(card) ? targetCalendarId || null : action.calendarId,
+    account: calDav?.sourceId ?? (isCreate(card) ? (account?.id ?? action.account) : action.account),
+  }
+}

@@ -1,0 +1,182 @@
+// What the card reads in the background while the user types already. An answer counts only for what the user has not
+// changed in the meantime, and a failure leaves the card as it is.
+
+import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
+import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/constants.ts'
+import { normalizeRule } from '#shared/calendar/recurrence.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
+import { calendarHostApi } from '../../host-api.ts'
+import { reminderToChoice } from '../../reminder-choice.ts'
+import { showsReminder } from '../confirm/reminder-save.ts'
+import { isEditForm } from '../confirm-request.ts'
+import { calendarDescriptionEditorHtml } from '../description-html.ts'
+import { hostsProviderMeeting } from '../seeds.ts'
+import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
+import { refreshCreationTargets } from './create-targets.ts'
+import { useSavedPermissions } from './guest-rules.ts'
+
+const log = getLogger('QorcalCard')
+
+export const readBackground = async (card: Card): Promise<void> => {
+  const { state, calendar } = card
+  const platform = platformOf(card)
+  if (isEditForm(state) && state.action?.reminder)
+    state.reminder.choice = reminderToChoice(state.action.reminder)
+  void readViriroroGate(card)
+  void readAgentScopeDetail(card)
+  if (isCreate(card)) void refreshCreationTargets(card)
+  void calendar.refreshCalendarAccounts()
+  if (!isCreate(card) && isOAuthCalendarSource(platform) && calendar.providerCalendars.length === 0)
+    void calendar.refreshProviderCalendars()
+  void readReminderDefault(card)
+  await resolveAccount(card)
+  state.isAccountLookupDone = true
+  useSavedPermissions(card)
+  if (state.action?.skipDetailEnrichment) return
+  void readDescription(card)
+  void readRecurrence(card)
+  void readSeriesMeeting(card)
+}
+
+const readViriroroGate = async ({ state }: Card): Promise<void> => {
+  const session = await callMainPlain(main => main.auth?.getSession())
+  if (!session.success) log.warn(`[QorcalCard] session unreadable reason:${session.error.message}`)
+  state.isViriroroCallEnabled = session.success && session.data?.gkLiveRoom === true
+}
+
+const resolveAccount = async (card: Card): Promise<void> => {
+  const { state } = card
+  const { action } = state
+  if (!action || ['caldav', 'ics'].includes(action.provider ?? '')) return
+  const answer = await calendarHostApi.mail.listAccounts({ includeFolders: false })
+  if (!answer.success || answer.data.length === 0) return
+  const withCalendar = answer.data.filter(({ hasCalendarScope }) => hasCalendarScope)
+  state.accounts =
+    withCalendar.length > 0 ? withCalendar : answer.data.filter(({ id }) => !isImapAccountId(id))
+  // The user may have chosen one by now.
+  state.account ??= (await findAccount(state.accounts, action.account)) ?? fallbackAccount(card)
+}
+
+const findAccount = async (accounts: readonly Account[], wanted: string | null): Promise<Account | null> => {
+  const name = wanted?.toLowerCase()
+  if (!name) return null
+  const named = accounts.find(({ id }) => id.toLowerCase() === name)
+  if (named) return named
+  const resolution = await resolveEmailAccount({ accounts, surface: 'qorcal-card', email: name })
+  return resolution.status === 'resolved' ? resolution.account : null
+}
+
+const fallbackAccount = (card: Card): Account | null =>
+  isCreate(card) ? (card.state.accounts[0] ?? null) : null
+
+/** Null also when it could not be read. */
+const readEvent = async (
+  card: Card,
+  request: Omit<GetEventParams, 'platform' | 'accountEmail'>,
+): Promise<CalendarEvent | null> => {
+  const accountEmail = actionOf(card)?.accountEmail ?? card.state.account?.email
+  const event = omitUndefined({ ...request, platform: platformOf(card), accountEmail })
+  const answer = await callMain(main => main.calendar?.getEvent(event))
+  if (!answer.success) log.debug(`[QorcalCard] event unreadable reason:${answer.error.message}`)
+  return answer.success ? answer.data : null
+}
+
+/** The lists hold no formatting. */
+const readDescription = async (card: Card): Promise<void> => {
+  const { state } = card
+  const { action, baseline } = state
+  if (!isEditForm(state) || !action?.eventId || !isCalendarWriteSource(platformOf(card))) return
+  state.isDescriptionLoading = true
+  const detail = await readEvent(card, {
+    eventId: action.eventId,
+    refreshProvider: true,
+    ...(action.calendarId && { calendarId: action.calendarId }),
+  })
+  state.isDescriptionLoading = false
+  const isSameText = plainForm(detail?.description) === plainForm(action.description)
+  if (!detail || !isSameText || state.edited.description !== baseline.description) return
+  state.etag ??= detail.etag ?? null
+  const description =
+    action.descriptionFormat === 'text'
+      ? (detail.description ?? '')
+      : calendarDescriptionEditorHtml(
+          detail.description ?? '',
+          detail.descriptionHtml,
+          detail.descriptionContentType,
+        )
+  state.baseline = { ...state.baseline, description }
+  state.edited.description = description
+}
+
+const plainForm = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim()
+
+const readRecurrence = async (card: Card): Promise<void> => {
+  const { state } = card
+  const { action } = state
+  const isWanted =
+    card.hasNewerFeatures() &&
+    isEditForm(state) &&
+    action?.forwardRoute !== 'edit-add-guests' &&
+    action?.recurring === true &&
+    !action.recurrenceRule
+  if (!isWanted || !action?.eventId) return
+  const detail = await readEvent(card, { eventId: action.eventId })
+  if (!detail?.recurrenceRule || state.edited.recurrence !== undefined) return
+  const recurrence = normalizeRule(detail.recurrenceRule)
+  state.baseline = { ...state.baseline, recurrence }
+  state.edited.recurrence = recurrence
+}
+
+const readSeriesMeeting = async (card: Card): Promise<void> => {
+  const { state } = card
+  const { action } = state
+  if (!isEditForm(state) || !action?.recurring || !action.recurringEventId) return
+  if (!isOAuthCalendarSource(platformOf(card))) return
+  state.isSeriesMeetingLoading = true
+  const series = await readEvent(card, {
+    eventId: action.recurringEventId,
+    ...(action.calendarId && { calendarId: action.calendarId }),
+  })
+  state.isSeriesMeetingLoading = false
+  if (series) state.seriesMeeting = hostsProviderMeeting(series)
+}
+
+const readReminderDefault = async (card: Card): Promise<void> => {
+  const { reminder } = card.state
+  if (!showsReminder(card)) return
+  reminder.isLoading = true
+  const settings = await callMain(main => main.calendar?.getNotificationSettings())
+  reminder.isLoading = false
+  reminder.hasFailed = !settings.success
+  if (!settings.success) return
+  reminder.serverDefault = settings.data.defaultReminderMinutes
+  if (isCreate(card) && !reminder.isTouched) reminder.choice = reminder.serverDefault
+}
+
+/** Only the calendar knows which dates of a subscribed series can be changed. */
+export const needsAgentScopeDetail = ({ state }: Card): boolean =>
+  !state.isForm && state.action?.provider === 'caldav' && state.action.action !== 'create'
+
+const readAgentScopeDetail = async (card: Card): Promise<void> => {
+  const { state } = card
+  const { eventId, calendarId } = state.action ?? {}
+  if (!needsAgentScopeDetail(card)) return
+  state.isAgentScopeDetailLoading = true
+  const detail = eventId
+    ? await readEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
+    : null
+  state.isAgentScopeDetailLoading = false
+  const isMeant =
+    detail?.source === 'caldav' &&
+    detail.id === eventId &&
+    Boolean(detail.calendarId) &&
+    (!calendarId || detail.calendarId === calendarId)
+  if (isMeant) state.agentScopeDetail = detail
+  else state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
+}

@@ -1,0 +1,101 @@
+// Who is invited, and what the guests may do.
+
+import { setCalendarGuestPermissionDefaults } from '#renderer/core/preferences/preference-setters.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import {
+  effectiveGuestPermissionDefaults,
+  GUEST_PERMISSION_DEFAULTS,
+  type GuestPermissionKey,
+  guestPermissionDefaultAction,
+  guestPermissionDefaultsKey,
+  pickOfferedGuestPermissions,
+  resolveGuestPermissionOffer,
+  toggleGuestPermission,
+} from '#shared/calendar/guest-permissions.ts'
+import { looksLikeEmail } from '#shared/mail/addresses.ts'
+import { splitAddressList } from '#shared/mail/recipients.ts'
+import type { CardState } from '../card-state.ts'
+import { trackCard } from '../card-telemetry.ts'
+import { isEditForm } from '../confirm-request.ts'
+import { normalizeAttendeeEmail } from '../guests.ts'
+import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
+import { isOutOfOffice } from './out-of-office.ts'
+
+/** Guests that the calendar would not reach. */
+export const hasUnreachableGuest = ({ edited }: CardState): boolean =>
+  splitAddressList(edited.attendees).some(entry => !looksLikeEmail(normalizeAttendeeEmail(entry)))
+
+/** Those that the event does not have yet. */
+export const newGuestsOf = (card: Card): readonly string[] => {
+  const invited = new Set(actionOf(card)?.attendees.map(normalizeAttendeeEmail))
+  return splitAddressList(card.state.edited.attendees).filter(
+    entry => !invited.has(normalizeAttendeeEmail(entry)),
+  )
+}
+
+export const setAttendeeOptional = (state: CardState, entry: string, isOptional: boolean): void => {
+  const address = normalizeAttendeeEmail(entry)
+  if (!address) return
+  const optional = new Set(state.optionalAttendees)
+  if (isOptional) optional.add(address)
+  else optional.delete(address)
+  state.optionalAttendees = optional
+  state.explicitRoles = new Set(state.explicitRoles).add(address)
+  trackCard('calendar_attendee_role_changed', { optional: isOptional })
+}
+
+export const offeredPermissions = (card: Card): readonly GuestPermissionKey[] => {
+  const isForm = isCreate(card) || isEditForm(card.state)
+  if (!isForm || isOutOfOffice(card)) return []
+  return resolveGuestPermissionOffer({
+    platform: platformOf(card),
+    mode: isCreate(card) ? 'create' : 'edit',
+    stated: actionOf(card)?.supportedGuestPermissions,
+  })
+}
+
+export const togglePermission = (card: Card, key: GuestPermissionKey): void => {
+  const { state } = card
+  state.guestPermissions = toggleGuestPermission(state.guestPermissions, key, offeredPermissions(card))
+  state.areGuestPermissionsTouched = true
+}
+
+const defaultsKeyOf = (card: Card): string =>
+  guestPermissionDefaultsKey(
+    platformOf(card),
+    card.state.account?.email ?? actionOf(card)?.accountEmail ?? '',
+  )
+
+/** With these a new event starts, once it is known whose it will be. */
+export const useSavedPermissions = (card: Card): void => {
+  const { state } = card
+  if (!isCreate(card) || state.areGuestPermissionsTouched) return
+  const saved = appPreferences.calendarGuestPermissionDefaults[defaultsKeyOf(card)]
+  state.guestPermissions = effectiveGuestPermissionDefaults(saved)
+}
+
+/** Whether the present choice can be kept for new events, or the kept one be forgotten. */
+export const permissionDefaultAction = (card: Card): 'none' | 'set' | 'clear' => {
+  const key = defaultsKeyOf(card)
+  if (!key) return 'none'
+  const saved = appPreferences.calendarGuestPermissionDefaults[key]
+  return guestPermissionDefaultAction(card.state.guestPermissions, saved, offeredPermissions(card))
+}
+
+export const changePermissionDefaults = async (card: Card): Promise<void> => {
+  const { state } = card
+  const action = permissionDefaultAction(card)
+  if (action === 'none') return
+  const offered = offeredPermissions(card)
+  const flags = action === 'set' ? pickOfferedGuestPermissions(state.guestPermissions, offered) : null
+  if (!(await setCalendarGuestPermissionDefaults(defaultsKeyOf(card), flags))) return
+  if (!flags && isCreate(card)) state.guestPermissions = GUEST_PERMISSION_DEFAULTS
+  trackCard('calendar_guest_permissions_default_set', {
+    platform: platformOf(card),
+    action,
+    mode: isCreate(card) ? 'create' : 'edit',
+    modify: flags?.guestsCanModify ?? 'omit',
+    invite_others: flags?.guestsCanInviteOthers ?? 'omit',
+    see_guest_list: flags?.guestsCanSeeOtherGuests ?? 'omit',
+  })
+}

@@ -1,0 +1,53 @@
+// How much of a series an action reaches, and what the user can choose there.
+
+import { isCalendarWriteSource, RECURRING_SCOPES } from '#shared/calendar/constants.ts'
+import type { CalendarSource, RecurringScope } from '#shared/types/calendar-event.ts'
+import { resolveEditScopes } from '../../event/event-permissions.ts'
+import { isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
+import { actionOf, type Card, isModify, platformOf } from './card-mode.ts'
+
+export const asksScope = (card: Card): boolean => {
+  const action = actionOf(card)
+  if (!action) return false
+  const { action: name, recurring, scope, deleteMode, attendeeForward, forwardInPlace } = action
+  if (attendeeForward) return forwardInPlace === true && recurring === true
+  const isOwnPart = name === 'respond' || name === 'delete'
+  const reachesOthers =
+    isModify(card) ||
+    (name === 'delete' && deleteMode !== 'remove-from-mine') ||
+    (isOwnPart && platformOf(card) === 'caldav')
+  return reachesOthers && (recurring !== false || scope !== undefined)
+}
+
+export const offeredScopes = (card: Card): readonly RecurringScope[] => {
+  const { state } = card
+  const action = actionOf(card)
+  if (!action) return []
+  if (action.attendeeForward) return ['single', 'all']
+  let scopes = statedScopes(card)
+  const without = (dropped: RecurringScope): readonly RecurringScope[] => {
+    const left = scopes.filter(scope => scope !== dropped)
+    return left.length > 0 ? left : scopes
+  }
+  if (action.forwardRoute === 'edit-add-guests') scopes = without('following')
+  if (isRecurrenceChanged(state)) return without('single')
+  return isEditForm(state) ? scopes.filter(scope => scope !== 'following') : scopes
+}
+
+const statedScopes = (card: Card): readonly RecurringScope[] => {
+  const { supportedActionScopes: stated, supportedEditScopes } = actionOf(card) ?? {}
+  const platform = platformOf(card)
+  if (stated)
+    return RECURRING_SCOPES.filter(
+      scope => stated.includes(scope) && !(scope === 'following' && platform === 'outlook' && isModify(card)),
+    )
+  if (isModify(card))
+    return isCalendarWriteSource(platform)
+      ? resolveEditScopes(platform as CalendarSource, supportedEditScopes)
+      : RECURRING_SCOPES
+  return platform === 'caldav' ? ['all'] : RECURRING_SCOPES
+}
+
+/** Undefined where it is not asked. */
+export const scopeOf = (card: Card): RecurringScope | undefined =>
+  asksScope(card) ? card.state.scope : undefined

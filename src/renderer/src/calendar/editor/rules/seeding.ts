@@ -1,0 +1,157 @@
+// Fills the card with what its action says, and notes that as the state from which the user's changes are told.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs, namesZone } from '#shared/calendar/event-time.ts'
+import { seedGuestPermissions } from '#shared/calendar/guest-permissions.ts'
+import { normalizeRule } from '#shared/calendar/recurrence.ts'
+import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
+import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import { wordOf } from '#shared/read-fields.ts'
+import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
+import { addDays } from '../../days.ts'
+import type { CardState, EditedEvent } from '../card-state.ts'
+import { isEditForm } from '../confirm-request.ts'
+import { calendarDescriptionEditorHtml } from '../description-html.ts'
+import { normalizeAttendeeEmail } from '../guests.ts'
+import { emptyQorcalEventForCreate } from '../seeds.ts'
+import { addMinutes, endAfterStart, laterOf } from '../time-range.ts'
+import { type Card, isCreate } from './card-mode.ts'
+import { splitLocation } from './location-field.ts'
+
+const CLOCK_TIME_LENGTH = 16
+const ANSWERS = ['accepted', 'tentative', 'declined'] as const satisfies readonly InvitationAnswer[]
+
+export const seedCard = (card: Card): void => {
+  const { state } = card
+  const { action } = state
+  if (!action) return
+  const zone = normalizeTimeZoneId(action.timeZone)
+  state.isTimeZoneAssumed = !zone
+  Object.assign(state.edited, seededFields(card, action, zone || systemTimeZone()))
+
+  const { edited } = state
+  const guestPermissions = seedGuestPermissions(isEditForm(state) ? action.guestPermissions : undefined)
+  state.baseline = {
+    startLocal: edited.startLocal,
+    endLocal: edited.endLocal,
+    allDay: edited.allDay,
+    timeZone: edited.timeZone,
+    description: edited.description,
+    addOnlineMeeting: edited.addOnlineMeeting,
+    eventColorId: edited.eventColorId,
+    recurrence: edited.recurrence && normalizeRule(edited.recurrence),
+    location: edited.location,
+    meetingLink: edited.meetingLink,
+    wholeLocation: action.location ?? '',
+    guestPermissions,
+  }
+  state.guestPermissions = guestPermissions
+  state.optionalAttendees = optionalGuestsOf(action)
+  state.response = wordOf(ANSWERS, action.response) ?? null
+  const { calendarId } = action
+  if (isCreate(card) && calendarId && !isPrimaryCalendarAlias(calendarId)) state.targetCalendarId = calendarId
+}
+
+/** The card as it was before the user changed anything, with what was read since. */
+export const untouchedState = (state: CardState): CardState => {
+  const { action, baseline, edited } = state
+  if (!action) return state
+  const { wholeLocation: _, guestPermissions, ...fields } = baseline
+  return {
+    ...state,
+    edited: { ...edited, ...fields, ...textsOf(action), ...outOfOfficeFields(action) },
+    guestPermissions,
+    optionalAttendees: optionalGuestsOf(action),
+    explicitRoles: new Set(),
+  }
+}
+
+export const optionalGuestsOf = ({
+  attendees,
+  optionalAttendees = [],
+}: QorcalAction): ReadonlySet<string> => {
+  const invited = new Set(attendees.map(normalizeAttendeeEmail))
+  return new Set(optionalAttendees.map(normalizeAttendeeEmail).filter(address => invited.has(address)))
+}
+
+const textsOf = ({ summary, attendees }: QorcalAction): Pick<EditedEvent, 'summary' | 'attendees'> => ({
+  summary,
+  attendees: attendees.join(', '),
+})
+
+const seededFields = (card: Card, action: QorcalAction, timeZone: string): Partial<EditedEvent> => {
+  const { isForm } = card.state
+  const wholeLocation = action.location ?? ''
+  const hasMeeting = (isCreate(card) || isForm) && action.onlineMeeting === true
+  const { description, descriptionHtml, descriptionFormat } = action
+  return {
+    ...textsOf(action),
+    ...timesOf(card, action, timeZone),
+    ...(hasMeeting ? { location: wholeLocation, meetingLink: '' } : splitLocation(wholeLocation)),
+    description:
+      descriptionFormat === 'text'
+        ? (description ?? '')
+        : calendarDescriptionEditorHtml(description ?? '', descriptionHtml),
+    recurrence: recurrenceOf(card, action),
+    timeZone,
+    addOnlineMeeting: hasMeeting,
+    eventColorId: isCreate(card) ? null : (action.providerEventColorId ?? null),
+    eventType: isEditForm(card.state) && action.eventType === 'out_of_office' ? 'out_of_office' : 'default',
+    ...outOfOfficeFields(action),
+  }
+}
+
+/** An unknown rule must not read as "does not repeat": saving that would end the series. */
+const recurrenceOf = (card: Card, { recurrenceRule }: QorcalAction): EditedEvent['recurrence'] => {
+  if (isCreate(card)) return null
+  return card.hasNewerFeatures() ? (recurrenceRule ?? undefined) : undefined
+}
+
+/** Declining answers every organiser in the user's name, so it begins switched off. */
+const outOfOfficeFields = ({
+  outOfOffice,
+}: QorcalAction): Pick<EditedEvent, 'oooDeclineOn' | 'oooMode' | 'oooDeclineMessage'> => ({
+  oooDeclineOn: outOfOffice?.autoDecline === 'new' || outOfOffice?.autoDecline === 'all',
+  oooMode: outOfOffice?.autoDecline === 'all' ? 'all' : 'new',
+  oooDeclineMessage: outOfOffice?.declineMessage ?? i18n.global.t('agent.qorcal.ooo.defaultMessage'),
+})
+
+const timesOf = (
+  card: Card,
+  action: QorcalAction,
+  zone: string,
+): Pick<EditedEvent, 'startLocal' | 'endLocal' | 'allDay'> => {
+  const { isForm } = card.state
+  const isAwayAllDay = isForm && action.eventType === 'out_of_office' && action.outOfOffice?.allDay === true
+  const fresh = emptyQorcalEventForCreate(card.calendar.referenceTz, null)
+  const start = toClockTime(action.startTime ?? fresh.startTime, zone)
+  const end = toClockTime(action.endTime ?? (action.startTime ? null : fresh.endTime), zone)
+  if (!action.allDay && !isAwayAllDay)
+    return {
+      startLocal: start,
+      endLocal: end ? endAfterStart(start, end) : addMinutes(start, 30),
+      allDay: false,
+    }
+
+  const firstDay = (action.allDay && action.startTime ? action.startTime : start).slice(0, 10)
+  const endDay = (action.allDay && action.endTime ? action.endTime : end).slice(0, 10) || firstDay
+  // A calendar names the day after the last one, a file the last day itself.
+  const endsAtMidnight = action.allDay || end.endsWith('T00:00')
+  const lastDay = isForm && endsAtMidnight && endDay > firstDay ? addDays(endDay, -1) : endDay
+  return {
+    startLocal: `${firstDay}T00:00`,
+    endLocal: `${laterOf(lastDay, firstDay)}T00:00`,
+    allDay: true,
+  }
+}
+
+/** Empty for what is no time. */
+const toClockTime = (time: string | null, zone: string): string => {
+  const timeMs = time ? calendarTimeMs(time, zone) : null
+  if (!time || timeMs === null) return ''
+  if (time.length === 10) return `${time}T00:00`
+  const clockTime = namesZone(time) ? zonedWallClockISO(new Date(timeMs), zone) : time.replace(' ', 'T')
+  return clockTime.slice(0, CLOCK_TIME_LENGTH)
+}

@@ -1,0 +1,36 @@
+import { isReminderChanged } from '../confirm/reminder-save.ts'
+import { areTimesChanged, isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
+import type { Card } from './card-mode.ts'
+import { effectiveLocation } from './location-field.ts'
+import { untouchedState } from './seeding.ts'
+
+/** Only an event that is being edited can lose something when a newer version takes its place. */
+export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boolean => {
+  const { state } = card
+  if (state.phase === 'done' || !isEditForm(state)) return false
+  const { edited, baseline, response, action, optionalAttendees } = state
+  const { edited: untouched, optionalAttendees: untouchedOptional } = untouchedState(state)
+  const isFieldChanged = (
+    [
+      'summary',
+      'attendees',
+      'description',
+      'addOnlineMeeting',
+      'eventColorId',
+      'oooDeclineOn',
+      'oooMode',
+      'oooDeclineMessage',
+    ] as const
+  ).some(field => edited[field] !== untouched[field])
+  return (
+    isFieldChanged ||
+    hasHalfTypedGuest ||
+    effectiveLocation(state) !== baseline.wholeLocation ||
+    optionalAttendees.symmetricDifference(untouchedOptional).size > 0 ||
+    JSON.stringify(state.guestPermissions) !== JSON.stringify(baseline.guestPermissions) ||
+    areTimesChanged(state) ||
+    isRecurrenceChanged(state) ||
+    isReminderChanged(card) ||
+    (response !== null && response !== action?.response)
+  )
+}

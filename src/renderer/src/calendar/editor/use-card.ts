@@ -1,0 +1,30 @@
+// A card with its state, which ends with the component that shows it. Another action needs another card.
+
+import { shallowReactive } from 'vue'
+import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { useCalendarP1Feature } from '../newer-features-gate.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import { type CardState, createCardState } from './card-state.ts'
+import type { Card } from './rules/card-mode.ts'
+import { seedCard } from './rules/seeding.ts'
+
+/** `event` is an action that the calendar has made, `content` the text of the assistant's file. */
+export const useCard = (event: QorcalAction | undefined, content: string | undefined): Card => {
+  const newerFeatures = useCalendarP1Feature()
+  const action = event ?? (content === undefined ? null : parseQorcalFile(content))
+  const card: Card = {
+    state: watchFields(createCardState(action, { isForm: event !== undefined })),
+    calendar: useCalendar(),
+    hasNewerFeatures: () => newerFeatures.enabled.value,
+  }
+  seedCard(card)
+  return card
+}
+
+/** Only the fields themselves: what they hold is sent to the main process, which takes no proxies. */
+const watchFields = (state: CardState): CardState =>
+  shallowReactive({
+    ...state,
+    edited: shallowReactive(state.edited),
+    reminder: shallowReactive(state.reminder),
+  })
