@@ -4,6 +4,7 @@ import { joinOperations } from '#shared/join-operations.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { calendarLists } from './calendar-lists.ts'
 import { Calendars } from './calendars.ts'
+import { colleagues } from './colleagues.ts'
 import { eventFiles } from './event-files.ts'
 import { eventReads } from './event-reads.ts'
 import { eventWrites } from './event-writes.ts'
@@ -11,14 +12,17 @@ import { invitationWrites } from './invitation-writes.ts'
 import { meetingNotes } from './meeting-notes.ts'
 import { followMail } from './received-mail.ts'
 import { enterSampleEvents } from './sample-events.ts'
+import { sharing } from './sharing.ts'
 
 const createOperations = joinOperations({
   calendarLists,
+  colleagues,
   eventFiles,
   eventReads,
   eventWrites,
   invitationWrites,
   meetingNotes,
+  sharing,
 })
 
 export const calendar = (store: UserStore) => {

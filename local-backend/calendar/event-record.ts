@@ -64,7 +64,7 @@ const capabilitiesOf = (calendars: Calendars, occurrence: Occurrence): WireRecor
   }
 }
 
-const guestRecord = (guest: Guest): WireRecord => ({
+export const guestRecord = (guest: Guest): WireRecord => ({
   email: guest.address,
   name: guest.name,
   response_status: guest.response,
@@ -74,7 +74,7 @@ const guestRecord = (guest: Guest): WireRecord => ({
   comment: guest.comment,
 })
 
-const timeRecords = (occurrence: Occurrence): WireRecord => {
+export const timeRecords = (occurrence: Occurrence): WireRecord => {
   const { isAllDay, timeZone: timezone } = occurrence
   const { startMs, endMs } = spanOf(occurrence)
   const [start, end] = [startMs, endMs].map(ms => {

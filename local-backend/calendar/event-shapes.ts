@@ -2,6 +2,7 @@
 
 import { z } from 'zod'
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 import { parseJson } from '../http/request.ts'
 
 export const Scope = z.enum(['single', 'following', 'all'])
@@ -128,21 +129,42 @@ export const Proposal = z.object({
 })
 export type Proposal = z.infer<typeof Proposal>
 
+const Span = z.object({ start: z.iso.datetime({ offset: true }), end: z.iso.datetime({ offset: true }) })
+
+export const ColleagueWindow = Span.extend({ email: z.string(), account_email: optionalText })
+export type ColleagueWindow = z.infer<typeof ColleagueWindow>
+
+export const FreeBusyQuestion = z.object({
+  platform: z.string(),
+  attendees: z.array(z.string()),
+  date: z.iso.date(),
+  timezone: z.string().refine(isValidTimeZone),
+  account_email: nullableText,
+  duration_minutes: z.int().positive().optional(),
+})
+export type FreeBusyQuestion = z.infer<typeof FreeBusyQuestion>
+
+export const SharingAccount = z.object({ account_email: optionalText })
+
+export const SharingRole = SharingAccount.extend({
+  role: z.enum(['none', 'freeBusyRead', 'limitedRead', 'read', 'write']),
+})
+export type SharingRole = z.infer<typeof SharingRole>
+
+export const SharingGrant = SharingRole.extend({ email: z.email() })
+export type SharingGrant = z.infer<typeof SharingGrant>
+
 const ScopeList = z.array(z.object({ account_id: z.string(), calendar_id: z.string() }))
 
-export const Window = z.object({
-  start: z.iso.datetime({ offset: true }),
-  end: z.iso.datetime({ offset: true }),
+export const Window = Span.extend({
   calendar_ids: optionalText,
   /** The JSON text of a `ScopeList`: an empty one asks for no calendar. */
   calendar_scopes: z.string().transform(parseJson).pipe(ScopeList).optional(),
 })
 export type Window = z.infer<typeof Window>
 
-export const Search = z.object({
+export const Search = Span.extend({
   query: z.string().min(1),
-  start: z.iso.datetime({ offset: true }),
-  end: z.iso.datetime({ offset: true }),
   timezone: z.string(),
   scopes: ScopeList,
 })

@@ -7,6 +7,26 @@ import type { StoredEvent } from './records.ts'
 
 const HALF_HOUR_MS = 30 * 60_000
 
+/** What an event is without a word about it. */
+export const USUAL_EVENT = {
+  title: '',
+  description: '',
+  descriptionFormat: 'text',
+  location: '',
+  lengthMs: HALF_HOUR_MS,
+  isAllDay: false,
+  status: 'confirmed',
+  guests: [],
+  reminder: { mode: 'default' },
+  colorId: '',
+  isFree: false,
+  attachments: [],
+  permissions: GUEST_PERMISSION_DEFAULTS,
+  sequence: 0,
+  revision: 1,
+  exceptions: {},
+} as const satisfies Partial<StoredEvent>
+
 /** In the account's main calendar, unless another one is named. */
 export const createEvent = (
   calendars: Calendars,
@@ -19,22 +39,7 @@ export const createEvent = (
     uid,
     accountId: mailbox.accountId,
     calendarId: calendars.listOf(mailbox)[0]?.id ?? '',
-    title: '',
-    description: '',
-    descriptionFormat: 'text',
-    location: '',
-    lengthMs: HALF_HOUR_MS,
-    isAllDay: false,
-    status: 'confirmed',
-    guests: [],
-    reminder: { mode: 'default' },
-    colorId: '',
-    isFree: false,
-    attachments: [],
-    permissions: GUEST_PERMISSION_DEFAULTS,
-    sequence: 0,
-    revision: 1,
-    exceptions: {},
+    ...USUAL_EVENT,
     ...given,
   }
   calendars.put(event)

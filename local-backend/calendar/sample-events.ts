@@ -1,6 +1,5 @@
 // Enters the events that were planned by hand, dated from now.
 
-import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { OFFICE_CALENDARS, OFFICE_EVENTS } from '../sample/calendars/office-calendar.ts'
 import type { PlannedCalendar, PlannedEvent } from '../sample/calendars/planned-event.ts'
@@ -8,16 +7,15 @@ import { STUDIO_CALENDARS, STUDIO_EVENTS } from '../sample/calendars/studio-cale
 import type { CalendarContext } from './calendars.ts'
 import { changeEvent, takeOut } from './event-changes.ts'
 import { createEvent } from './new-event.ts'
-import { occurrencesWithin, spanOf } from './occurrences.ts'
+import { instantOf, occurrencesWithin, spanOf } from './occurrences.ts'
 import { declineStanding } from './out-of-office.ts'
+import { timeOfPlanned } from './planned-time.ts'
 import type { Guest, StoredEvent } from './records.ts'
 
 type Mailbox = CalendarContext['calendars']['mailboxes'][number]
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
-const WEEKS_BEFORE = 8
-const FRIDAY = 5
 const ANSWERS = ['accepted', 'needsAction', 'tentative'] as const
 
 export const enterSampleEvents = (context: CalendarContext): void => {
@@ -51,19 +49,13 @@ const calendarIdOf = (name: string): string =>
 const enter = ({ calendars }: CalendarContext, mailbox: Mailbox, planned: PlannedEvent): StoredEvent => {
   const { workday, hour, hours = 1, days, calendar, from, guests = [], rule, notes, ...fields } = planned
   const { movedDate, leftOutDate, proposesHoursLater, ...rest } = fields
-  const timeZone = systemTimeZone()
-  const date = workdayFrom(workday)
-    .toPlainDateTime({ hour: 0 })
-    .add({ minutes: (hour ?? 0) * 60 })
+  const time = timeOfPlanned(planned)
+  const startMs = instantOf(time.start, time.timeZone)
   const isMeeting = from !== undefined || guests.length > 0
-  const startMs = date.toZonedDateTime(timeZone).epochMilliseconds
   const people = [...(from ? [mailbox.owner] : []), ...guests]
   const event = createEvent(calendars, mailbox, {
     ...rest,
-    start: String(rule ? date.subtract({ weeks: WEEKS_BEFORE }) : date),
-    timeZone,
-    lengthMs: days ? days * DAY_MS : hours * HOUR_MS,
-    isAllDay: days !== undefined,
+    ...time,
     ...(calendar && { calendarId: calendarIdOf(calendar) }),
     ...(isMeeting && { organizer: from ?? mailbox.owner }),
     guests: people.map(
@@ -98,15 +90,4 @@ const enter = ({ calendars }: CalendarContext, mailbox: Mailbox, planned: Planne
       createdAt: new Date(spanOf(event).endMs).toISOString(),
     })
   return event
-}
-
-/** Day 0 is today, or the Monday after a weekend. */
-const workdayFrom = (workdays: number): Temporal.PlainDate => {
-  let date = Temporal.Now.plainDateISO()
-  while (date.dayOfWeek > FRIDAY) date = date.add({ days: 1 })
-  for (let left = Math.abs(workdays); left > 0; ) {
-    date = date.add({ days: Math.sign(workdays) })
-    if (date.dayOfWeek <= FRIDAY) left--
-  }
-  return date
 }

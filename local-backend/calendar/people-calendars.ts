@@ -1,0 +1,111 @@
+// Other people's calendars: what the sample plans for them, and the meetings that they have with the user.
+
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { type Availability, COLLEAGUES } from '../sample/calendars/colleagues.ts'
+import type { CalendarContext } from './calendars.ts'
+import { eventIdOf } from './event-ids.ts'
+import { USUAL_EVENT } from './new-event.ts'
+import { instantOf, occurrencesWithin, spanOf } from './occurrences.ts'
+import { timeOfPlanned } from './planned-time.ts'
+import type { Occurrence, StoredEvent } from './records.ts'
+
+export type PersonEvent = Readonly<{
+  occurrence: Occurrence
+  availability: Availability
+  startMs: number
+  endMs: number
+}>
+
+export type PersonCalendar = Readonly<{
+  access: 'full' | 'free_busy' | 'none'
+  /** In the order in which they begin. */
+  within(fromMs: number, toMs: number): readonly PersonEvent[]
+}>
+
+type PlannedEvent = Readonly<{ event: StoredEvent; availability: Availability }>
+
+export const peopleCalendars = ({ calendars }: CalendarContext) => {
+  const planned = COLLEAGUES.map(({ person, access, events }) => ({
+    address: person.address,
+    access,
+    events: events.map(({ title, location = '', availability = 'busy', ...time }): PlannedEvent => {
+      const id = eventIdOf(person.address, `${title} ${time.workday}`)
+      const { address: accountId, address: calendarId } = person
+      const { rule } = time
+      const uid = `${id}@calendar.example`
+      const event = {
+        ...USUAL_EVENT,
+        ...timeOfPlanned(time),
+        id,
+        uid,
+        accountId,
+        calendarId,
+        title,
+        location,
+      }
+      return { event: { ...event, organizer: person, rule }, availability }
+    }),
+  }))
+
+  const ownOccurrences = (mailbox: Mailbox, fromMs: number, toMs: number) =>
+    calendars.events
+      .filter(
+        ({ accountId, calendarId }) =>
+          accountId === mailbox.accountId && calendarId === calendars.listOf(mailbox)[0]?.id,
+      )
+      .flatMap(event => occurrencesWithin(event, fromMs, toMs))
+
+  /** A meeting that lies in several of the user's calendars counts once. */
+  const meetingsWith = (address: string, fromMs: number, toMs: number) => {
+    const meetings = calendars.events
+      .flatMap(event => occurrencesWithin(event, fromMs, toMs))
+      .filter(({ organizer, guests }) =>
+        [organizer, ...guests].some(person => person && sameEmail(person.address, address)),
+      )
+      .map(meeting => [`${meeting.event.uid} ${meeting.originalStart}`, meeting] as const)
+    return [...new Map(meetings).values()]
+  }
+
+  /** Nothing for somebody whom no directory knows. The user is one of the people too. */
+  return (address: string): PersonCalendar | undefined => {
+    const mailbox = calendars.mailboxes.find(({ owner }) => sameEmail(owner.address, address))
+    const colleague = planned.find(candidate => sameEmail(candidate.address, address))
+    if (!mailbox && !colleague) return undefined
+    return {
+      access: colleague?.access ?? 'full',
+      within(fromMs, toMs) {
+        const plans = (colleague?.events ?? []).flatMap(({ event, availability }) =>
+          occurrencesWithin(event, fromMs, toMs).map(occurrence => withSpan(occurrence, availability)),
+        )
+        const meetings = mailbox ? ownOccurrences(mailbox, fromMs, toMs) : meetingsWith(address, fromMs, toMs)
+        return [...plans, ...meetings.flatMap(meeting => asPersonEvent(meeting, address))].sort(
+          (one, other) => one.startMs - other.startMs,
+        )
+      },
+    }
+  }
+}
+
+/** Whole days are those of the person's own zone. */
+const withSpan = (occurrence: Occurrence, availability: Availability): PersonEvent => {
+  const { isAllDay, start, timeZone, lengthMs } = occurrence
+  if (!isAllDay) return { occurrence, availability, ...spanOf(occurrence) }
+  const end = String(Temporal.PlainDateTime.from(start).add({ milliseconds: lengthMs }))
+  return {
+    occurrence,
+    availability,
+    startMs: instantOf(start, timeZone),
+    endMs: instantOf(end, timeZone),
+  }
+}
+
+/** Who has declined has the time for something else. */
+const asPersonEvent = (occurrence: Occurrence, address: string): PersonEvent[] => {
+  const { status, guests, outOfOffice, isFree } = occurrence
+  const answer = guests.find(guest => sameEmail(guest.address, address))?.response ?? 'accepted'
+  if (status === 'cancelled' || answer === 'declined') return []
+  if (outOfOffice) return [withSpan(occurrence, 'oof')]
+  if (isFree) return [withSpan(occurrence, 'free')]
+  return [withSpan(occurrence, answer === 'accepted' ? 'busy' : 'tentative')]
+}
