@@ -30,6 +30,7 @@ import type {
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
 import { bookingOperations } from './calendar/booking.ts'
+import { peopleOperations } from './calendar/people.ts'
 import { placeOperations } from './calendar/places.ts'
 import { sourceOperations } from './calendar/sources.ts'
 import { event, operation } from './table.ts'
@@ -59,6 +60,7 @@ export type CalendarConnectRequest = Readonly<{
 /** The user's calendars and their events. */
 export const calendarTable = {
   ...bookingOperations,
+  ...peopleOperations,
   ...placeOperations,
   ...sourceOperations,
   /** From the device, at once. Empty also when nothing of the window was ever read. */

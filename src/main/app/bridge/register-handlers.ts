@@ -5,6 +5,7 @@ import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
 import { bookingHandlers } from './calendar/booking-handlers.ts'
+import { peopleHandlers } from './calendar/people-handlers.ts'
 import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
 import { type SourceServices, sourceHandlers } from './calendar/source-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
@@ -79,6 +80,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     calendar: {
       ...calendarHandlers(services),
       ...bookingHandlers(services),
+      ...peopleHandlers(services),
       ...placeHandlers(services),
       ...sourceHandlers(services),
     } satisfies HandlersOf<'calendar'>,

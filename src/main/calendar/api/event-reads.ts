@@ -15,9 +15,16 @@ import type {
 import { parseReadCoverage } from './answer-lists.ts'
 import { failureValues, ImapCalendarSessionChangedError } from './errors.ts'
 import { parseCalendarEvent } from './event-parser.ts'
-import { _envelopeData, type CalendarApi, noteCall, payloadOf, readAnswer } from './transport.ts'
+import {
+  _envelopeData,
+  type CalendarApi,
+  noteCall,
+  payloadOf,
+  type ReadOptions,
+  readAnswer,
+  requestOptions,
+} from './transport.ts'
 
-type ReadOptions = Readonly<{ signal?: AbortSignal; timeoutMs?: number }>
 type Found = Readonly<{ events: readonly CalendarEvent[]; issues: readonly CalendarReadIssue[] }>
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -90,10 +97,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
   }
 
   return {
-    async listEvents(
-      params: CalendarEventListParams,
-      { signal, timeoutMs }: ReadOptions = {},
-    ): Promise<CalendarEventList> {
+    async listEvents(params: CalendarEventListParams, options: ReadOptions = {}): Promise<CalendarEventList> {
       const { start, end, timezone, syncToken, calendarIds = [], calendarScopes } = params
       const query = {
         start,
@@ -102,8 +106,8 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
         calendar_ids: calendarIds.length > 0 ? calendarIds.join(',') : undefined,
         calendar_scopes: calendarScopes && JSON.stringify(scopesForWire(calendarScopes)),
       }
-      const options = omitUndefined({ signal, timeout: timeoutMs })
-      const client = await transport.get('listEvents', '/api/ai-calendar/events', query, options)
+      const path = '/api/ai-calendar/events'
+      const client = await transport.get('listEvents', path, query, requestOptions(options))
       const envelope = readAnswer(client, 'listEvents')
       const rows = _extractEventArray(envelope)
       const events = rows.flatMap(row => parseCalendarEvent(row) ?? [])
@@ -111,9 +115,9 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       let unavailableImapAccountIds: readonly string[] | undefined
       try {
         const imapWindow = { start, end, timezone, calendarIds }
-        events.push(...((await imapCalendars?.events(imapWindow, signal)) ?? []))
+        events.push(...((await imapCalendars?.events(imapWindow, options.signal)) ?? []))
       } catch (error) {
-        if (signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
+        if (options.signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
         unavailableImapAccountIds = imapCalendars?.connectedAccountIds()
         noteCall('warn', `IMAP calendar events unavailable: ${messageOf(error)}`)
       }

@@ -25,15 +25,19 @@ import { parseCalendarProposals, parseDeclinedMeetings } from './answer-lists.ts
 import { CalendarApiError, failureValues } from './errors.ts'
 import { parseCalendarEvent } from './event-parser.ts'
 import { IMAP_CALENDAR_EVENT_PREFIX } from './imap-calendars.ts'
-import { _envelopeData, type CalendarApi, eventPath, noteCall, payloadOf, readAnswer } from './transport.ts'
-
-type ReadOptions = Readonly<{ signal?: AbortSignal; timeoutMs?: number }>
+import {
+  _envelopeData,
+  type CalendarApi,
+  eventPath,
+  noteCall,
+  payloadOf,
+  type ReadOptions,
+  readAnswer,
+  requestOptions,
+} from './transport.ts'
 
 export const invitations = ({ transport }: CalendarApi) => {
-  const readEvent = async (
-    params: GetEventParams,
-    { signal, timeoutMs }: ReadOptions,
-  ): Promise<CalendarEvent | null> => {
+  const readEvent = async (params: GetEventParams, options: ReadOptions): Promise<CalendarEvent | null> => {
     const { eventId, platform, refreshProvider, calendarId } = params
     const query = {
       platform,
@@ -42,8 +46,7 @@ export const invitations = ({ transport }: CalendarApi) => {
       account_email: params.accountEmail || undefined,
       calendar_id: (refreshProvider && calendarId) || undefined,
     }
-    const options = omitUndefined({ signal, timeout: timeoutMs })
-    const client = await transport.get('getEvent', eventPath(eventId), query, options)
+    const client = await transport.get('getEvent', eventPath(eventId), query, requestOptions(options))
     if (params.reportFailure && client.status >= 400) {
       const code = recordOf(client.data).error_code
       throw new CalendarApiError(

@@ -8,11 +8,13 @@ import type { Payload } from '#main/foundation/http/payload.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { recordOf, type WireRecord, wireText } from '#shared/read-fields.ts'
+import { omitUndefined, recordOf, type WireRecord, wireText } from '#shared/read-fields.ts'
 import { CalendarApiError } from './errors.ts'
 import type { ImapCalendars } from './imap-calendars.ts'
 
 type RequestOptions = Pick<ClientOptions, 'timeout' | 'headers' | 'responseType'> & CallOptions
+/** `timeoutMs` is for an answer that takes longer than most. */
+export type ReadOptions = Readonly<{ signal?: AbortSignal; timeoutMs?: number }>
 type Body = Readonly<{ query?: QueryParameters; body?: Payload }>
 type Verb = (client: VURaziClient, call: CallOptions) => Promise<void>
 
@@ -93,6 +95,9 @@ export const _envelopeData = ({ data }: WireRecord): WireRecord => recordOf(data
 /** For the answers whose payload may also lie beside the status. */
 export const payloadOf = (envelope: WireRecord): WireRecord =>
   isRecord(envelope.data) ? envelope.data : envelope
+
+export const requestOptions = ({ signal, timeoutMs }: ReadOptions) =>
+  omitUndefined({ signal, timeout: timeoutMs })
 
 export const eventPath = (eventId: string, rest = ''): string =>
   `/api/ai-calendar/events/${encodeURIComponent(eventId)}${rest}`
