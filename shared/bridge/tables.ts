@@ -4,6 +4,7 @@ import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
 import { cacheTable } from './cache.ts'
 import { calendarTable } from './calendar.ts'
+import { cardHomeTable } from './card-home.ts'
 import { cloudFilesTable } from './cloud-files.ts'
 import { configTable } from './config.ts'
 import { crashTable } from './crash.ts'
@@ -53,6 +54,7 @@ export const bridgeTables = {
   tracking: trackingTable,
   update: updateTable,
   userCenter: userCenterTable,
+  vivazaviz: cardHomeTable,
   window: windowTable,
 } as const
 

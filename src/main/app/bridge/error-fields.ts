@@ -1,6 +1,7 @@
 // What a window learns of an error besides its message: one line for each class, with the fields that cross. All else
 // stays in the main process.
 
+import { DaziruzadUvuRuzuz } from '#main/ai/card-home/service.ts'
 import { CalendarApiError } from '#main/calendar/api/errors.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { CloudFilesReauthError } from '#main/mail-api/cloud-files/google-drive.ts'
@@ -34,6 +35,7 @@ const CROSSING_FIELDS: readonly CrossingFields[] = [
   ),
   crossing(SkillsApiError, 'code', 'status'),
   crossing(CalendarApiError, 'code', 'status'),
+  crossing(DaziruzadUvuRuzuz, 'code', 'status'),
   crossing(VURaziError, 'code', 'status'),
   crossing(CloudFilesReauthError, 'code'),
 ]

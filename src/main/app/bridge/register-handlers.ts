@@ -11,6 +11,7 @@ import { type SourceServices, sourceHandlers } from './calendar/source-handlers.
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
+import { type CardHomeServices, cardHomeHandlers } from './card-home-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
 import { developerHandlers } from './developer-handlers.ts'
 import { type EmailBrainServices, emailBrainHandlers } from './email-brain-handlers.ts'
@@ -45,6 +46,7 @@ export type BridgeServices = AiDraftWriteServices &
   AuthServices &
   CacheServices &
   CalendarServices &
+  CardHomeServices &
   CloudFileServices &
   ConfigServices &
   EmailBrainServices &
@@ -112,6 +114,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     tracking: trackingHandlers(services),
     update: updateHandlers(services),
     userCenter: userCenterHandlers(services),
+    vivazaviz: cardHomeHandlers(services),
     window: windowHandlers(services),
   }
   const receivers = {

@@ -15,6 +15,7 @@ import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { PlaceServices } from './calendar/place-handlers.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
+import type { CardHomeServices } from './card-home-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { EmailBrainServices } from './email-brain-handlers.ts'
 import type { FeedbackServices } from './feedback-handlers.ts'
@@ -100,6 +101,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       PlaceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
+      CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
       Pick<EmailBrainServices, 'emailBrainApi'> &
       Pick<FeedbackServices, 'submitFeedback'> &

@@ -1,4 +1,5 @@
 import { createEmailBrainApi } from '#main/ai/brain/api.ts'
+import { RemoteCardHomeService } from '#main/ai/card-home/service.ts'
 import { AIConversationService } from '#main/ai/conversation.ts'
 import { MailTranslationService } from '#main/ai/mail-translation.ts'
 import { ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
@@ -21,6 +22,7 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
   )
   const zaraSearchJudge = new ZaraSearchJudge({ auth, environment })
   const zaraCorpusSweep = new ZaraCorpusSweep({ auth, environment })
+  const cardHome = new RemoteCardHomeService(backend)
   const emailBrainApi = createEmailBrainApi(backend)
   const sendCheck = new SendCheckService({ auth, environment })
   return {
@@ -32,6 +34,7 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
       zaraCorpusSweep,
       sendCheck,
       emailBrainApi,
+      cardHome,
     },
     signOut: [
       { name: 'translations', run: () => mailTranslation.cancelAll() },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import { shouldPostToOutlookGroupConversation } from './reply-headers.ts'
 import {
   extractFirstRecipientName,
@@ -6,7 +7,6 @@ import {
   splitAddressMetadata,
   threadParticipants,
 } from './reply-recipients.ts'
-import { buildForwardSubject, buildReplySubject } from './reply-subject.ts'
 
 test('a subject gets its prefix once', () => {
   expect(['Plans', 're: Plans', 'FW: Plans', null].map(buildReplySubject)).toEqual([

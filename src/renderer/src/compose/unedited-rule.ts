@@ -5,13 +5,13 @@ import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { OWN_CONTAINER_SELECTOR, OWN_SEPARATOR_SELECTOR } from '#shared/mail/quote-markers.ts'
+import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { createSizeLimit } from './attachments/size-limit.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
-import { buildForwardSubject, buildReplySubject } from './reply-subject.ts'
 import { stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
 
 type Message = RecipientSet & Readonly<{ subject: string }>

@@ -11,7 +11,6 @@ import { attachmentParts, isEmbeddedImage, withDecodedSizes } from './attachment
 import type { DecodedEmail, DecodingAccount, FetchedRow } from './decoded-email.ts'
 import type { ParsedMessage } from './parse-message.ts'
 
-const HTML_PARSE_LIMIT = 4 * 1024 * 1024
 const SNIPPET_LENGTH = 240
 const EPOCH = new Date(0).toISOString()
 
@@ -39,7 +38,7 @@ export const decodeMessage = async (
   folder: string,
   validity: number,
   account: DecodingAccount,
-  maxHtmlLength = HTML_PARSE_LIMIT,
+  maxHtmlLength?: number,
 ): Promise<DecodedEmail> => {
   const { parseMessage } = await loadParser()
   const parsed = await parseMessage(row, account.charset_hints, maxHtmlLength)
@@ -84,6 +83,12 @@ export const decodeMessages = async (
     turnStartMs = performance.now()
   }
   return emails
+}
+
+/** What can be read of HTML. */
+export const htmlToText = async (html: string): Promise<string> => {
+  const { textOfHtml } = await loadParser()
+  return (await textOfHtml(html))?.trim() ?? ''
 }
 
 const buildEmail = (

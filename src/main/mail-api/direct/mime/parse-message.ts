@@ -19,12 +19,14 @@ export type ParsedMessage = Readonly<{
   body?: ParsedBody
 }>
 
+/** In characters. */
+const HTML_PARSE_LIMIT = 4 * 1024 * 1024
 const MAX_CALENDAR_BYTES = 262_144
 
 export const parseMessage = async (
   row: FetchedRow,
   presetLabels: readonly string[],
-  maxHtmlLength: number,
+  maxHtmlLength = HTML_PARSE_LIMIT,
 ): Promise<ParsedMessage> => {
   const fields = readHeaderFields(bytesOf(row), () => codecHints(charsetsOf(row), presetLabels))
   if (!row.source) return { fields }
@@ -73,8 +75,15 @@ const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedM
  */
 const textOf = async (mail: ParsedMail, maxHtmlLength: number): Promise<string | undefined> => {
   if (mail.text?.trim() || !mail.html || mail.textConversionError) return mail.text
-  const htmlAlone = Buffer.from(`Content-Type: text/html; charset=utf-8\r\n\r\n${mail.html}`)
-  return (await runParser(htmlAlone, maxHtmlLength)).text
+  return textOfHtml(mail.html, maxHtmlLength)
+}
+
+export const textOfHtml = async (
+  html: string,
+  maxHtmlLength = HTML_PARSE_LIMIT,
+): Promise<string | undefined> => {
+  const message = Buffer.from(`Content-Type: text/html; charset=utf-8\r\n\r\n${html}`)
+  return (await runParser(message, maxHtmlLength)).text
 }
 
 const calendarDataOf = (attachments: readonly Attachment[]): string | undefined => {

@@ -2,9 +2,9 @@
 
 import { plainToHtml } from '#renderer/compose/plain-to-html.ts'
 import { buildSimpleQuoteBlock } from '#renderer/compose/quote-block.ts'
-import { buildReplySubject } from '#renderer/compose/reply-subject.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { describeWhen } from './event-when.ts'
 

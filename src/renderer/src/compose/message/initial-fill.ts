@@ -2,6 +2,7 @@
 
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-list.ts'
@@ -11,7 +12,6 @@ import { plainToHtml } from '../plain-to-html.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
 import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'
-import { buildForwardSubject, buildReplySubject } from '../reply-subject.ts'
 import { useSignatures } from '../signature-store.ts'
 import {
   injectPromoSignatureForMode,

@@ -1,0 +1,115 @@
+// Sorts the inbox mail of the last hours into what to do with it, by the category of each message. Every text that a model
+// would write is marked.
+
+import { categoryOf } from '../mail/mail-category.ts'
+import { liesIn, type Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import type { SampleMessage } from '../sample/records.ts'
+import { keptRecords } from '../store/kept.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { scriptedText } from './scripted-text.ts'
+
+type Section = 'quick_win' | 'needs_you' | 'just_archive' | 'cleanup'
+type Newest = Readonly<{ mailbox: Mailbox; message: SampleMessage }>
+
+/** By address and conversation, what the user has done with it. */
+const triageStates = keptRecords<string>('triage-state')
+const stateKey = (address: string, threadId: string): string => `${address}\n${threadId}`
+
+/** False for a conversation that no mailbox has. */
+export const settleThread = (
+  store: UserStore,
+  { account, threadId, state }: Readonly<{ account: string; threadId: string; state: string }>,
+): boolean => {
+  const mailbox = store.of(mailboxes).all.find(({ owner }) => owner.address === account.toLowerCase())
+  if (!mailbox || mailbox.thread(threadId).length === 0) return false
+  store.of(triageStates).set(stateKey(mailbox.owner.address, threadId), state)
+  return true
+}
+
+export const triageMail = (store: UserStore, hours: number): object => {
+  const { all } = store.of(mailboxes)
+  const states = store.of(triageStates)
+  const newest = all.flatMap(mailbox => newestOfThreads(mailbox, Date.now() - hours * 3_600_000))
+  const open = newest.filter(
+    ({ mailbox, message }) => !states.get(stateKey(mailbox.owner.address, message.threadId)),
+  )
+  const sections = Map.groupBy(open, ({ message }) => sectionOf(message))
+  const itemsOf = (section: Section) => (sections.get(section) ?? []).map(entry => toItem(section, entry))
+  return {
+    as_of: new Date().toISOString(),
+    accounts: all.map(({ owner }) => owner.address),
+    hours,
+    quick_win: itemsOf('quick_win'),
+    needs_you: itemsOf('needs_you'),
+    just_archive: itemsOf('just_archive'),
+    cleanup: itemsOf('cleanup'),
+    coverage: { inbox_emails: newest.length, classified: newest.length, unclassified: 0, duplicate: 0 },
+    pipeline_health: { status: 'ok', degraded_reasons: [] },
+    terminal_hidden: newest.length - open.length,
+  }
+}
+
+const newestOfThreads = (mailbox: Mailbox, sinceMs: number): readonly Newest[] => {
+  const inbox = mailbox.folders.find(({ id }) => id === mailbox.folderId('inbox'))
+  const recent = mailbox.messages.filter(
+    message => message.date >= sinceMs && inbox && liesIn(message, inbox),
+  )
+  const threads = Map.groupBy(recent, ({ threadId }) => threadId)
+  return [...threads.values()].flatMap(([message]) => (message ? [{ mailbox, message }] : []))
+}
+
+const sectionOf = (message: SampleMessage): Section => {
+  const category = categoryOf(message)
+  if (category === 'cleanup') return 'cleanup'
+  if (category === 'upcoming') return 'just_archive'
+  return message.paragraphs.some(text => text.includes('?')) ? 'needs_you' : 'quick_win'
+}
+
+const toItem = (section: Section, { mailbox, message }: Newest): object => {
+  const { id, threadId, subject, from, snippet, date, attachments } = message
+  return {
+    id: `${section}:${id}`,
+    thread_id: threadId,
+    account_id: mailbox.accountId,
+    account_email: mailbox.owner.address,
+    platform: mailbox.provider,
+    folder_id: mailbox.folderId('inbox'),
+    subject,
+    summary: scriptedText(snippet),
+    state: 'open',
+    emails: [
+      {
+        email_id: id,
+        message_id: message.messageId,
+        subject,
+        sender: from.name,
+        sender_email: from.address,
+        received_at: new Date(date).toISOString(),
+        snippet,
+        to: message.to.map(({ address }) => address),
+        cc: message.cc.map(({ address }) => address),
+        has_attachments: attachments.length > 0,
+      },
+    ],
+    ...proposalFor(section, from.address),
+  }
+}
+
+const proposalFor = (section: Section, sender: string): object => {
+  switch (section) {
+    case 'quick_win':
+      return { draft: { to: [sender], body_text: scriptedText('Thank you, that helps.') } }
+    case 'needs_you':
+      return {
+        options: [
+          { option_id: 'yes', name: 'Yes', draft: { body_text: scriptedText('Yes, gladly.') } },
+          { option_id: 'no', name: 'No', draft: { body_text: scriptedText('Sorry, I cannot.') } },
+        ],
+      }
+    case 'just_archive':
+      return {}
+    case 'cleanup':
+      return { action: { type: 'unsubscribe' }, cleanup_reason: 'bulk mail' }
+  }
+}

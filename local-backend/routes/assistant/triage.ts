@@ -1,0 +1,24 @@
+import { z } from 'zod'
+import { ok, refusal } from '../../answers.ts'
+import { assistantRoute } from '../../assistant/assistant-route.ts'
+import { settleThread, triageMail } from '../../assistant/triage.ts'
+
+const Hours = z.object({ hours: z.coerce.number().positive().default(24) })
+const Settled = z.object({
+  account: z.string(),
+  thread_id: z.string(),
+  action: z.enum(['replied', 'archived', 'unsubscribed', 'dismissed']),
+})
+
+export default [
+  assistantRoute('GET /api/inbox-brain/triage/today', (request, store) =>
+    ok({ data: triageMail(store, request.readQuery(Hours).hours) }),
+  ),
+
+  assistantRoute('POST /api/inbox-brain/triage/action', (request, store) => {
+    const { account, thread_id: threadId, action } = request.readBody(Settled)
+    return settleThread(store, { account, threadId, state: action })
+      ? ok()
+      : refusal(404, 'thread_not_found', 'No mailbox has this conversation')
+  }),
+]

@@ -1,0 +1,15 @@
+import type {
+  CardAiGenerateRequest,
+  CardCompleteRequest,
+  CardHomeDraft,
+  CardHomeSummary,
+} from '#shared/types/card-home.ts'
+import { operation } from './table.ts'
+
+/** The day's mail as cards. */
+export const cardHomeTable = {
+  getSummary: operation<[], CardHomeSummary>(),
+  complete: operation<[request: CardCompleteRequest], true>(),
+  /** Takes the texts from the summary that was read last. */
+  aiGenerate: operation<[request: CardAiGenerateRequest], Readonly<{ draft: CardHomeDraft }>>(),
+} as const
