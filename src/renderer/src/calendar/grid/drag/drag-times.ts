@@ -1,0 +1,115 @@
+// Where an event goes that is dragged through the day grid. Distances are pixels, to the right and downwards.
+
+import { clamp } from '@vueuse/core'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { zonedParts, zonedWallClockToUtc } from '#shared/calendar/zoned-time.ts'
+
+/** The whole event, or one of its edges. */
+export type DragMode = 'move' | 'resize-start' | 'resize-end'
+
+export type DraggedTimes = Readonly<{ startTime: string; endTime: string }>
+
+type Drag = DraggedTimes &
+  Readonly<{
+    mode: DragMode
+    deltaY: number
+    deltaDays: number
+    hourHeightPx: number
+    /** The one whose clock the grid shows. */
+    timezone: string
+    stepMin?: number
+  }>
+
+export const DRAG_STEP_MIN = 15
+const MIN_EVENT_MIN = 15
+const MIN_PREVIEW_HEIGHT_PX = 12
+const MINUTE_MS = 60_000
+
+/** Null when the event stays as it is. */
+export const computeDragTimes = ({
+  startTime,
+  endTime,
+  mode,
+  deltaY,
+  deltaDays,
+  hourHeightPx,
+  timezone,
+  stepMin = DRAG_STEP_MIN,
+}: Drag): DraggedTimes | null => {
+  const [start, end] = [calendarTimeMs(startTime, timezone), calendarTimeMs(endTime, timezone)]
+  if (start === null || end === null || !(hourHeightPx > 0 && hourHeightPx < Infinity)) return null
+  const minutes = Math.round(((deltaY / hourHeightPx) * 60) / stepMin) * stepMin
+  const next =
+    mode === 'move'
+      ? moveOnClock({ start, end }, deltaDays, minutes, timezone)
+      : resize({ start, end }, mode, minutes * MINUTE_MS)
+  if (next.start === start && next.end === end) return null
+  return { startTime: new Date(next.start).toISOString(), endTime: new Date(next.end).toISOString() }
+}
+
+type Instants = Readonly<{ start: number; end: number }>
+
+/** What begins at nine still does so after a move over a change of the clocks: not every day has 24 hours. */
+const moveOnClock = ({ start, end }: Instants, days: number, minutes: number, timezone: string): Instants => {
+  if (days === 0 && minutes === 0) return { start, end }
+  const { year, month, day, hour, minute } = zonedParts(new Date(start), timezone)
+  const onMinute = zonedWallClockToUtc(year, month, day + days, hour, minute + minutes, timezone)
+  const moved = onMinute.getTime() + (start % MINUTE_MS)
+  return { start: moved, end: end + moved - start }
+}
+
+/** One that is too short already can only grow. */
+const resize = ({ start, end }: Instants, mode: 'resize-start' | 'resize-end', shiftMs: number): Instants => {
+  const shortest = Math.min(MIN_EVENT_MIN * MINUTE_MS, end - start)
+  return mode === 'resize-end'
+    ? { start, end: Math.max(end + shiftMs, start + shortest) }
+    : { start: Math.min(start + shiftMs, end - shortest), end }
+}
+
+type PressedChip = Readonly<{
+  mode: DragMode
+  deltaX: number
+  deltaY: number
+  originHeight: number
+  minHeight?: number
+}>
+
+/** How the chip follows the pointer, between the steps too. A height of null is the one that it has. */
+export const computeDragPreview = ({
+  mode,
+  deltaX,
+  deltaY,
+  originHeight,
+  minHeight = MIN_PREVIEW_HEIGHT_PX,
+}: PressedChip): Readonly<{ translateX: number; translateY: number; height: number | null }> => {
+  if (mode === 'move') return { translateX: deltaX, translateY: deltaY, height: null }
+  const pressed = Number.isFinite(originHeight) ? Math.max(0, originHeight) : 0
+  const height = Math.max(minHeight, mode === 'resize-end' ? pressed + deltaY : pressed - deltaY)
+  return { translateX: 0, translateY: mode === 'resize-end' ? 0 : pressed - height, height }
+}
+
+type SidewaysDrag = Readonly<{
+  deltaX: number
+  colWidth: number
+  /** -1 where the days run from right to left. */
+  dirFactor: number
+  originDayIndex: number
+  firstDayIndex: number
+  lastDayIndex: number
+}>
+
+/** How many days further the pointer is, within those that show. */
+export const computeDragDayShift = ({
+  deltaX,
+  colWidth,
+  dirFactor,
+  originDayIndex,
+  firstDayIndex,
+  lastDayIndex,
+}: SidewaysDrag): Readonly<{ deltaDays: number; shiftPx: number; clamped: boolean }> => {
+  const columns = colWidth > 0 ? Math.round(deltaX / colWidth) : 0
+  const wanted = originDayIndex + (columns * dirFactor || 0)
+  const target = clamp(wanted, firstDayIndex, lastDayIndex)
+  const deltaDays = target - originDayIndex
+  return { deltaDays, shiftPx: deltaDays * dirFactor * colWidth || 0, clamped: target !== wanted }
+}

@@ -1,0 +1,143 @@
+// Where everything stands in the month: six weeks of days, and in each week the events as bands over the days that they
+// cover. Ordinals are days counted from 1 January 1970.
+
+import { clamp } from '@vueuse/core'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { dayFrom, firstDayOfWeek } from '../days.ts'
+import { eventDaySpan } from '../event/day-span.ts'
+import { _civilOrdinal } from '../grid/segments.ts'
+import type { WeekStart } from '../store/settings.ts'
+
+export type MonthGridCell = Readonly<{
+  year: number
+  /** 1 to 12. */
+  month: number
+  day: number
+  ordinal: number
+  /** Of the month before or after. */
+  muted: boolean
+}>
+
+export type MonthBand = Readonly<{
+  ev: CalendarEvent
+  /** 0 to 6, from the first day of the week. The end belongs to it. */
+  startCol: number
+  endCol: number
+  /** 0 is at the top. */
+  lane: number
+  continuesBefore: boolean
+  continuesAfter: boolean
+}>
+
+export type MonthWeekLayout = Readonly<{
+  weekIndex: number
+  laneCount: number
+  bands: readonly MonthBand[]
+  /** How many bands of each day have no lane to show in. */
+  overflowByColumn: readonly number[]
+}>
+
+const DAYS_IN_WEEK = 7
+export const MONTH_GRID_WEEKS = 6
+export const MONTH_GRID_DAYS = MONTH_GRID_WEEKS * DAYS_IN_WEEK
+
+// Heights in pixels: the names of the weekdays, and in each week the line of dates, a lane, and the line below the lanes.
+export const HEADER_H = 28
+export const DATE_ROW_H = 28
+export const BAND_H = 20
+export const MORE_ROW_H = 20
+const MAX_LANES = 8
+
+/** `viewDate` is any time of the month, on the clock of this computer. */
+export const buildMonthGrid = (viewDate: Date, weekStart: WeekStart = 0): readonly MonthGridCell[] => {
+  const viewMonth = viewDate.getMonth() + 1
+  const firstOfMonth = dayFrom(viewDate.getFullYear(), viewMonth, 1)
+  const start = Temporal.PlainDate.from(firstDayOfWeek(firstOfMonth, weekStart))
+  return Array.from({ length: MONTH_GRID_DAYS }, (_, index) => {
+    const { year, month, day } = start.add({ days: index })
+    return { year, month, day, ordinal: _civilOrdinal(year, month, day), muted: month !== viewMonth }
+  })
+}
+
+/** With a lane for every event, however many there are. */
+export const buildMonthBandLayout = (
+  events: readonly CalendarEvent[],
+  gridStartOrdinal: number,
+  weekCount: number,
+  timezone: string,
+): readonly MonthWeekLayout[] => {
+  const spans = events.flatMap(ev => {
+    const span = eventDaySpan(ev, timezone)
+    return span ? { ev, first: span.start - gridStartOrdinal, last: span.end - gridStartOrdinal } : []
+  })
+  return Array.from({ length: weekCount }, (_, weekIndex) => {
+    const firstDay = weekIndex * DAYS_IN_WEEK
+    const lastDay = firstDay + DAYS_IN_WEEK - 1
+    const bands = spans
+      .filter(({ first, last }) => first <= lastDay && last >= firstDay)
+      .map(({ ev, first, last }) => ({
+        ev,
+        startCol: Math.max(first, firstDay) - firstDay,
+        endCol: Math.min(last, lastDay) - firstDay,
+        continuesBefore: first < firstDay,
+        continuesAfter: last > lastDay,
+      }))
+      .sort(compareBands)
+    return { weekIndex, ...giveLanes(bands), overflowByColumn: Array<number>(DAYS_IN_WEEK).fill(0) }
+  })
+}
+
+type UnplacedBand = Omit<MonthBand, 'lane'>
+
+const { compare } = new Intl.Collator()
+
+/** Of those that begin on one day, the longest is at the top. */
+const compareBands = (one: UnplacedBand, other: UnplacedBand): number =>
+  one.startCol - other.startCol ||
+  other.endCol - one.endCol ||
+  compare(one.ev.startTime, other.ev.startTime) ||
+  compare(one.ev.title || one.ev.id, other.ev.title || other.ev.id)
+
+/** Each band gets the first lane that is free on all its days. */
+const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands' | 'laneCount'> => {
+  const lastColumns: number[] = []
+  const placed = bands.map(band => {
+    const free = lastColumns.findIndex(last => last < band.startCol)
+    const lane = free < 0 ? lastColumns.length : free
+    lastColumns[lane] = band.endCol
+    return { ...band, lane }
+  })
+  return { bands: placed, laneCount: lastColumns.length }
+}
+
+/** How many lanes a week has room for, in a month of this height. */
+export const lanesThatFit = (paneHeight: number): number => {
+  const weekHeight = Math.max(0, (paneHeight - HEADER_H) / MONTH_GRID_WEEKS)
+  return clamp(Math.floor((weekHeight - DATE_ROW_H - MORE_ROW_H) / BAND_H), 1, MAX_LANES)
+}
+
+/** The bands of the lanes below are only counted. */
+export const capMonthWeek = (week: MonthWeekLayout, maxLanes: number): MonthWeekLayout => {
+  const bands = week.bands.filter(({ lane }) => lane < maxLanes)
+  const hidden = week.bands.filter(({ lane }) => lane >= maxLanes)
+  return {
+    ...week,
+    bands,
+    laneCount: Math.max(0, ...bands.map(({ lane }) => lane + 1)),
+    overflowByColumn: week.overflowByColumn.map(
+      (_, column) => hidden.filter(({ startCol, endCol }) => startCol <= column && column <= endCol).length,
+    ),
+  }
+}
+
+/** The month tells accounts apart where an event has no colour. */
+export const monthAccentFor = ({
+  providerEventColor,
+  color,
+  accountId = '',
+}: Pick<CalendarEvent, 'providerEventColor' | 'color' | 'accountId'>): string => {
+  if (providerEventColor || color) return providerEventColor || color || ''
+  const account = accountId.toLowerCase()
+  if (account.startsWith('gmail-')) return '#3b82f6'
+  return account.startsWith('outlook-') ? '#7c5bea' : '#10b981'
+}
