@@ -12,6 +12,7 @@ import { invitationWrites } from './invitation-writes.ts'
 import { meetingNotes } from './meeting-notes.ts'
 import { followMail } from './received-mail.ts'
 import { enterSampleEvents } from './sample-events.ts'
+import { openScheduling } from './scheduling/scheduling.ts'
 import { sharing } from './sharing.ts'
 
 const createOperations = joinOperations({
@@ -29,7 +30,11 @@ export const calendar = (store: UserStore) => {
   const context = { store, calendars: new Calendars(store) }
   if (store.sample?.isLifelike) enterSampleEvents(context)
   followMail(context)
-  return { calendars: context.calendars, ...createOperations(context) }
+  return {
+    calendars: context.calendars,
+    scheduling: openScheduling(context),
+    ...createOperations(context),
+  }
 }
 
 export type Calendar = ReturnType<typeof calendar>

@@ -6,16 +6,22 @@ type Link = Readonly<{ text: string; address: string }>
 const STYLE = `
   body { display: grid; place-content: center; min-height: 90vh; font: 16px/1.5 system-ui; color-scheme: light dark }
   a { display: block; margin: 12px 0; padding: 10px 16px; border: 1px solid; border-radius: 8px; color: inherit }
+  nav { display: flex; flex-wrap: wrap; gap: 8px; max-width: 40em } nav a { margin: 0 }
+  label { display: grid; margin: 12px 0 } input, textarea, select, button { font: inherit; padding: 8px }
 `
 
 /** A page for the browser: a heading, a sentence, and links to click. `script` is our own text, never a request's. */
-export const htmlPage = (title: string, text: string, links: readonly Link[], script = ''): Answer => {
-  const buttons = links.map(link => `<a href="${escapeHtml(link.address)}">${escapeHtml(link.text)}</a>`)
-  return {
-    status: 200,
-    headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' },
-    body: `<!doctype html>
+export const htmlPage = (title: string, text: string, links: readonly Link[], script = ''): Answer =>
+  htmlDocument(title, text, linkList(links) + (script && `<script>${script}</script>`))
+
+export const linkList = (links: readonly Link[]): string =>
+  links.map(link => `<a href="${escapeHtml(link.address)}">${escapeHtml(link.text)}</a>`).join('')
+
+/** `content` is HTML, in which everything from outside is escaped. */
+export const htmlDocument = (title: string, text: string, content: string): Answer => ({
+  status: 200,
+  headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' },
+  body: `<!doctype html>
 <html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>
-<main><h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p>${buttons.join('')}</main>${script && `<script>${script}</script>`}</html>`,
-  }
-}
+<main><h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p>${content}</main></html>`,
+})

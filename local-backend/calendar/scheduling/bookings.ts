@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { accountTroubles } from '../../mail/accounts.ts'
+import { calendarRefusal } from '../calendar-refusal.ts'
+import { PLATFORMS } from '../calendars.ts'
+import { eventWrites } from '../event-writes.ts'
+import { getLink, hostsOf, mailboxOf, notFound } from './links.ts'
+import type { Booking, SchedulingContext } from './records.ts'
+import { scheduleOf, slotsOn } from './slots.ts'
+
+export const BookingQuery = z.object({
+  event_type_id: z.string().optional(),
+  status: z.string().optional(),
+  start_after: z.iso.datetime({ offset: true }).optional(),
+  limit: z.coerce.number().int().nonnegative().optional(),
+})
+
+export type Guest = Readonly<{
+  name: string
+  email: string
+  notes?: string
+  answers?: Readonly<Record<string, string>>
+}>
+
+export const bookings = (context: SchedulingContext) => {
+  const { store, calendars, bookings } = context
+  const events = eventWrites(context)
+
+  return {
+    /** An event with everybody who takes part, and its invitation. */
+    book(linkId: string, startMs: number, guest: Guest, invitations: 'all' | 'none' = 'all'): Booking {
+      const link = getLink(context, linkId)
+      if (link.status !== 'active') throw notFound()
+      const mailbox = mailboxOf(context, link)
+      const { timezone } = scheduleOf(context, link)
+      const start = Temporal.Instant.fromEpochMilliseconds(startMs)
+      const day = start.toZonedDateTimeISO(timezone).toPlainDate()
+      const slot = slotsOn(context, link, day).find(candidate => candidate.startMs === startMs)
+      if (!mailbox || !slot) throw calendarRefusal(409, 'slot_taken', 'This time is no longer free')
+
+      const { type, value } = link.location
+      const { name, email, notes = '', answers = {} } = guest
+      const hosts = hostsOf(context, link)
+      const joined = link.cohosts.filter(host => host.cohost_status === 'joined')
+      const lines = link.custom_questions.flatMap(({ id, label }) =>
+        answers[id] ? `${label}: ${answers[id]}` : [],
+      )
+      const times = {
+        start_time: new Date(slot.startMs).toISOString(),
+        end_time: new Date(slot.endMs).toISOString(),
+      }
+      const hasVideo = type === 'video' && link.video_provider !== 'none'
+      const { event_id: eventId } = events.createEvent({
+        ...times,
+        platform: PLATFORMS[mailbox.provider],
+        account_email: mailbox.owner.address,
+        timezone,
+        title: `${link.name}: ${name}`,
+        description: [notes, ...lines].filter(Boolean).join('\n'),
+        location: value,
+        attendees: [email, ...joined.map(host => host.invited_email)],
+        add_online_meeting: hasVideo,
+        send_updates: invitations,
+        ...(link.calendar_id && { calendar_id: link.calendar_id }),
+        ...(hasVideo && link.video_provider !== 'auto' && { online_meeting_provider: link.video_provider }),
+      })
+      const booking: Booking = {
+        ...times,
+        id: randomUUID(),
+        event_type_id: link.id,
+        event_type_name: link.name,
+        invitee_name: name,
+        invitee_email: email,
+        status: 'confirmed',
+        invitee_notes: notes || null,
+        answers,
+        invitee_timezone: timezone,
+        meeting_url: calendars.get(eventId).meeting?.url ?? null,
+        location_type: type,
+        location_value: value,
+        cancellation_reason: null,
+        hosts,
+        eventId,
+      }
+      bookings.set(booking.id, booking)
+      return booking
+    },
+
+    listBookings({ event_type_id, status, start_after, limit }: z.infer<typeof BookingQuery>) {
+      const found = [...bookings.values()]
+        .filter(
+          booking =>
+            (!event_type_id || booking.event_type_id === event_type_id) &&
+            (!status || booking.status === status) &&
+            (!start_after || Date.parse(booking.start_time) > Date.parse(start_after)),
+        )
+        .sort((one, other) => Date.parse(one.start_time) - Date.parse(other.start_time))
+      return found.slice(0, limit).map(({ eventId: _, ...record }) => record)
+    },
+
+    /** The guest hears of it from the calendar. A calendar that does not answer keeps its event. */
+    cancelBooking(id: string, reason?: string) {
+      const booking = bookings.get(id)
+      if (!booking) throw calendarRefusal(404, 'scheduling_not_found', 'There is no such booking')
+      if (booking.status === 'cancelled') return { calendar_sync_failed: false }
+      bookings.set(id, { ...booking, status: 'cancelled', cancellation_reason: reason ?? null })
+      const event = calendars.find(booking.eventId)
+      if (!event) return { calendar_sync_failed: false }
+      const mailbox = calendars.mailboxOf(event.event)
+      if (store.of(accountTroubles).has(mailbox.accountId)) return { calendar_sync_failed: true }
+      events.cancelEvent(booking.eventId, PLATFORMS[mailbox.provider], { scope: 'all' })
+      return { calendar_sync_failed: false }
+    },
+  }
+}

@@ -1,0 +1,105 @@
+// The times at which a booking link can be booked.
+
+import type { Link, Schedule, SchedulingContext } from './records.ts'
+
+export type Slot = Readonly<{ startMs: number; endMs: number }>
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const DAYS = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday']
+
+export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedule => {
+  const all = [...schedules.values()]
+  const schedule =
+    schedules.get(link.availability_schedule_id ?? '') ?? all.find(({ is_default }) => is_default) ?? all[0]
+  if (!schedule) throw new Error('A user always has a schedule')
+  return schedule
+}
+
+/** On one day of the schedule's zone. */
+export const slotsOn = (context: SchedulingContext, link: Link, day: Temporal.PlainDate): readonly Slot[] => {
+  const schedule = scheduleOf(context, link)
+  if (!isOpenOn(link, day, schedule.timezone)) return []
+  const [dayStart, dayEnd] = [day, day.add({ days: 1 })].map(
+    date => date.toZonedDateTime(schedule.timezone).epochMilliseconds,
+  ) as [number, number]
+  const booked = [...context.bookings.values()].filter(
+    ({ event_type_id, status, start_time }) =>
+      event_type_id === link.id &&
+      status === 'confirmed' &&
+      Date.parse(start_time) >= dayStart &&
+      Date.parse(start_time) < dayEnd,
+  )
+  if (link.max_bookings_per_day && booked.length >= link.max_bookings_per_day) return []
+
+  const beforeMs = link.buffer_before_minutes * MINUTE_MS
+  const afterMs = link.buffer_after_minutes * MINUTE_MS
+  const busy = busyTimes(context, link, schedule, dayStart - beforeMs, dayEnd + afterMs)
+  const earliestMs = Date.now() + link.min_notice_hours * HOUR_MS
+  return openHours(schedule, day)
+    .flatMap(hours => cutIntoSlots(hours, link))
+    .filter(
+      ({ startMs, endMs }) =>
+        startMs >= earliestMs &&
+        !busy.some(event => event.startMs < endMs + afterMs && event.endMs > startMs - beforeMs),
+    )
+}
+
+const isOpenOn = (link: Link, day: Temporal.PlainDate, timeZone: string): boolean => {
+  const today = Temporal.Now.plainDateISO(timeZone)
+  const date = String(day)
+  switch (link.scheduling_window_type) {
+    case 'rolling_days':
+      return date <= String(today.add({ days: link.scheduling_window_days }))
+    case 'date_range':
+      return date >= (link.scheduling_window_start ?? date) && date <= (link.scheduling_window_end ?? date)
+    case 'indefinite':
+    case 'unlimited':
+      return true
+  }
+}
+
+const openHours = (schedule: Schedule, day: Temporal.PlainDate): readonly Slot[] => {
+  const exception = schedule.date_overrides.find(({ date }) => date === String(day))
+  const usual = schedule.weekly_hours[DAYS[day.dayOfWeek - 1] ?? '']
+  const isOpen = exception ? exception.available : usual?.enabled
+  const windows = isOpen ? ((exception ?? usual)?.windows ?? []) : []
+  const instantOf = (clock: string): number => {
+    const [hours = 0, minutes = 0] = clock.split(':').map(Number)
+    const time = day.toPlainDateTime().add({ hours, minutes })
+    return time.toZonedDateTime(schedule.timezone).epochMilliseconds
+  }
+  return windows.map(({ start_time, end_time }) => ({
+    startMs: instantOf(start_time),
+    endMs: instantOf(end_time),
+  }))
+}
+
+const cutIntoSlots = (hours: Slot, link: Link): readonly Slot[] => {
+  const lengthMs = link.duration_minutes * MINUTE_MS
+  const slots: Slot[] = []
+  for (
+    let startMs = hours.startMs;
+    startMs + lengthMs <= hours.endMs;
+    startMs += link.start_time_increment_minutes * MINUTE_MS
+  )
+    slots.push({ startMs, endMs: startMs + lengthMs })
+  return slots
+}
+
+/** Of the user and of every host whose calendar counts. */
+const busyTimes = (
+  { calendars, calendarOf }: SchedulingContext,
+  { cohosts }: Link,
+  { busy_account_ids: accountIds }: Schedule,
+  fromMs: number,
+  toMs: number,
+): readonly Slot[] => {
+  const own = calendars.mailboxes
+    .filter(({ accountId }) => accountIds?.includes(accountId) ?? true)
+    .map(({ owner }) => owner.address)
+  const checked = cohosts.filter(host => host.check_availability).map(host => host.invited_email)
+  return [...own, ...checked]
+    .flatMap(address => calendarOf(address)?.within(fromMs, toMs) ?? [])
+    .filter(({ availability }) => availability !== 'free' && availability !== 'working_elsewhere')
+}

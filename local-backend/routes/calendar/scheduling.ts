@@ -1,0 +1,129 @@
+import { z } from 'zod'
+import { ok } from '../../answers.ts'
+import { calendarRoute } from '../../calendar/calendar-route.ts'
+import { BookingQuery } from '../../calendar/scheduling/bookings.ts'
+import { LinkChanges, ScheduleChanges } from '../../calendar/scheduling/records.ts'
+
+const API = '/api/ai-calendar/scheduling'
+const LINKS = `${API}/event-types` as const
+const SCHEDULES = `${API}/schedules` as const
+const HOSTS = `${LINKS}/{id}/hosts` as const
+
+const Role = z.enum(['required', 'optional'])
+const OfCalendar = z.object({ calendar_id: z.string().optional() })
+const Reason = z.object({ reason: z.string().optional() })
+const HostInvitation = z.object({ email: z.string(), role: Role })
+const CohostInvitation = z.object({ invited_email: z.string(), check_availability: z.boolean().optional() })
+const HostChange = z.union([z.object({ role: Role }), z.object({ check_availability: z.boolean() })])
+const ScheduleChoice = z.object({
+  owner_dorov_id: z.string(),
+  availability_schedule_id: z.string().nullable(),
+})
+const Membership = z.object({
+  owner_dorov_id: z.string(),
+  event_type_id: z.string(),
+  invited_at: z.string(),
+})
+
+export default [
+  calendarRoute(`GET ${LINKS}`, (_request, { scheduling }) =>
+    ok({ data: { event_types: scheduling.listLinks() } }),
+  ),
+  calendarRoute(`POST ${LINKS}`, (request, { scheduling }) =>
+    ok({ data: scheduling.createLink(request.readBody(LinkChanges)) }),
+  ),
+  calendarRoute(`GET ${LINKS}/{id}`, ({ parameters }, { scheduling }) =>
+    ok({ data: scheduling.readLink(parameters.id) }),
+  ),
+  calendarRoute(`PUT ${LINKS}/{id}`, (request, { scheduling }) =>
+    ok({ data: scheduling.changeLink(request.parameters.id, request.readBody(LinkChanges)) }),
+  ),
+  calendarRoute(`DELETE ${LINKS}/{id}`, ({ parameters }, { scheduling }) => {
+    scheduling.deleteLink(parameters.id)
+    return ok()
+  }),
+
+  calendarRoute(`GET ${SCHEDULES}`, (_request, { scheduling }) =>
+    ok({ data: { schedules: scheduling.listSchedules() } }),
+  ),
+  calendarRoute(`POST ${SCHEDULES}`, (request, { scheduling }) =>
+    ok({ data: scheduling.createSchedule(request.readBody(ScheduleChanges)) }),
+  ),
+  calendarRoute(`PUT ${SCHEDULES}/{id}`, (request, { scheduling }) =>
+    ok({ data: scheduling.changeSchedule(request.parameters.id, request.readBody(ScheduleChanges)) }),
+  ),
+  calendarRoute(`DELETE ${SCHEDULES}/{id}`, ({ parameters }, { scheduling }) => {
+    scheduling.deleteSchedule(parameters.id)
+    return ok()
+  }),
+
+  calendarRoute(`GET ${API}/link-info`, (_request, { scheduling }) =>
+    ok({ data: scheduling.readLinkInfo() }),
+  ),
+  calendarRoute(`GET ${API}/video-providers`, (request, { scheduling }) =>
+    ok({ data: { providers: scheduling.listVideoProviders(request.readQuery(OfCalendar).calendar_id) } }),
+  ),
+  calendarRoute(`GET ${API}/bookings`, (request, { scheduling }) =>
+    ok({ data: { bookings: scheduling.listBookings(request.readQuery(BookingQuery)) } }),
+  ),
+  calendarRoute(`DELETE ${API}/bookings/{id}`, (request, { scheduling }) =>
+    ok({ data: scheduling.cancelBooking(request.parameters.id, request.readQuery(Reason).reason) }),
+  ),
+
+  calendarRoute(`POST ${LINKS}/{id}/host-invites`, (request, { scheduling }) => {
+    const { email, role } = request.readBody(HostInvitation)
+    return ok({ data: scheduling.inviteHost(request.parameters.id, email, role) })
+  }),
+  calendarRoute(`POST ${HOSTS}`, (request, { scheduling }) => {
+    const { invited_email: email, check_availability: check } = request.readBody(CohostInvitation)
+    return ok({ data: scheduling.addHost(request.parameters.id, email, { check }) })
+  }),
+  calendarRoute(`PUT ${HOSTS}/{host}`, (request, { scheduling }) => {
+    const { id, host } = request.parameters
+    const change = request.readBody(HostChange)
+    const data =
+      'role' in change
+        ? scheduling.changeHostRole(id, host, change.role)
+        : scheduling.setHostCheck(id, host, change.check_availability)
+    return ok({ data })
+  }),
+  calendarRoute(`DELETE ${HOSTS}/{host}`, ({ parameters }, { scheduling }) =>
+    ok({ data: scheduling.removeHost(parameters.id, parameters.host) }),
+  ),
+  calendarRoute(`POST ${HOSTS}/{host}/resend`, ({ parameters }, { scheduling }) =>
+    ok({ data: scheduling.resendInvitation(parameters.id, parameters.host) }),
+  ),
+  calendarRoute(`GET ${HOSTS}/{host}/invite-link`, ({ parameters, headers }, { scheduling }) => {
+    const { row } = scheduling.getOpenInvitation(parameters.host)
+    return ok({ data: { url: `http://${headers.host}/scheduling/invitations/${row.host_key}` } })
+  }),
+  calendarRoute(`PUT ${HOSTS}/{host}/schedule`, (request, { scheduling }) => {
+    const { id, host } = request.parameters
+    const { availability_schedule_id: scheduleId } = request.readBody(ScheduleChoice)
+    return ok({ data: scheduling.chooseSchedule(id, host, scheduleId) })
+  }),
+  calendarRoute(`POST ${API}/hosts/lookup`, (request, { scheduling }) =>
+    ok({ data: scheduling.lookUpHost(request.readBody(z.object({ address: z.string() })).address) }),
+  ),
+
+  calendarRoute(`GET ${API}/host-invites`, (_request, { scheduling }) =>
+    ok({ data: { invites: scheduling.listInvitations() } }),
+  ),
+  calendarRoute(`POST ${API}/host-invites/{id}/respond`, (request, { scheduling }) => {
+    const { status } = request.readBody(z.object({ status: z.enum(['accepted', 'declined', 'revoked']) }))
+    return ok({ data: scheduling.answerInvitation(request.parameters.id, status) })
+  }),
+  calendarRoute(`GET ${API}/cohosting`, (_request, { scheduling }) =>
+    ok({ data: { items: scheduling.listCohosting() } }),
+  ),
+  calendarRoute(`POST ${API}/cohosting/leave`, (request, { scheduling }) => {
+    scheduling.leaveLink(request.readBody(Membership))
+    return ok()
+  }),
+  calendarRoute(`POST ${API}/cohosting/owners/{owner}/share`, ({ parameters }, { scheduling }) =>
+    ok({ data: scheduling.shareAgain(parameters.owner) }),
+  ),
+  calendarRoute(`DELETE ${API}/cohosting/owners/{owner}/share`, ({ parameters }, { scheduling }) =>
+    ok({ data: scheduling.stopSharing(parameters.owner) }),
+  ),
+]

@@ -1,0 +1,66 @@
+// What can be booked with the sample user, and with whom the user takes part.
+
+import type { LinkChanges } from '../../calendar/scheduling/records.ts'
+import { DANIEL, ELIF, PRIYA } from '../recent/people.ts'
+import type { SampleContact } from '../records.ts'
+
+type PlannedLink = Readonly<{
+  link: LinkChanges
+  /** Colleagues take part at once, everybody else is still asked. */
+  hosts?: readonly SampleContact[]
+  bookedBy?: readonly (SampleContact & Readonly<{ notes?: string; answers?: Record<string, string> }>)[]
+}>
+
+export const BOOKING_LINKS: readonly PlannedLink[] = [
+  {
+    link: {
+      name: 'First conversation',
+      slug: 'first-conversation',
+      description: 'Half an hour about your house, barn or idea. Bring photographs if you have some.',
+      color: '#3f51b5',
+      buffer_after_minutes: 15,
+      start_time_increment_minutes: 30,
+      custom_questions: [{ id: 'place', label: 'Where would we build?', type: 'text', required: true }],
+      confirmation_message: 'I look forward to hearing about it.',
+    },
+    bookedBy: [
+      {
+        name: 'Beatrix Vandersloot',
+        address: 'beatrix@vandersloot-glass.example',
+        notes: 'It is about the glass roof of the old workshop.',
+        answers: { place: 'Mill Lane 4' },
+      },
+      { name: 'Ximena Quiroga', address: 'xq@quiroga-prints.example', answers: { place: 'By the canal' } },
+    ],
+  },
+  {
+    link: {
+      name: 'Site visit',
+      slug: 'site-visit',
+      duration_minutes: 90,
+      color: '#0b8043',
+      location: { type: 'in_person', value: 'Harbour shed, Quay 2' },
+      min_notice_hours: 24,
+      max_bookings_per_day: 1,
+      start_time_increment_minutes: 30,
+    },
+    hosts: [ELIF, PRIYA],
+  },
+  {
+    link: { name: 'Quick question', slug: 'quick-question', duration_minutes: 15, is_secret: true },
+  },
+]
+
+type PlannedInvitation = Readonly<{
+  owner: SampleContact
+  name: string
+  minutes: number
+  isColleague: boolean
+  hasAccepted: boolean
+}>
+
+/** Links of others. */
+export const LINKS_OF_OTHERS: readonly PlannedInvitation[] = [
+  { owner: DANIEL, name: 'Structure clinic', minutes: 45, isColleague: true, hasAccepted: true },
+  { owner: PRIYA, name: 'Harbour steering group', minutes: 60, isColleague: false, hasAccepted: false },
+]

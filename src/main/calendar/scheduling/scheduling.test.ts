@@ -1,0 +1,194 @@
+import { expect, test } from 'vitest'
+import type { Endpoint } from '#local-backend/router.ts'
+import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+
+const API = '/api/ai-calendar/scheduling'
+const ONE_LINK: Endpoint = `GET ${API}/event-types/{id}`
+const LINKS: Endpoint = `GET ${API}/event-types`
+
+const UNAVAILABLE = { code: 'scheduling_api_unavailable', message: 'Scheduling is temporarily unavailable' }
+const FAILED = { code: 'scheduling_request_failed', message: 'Scheduling request failed' }
+const NOT_PENDING = 'Invitation is no longer pending; ask the owner to invite you again'
+
+test('each failure has a code that the screens know', async () => {
+  const { api, answerNext, backend } = await openCalendarApi()
+  // What the server answers, its HTTP status, the failure of a question about hosts, and that of any other.
+  const cases: [object, number, object, object][] = [
+    [
+      { status: 1, error_code: 'scheduling_conflict', message: 'Taken' },
+      409,
+      { code: 'scheduling_conflict', message: 'Scheduling request failed', status: 409 },
+      { code: 'scheduling_conflict', message: 'Taken', status: 409 },
+    ],
+    [
+      { status: 1, error: 'odd', message: 'Odd' },
+      400,
+      { ...FAILED, status: 400 },
+      { code: 'scheduling_request_failed', message: 'Odd', status: 400 },
+    ],
+    [
+      { status: 1, error: 'odd', message: 'Odd' },
+      503,
+      { ...UNAVAILABLE, status: 503 },
+      { code: 'scheduling_request_failed', message: 'Odd', status: 503 },
+    ],
+    [
+      { status: 1, message: NOT_PENDING },
+      200,
+      { code: 'scheduling_invite_not_pending', message: NOT_PENDING, status: 1 },
+      { code: undefined, message: NOT_PENDING, status: 1 },
+    ],
+    [
+      { status: 0, message: 'Busy' },
+      409,
+      { ...FAILED, status: 409 },
+      { code: undefined, message: 'Busy', status: 409 },
+    ],
+    [{ detail: 'Not Found' }, 404, { ...UNAVAILABLE, status: 404 }, { code: undefined, status: 404 }],
+  ]
+  for (const [answer, status, ofHosts, ofOthers] of cases) {
+    answerNext(ONE_LINK, answer, status)
+    await expect(api.getSchedulingEventType('x')).rejects.toMatchObject(ofHosts)
+    answerNext(LINKS, answer, status)
+    await expect(api.listSchedulingEventTypes()).rejects.toMatchObject(ofOthers)
+  }
+
+  // The client repeats a GET once after a lost connection.
+  const drop = (endpoint: Endpoint) =>
+    [1, 2].map(() => backend.faults.plan(endpoint, { drop: 'before-effect' }))
+  drop(ONE_LINK)
+  await expect(api.getSchedulingEventType('x')).rejects.toMatchObject(UNAVAILABLE)
+  drop(LINKS)
+  await expect(api.listSchedulingEventTypes()).rejects.toMatchObject({ code: 'scheduling_request_failed' })
+  expect(backend.requests.to(LINKS)[0]?.headers['x-scheduling-capabilities']).toBe('cohost-v2')
+})
+
+test('an answer that cannot be read is a failure, never a record', async () => {
+  const { api, answerNext } = await openCalendarApi()
+  const hosts: Endpoint = `PUT ${API}/event-types/{id}/hosts/{host}/schedule`
+  const schedule = { eventTypeId: 'l', hostKey: 'k', ownerDorovId: 'o', scheduleId: null }
+  answerNext(hosts, { data: { availability_schedule_id: null } })
+  expect(await api.setSchedulingCohostSchedule(schedule)).toEqual({ scheduleId: null })
+
+  const invalid = (what: string) => ({
+    code: 'scheduling_invalid_response',
+    message: `Scheduling returned an invalid ${what}`,
+    status: -1,
+  })
+  answerNext(hosts, { data: {} })
+  await expect(api.setSchedulingCohostSchedule(schedule)).rejects.toMatchObject(invalid('schedule result'))
+  answerNext(`GET ${API}/cohosting`, { data: {} })
+  await expect(api.listSchedulingCohosting()).rejects.toMatchObject(invalid('co-hosting list'))
+  answerNext(`DELETE ${API}/cohosting/owners/{owner}/share`, { data: { changed: true } })
+  await expect(api.stopSchedulingSharing('o')).rejects.toMatchObject(invalid('stop sharing result'))
+  answerNext(`PUT ${API}/event-types/{id}`, { data: { id: 'l', name: 'Call' } })
+  await expect(api.updateSchedulingEventType('l', {})).rejects.toMatchObject({
+    code: undefined,
+    message: 'scheduling event type: invalid response',
+  })
+})
+
+test('questions and reasons are sent only when there are any', async () => {
+  const { api, answerNext, backend } = await openCalendarApi()
+  const bookings: Endpoint = `GET ${API}/bookings`
+  const one: Endpoint = `DELETE ${API}/bookings/{id}`
+  await api.listSchedulingBookings()
+  await api.listSchedulingBookings({ eventTypeId: '', limit: 0 })
+  expect(backend.requests.to(bookings).map(({ query }) => String(query))).toEqual(['', 'limit=0'])
+
+  for (const reason of [' ', ' ill & tired ']) {
+    answerNext(one, { status: 0, data: { calendar_sync_failed: true } })
+    expect(await api.cancelSchedulingBooking('a/b', reason)).toEqual({ calendarSyncFailed: true })
+  }
+  expect(backend.requests.to(one).map(({ query }) => query.get('reason'))).toEqual([null, 'ill & tired'])
+})
+
+test('a time that somebody books on the page is an event, until the booking is cancelled', async () => {
+  const { api, backend } = await openCalendarApi()
+  const link = await api.createSchedulingEventType({ name: 'Tea & talk', minNoticeHours: 0 })
+  const info = await api.getSchedulingLinkInfo()
+  const address = info.links[0]?.publicUrl ?? ''
+  expect(address).toBe(`${info.landingUrl}/tea-talk`)
+
+  const readSlots = async () => {
+    const page = await (await fetch(address)).text()
+    return [...page.matchAll(/\?start=([^"]+)"/g)].map(([, start]) => start ?? '')
+  }
+  const start = (await readSlots()).at(-1) ?? ''
+  const book = () =>
+    fetch(address, {
+      method: 'POST',
+      body: new URLSearchParams({ start, name: '<Ada>', email: 'ada@example.org', notes: 'Milk' }),
+    })
+  expect((await book()).status).toBe(200)
+  expect((await book()).status).toBe(409)
+  expect(await readSlots()).not.toContain(start)
+
+  const readTitles = async () => {
+    const { events } = await api.listEvents({
+      start,
+      end: new Date(Date.parse(start) + 60_000).toISOString(),
+      timezone: 'UTC',
+    })
+    return events.map(({ title }) => title)
+  }
+  const [booking] = await api.listSchedulingBookings({ eventTypeId: link.id, status: 'confirmed' })
+  expect(booking).toMatchObject({ startTime: start, inviteeName: '<Ada>', inviteeNotes: 'Milk' })
+  expect(await readTitles()).toContain('Tea & talk: <Ada>')
+
+  expect(await api.cancelSchedulingBooking(booking?.id ?? '', 'Ill')).toEqual({ calendarSyncFailed: false })
+  expect(await readTitles()).not.toContain('Tea & talk: <Ada>')
+  expect(await readSlots()).toContain(start)
+  expect(await api.listSchedulingBookings()).toMatchObject([
+    { status: 'cancelled', cancellationReason: 'Ill' },
+  ])
+  expect(backend.requests.to(`GET ${API}/link-info`)).toHaveLength(1)
+})
+
+test('hosts join a link, and the user joins, leaves and shares with those of others', async () => {
+  const { api } = await openCalendarApi({ isLifelike: true })
+  const links = await api.listSchedulingEventTypes()
+  expect(links.map(({ hosts = [] }) => hosts.map(({ cohost }) => cohost?.cohost_status))).toEqual([
+    ['joined'],
+    ['joined', 'joined', 'invited'],
+    ['joined'],
+  ])
+  const id = links[0]?.id ?? ''
+
+  expect(await api.lookupSchedulingCohost(' Stranger@example.org')).toMatchObject({ result: 'other' })
+  const row = await api.addSchedulingCohost(id, { email: 'stranger@example.org' })
+  const key = row.cohost?.host_key ?? ''
+  await expect(api.setSchedulingCohostCheck(id, key, true)).rejects.toMatchObject({
+    code: 'scheduling_consent_not_ready',
+  })
+  const { url } = await api.getSchedulingCohostInviteLink(id, key)
+  expect((await fetch(`${url}/accept`)).status).toBe(200)
+  expect((await api.setSchedulingCohostCheck(id, key, false)).cohost).toMatchObject({
+    cohost_status: 'joined',
+    check_availability: false,
+  })
+  await expect(api.resendSchedulingCohostInvite(id, key)).rejects.toMatchObject({
+    code: 'scheduling_invite_not_pending',
+  })
+  await expect(api.updateSchedulingEventType(id, { assignmentMode: 'single' })).rejects.toMatchObject({
+    code: 'scheduling_hosts_present',
+  })
+  expect(await api.removeSchedulingHost(id, key)).toMatchObject({ host_key: key, had_grant: true })
+
+  const [invitation] = (await api.listSchedulingHostInvites()).filter(({ status }) => status === 'pending')
+  await api.respondSchedulingHostInvite(invitation?.id ?? '', 'accepted')
+  const ownerId = invitation?.owner_dorov_id ?? ''
+  const readOwn = async () =>
+    (await api.listSchedulingCohosting()).find(({ owner }) => owner.dorovId === ownerId)
+  expect(await readOwn()).toMatchObject({ sharesAvailability: true })
+  expect(await api.stopSchedulingSharing(ownerId)).toEqual({ changed: true, rowsUpdated: 1 })
+  expect(await readOwn()).toMatchObject({ sharesAvailability: false })
+  expect(await api.reshareSchedulingAvailability(ownerId)).toEqual({ changed: true, rowsUpdated: 1 })
+
+  const membership = { ownerDorovId: ownerId, eventTypeId: invitation?.event_type_id ?? '' }
+  await expect(
+    api.leaveSchedulingCohost({ ...membership, invitedAt: '2020-01-01T00:00:00Z' }),
+  ).rejects.toMatchObject({ code: 'scheduling_conflict' })
+  await api.leaveSchedulingCohost({ ...membership, invitedAt: invitation?.invited_at ?? '' })
+  expect(await readOwn()).toBeUndefined()
+})
