@@ -30,9 +30,9 @@ export const applyTidyPlan = async (
   stored: StoredTidyPlan,
   { selections, requestId }: Omit<TidyApplyRequest, 'planId'>,
 ): Promise<TidyApplyResult> => {
-  const { track, now, log } = moving
+  const { track, log } = moving
   const { planId, scope } = stored.plan
-  const startedAt = now()
+  const startMs = performance.now()
   const works = listWork(stored.plan, selections)
   track('mail_one_click_tidy_apply_started', {
     scope,
@@ -71,7 +71,7 @@ export const applyTidyPlan = async (
     failed_bucket: bucketCount(failed.length),
     pending_bucket: bucketCount(pending),
     created_folder_bucket: bucketCount(createdFolders),
-    duration_ms: now() - startedAt,
+    duration_ms: Math.round(performance.now() - startMs),
   })
   log.info(
     `apply plan_id:${planId} moved:${moved} failed:${failed.length} pending:${pending} created_folders:${createdFolders}`,

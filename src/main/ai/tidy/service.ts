@@ -3,7 +3,6 @@
 
 import { randomUUID } from 'node:crypto'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import type { LocalWindow, LocalWindowRequest } from '#main/mail/mailbox/lists/local-window.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import type {
@@ -20,43 +19,22 @@ import { bucketCount } from '#shared/telemetry/values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import { applyTidyPlan } from './apply.ts'
-import { classifyEmails, groupVerdicts } from './classify.ts'
-import {
-  allTidyDestinations,
-  normalizeFolderNames,
-  type PlannedDestinations,
-  planDestinations,
-} from './destinations.ts'
+import { buildTidyPlan, type ListLocal, type Planning } from './build-plan.ts'
+import { allTidyDestinations, normalizeFolderNames, planDestinations } from './destinations.ts'
 import { countByScope, TIDY_WINDOW_MAX, tidyWindowStart } from './scope-window.ts'
 import type { StoredTidyPlan, TidyMoving } from './stored-plan.ts'
 import { isOneClickTidyEnabled } from './tidy-gate.ts'
 import { undoTidyPlan } from './undo.ts'
 
-type OneClickTidyOptions = BackendAccess &
+type Options = BackendAccess &
   Pick<TidyMoving, 'getAccount' | 'canCreateFolder' | 'createFolder' | 'moveBatch'> &
-  Readonly<{
-    listLocal: (request: LocalWindowRequest) => Promise<LocalWindow>
-    onProgress: (event: TidyProgressEvent) => void
-    isEnabled?: () => Promise<boolean>
-    track?: TidyMoving['track']
-    now?: () => number
-  }>
-
-type PlanJob = TidyPlanRequest &
-  PlannedDestinations &
-  Readonly<{
-    planId: string
-    account: Account
-    filedFolderIds: readonly string[]
-    isCancelled: () => boolean
-  }>
+  Readonly<{ listLocal: ListLocal; onProgress: (event: TidyProgressEvent) => void }>
 
 /** A plan, with the end of the last change that was asked of it. */
 type KeptPlan = { readonly stored: StoredTidyPlan; lastChange: Promise<unknown> }
 
-const CANCELLED = 'cancelled'
-
 const log = taggedLog('[OneClickTidy]')
+const track = MailTelemetry.oneClickTidy
 
 class TidyGateError extends Error {
   constructor() {
@@ -65,32 +43,28 @@ class TidyGateError extends Error {
   }
 }
 
-/** For a window, a plan that was given up is no failure. */
-export const isTidyCancellation = (error: unknown): boolean =>
-  error instanceof Error && error.message === CANCELLED
+/** The plan was given up. */
+export class TidyCancelledError extends Error {
+  constructor() {
+    super('cancelled')
+    this.name = 'TidyCancelledError'
+  }
+}
 
 export class OneClickTidyService {
-  readonly #options: OneClickTidyOptions
-  readonly #isEnabled: () => Promise<boolean>
-  readonly #track: TidyMoving['track']
-  readonly #now: () => number
+  readonly #options: Options
   readonly #moving: TidyMoving
   readonly #plans = new Map<string, KeptPlan>()
   readonly #cancelledRequests = new Set<string>()
   /** Raised when the user's plans are forgotten, which ends those that are being made. */
   #generation = 0
 
-  constructor(options: OneClickTidyOptions) {
-    const { isEnabled = isOneClickTidyEnabled, track = MailTelemetry.oneClickTidy, now = Date.now } = options
+  constructor(options: Options) {
     this.#options = options
-    this.#isEnabled = isEnabled
-    this.#track = track
-    this.#now = now
     this.#moving = {
       ...options,
-      track,
-      now,
       log,
+      track,
       assertKept: ({ plan }) => void this.#requirePlan(plan.planId),
       pushProgress: event => this.#pushProgress(event),
     }
@@ -98,9 +72,9 @@ export class OneClickTidyService {
 
   /** From the cache. */
   async counts({ accountId, folderId }: AccountFolder): Promise<TidyCounts> {
-    await this.#requireGate()
+    await requireGate()
     const candidates = allTidyDestinations(this.#requireAccount(accountId).folders, folderId)
-    const now = this.#now()
+    const now = Date.now()
     const { emails, capped } = await this.#options.listLocal({
       accountId,
       folderId,
@@ -114,33 +88,31 @@ export class OneClickTidyService {
     return { counts, candidateFolderCount: candidates.length }
   }
 
-  /** Moves nothing. Fails with "cancelled" after `cancel` and `reset`. */
+  /** Moves nothing. Fails with `TidyCancelledError` after `cancel` and `reset`. */
   async plan(request: TidyPlanRequest): Promise<TidyPlan> {
-    const { accountId, folderId, scope, requestId } = request
+    const { accountId, folderId, requestId } = request
     const generation = this.#generation
-    const isCancelled = () => generation !== this.#generation || this.#cancelledRequests.has(requestId)
     try {
-      await this.#requireGate()
+      await requireGate()
       const account = this.#requireAccount(accountId)
       const candidates = allTidyDestinations(account.folders, folderId)
       const names = normalizeFolderNames(request.newFolderNames)
       const canCreate = this.#options.canCreateFolder(account)
-      const planned = planDestinations(account, candidates, canCreate ? names : [])
-      const job = {
+      const { destinations, rejectedNames } = planDestinations(account, candidates, canCreate ? names : [])
+      return await this.#makePlan({
         ...request,
         planId: randomUUID(),
         account,
-        destinations: planned.destinations,
-        rejectedNames: canCreate ? planned.rejectedNames : names,
+        destinations,
+        rejectedNames: canCreate ? rejectedNames : names,
         filedFolderIds: candidates.map(({ id }) => id),
-        isCancelled,
-      }
-      this.#track('mail_one_click_tidy_plan_started', {
-        scope,
-        folder_count_bucket: bucketCount(job.destinations.length),
-        new_folder_count_bucket: bucketCount(names.length - job.rejectedNames.length),
+        listLocal: this.#options.listLocal,
+        backend: this.#options,
+        now: Date.now(),
+        log,
+        isCancelled: () => generation !== this.#generation || this.#cancelledRequests.has(requestId),
+        pushProgress: event => this.#pushProgress(event),
       })
-      return await this.#reportPlan(job)
     } finally {
       this.#cancelledRequests.delete(requestId)
     }
@@ -166,94 +138,38 @@ export class OneClickTidyService {
     this.#cancelledRequests.clear()
   }
 
-  async #reportPlan(job: PlanJob): Promise<TidyPlan> {
-    const { scope } = job
-    const startedAt = this.#now()
+  async #makePlan(planning: Planning): Promise<TidyPlan> {
+    const { scope, account, isCancelled, newFolderNames, rejectedNames } = planning
+    const startMs = performance.now()
+    track('mail_one_click_tidy_plan_started', {
+      scope,
+      folder_count_bucket: bucketCount(planning.destinations.length),
+      new_folder_count_bucket: bucketCount(
+        normalizeFolderNames(newFolderNames).length - rejectedNames.length,
+      ),
+    })
     try {
-      const plan = await this.#buildPlan(job)
-      const { groups } = plan
-      this.#track('mail_one_click_tidy_plan_succeeded', {
-        scope,
-        classified_bucket: bucketCount(plan.classified),
-        matched_bucket: bucketCount(groups.flatMap(group => group.emails).length),
-        unsure_bucket: bucketCount(plan.unsure.length),
-        group_count_bucket: bucketCount(groups.length),
-        new_group_count_bucket: bucketCount(groups.filter(group => group.isNew).length),
-        has_more: plan.hasMore,
-        blocked: plan.blocked ?? 'none',
-        duration_ms: this.#now() - startedAt,
-      })
+      const plan = await buildTidyPlan(planning)
+      if (isCancelled()) throw new TidyCancelledError()
+      if (plan.destinationFolders)
+        this.#keep({ ...plan, destinationFolders: plan.destinationFolders }, account)
+      reportPlan(plan, startMs)
       return plan
     } catch (error) {
-      const reason = isTidyCancellation(error) ? CANCELLED : 'error'
-      const duration_ms = this.#now() - startedAt
-      this.#track('mail_one_click_tidy_plan_failed', { scope, reason, duration_ms })
+      const reason = error instanceof TidyCancelledError ? 'cancelled' : 'error'
+      track('mail_one_click_tidy_plan_failed', { scope, reason, duration_ms: msSince(startMs) })
       throw error
     }
   }
 
-  async #buildPlan(job: PlanJob): Promise<TidyPlan> {
-    const { planId, accountId, folderId, scope, requestId, account, destinations, isCancelled } = job
-    const { rejectedNames } = job
-    const stopIfCancelled = () => {
-      if (isCancelled()) throw new Error(CANCELLED)
-    }
-    const empty: TidyPlan = {
-      planId,
-      accountId,
-      sourceFolderId: folderId,
-      scope,
-      groups: [],
-      unsure: [],
-      classified: 0,
-      hasMore: false,
-      ...(rejectedNames.length > 0 && { rejectedFolderNames: rejectedNames }),
-    }
-
-    stopIfCancelled()
-    const { emails, capped } = await this.#options.listLocal({
-      accountId,
-      folderId,
-      sinceTs: tidyWindowStart(scope, this.#now()),
-      limit: TIDY_WINDOW_MAX,
-      excludeFolderIds: job.filedFolderIds,
-    })
-    stopIfCancelled()
-    const total = emails.length
-    if (total === 0) return empty
-
-    const pushDone = (done: number) => this.#pushProgress({ requestId, phase: 'classifying', done, total })
-    pushDone(0)
-    const answer = await classifyEmails({
-      account,
-      emails,
-      destinations,
-      backend: this.#options,
-      log,
-      isCancelled,
-      onProgress: pushDone,
-    })
-    stopIfCancelled()
-    if ('blocked' in answer) {
-      log.warn(`plan blocked account_id:${accountId} reason:${answer.blocked}`)
-      return { ...empty, blocked: answer.blocked }
-    }
-    pushDone(total)
-
-    const sorted = groupVerdicts(emails, destinations, answer.verdicts)
-    const plan = { ...empty, ...sorted, classified: total, hasMore: capped, destinationFolders: destinations }
-    const stored = { plan, accountEmail: account.email, applied: new Map(), created: new Map() }
-    this.#plans.set(planId, { stored, lastChange: Promise.resolve() })
-    const newGroupCount = plan.groups.filter(group => group.isNew).length
-    log.info(
-      `plan ready plan_id:${planId} account_id:${accountId} scope:${scope} classified:${total} groups:${plan.groups.length} new_groups:${newGroupCount} rejected_names:${rejectedNames.length} unsure:${plan.unsure.length} capped:${capped}`,
-    )
-    return plan
+  #keep(plan: StoredTidyPlan['plan'], { email }: Account): void {
+    const stored = { plan, accountEmail: email, applied: new Map(), created: new Map() }
+    this.#plans.set(plan.planId, { stored, lastChange: Promise.resolve() })
   }
 
   /** One after the other: an undo that is asked for twice would otherwise move everything twice. */
   async #change<Result>(planId: string, work: (stored: StoredTidyPlan) => Promise<Result>): Promise<Result> {
-    await this.#requireGate()
+    await requireGate()
     const kept = this.#requirePlan(planId)
     const change = kept.lastChange.then(() => work(this.#requirePlan(planId).stored))
     kept.lastChange = change.catch(() => undefined)
@@ -264,12 +180,6 @@ export class OneClickTidyService {
     const kept = this.#plans.get(planId)
     if (!kept) throw new Error('Unknown or expired tidy plan')
     return kept
-  }
-
-  async #requireGate(): Promise<void> {
-    if (await this.#isEnabled()) return
-    log.warn('refused reason:gate_off')
-    throw new TidyGateError()
   }
 
   #requireAccount(accountId: string): Account {
@@ -286,3 +196,29 @@ export class OneClickTidyService {
     }
   }
 }
+
+const requireGate = async (): Promise<void> => {
+  if (await isOneClickTidyEnabled()) return
+  log.warn('refused reason:gate_off')
+  throw new TidyGateError()
+}
+
+const reportPlan = (plan: TidyPlan, startMs: number): void => {
+  const { planId, accountId, scope, groups, unsure, classified, hasMore } = plan
+  const newGroupCount = groups.filter(({ isNew }) => isNew).length
+  track('mail_one_click_tidy_plan_succeeded', {
+    scope,
+    classified_bucket: bucketCount(classified),
+    matched_bucket: bucketCount(groups.flatMap(({ emails }) => emails).length),
+    unsure_bucket: bucketCount(unsure.length),
+    group_count_bucket: bucketCount(groups.length),
+    new_group_count_bucket: bucketCount(newGroupCount),
+    has_more: hasMore,
+    blocked: plan.blocked ?? 'none',
+    duration_ms: msSince(startMs),
+  })
+  const counts = `classified:${classified} groups:${groups.length} new_groups:${newGroupCount} unsure:${unsure.length}`
+  log.info(`plan ready plan_id:${planId} account_id:${accountId} scope:${scope} ${counts} capped:${hasMore}`)
+}
+
+const msSince = (startMs: number): number => Math.round(performance.now() - startMs)

@@ -35,7 +35,6 @@ export type TidyMoving = Readonly<{
   assertKept: (stored: StoredTidyPlan) => void
   pushProgress: (event: TidyProgressEvent) => void
   track: TrackTidy
-  now: () => number
   log: Log
 }>
 

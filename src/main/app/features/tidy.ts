@@ -2,13 +2,14 @@ import { OneClickTidyService } from '#main/ai/tidy/service.ts'
 import { moveToFolderBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
 import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
 import { listLocalWindow } from '#main/mail/mailbox/lists/local-window.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
 import { supportsFolderCreation } from '#shared/mail/account-ids.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
 /** Files the loose mail of a folder into others. */
 export const createTidy = (
-  { auth, environment, sendToAllWindows }: Core,
+  { auth, environment, sendToAllWindows }: BackendAccess & Pick<Core, 'sendToAllWindows'>,
   { mailService }: Pick<MailServices, 'mailService'>,
 ) => {
   const mailbox = mailService.context

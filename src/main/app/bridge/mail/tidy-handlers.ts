@@ -1,4 +1,4 @@
-import { isTidyCancellation, type OneClickTidyService } from '#main/ai/tidy/service.ts'
+import { type OneClickTidyService, TidyCancelledError } from '#main/ai/tidy/service.ts'
 import { TIDY_SCOPES, type TidySelection } from '#shared/mail/tidy.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, stringsIn, wireList, wordOf } from '#shared/read-fields.ts'
@@ -29,12 +29,12 @@ export const tidyHandlers = ({ mailService, tidy }: TidyServices) =>
         try {
           return await tidy.plan(plan)
         } catch (error) {
-          if (isTidyCancellation(error)) return null
+          if (error instanceof TidyCancelledError) return null
           throw error
         }
       })
       if (!result.success) return result
-      return result.data ? ok(result.data) : failure(new Error('cancelled'), { code: 'cancelled' })
+      return result.data ? ok(result.data) : failure(new TidyCancelledError(), { code: 'cancelled' })
     },
 
     tidyApply: (_window, request) =>
