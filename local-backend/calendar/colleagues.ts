@@ -49,16 +49,14 @@ export const colleagues = (context: CalendarContext) => {
 
     readFreeBusy(question: FreeBusyQuestion) {
       calendars.mailboxAt(question.platform, question.account_email)
-      const day = Temporal.PlainDate.from(question.date)
-      const [startMs, endMs] = [day, day.add({ days: 1 })].map(
-        date => date.toZonedDateTime(question.timezone).epochMilliseconds,
-      ) as [number, number]
+      const midnight = Temporal.PlainDate.from(question.date).toZonedDateTime(question.timezone)
+      const day = { startMs: midnight.epochMilliseconds, endMs: midnight.add({ days: 1 }).epochMilliseconds }
       const schedules = question.attendees.map(email => {
         const calendar = calendarOf(email)
         if (!calendar || calendar.access === 'none') return { email, status: 'unknown', events: [] }
         const events = calendar
-          .within(startMs, endMs)
-          .filter(event => event.availability !== 'free' && overlap(event, { startMs, endMs }))
+          .within(day.startMs, day.endMs)
+          .filter(event => event.availability !== 'free' && overlap(event, day))
         return { email, status: 'known', events }
       })
       const known = schedules.filter(({ status }) => status === 'known')

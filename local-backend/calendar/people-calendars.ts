@@ -2,7 +2,8 @@
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
-import { type Availability, COLLEAGUES } from '../sample/calendars/colleagues.ts'
+import { type Availability, COLLEAGUES, type ColleagueEvent } from '../sample/calendars/colleagues.ts'
+import type { SampleContact } from '../sample/records.ts'
 import type { CalendarContext } from './calendars.ts'
 import { eventIdOf } from './event-ids.ts'
 import { USUAL_EVENT } from './new-event.ts'
@@ -23,29 +24,14 @@ export type PersonCalendar = Readonly<{
   within(fromMs: number, toMs: number): readonly PersonEvent[]
 }>
 
-type PlannedEvent = Readonly<{ event: StoredEvent; availability: Availability }>
+type PlacedEvent = Readonly<{ event: StoredEvent; availability: Availability }>
 
 export const peopleCalendars = ({ calendars }: CalendarContext) => {
+  // Placed once, so that they stay where they are after midnight.
   const planned = COLLEAGUES.map(({ person, access, events }) => ({
     address: person.address,
     access,
-    events: events.map(({ title, location = '', availability = 'busy', ...time }): PlannedEvent => {
-      const id = eventIdOf(person.address, `${title} ${time.workday}`)
-      const { address: accountId, address: calendarId } = person
-      const { rule } = time
-      const uid = `${id}@calendar.example`
-      const event = {
-        ...USUAL_EVENT,
-        ...timeOfPlanned(time),
-        id,
-        uid,
-        accountId,
-        calendarId,
-        title,
-        location,
-      }
-      return { event: { ...event, organizer: person, rule }, availability }
-    }),
+    events: events.map(event => placeEvent(person, event)),
   }))
 
   const ownOccurrences = (mailbox: Mailbox, fromMs: number, toMs: number) =>
@@ -85,6 +71,26 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
       },
     }
   }
+}
+
+const placeEvent = (
+  person: SampleContact,
+  { title, location = '', availability = 'busy', ...time }: ColleagueEvent,
+): PlacedEvent => {
+  const id = eventIdOf(person.address, `${title} ${time.workday}`)
+  const event: StoredEvent = {
+    ...USUAL_EVENT,
+    ...timeOfPlanned(time),
+    id,
+    uid: `${id}@calendar.example`,
+    accountId: person.address,
+    calendarId: person.address,
+    title,
+    location,
+    organizer: person,
+    rule: time.rule,
+  }
+  return { event, availability }
 }
 
 /** Whole days are those of the person's own zone. */

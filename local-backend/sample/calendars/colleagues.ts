@@ -106,7 +106,7 @@ export const COLLEAGUES: readonly Colleague[] = [
     person: JONAS,
     access: 'free_busy',
     events: [
-      { title: 'Calculations', workday: 0, hour: 9, hours: 1, rule: WEEKDAYS },
+      { title: 'Calculations', workday: 0, hour: 8, hours: 1, rule: WEEKDAYS },
       { title: 'Expert opinion for the court', workday: 1, hour: 13, hours: 3 },
       { title: 'Lecture', workday: 0, hour: 15, hours: 1.5, rule: 'FREQ=WEEKLY;BYDAY=TH' },
     ],

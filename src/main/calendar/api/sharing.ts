@@ -90,7 +90,7 @@ const _readSharingMutation = (
   return { accountEmail: wireText(data.account_email), permission }
 }
 
-export const parseSharingPermissionsResponse = (root: unknown): SharingPermissionList => {
+const parseSharingPermissionsResponse = (root: unknown): SharingPermissionList => {
   const list = isRecord(root) ? root : {}
   return {
     accountEmail: wireText(list.account_email),
@@ -106,7 +106,7 @@ const parsePlatform = (value: unknown): SharingPlatform | null => {
   return name === 'gmail' ? 'google' : (wordOf(['google', 'outlook'], name) ?? null)
 }
 
-export const parseSharingPermission = (entry: unknown): SharingPermission | null => {
+const parseSharingPermission = (entry: unknown): SharingPermission | null => {
   if (!isRecord(entry)) return null
   const id = filledText(entry.id)
   if (!id) return null
