@@ -4,7 +4,8 @@ import { escapeHtml } from '../html-text.ts'
 type Link = Readonly<{ text: string; address: string }>
 
 const STYLE = `
-  body { display: grid; place-content: center; min-height: 90vh; font: 16px/1.5 system-ui; color-scheme: light dark }
+  :root { color-scheme: light dark }
+  body { display: grid; place-content: center; min-height: 90vh; font: 16px/1.5 system-ui }
   a { display: block; margin: 12px 0; padding: 10px 16px; border: 1px solid; border-radius: 8px; color: inherit }
   nav { display: flex; flex-wrap: wrap; gap: 8px; max-width: 40em } nav a { margin: 0 }
   label { display: grid; margin: 12px 0 } input, textarea, select, button { font: inherit; padding: 8px }
