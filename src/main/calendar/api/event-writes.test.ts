@@ -72,7 +72,7 @@ test.each<[method: 'PUT' | 'PATCH', Partial<UpdateEventParams>, body: object, qu
   [
     'PUT',
     { title: '', description: '', location: '', attendees: [], colorId: null, recurrence: null },
-    { description: '', location: '', attendees: [], color_id: '', recurrence: null },
+    { title: '', description: '', location: '', attendees: [], color_id: '', recurrence: null },
   ],
   [
     'PUT',

@@ -223,7 +223,7 @@ const updateBody = (params: UpdateEventParams): WireRecord => {
   return omitUndefined({
     reminder: reminder ? _reminderBody(reminder) : undefined,
     etag: filledText(params.etag),
-    title: filledText(params.title),
+    title: params.title,
     description,
     description_content_type:
       description === undefined ? undefined : filledText(params.descriptionContentType),
