@@ -134,6 +134,7 @@ export type MailListProps = Readonly<{
   /** Drafts whose last save has failed. */
   failedDraftIds?: ReadonlySet<string>
   tidyRecap?: TidyRecap | null
+  isUndoingTidy?: boolean
   /** The best matches of what the list was searched for. */
   topResults?: readonly EmailRow[]
   loading: boolean

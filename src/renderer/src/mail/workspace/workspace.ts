@@ -32,6 +32,7 @@ import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
 import { createFolderChips } from './folder-chips.ts'
 import { createSearchHints } from './hints/search-hints.ts'
 import { createHostEvents } from './host-events.ts'
+import { createInboxTidy } from './inbox-tidy.ts'
 import { createListFilters } from './list-filters.ts'
 import { createMessageNavigation } from './message-navigation.ts'
 import { createOpenEmail } from './open-email.ts'
@@ -80,6 +81,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createSenderSearch,
     createSearchHints,
     createFolderChips,
+    createInboxTidy,
     createDrainToasts,
     // Last: requests that have waited for the page are served while it is set up.
     createComposeRequests,

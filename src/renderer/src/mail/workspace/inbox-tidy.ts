@@ -1,0 +1,32 @@
+// Which inboxes can be tidied from the shown list, and what its banner leads to.
+
+import { computed } from 'vue'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { TidyTarget } from '../tidy/tidy-counts.ts'
+import { useTidyRecap } from '../tidy/tidy-recap.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+export const createInboxTidy = ({ store, actions }: WorkspaceContext<'navigateToView'>) => {
+  const tidy = useTidyRecap()
+  return {
+    /** None unless an inbox is shown. That of all accounts leads to the inbox of each. */
+    tidyTargets: computed((): readonly TidyTarget[] => {
+      if (!appPreferences.showOneClickTidyEffective) return []
+      const { accounts, activeAccountId, activeFolderKey, activeFolderId } = store
+      const shownAccounts = activeAccountId ? accounts.filter(({ id }) => id === activeAccountId) : accounts
+      return shownAccounts.flatMap(account => {
+        const folderId = resolveFolderId(account, 'inbox')
+        const isShown = resolveActiveFolderId(account, activeFolderKey, activeFolderId) === folderId
+        return folderId && isShown ? [{ accountId: account.id, folderId }] : []
+      })
+    }),
+
+    tidyRecap: computed(() => tidy.recap),
+    isUndoingTidy: computed(() => tidy.undosRunning > 0),
+
+    onTidyRecapOpenFolder(folderId: string): void {
+      if (folderId && tidy.recap) actions.navigateToView(tidy.recap.accountId, folderId)
+    },
+  }
+}
