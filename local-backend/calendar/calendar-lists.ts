@@ -1,17 +1,16 @@
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { type Answer, json, refusal } from '../answers.ts'
 import { accountTroubles } from '../mail/accounts.ts'
-import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { OUTLOOK_CATEGORIES } from '../sample/calendars/outlook-categories.ts'
 import { type CalendarContext, PLATFORMS } from './calendars.ts'
-import type { CalendarRecord } from './records.ts'
+import type { CalendarOwner, CalendarRecord } from './records.ts'
 
 type ColorChange = Readonly<{ account_id: string; color: string }>
 
 export const calendarLists = ({ store, calendars }: CalendarContext) => {
-  const listCalendars = (mailbox: Mailbox) =>
-    calendars.listOf(mailbox).map(calendar => calendarRecord(calendar, mailbox))
+  const listCalendars = (owner: CalendarOwner) =>
+    calendars.listOf(owner).map(calendar => calendarRecord(calendar, owner))
 
   const connectionOf = (provider: 'gmail' | 'outlook') => {
     const open = calendars.mailboxes.filter(mailbox => mailbox.provider === provider)
@@ -41,10 +40,10 @@ export const calendarLists = ({ store, calendars }: CalendarContext) => {
         out_of_office: mailbox.provider === 'gmail' ? 'full' : 'no_decline',
       })),
       default_account_id: calendars.mailboxes[0]?.accountId ?? null,
-      sources_connected: false,
+      sources_connected: calendars.owners.length > calendars.mailboxes.length,
     }),
 
-    listCalendars: () => calendars.mailboxes.flatMap(listCalendars),
+    listCalendars: () => calendars.owners.flatMap(listCalendars),
 
     listOutlookCategories: (address: string) => {
       calendars.mailboxAt('outlook', address)
@@ -59,14 +58,15 @@ export const calendarLists = ({ store, calendars }: CalendarContext) => {
       if (!calendar) return json({ status: 'not_found', message: 'There is no such calendar' })
       if (calendar.access === 'reader')
         return json({ status: 'forbidden', message: 'This calendar can only be read' })
-      calendars.recolor(calendar, color)
+      calendars.change(calendar, { color })
       return json({ status: 'ok', data: { color } })
     },
   }
 }
 
-const calendarRecord = (calendar: CalendarRecord, { provider }: Mailbox) => {
-  const { access, isPrimary } = calendar
+const calendarRecord = (calendar: CalendarRecord, { provider }: CalendarOwner) => {
+  const { access, isPrimary, isSelected } = calendar
+  const isSubscription = provider === 'caldav' || provider === 'ics'
   const canWrite = access !== 'reader'
   return {
     id: calendar.id,
@@ -77,7 +77,8 @@ const calendarRecord = (calendar: CalendarRecord, { provider }: Mailbox) => {
     is_primary: isPrimary,
     is_owner: canWrite,
     is_actually_owned: access === 'owner',
-    is_selected: calendar.isSelected,
+    // The tick of a provider; a subscription has only ours.
+    ...(isSubscription ? { is_visible: isSelected } : { is_selected: isSelected }),
     enumeration_status: 'provider',
     can_edit: canWrite,
     can_create: canWrite,

@@ -8,6 +8,7 @@ import { calendarRefusal } from './calendar-refusal.ts'
 type Handler<Text extends Endpoint> = (
   request: RouteRequest<ParametersOf<Text>>,
   calendar: Calendar,
+  store: UserStore,
 ) => Answer | Promise<Answer>
 
 export const openCalendar = async (store: UserStore): Promise<Calendar> => {
@@ -23,7 +24,8 @@ export const calendarRoute = <Text extends Endpoint>(
 ): Route =>
   userRoute(
     endpoint,
-    async (request, store) => (store.sample ? handle(request, await openCalendar(store)) : answerOthers()),
+    async (request, store) =>
+      store.sample ? handle(request, await openCalendar(store), store) : answerOthers(),
     options,
   )
 

@@ -5,24 +5,23 @@ import { GUEST_PERMISSION_DEFAULTS } from '#shared/calendar/guest-permissions.ts
 import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { EventReminder, MeetingType, RecurrenceRule } from '#shared/types/calendar-event.ts'
-import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { EventChanges } from './event-changes.ts'
 import type { Attendee, EventUpdate, Written } from './event-shapes.ts'
 import { clockTimeOf, instantOf, spanOf } from './occurrences.ts'
-import type { EventFields, Guest, Occurrence } from './records.ts'
+import type { CalendarOwner, EventFields, Guest, Occurrence } from './records.ts'
 import { writeRule } from './repetition.ts'
 
 const DAY_MS = 86_400_000
 
-const NATIVE_MEETINGS = { gmail: 'google_meet', outlook: 'teams', imap: 'viriroro' } as const
+const NATIVE_MEETINGS: Readonly<Record<string, MeetingType>> = { gmail: 'google_meet', outlook: 'teams' }
 
 /** Only what the request names. */
 export const readChanges = (
   store: UserStore,
-  { provider }: Mailbox,
+  { provider }: CalendarOwner,
   asked: Written & Pick<EventUpdate, 'attendee_changes'>,
   before?: Occurrence,
 ): EventChanges => {
@@ -67,7 +66,7 @@ const valueBefore = (before: Occurrence, name: string): unknown =>
 
 const readTimes = (
   { start_time: start, end_time: end, timezone, is_all_day: allDay }: Written,
-  provider: Mailbox['provider'],
+  provider: CalendarOwner['provider'],
   before?: Occurrence,
 ): Partial<EventFields> => {
   if (!start && !end && timezone === undefined && allDay === undefined) return {}
@@ -166,8 +165,8 @@ const MEETING_WORDS: Readonly<Record<string, MeetingType>> = {
   zoom: 'zoom',
 }
 
-const createMeeting = (provider: Mailbox['provider'], asked?: string): EventFields['meeting'] => {
-  const type = asked ? (MEETING_WORDS[asked] ?? 'other') : NATIVE_MEETINGS[provider]
+const createMeeting = (provider: CalendarOwner['provider'], asked?: string): EventFields['meeting'] => {
+  const type = asked ? (MEETING_WORDS[asked] ?? 'other') : (NATIVE_MEETINGS[provider] ?? 'viriroro')
   return { type, url: `https://www.viriroro.example/call/${crypto.randomUUID().slice(0, 13)}` }
 }
 

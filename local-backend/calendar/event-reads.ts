@@ -33,8 +33,8 @@ export const eventReads = (context: CalendarContext) => {
 
   const isInScopes = (scopes: Scopes) => {
     const wanted = scopes.flatMap(({ account_id: accountId, calendar_id: calendarId }) => {
-      const mailbox = calendars.mailboxes.find(candidate => candidate.accountId === accountId)
-      return (mailbox && calendars.findCalendar(mailbox, calendarId)) ?? []
+      const owner = calendars.owners.find(candidate => candidate.accountId === accountId)
+      return (owner && calendars.findCalendar(owner, calendarId)) ?? []
     })
     return ({ accountId, calendarId }: StoredEvent) =>
       wanted.some(calendar => calendar.accountId === accountId && calendar.id === calendarId)
@@ -43,8 +43,8 @@ export const eventReads = (context: CalendarContext) => {
   return {
     listEvents({ start, end, calendar_ids: ids, calendar_scopes: scopes }: Window) {
       const named = ids?.split(',').flatMap(id =>
-        calendars.mailboxes.flatMap(mailbox => {
-          const calendar = calendars.findCalendar(mailbox, id)
+        calendars.owners.flatMap(owner => {
+          const calendar = calendars.findCalendar(owner, id)
           return calendar ? { account_id: calendar.accountId, calendar_id: calendar.id } : []
         }),
       )
@@ -83,7 +83,7 @@ export const eventReads = (context: CalendarContext) => {
         )
         .map(occurrence => ({
           id: occurrence.id,
-          platform: PLATFORMS[calendars.mailboxOf(occurrence.event).provider],
+          platform: PLATFORMS[calendars.ownerOf(occurrence.event).provider],
           title: occurrence.title,
           // A whole day begins with the user's own midnight.
           startMs: instantOf(occurrence.start, occurrence.timeZone),

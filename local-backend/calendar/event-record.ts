@@ -29,7 +29,7 @@ export const readOnlyReasonOf = (calendars: Calendars, { event, status }: Occurr
 
 const capabilitiesOf = (calendars: Calendars, occurrence: Occurrence): WireRecord => {
   const { event, permissions } = occurrence
-  const { provider } = calendars.mailboxOf(event)
+  const { provider } = calendars.ownerOf(event)
   const role = roleIn(calendars, occurrence)
   const reason = readOnlyReasonOf(calendars, occurrence)
   const isOpen = reason === undefined
@@ -113,7 +113,8 @@ export const eventRecord = (
   { withHtml = false } = {},
 ): WireRecord => {
   const { event, organizer, description, outOfOffice, meeting, permissions } = occurrence
-  const { provider, owner, accountId } = calendars.mailboxOf(event)
+  const { provider, owner, accountId } = calendars.ownerOf(event)
+  const isMailbox = provider === 'gmail' || provider === 'outlook'
   const isHtml = occurrence.descriptionFormat === 'html'
   const written = contentOf({ body: description, content_type: isHtml ? 'text/html' : 'text/plain' }).written
   const isOrganizer = !organizer || calendars.isOwn(event, organizer.address)
@@ -123,7 +124,7 @@ export const eventRecord = (
     ical_uid: event.uid,
     platform: PLATFORMS[provider],
     account_id: accountId,
-    account_email: owner.address,
+    ...(isMailbox && { account_email: owner.address }),
     calendar_id: event.calendarId,
     title: occurrence.title,
     description_plain: written.text,

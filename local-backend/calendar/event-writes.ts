@@ -1,6 +1,5 @@
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
-import type { Mailbox } from '../mail/mailbox.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
 import { changeEvent, type EventChanges, takeOut } from './event-changes.ts'
@@ -11,7 +10,7 @@ import { tellGuests } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { wholeEvent } from './occurrences.ts'
 import { declineStanding } from './out-of-office.ts'
-import type { CalendarRecord, Guest, Occurrence } from './records.ts'
+import type { CalendarOwner, CalendarRecord, Guest, Occurrence } from './records.ts'
 
 /** Everybody has these for themselves, also for somebody else's meeting. */
 const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies (keyof EventChanges)[]
@@ -29,8 +28,8 @@ export const eventWrites = (context: CalendarContext) => {
     event: eventRecord(context, occurrence),
   })
 
-  const writableCalendar = (mailbox: Mailbox, calendarId: string): CalendarRecord => {
-    const calendar = calendars.findCalendar(mailbox, calendarId)
+  const writableCalendar = (owner: CalendarOwner, calendarId: string): CalendarRecord => {
+    const calendar = calendars.findCalendar(owner, calendarId)
     if (!calendar) throw calendarRefusal(404, 'not_found', 'There is no such calendar')
     if (calendar.access === 'reader')
       throw calendarRefusal(403, 'read_only_calendar', 'This calendar can only be read')
@@ -48,7 +47,7 @@ export const eventWrites = (context: CalendarContext) => {
   }
 
   const assertScope = ({ event }: Occurrence, scope: RecurringScope): void => {
-    if (scope === 'following' && calendars.mailboxOf(event).provider === 'outlook')
+    if (scope === 'following' && calendars.ownerOf(event).provider === 'outlook')
       throw calendarRefusal(422, 'scope_unsupported', 'Outlook changes one date or all of them')
   }
 
@@ -82,17 +81,18 @@ export const eventWrites = (context: CalendarContext) => {
     createEvent(asked: NewEvent) {
       const earlier = calendars.find(calendars.drafts.get(asked.draft_id ?? '') ?? '')
       if (earlier) return resultOf(earlier)
-      const mailbox = calendars.mailboxAt(asked.platform, asked.account_email)
-      const calendar = writableCalendar(mailbox, asked.calendar_id || 'primary')
-      const { rule, start, timeZone, ...fields } = readChanges(store, mailbox, asked)
+      const calendarId = asked.calendar_id || 'primary'
+      const owner = calendars.ownerAt(asked.platform, calendarId, asked.account_email)
+      const calendar = writableCalendar(owner, calendarId)
+      const { rule, start, timeZone, ...fields } = readChanges(store, owner, asked)
       if (!start || !timeZone) throw calendarRefusal(422, 'invalid_event', 'The event has no time')
-      const event = createEvent(calendars, mailbox, {
+      const event = createEvent(calendars, owner, {
         ...fields,
         start,
         timeZone,
         calendarId: calendar.id,
         ...(rule && { rule }),
-        ...(fields.guests?.length && { organizer: mailbox.owner }),
+        ...(fields.guests?.length && { organizer: owner.owner }),
         ...(asked.event_type && { outOfOffice: readOutOfOffice(asked) }),
       })
       if (asked.draft_id) calendars.drafts.set(asked.draft_id, event.id)
@@ -111,10 +111,10 @@ export const eventWrites = (context: CalendarContext) => {
       // Who has answered this date alone has not answered the others.
       const before = scope === 'single' ? present : { ...present, guests: present.event.guests }
       assertScope(before, scope)
-      const mailbox = calendars.mailboxOf(before.event)
-      const calendar = asked.calendar_id ? writableCalendar(mailbox, asked.calendar_id) : undefined
+      const owner = calendars.ownerOf(before.event)
+      const calendar = asked.calendar_id ? writableCalendar(owner, asked.calendar_id) : undefined
       const changes: EventChanges = {
-        ...readChanges(store, mailbox, asked, before),
+        ...readChanges(store, owner, asked, before),
         ...(calendar && calendar.id !== before.event.calendarId && { calendarId: calendar.id }),
       }
       assertMayChange(before, changes)
@@ -127,7 +127,7 @@ export const eventWrites = (context: CalendarContext) => {
         {
           ...changes,
           ...(changes.start && before.guests.length > 0 && settleProposals(changes.guests ?? before.guests)),
-          ...(changes.guests?.length && !before.organizer && { organizer: mailbox.owner }),
+          ...(changes.guests?.length && !before.organizer && { organizer: owner.owner }),
         },
         scope,
       )
@@ -179,7 +179,7 @@ export const eventWrites = (context: CalendarContext) => {
         ...occurrence.guests,
         ...added.map((person): Guest => ({ ...person, response: 'needsAction' })),
       ]
-      const organizer = occurrence.organizer ?? calendars.mailboxOf(occurrence.event).owner
+      const organizer = occurrence.organizer ?? calendars.ownerOf(occurrence.event).owner
       const after = changeEvent(calendars, occurrence, { guests, organizer }, scope)
       tellGuests(context, scope === 'all' ? wholeEvent(after.event) : after, 'REQUEST', added, comment)
       return { ...resultOf(after), effect: 'attendees_added' }

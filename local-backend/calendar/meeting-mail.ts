@@ -32,7 +32,7 @@ const send = (
   { event }: Occurrence,
   { to, subject, text, ics }: Letter,
 ): void => {
-  const { owner: from } = calendars.mailboxOf(event)
+  const { owner: from } = calendars.ownerOf(event)
   const mail = {
     ...contentOf({ body: text || subject, content_type: 'text/plain' }),
     from,
@@ -53,7 +53,7 @@ const send = (
 }
 
 const organizerOf = ({ calendars }: CalendarContext, { event, organizer }: Occurrence): SampleContact =>
-  organizer ?? calendars.mailboxOf(event).owner
+  organizer ?? calendars.ownerOf(event).owner
 
 export const tellGuests = (
   context: CalendarContext,
@@ -81,7 +81,7 @@ export const replyFileOf = (
 ): string => {
   const file = readInvitationFile(writeMeetingFile(occurrence, organizerOf(context, occurrence), 'REQUEST'))
   if (!file) throw new Error(`The meeting ${occurrence.id} has no file`)
-  const { owner } = context.calendars.mailboxOf(occurrence.event)
+  const { owner } = context.calendars.ownerOf(occurrence.event)
   // Perhaps by another of the mailbox's addresses.
   const { address } = ownGuest(context.calendars, occurrence) ?? owner
   return writeReply(file, address, REPLY_RESPONSES[response], comment)

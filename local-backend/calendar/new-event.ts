@@ -1,9 +1,8 @@
 import { GUEST_PERMISSION_DEFAULTS } from '#shared/calendar/guest-permissions.ts'
-import type { Mailbox } from '../mail/mailbox.ts'
 import type { Calendars } from './calendars.ts'
 import { createUid } from './event-changes.ts'
 import { eventIdOf } from './event-ids.ts'
-import type { StoredEvent } from './records.ts'
+import type { CalendarOwner, StoredEvent } from './records.ts'
 
 const HALF_HOUR_MS = 30 * 60_000
 
@@ -30,15 +29,15 @@ export const USUAL_EVENT = {
 /** In the account's main calendar, unless another one is named. */
 export const createEvent = (
   calendars: Calendars,
-  mailbox: Mailbox,
+  owner: CalendarOwner,
   given: Partial<StoredEvent> & Pick<StoredEvent, 'start' | 'timeZone'>,
 ): StoredEvent => {
   const { uid = createUid() } = given
   const event: StoredEvent = {
-    id: eventIdOf(mailbox.accountId, uid),
+    id: eventIdOf(owner.accountId, uid),
     uid,
-    accountId: mailbox.accountId,
-    calendarId: calendars.listOf(mailbox)[0]?.id ?? '',
+    accountId: owner.accountId,
+    calendarId: calendars.listOf(owner)[0]?.id ?? '',
     ...USUAL_EVENT,
     ...given,
   }

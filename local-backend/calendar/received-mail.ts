@@ -104,7 +104,7 @@ const noteAnswer = (
   }
 }
 
-const fieldsOf = (record: FileRecord) => {
+export const fieldsOf = (record: FileRecord) => {
   const [startMs, endMs] = [Date.parse(record.start_time ?? ''), Date.parse(record.end_time ?? '')]
   const timeZone = record.timezone ?? 'UTC'
   const { organizer } = record

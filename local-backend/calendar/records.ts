@@ -83,6 +83,13 @@ export type Occurrence = EventFields &
     etag: string
   }>
 
+/** Whose calendars they are: a mailbox with its account, or a source to which the user subscribes. */
+export type CalendarOwner = Readonly<{
+  accountId: string
+  provider: 'gmail' | 'outlook' | 'imap' | 'caldav' | 'ics'
+  owner: SampleContact
+}>
+
 export type CalendarRecord = Readonly<{
   id: string
   accountId: string

@@ -78,10 +78,7 @@ const inUserOrder = (store: UserStore): readonly MailAccount[] => {
 }
 
 const imapFields = (store: UserStore, { accountId, address }: MailAccount) => {
-  const { profile, username, imap, smtp } = store.of(imapAccounts).find(accountId) ?? {
-    ...SAMPLE_IMAP_LOGIN,
-    profile: 'custom',
-  }
+  const { profile, username, imap, smtp } = store.of(imapAccounts).find(accountId) ?? SAMPLE_IMAP_LOGIN
   return {
     profile,
     username,

@@ -37,6 +37,16 @@ export const readInvitationFile = (ics: string) => {
   }
 }
 
+/** Every event of a calendar that somebody publishes. Nothing for a text that is no calendar. */
+export const readPublishedEvents = (ics: string) => {
+  try {
+    const calendar = new ICAL.Component(ICAL.parse(ics))
+    return calendar.getAllSubcomponents('vevent').map(event => meetingRecord(calendar, event))
+  } catch {
+    return undefined
+  }
+}
+
 const datedRecord = (calendar: Component, event: Component) => {
   const occurrence = event.getFirstProperty('recurrence-id')
   const recurrenceId = occurrence ? instantOf(occurrence) : undefined

@@ -12,6 +12,8 @@ export const SAMPLE_GROUP = {
 
 /** No server stands behind it: the password only brings the sample mailbox back after it was removed. */
 export const SAMPLE_IMAP_LOGIN = {
+  /** Mail for a domain of one's own can lie with any provider. This one has calendars too. */
+  profile: 'icloud',
   address: 'mara@ellison-home.example',
   username: 'mara@ellison-home.example',
   password: 'sample',

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import { emailDomain, GMAIL_DOMAINS, isConsumerMsaAddress } from '#shared/mail/addresses.ts'
 import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
-import { IMAP_PROFILES, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
+import { IMAP_PROFILES, type ImapProfile, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
 import { type Answer, json, ok } from '../../answers.ts'
 import { accountRecord } from '../../mail/account-record.ts'
 import { accountTroubles, findAccount, removeAccount } from '../../mail/accounts.ts'
@@ -16,6 +16,7 @@ import type { LoginFailure } from '../../mail/imap/server-logins.ts'
 import { noSuchImapAccount, setupFailure } from '../../mail/imap/setup-failures.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { userRoute } from '../../router.ts'
+import { MAILBOX_CALENDAR_SERVER } from '../../sample/calendars/sources.ts'
 import { SAMPLE_IMAP_LOGIN } from '../../sample/identities.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
@@ -64,7 +65,7 @@ const loginFailure = ({ kind, server, reason, providerMessage }: LoginFailure): 
   })
 }
 
-const presetRecord = ({ profile, imap, smtp, helpUrl }: ImapPreset) => ({
+const presetRecord = (store: UserStore, { profile, imap, smtp, helpUrl }: ImapPreset) => ({
   profile,
   revision: 1,
   display_name: imapProfileLabel(profile),
@@ -73,7 +74,19 @@ const presetRecord = ({ profile, imap, smtp, helpUrl }: ImapPreset) => ({
   username_hint: 'email',
   imap,
   smtp,
+  ...(store.sample &&
+    profile === SAMPLE_IMAP_LOGIN.profile && {
+      calendar: { protocol: 'caldav', host: MAILBOX_CALENDAR_SERVER.host, port: 443 },
+    }),
 })
+
+/** A mailbox that is known keeps its own servers. */
+const findServers = (store: UserStore, address: string, profile: ImapProfile) => {
+  const isSample = store.sample !== undefined && address === SAMPLE_IMAP_LOGIN.address
+  const known =
+    store.of(imapAccounts).find(imapAccountIdOf(address)) ?? (isSample ? SAMPLE_IMAP_LOGIN : undefined)
+  return known?.profile === profile ? known : findPreset(profile)
+}
 
 const findOauthProvider = (email: string): 'google' | 'microsoft' | undefined => {
   if (GMAIL_DOMAINS.some(known => known === emailDomain(email))) return 'google'
@@ -107,8 +120,12 @@ const storedLogin = (store: UserStore, accountId: string): ImapLogin | undefined
 }
 
 export default [
-  userRoute(`GET ${IMAP_SMTP}/presets`, () =>
-    ok({ presets: IMAP_PRESETS.map(presetRecord), agent_handoff: false, agent_handoff_free: false }),
+  userRoute(`GET ${IMAP_SMTP}/presets`, (_request, store) =>
+    ok({
+      presets: IMAP_PRESETS.map(preset => presetRecord(store, preset)),
+      agent_handoff: false,
+      agent_handoff_free: false,
+    }),
   ),
 
   userRoute(`POST ${IMAP_SMTP}/agent-handoff`, () => json({ detail: 'Not Found' }, 404)),
@@ -120,7 +137,7 @@ export default [
 
   userRoute(`POST ${IMAP_SMTP}/accounts`, async (request, store) => {
     const { profile, email: address, username, password, custom } = request.readBody(Connect)
-    const servers = profile === 'custom' ? custom : findPreset(profile)
+    const servers = profile === 'custom' ? custom : findServers(store, address, profile)
     if (!servers) return setupFailure(422, 'invalid_request', 'No servers are known for this profile')
     const login = { profile, address, username, password, imap: servers.imap, smtp: servers.smtp }
     const keyIsOpen = store.of(imapPasswords).prepare()

@@ -84,7 +84,7 @@ test('only a login that was accepted connects the mailbox and lifts its block; n
 
   expect(await api.connectImapSmtpAccount(LOGIN)).toMatchObject({
     id: accountId,
-    imapSmtpCustom: { imap, smtp },
+    imapUsername: username,
   })
   expect((await api.listEmails({ accountId, limit: 1 })).emails).toHaveLength(1)
   const log = await readLog()

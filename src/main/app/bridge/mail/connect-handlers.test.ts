@@ -62,7 +62,7 @@ test('the wizard finds a preset, which no test can reach, and hands the failure 
   expect(await handlers.listImapSmtpCatalog()).toMatchObject({ data: { presets } })
   expect(await handlers.discoverImapSmtp(window, '')).toMatchObject({ success: false })
   expect(await handlers.discoverImapSmtp(window, 'a@me.com')).toMatchObject({ data: { profile: 'icloud' } })
-  expect(await connectImap({ profile: 'icloud', email, username, password })).toMatchObject({
+  expect(await connectImap({ profile: 'naver', email, username, password })).toMatchObject({
     error: { providerMessage: 'Only servers on this machine are tried' },
   })
 
