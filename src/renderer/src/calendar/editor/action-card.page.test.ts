@@ -1,0 +1,194 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type App, h, nextTick, ref } from 'vue'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import AppDialog from '#renderer/components/app-dialog.vue'
+import SignatureEditor from '#renderer/compose/signature-editor.vue'
+import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import ActionCard from './action-card.vue'
+import type { CardSuccess } from './confirm/confirm.ts'
+import { calendarEventToQorcal, createSeed } from './seeds.ts'
+
+const ZONE = 'Asia/Tokyo'
+const ACCOUNT = {
+  id: 'gmail-a',
+  email: 'ada@example.com',
+  displayEmail: null,
+  name: 'Ada',
+  platform: 'gmail',
+  hasCalendarScope: true,
+} as Account
+const CALENDARS = {
+  id: 'gmail-a',
+  platform: 'google',
+  eventColorCapability: { status: 'ok' },
+  outOfOffice: 'full',
+  calendars: [],
+} as unknown as CalendarAccount
+
+type CardProps = InstanceType<typeof ActionCard>['$props']
+
+/** The card in a dialog, as its host shows it. The server answers when `background` lets it. */
+const openCard = async (props: CardProps, detail: Partial<CalendarEvent> = {}) => {
+  const server = {
+    refusal: '',
+    confirmed: [] as QorcalConfirmPayload[],
+    updates: [] as UpdateEventParams[],
+    background: Promise.resolve(),
+  }
+  const answer = async <Data>(data: Data) => {
+    await server.background
+    return { success: true, data } as const
+  }
+  const event = exampleEvent({ etag: '"1"', ...detail })
+  openPageBridge({
+    tracking: { event: recordCalls().answer },
+    log: { forward: recordCalls().answer },
+    auth: { getSession: async () => null },
+    mail: { listAccounts: () => answer([ACCOUNT]), searchContacts: () => answer([]) },
+    calendar: {
+      listAccounts: () => answer({ accounts: [CALENDARS], defaultAccountId: null, sourcesConnected: false }),
+      listCalendars: async () => {
+        await server.background
+        return { success: false, error: { message: 'refused' } }
+      },
+      getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
+      getEvent: () => answer(event),
+      updateEvent: async change => {
+        server.updates.push(change)
+        return { success: true, data: { eventId: 'event', htmlLink: '', event: { ...event, etag: '"2"' } } }
+      },
+    },
+    nativeAgent: {
+      calendarConfirm: async request => {
+        server.confirmed.push(request)
+        return server.refusal
+          ? { success: false, error: { message: 'refused', code: server.refusal } }
+          : { success: true, data: { eventId: request.eventId ?? 'new', htmlLink: '' } }
+      },
+    },
+  })
+  const results: CardSuccess[] = []
+  const isOpen = ref(true)
+  const card = ref<InstanceType<typeof ActionCard>>()
+  const listeners = { onSuccess: (result: CardSuccess) => results.push(result) }
+  const drawDialog = () =>
+    h(AppDialog, { title: 'Event', style: 'inline-size: 560px', onClose: () => (isOpen.value = false) }, () =>
+      h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners }),
+    )
+  showComponent({ render: () => (isOpen.value ? drawDialog() : null) }, {}, (app: App) =>
+    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor),
+  )
+  useCalendar().calendarAccounts = [CALENDARS]
+  await nextTick()
+  return { server, results, card, isOpen }
+}
+
+const edit = (fields: Partial<CalendarEvent> = {}): QorcalAction =>
+  calendarEventToQorcal(exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email, ...fields }), 'modify', ZONE)
+const CREATE = createSeed('2024-05-06T10:00', '2024-05-06T10:30', ZONE, 'gmail-a')
+
+const title = page.getByRole('textbox', { name: 'Title' })
+const save = page.getByRole('button', { name: 'Save', exact: true })
+const create = page.getByRole('button', { name: 'Create event' })
+const failure = page.getByRole('alert')
+
+test('only what the user has changed is sent, and nothing when that is nothing', async () => {
+  const { server, results, card } = await openCard({ event: edit({ location: 'Garden' }) })
+  expect(card.value?.hasUnsavedChanges()).toBe(false)
+  await title.fill('Lunch')
+  expect(card.value?.hasUnsavedChanges()).toBe(true)
+  await page.getByRole('textbox', { name: 'Location' }).fill('')
+  await save.click()
+  await expect.poll(() => results).toMatchObject([{ eventId: 'event', action: 'modify' }])
+  const { title: sent, location, ...others } = server.confirmed[0] ?? {}
+  expect([sent, location]).toEqual(['Lunch', ''])
+  for (const name of ['startTime', 'timezone', 'attendees', 'colorId', 'recurrence', 'addOnlineMeeting'])
+    expect(others).not.toHaveProperty(name)
+  expect(card.value?.hasUnsavedChanges()).toBe(false)
+})
+
+test('an untouched event closes without a request', async () => {
+  const { server, results } = await openCard({ event: edit() })
+  await save.click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect([server.confirmed, server.updates]).toEqual([[], []])
+})
+
+test('a reminder alone is one request, and the title that is saved with it meets no conflict', async () => {
+  const { server, results } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
+  const chooseReminder = async (name: string) => {
+    await page.getByRole('combobox', { name: /^Reminder/ }).click()
+    await page.getByRole('option', { name }).click()
+  }
+  await chooseReminder('15 minutes before')
+  await title.fill('Lunch')
+  await save.click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect(server.updates.map(({ reminder }) => reminder)).toEqual([{ mode: 'custom', minutesBefore: 15 }])
+  expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([['"2"', 'Lunch']])
+})
+
+test('a refusal is told in a sentence, the edits stay, and the next attempt is the same event', async () => {
+  const { server, results } = await openCard({ event: CREATE })
+  server.refusal = 'forbidden'
+  await title.fill('Lunch')
+  await create.click()
+  await expect.element(failure).toHaveTextContent('You can only read this calendar.')
+  server.refusal = 'never heard of'
+  await create.click()
+  await expect.element(failure).toHaveTextContent('The change could not be made. Try again.')
+  server.refusal = ''
+  await expect.element(title).toHaveValue('Lunch')
+  await create.click()
+  await expect.poll(() => results).toMatchObject([{ eventId: 'new', action: 'create' }])
+  expect(new Set(server.confirmed.map(({ draftId }) => draftId)).size).toBe(1)
+  expect(server.confirmed).toHaveLength(3)
+})
+
+test('late answers overwrite nothing, and without a list of calendars the main one is still offered', async () => {
+  const late = Promise.withResolvers<void>()
+  const { server } = await openCard({ event: edit({ description: 'Old' }) }, { description: 'Old' })
+  const description = page.getByRole('textbox', { name: 'Add a description' })
+  server.background = late.promise
+  await title.fill('Lunch')
+  await description.fill('New text')
+  late.resolve()
+  await expect.element(save).toBeEnabled()
+  await save.click()
+  await expect.poll(() => server.confirmed).toHaveLength(1)
+  expect(server.confirmed[0]?.description).toContain('New text')
+})
+
+test('Escape closes the menu that is open, and only then the dialog', async () => {
+  const { isOpen } = await openCard({ event: CREATE })
+  await page.getByRole('button', { name: 'Change the time zone' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => page.getByRole('dialog').elements()).toHaveLength(1)
+  await page.getByRole('combobox', { name: 'Add guests' }).fill('ada')
+  await userEvent.keyboard('{Escape}')
+  await nextTick()
+  expect(isOpen.value).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  expect(isOpen.value).toBe(false)
+})
+
+test('a file without a readable scope asks for it, and one without an event has no action', async () => {
+  const file = (lines: readonly string[]) =>
+    lines.map(line => line.replace(/^(\S+) (.*)$/, '<qorcal-$1>$2</qorcal-$1>')).join('\n')
+  const change = ['action modify', 'provider google', 'event-id event', 'summary Lunch', 'scope every']
+  const { server } = await openCard({ content: file(change) })
+  await expect.element(save).toBeDisabled()
+  await page.getByRole('radio', { name: 'The whole series' }).click()
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', title: 'Lunch' }])
+})

@@ -1,0 +1,16 @@
+import type { ForwardRoute, QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+
+/** Shows the action card over a pane. */
+export type ActionCardHost = Readonly<{
+  /** For an event that is in the calendar. */
+  open(
+    event: CalendarEvent,
+    action: QorcalActionName,
+    options?: Readonly<{ forwardRoute?: ForwardRoute | undefined }>,
+  ): void
+  /** For anything else, such as a new event. */
+  openSeed(seed: QorcalAction): void
+  close(): void
+  isOpen: boolean
+}>

@@ -1,0 +1,62 @@
+// Places for what somebody types, those near the device first.
+
+import { useTimeoutFn } from '@vueuse/core'
+import { onScopeDispose, ref, shallowRef } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { LocationSearchParams, LocationSuggestion } from '#shared/types/calendar-accounts.ts'
+
+const PAUSE_MS = 220
+const SHORTEST_QUERY = 2
+const POSITION_OPTIONS = { enableHighAccuracy: false, maximumAge: 15 * 60_000, timeout: 4000 } as const
+
+export const useLocationSearch = () => {
+  const suggestions = shallowRef<readonly LocationSuggestion[]>([])
+  const isSearching = ref(false)
+  let near: LocationSearchParams['near']
+  let isPositionAsked = false
+  let latestSearch = 0
+  let query = ''
+
+  const ask = async (): Promise<void> => {
+    const search = ++latestSearch
+    const answer = await callMain(main => main.calendar?.searchLocations({ query, ...(near && { near }) }))
+    if (search !== latestSearch) return
+    isSearching.value = false
+    suggestions.value = answer.success ? answer.data : []
+  }
+  const pause = useTimeoutFn(() => void ask(), PAUSE_MS, { immediate: false })
+
+  const stop = (): void => {
+    latestSearch++
+    pause.stop()
+    isSearching.value = false
+    suggestions.value = []
+  }
+  onScopeDispose(stop)
+
+  const search = (text: string): void => {
+    latestSearch++
+    query = text.trim()
+    if (query.length < SHORTEST_QUERY) stop()
+    else {
+      isSearching.value = true
+      pause.start()
+    }
+  }
+
+  /** Nobody waits for it: without a position, places from everywhere are found. */
+  const askPosition = (isStillWanted: () => boolean): void => {
+    if (isPositionAsked || !('geolocation' in navigator)) return
+    isPositionAsked = true
+    navigator.geolocation.getCurrentPosition(
+      ({ coords: { latitude, longitude } }) => {
+        near = { latitude, longitude }
+        if (suggestions.value.length > 0 && isStillWanted()) search(query)
+      },
+      () => {},
+      POSITION_OPTIONS,
+    )
+  }
+
+  return { suggestions, isSearching, search, stop, askPosition }
+}
