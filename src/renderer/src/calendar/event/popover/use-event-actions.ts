@@ -1,0 +1,148 @@
+// What every pane of the calendar does with an event: a click opens its details, a double click the action card.
+// `EventLayers` shows both; the pane gives it these actions.
+
+import { computed, nextTick, type ShallowRef, shallowRef, watch } from 'vue'
+import { openBodyLink } from '#renderer/core/open-link.ts'
+import { useShellIntents } from '#renderer/core/ports/shell-intents.ts'
+import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import type { QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import { type ForwardOpening, openAddGuests, openForward } from '../../editor/forward-routes.ts'
+import type { ActionCardHost } from '../../editor/host/card-host.ts'
+import { seedForDuplicate } from '../../editor/seeds.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { resolveEventPermissions } from '../event-permissions.ts'
+import { buildEventReplyComposeSeed, type EventReplyMode } from '../event-reply.ts'
+import { useCalendarForwardInPlace } from '../forward-in-place.ts'
+import { pairClicks } from './double-click.ts'
+
+type Shown = Readonly<{
+  eventKey: string
+  /** Of the element that has opened it, as it was then. */
+  triggerRect: DOMRectReadOnly
+  /** Null while the pane has no size. */
+  boundsRect: DOMRectReadOnly | null
+}>
+
+export type EventActions = ReturnType<typeof useEventActions>
+
+/** The details stay inside `area`. */
+export const useEventActions = (area: () => Element | null | undefined) => {
+  const calendar = useCalendar()
+  const intents = useShellIntents()
+  const forwardInPlace = useCalendarForwardInPlace()
+  const clicks = pairClicks()
+
+  /** Both are there while `EventLayers` is mounted. */
+  const details: ShallowRef<Readonly<{ expand(): void }> | null> = shallowRef(null)
+  const card: ShallowRef<ActionCardHost | null> = shallowRef(null)
+
+  const shown = shallowRef<Shown | null>(null)
+  const popoverEvent = computed(
+    () =>
+      (shown.value &&
+        calendar.visibleEvents.find(event => calendarEventKey(event) === shown.value?.eventKey)) ??
+      null,
+  )
+  const closeEventPopover = (): void => {
+    shown.value = null
+  }
+  watch(popoverEvent, event => event || closeEventPopover())
+
+  const openEventPopover = (event: CalendarEvent, trigger: Element): void => {
+    const bounds = area()?.getBoundingClientRect()
+    shown.value = {
+      eventKey: calendarEventKey(event),
+      triggerRect: trigger.getBoundingClientRect(),
+      boundsRect: bounds && bounds.width > 0 && bounds.height > 0 ? bounds : null,
+    }
+    featureFunnel.view('event_detail', { surface: 'calendar' })
+  }
+  const isShown = (event: CalendarEvent): boolean => shown.value?.eventKey === calendarEventKey(event)
+
+  /** The details first give the focus back to the event, so that it returns there from the card too. */
+  const openCard = async (open: (host: ActionCardHost) => void): Promise<void> => {
+    closeEventPopover()
+    await nextTick()
+    if (card.value) open(card.value)
+  }
+  const openAction = (event: CalendarEvent, action: QorcalActionName): void => {
+    void openCard(host => host.open(event, action))
+  }
+  const openRoute = (event: CalendarEvent, opening: ForwardOpening | null): void => {
+    if (!opening) closeEventPopover()
+    else if (opening.kind === 'seed') void openCard(host => host.openSeed(opening.seed))
+    else void openCard(host => host.open(event, 'modify', { forwardRoute: opening.forwardRoute }))
+  }
+
+  /** Shows all about an event that the user may not edit. */
+  const editOrExpand = (event: CalendarEvent, source: 'chip_dblclick' | 'summary_dblclick'): void => {
+    if (!resolveEventPermissions(event).canEdit) {
+      if (isShown(event)) details.value?.expand()
+      return
+    }
+    openAction(event, 'modify')
+    calendarTelemetry.eventEditOpened(event.source, source)
+  }
+  const onEventDoubleClick = (event: CalendarEvent): void => editOrExpand(event, 'chip_dblclick')
+
+  return {
+    details,
+    card,
+    shown,
+    /** Null while no details show. It is always the event as the store has it now. */
+    popoverEvent,
+    isCardOpen: computed(() => card.value?.isOpen === true),
+    isShown,
+    openEventPopover,
+    closeEventPopover,
+    openAction,
+
+    /** Also for Enter and Space. Answers whether it is a first click that has opened the details. */
+    onEventClick(event: CalendarEvent, trigger: Element): boolean {
+      const isSecond = clicks.clickEvent(calendarEventKey(event))
+      if (!isSecond && isShown(event)) {
+        closeEventPopover()
+        return false
+      }
+      openEventPopover(event, trigger)
+      // What cannot be edited is expanded, and has to be there for that.
+      if (isSecond) void nextTick().then(() => onEventDoubleClick(event))
+      return !isSecond
+    },
+    onEventDoubleClick,
+    onCoveredEventClick(event: CalendarEvent): void {
+      if (clicks.clickCoveredEvent(calendarEventKey(event))) onEventDoubleClick(event)
+      else closeEventPopover()
+    },
+    openFull: (event: CalendarEvent): void => editOrExpand(event, 'summary_dblclick'),
+
+    addGuests(event: CalendarEvent): void {
+      const options = { inPlaceEnabled: forwardInPlace.enabled.value, tz: calendar.referenceTz }
+      openRoute(event, openAddGuests(event, options))
+    },
+    forward(event: CalendarEvent): void {
+      const options = { inPlaceEnabled: forwardInPlace.enabled.value, tz: calendar.referenceTz }
+      openRoute(event, openForward(event, options))
+    },
+    duplicate(event: CalendarEvent): void {
+      void openCard(host => host.openSeed(seedForDuplicate(event, calendar.referenceTz)))
+    },
+
+    joinMeeting: (meetingUrl: string): void => void openBodyLink(meetingUrl),
+    composeTo(address: string): void {
+      intents.post({ kind: 'mail.composeTo', target: 'mail', payload: { address } })
+    },
+    composeReply(event: CalendarEvent, mode: EventReplyMode): void {
+      const seed = buildEventReplyComposeSeed(event, calendar.referenceTz, mode)
+      if (seed) intents.post({ kind: 'mail.composeEventReply', target: 'mail', payload: seed })
+    },
+    openEmail(email: OpenEmailRequest): void {
+      closeEventPopover()
+      intents.post({ kind: 'mail.openEmail', target: 'mail', payload: email })
+    },
+  }
+}
