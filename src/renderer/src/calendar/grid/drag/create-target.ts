@@ -1,0 +1,62 @@
+// With what the card for a new event opens: in which account the event will be, and who is invited at first.
+
+import { computed } from 'vue'
+import { accountNeedsAttention, mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { selfIdentityAddresses } from '#shared/mail/identities.ts'
+import type { Account } from '#shared/types/account.ts'
+import { writableCalDavCalendars } from '../../editor/caldav-calendars.ts'
+import { checkedColleagueAttendees } from '../../editor/colleague-attendees.ts'
+import { createSeed, emptyQorcalEventForCreate, seedForSlot } from '../../editor/seeds.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+
+/** The first that can take an event without the user's help. */
+export const createAccountIdOf = (
+  accounts: readonly Account[],
+  disabledIds: ReadonlySet<string>,
+): string | null =>
+  accounts.find(
+    account =>
+      mailProviderForAccount(account) !== null &&
+      !account.isShared &&
+      !accountNeedsAttention(account) &&
+      account.hasCalendarScope &&
+      !disabledIds.has(account.id),
+  )?.id ?? null
+
+export const useCreateTarget = () => {
+  const calendar = useCalendar()
+  const accountId = computed(() => createAccountIdOf(calendar.knownAccounts, calendar.disabledAccountIds))
+  const attendees = computed(() =>
+    checkedColleagueAttendees(
+      calendar.colleagueOverlays,
+      calendar.knownAccounts.flatMap(selfIdentityAddresses),
+    ),
+  )
+
+  /** An empty list means nothing before the server has been asked. */
+  const areSourcesKnown = computed(
+    () => calendar.calendarSourcesLoaded || (calendar.hasFetchedSubscriptions && !calendar.sourcesConnected),
+  )
+
+  return {
+    /** Null when no account can take an event. A calendar on a server of its own may still do. */
+    accountId,
+    /** It is known that nothing can take an event. */
+    isMissing: computed(
+      () =>
+        accountId.value === null &&
+        calendar.knownAccounts.length > 0 &&
+        areSourcesKnown.value &&
+        writableCalDavCalendars(calendar.calendarSources).length === 0,
+    ),
+    /** At the next full hour. */
+    seedForNow: (): QorcalAction =>
+      emptyQorcalEventForCreate(calendar.referenceTz, accountId.value, attendees.value),
+    /** Clock times in the reference zone, such as "2024-05-06T09:30". */
+    seedForRange: (start: string, end: string): QorcalAction =>
+      createSeed(start, end, calendar.referenceTz, accountId.value, attendees.value),
+    seedForSlot: (start: string, durationMinutes: number): QorcalAction =>
+      seedForSlot(start, durationMinutes, calendar.referenceTz, accountId.value, attendees.value),
+  }
+}
