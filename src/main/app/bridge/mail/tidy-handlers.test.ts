@@ -47,7 +47,7 @@ const addTidy = <World extends Opened>(world: World) => {
   }
 }
 
-/** Outlook's inbox with these subjects, and with the folders Invoices and Travel. */
+/** Outlook's inbox with these subjects, the newest first, and with the folders Invoices and Travel. */
 const openInbox = async (subjects: readonly string[]) => {
   const world = addTidy(await openMailCalls())
   const server = world.mail.of('outlook')
@@ -55,7 +55,8 @@ const openInbox = async (subjects: readonly string[]) => {
   const folderId = server.folderId('inbox')
   for (const folderName of ['Invoices', 'Travel'])
     await dataOf(world.call.createFolder({ accountId, folderName }))
-  const messages = subjects.map(subject => server.deliver({ subject }))
+  const now = Date.now()
+  const messages = subjects.map((subject, index) => server.deliver({ subject, date: now - index }))
   await world
     .stores()
     .storage.setEmails(
@@ -100,20 +101,26 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
     { accountId, folderId: 'INBOX' },
     { accountId: gmail.accountId, folderId: 'INBOX' },
   ]
+  // Its label says that it is filed already.
+  gmail.deliver({ folderIds: ['INBOX', 'Label_1'] })
   for (const account of accounts) await pull(account.accountId, account.folderId)
   const countInFolder = async (path: string) => (await other.mailboxOpen(path)).exists
   const countOnServer = async () => [
     await countInFolder('INBOX'),
     gmail.messages.filter(({ folderIds }) => folderIds.includes('INBOX')).length,
   ]
-  expect(await countOnServer()).toEqual([count, count])
+  expect(await countOnServer()).toEqual([count, count + 1])
+  const counts = await Promise.all(accounts.map(account => dataOf(tidy.tidyCounts(account))))
+  expect(counts.map(({ counts: [, , , year] }) => year)).toEqual(
+    accounts.map(() => ({ scope: 'year', count, capped: false })),
+  )
 
   const plans = await Promise.all(
     accounts.map(account =>
       dataOf(
         tidy.tidyPlan({
           ...account,
-          scope: 'today',
+          scope: 'year',
           newFolderNames: [' Boathouse '],
           requestId: account.accountId,
         }),
@@ -134,7 +141,7 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
   // One message is left where it is, and another goes elsewhere than planned.
   const { planId, selections } = selectAll(imapPlan)
   const [boathouse, invoices, travel] = selections.map(({ folderId }) => folderId) as [string, string, string]
-  const [left, moved = '', ...others] = selections[0]?.emailIds ?? []
+  const [, moved = '', ...others] = selections[0]?.emailIds ?? []
   const chosen = [
     { folderId: boathouse, emailIds: others },
     { folderId: invoices, emailIds: [...(selections[1]?.emailIds ?? []), moved] },
@@ -144,7 +151,6 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
     dataOf(tidy.tidyApply({ planId, selections: chosen, requestId: 'apply' })),
     dataOf(tidy.tidyApply(selectAll(gmailPlan))),
   ])
-  expect(left).toBeTruthy()
   expect(results).toMatchObject([
     { moved: 3 * quarter - 1, pending: 0, failed: [], createdFolders: 1 },
     { moved: quarter, pending: 0, failed: [], createdFolders: 0 },
@@ -155,7 +161,7 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
     ['Boathouse', quarter - 2],
   ])
   expect(progress.findLast(event => event.requestId === 'apply')).toMatchObject({ done: 3, total: 3 })
-  expect(await countOnServer()).toEqual([quarter + 1, count - quarter])
+  expect(await countOnServer()).toEqual([quarter + 1, count - quarter + 1])
   expect(await countInFolder('Boathouse')).toBe(quarter - 2)
 
   // The undo is offered in several places, so it can be pressed twice.
@@ -165,7 +171,7 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
     [0, 0, 0],
     [quarter, 0, 0],
   ])
-  expect(await countOnServer()).toEqual([count, count])
+  expect(await countOnServer()).toEqual([count, count + 1])
   expect(await dataOf(tidy.tidyUndo(planId))).toMatchObject({ restored: 0, failed: 0, pending: 0 })
 })
 
@@ -195,6 +201,15 @@ test('a plan that is cancelled, or whose user signs out, asks for no further bat
   })
 })
 
+test('nobody tidies while it is switched off', async () => {
+  const { tidy, backend, request, switchOff } = await openInbox(['Invoice 7'])
+  switchOff()
+  const refused = { error: { message: 'tidy_not_enabled' } }
+  expect(await tidy.tidyCounts(request)).toMatchObject(refused)
+  expect(await tidy.tidyPlan(request)).toMatchObject(refused)
+  expect(backend.requests.to(CLASSIFY)).toEqual([])
+})
+
 const BROKEN = { answer: refusal(500, 'broken') }
 
 test.each([
@@ -209,7 +224,7 @@ test.each([
   expect(backend.requests.to(CLASSIFY)).toHaveLength(requestCount)
 })
 
-test('a snoozed message fails its own folder only, and mail never goes where a name has become that of another folder', async () => {
+test('a snoozed message, and a name that the system has taken meanwhile, fail only what belongs there', async () => {
   switchSnooze(true)
   const subjects = ['Invoice 1', 'Invoice 2', 'Ferry', 'Boathouse', 'Larch', 'Lunch?']
   const { tidy, call, service, server, accountId, messages, request, folderNameOf } =
@@ -232,7 +247,7 @@ test('a snoozed message fails its own folder only, and mail never goes where a n
       snoozedUntil,
     }),
   )
-  // Somebody names a folder of the system so meanwhile.
+  // The system takes one of the names, and the user makes a folder with the other.
   server.addFolder({ id: 'own', name: 'boathouse', wellKnownName: 'outbox', parentId: null })
   await call.createFolder({ accountId, folderName: 'LARCH' })
   await service.refreshAccountsFromServer({ force: true })
