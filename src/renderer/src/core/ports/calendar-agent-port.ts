@@ -2,7 +2,7 @@
 
 import { type InjectionKey, inject } from 'vue'
 
-type CalendarDraft = Readonly<{ content: string; projectId: string; path: string }>
+export type CalendarDraft = Readonly<{ content: string; projectId: string; path: string }>
 
 export type QorcalAgentPort = Readonly<{
   markDraftConfirmed(projectId: string, path: string): void
