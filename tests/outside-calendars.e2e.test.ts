@@ -77,6 +77,13 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   }, search)
   expect(hits).toEqual([[sweep?.id], [sweep?.id]])
 
+  // This device knows the mailbox then, but not yet who provides it.
+  await app.process().quit()
+  await app.startAgain()
+  const cached = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
+  expect(cached).toMatchObject({ data: { events: expect.arrayContaining([sweep]) } })
+  expect(await listSweeps()).toEqual([sweep])
+
   // Too long ago for the mailbox's calendar, not for the others.
   const long = await listEvents({ ...WINDOW, start: daysFromNow(-731) })
   const sources = new Set(long.success ? long.data.events.map(({ source }) => source) : [])

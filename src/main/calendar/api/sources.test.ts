@@ -4,6 +4,7 @@ import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/cale
 import type { SourceConnectParams } from '#shared/types/calendar-accounts.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { CalendarService } from '../calendar-service.ts'
 
 const SOURCES = 'GET /api/ai-calendar/sources'
 const CONNECT = 'POST /api/ai-calendar/sources'
@@ -111,7 +112,13 @@ test('a feed and an account are found by their address, and their events join al
   expect(await titlesOf()).toContain('Market on the quay')
   const [calendar] = clubSource.calendars
   const calendarId = calendar?.calendarId ?? ''
-  const { event } = await api.createEvent({
+  const service = new CalendarService({
+    api,
+    getCache: () => null,
+    waitForMailbox: async () => {},
+    sendToAllWindows: () => {},
+  })
+  const { event } = await service.createEvent({
     platform: 'caldav',
     calendarId,
     title: 'New oars',
