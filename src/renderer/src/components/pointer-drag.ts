@@ -4,13 +4,14 @@
 let endRunningDrag: (() => void) | undefined
 
 /**
- * Called by the handle's `pointerdown`. Answers whether a drag has begun; `onEnd` then runs once. One drag runs at a
- * time: a new one ends the one before.
+ * Called by the handle's `pointerdown`. Answers whether a drag has begun; `onEnd` then runs once, and gets the release
+ * unless the drag was broken off. One drag runs at a time: a new one ends the one before.
  */
 export const startCapturedPointerDrag = (
   press: PointerEvent,
   onMove: (event: MouseEvent) => void,
-  onEnd: () => void,
+  onEnd: (release?: PointerEvent) => void,
+  cursor = 'col-resize',
 ): boolean => {
   const { currentTarget: handle, pointerId } = press
   if (press.button !== 0 || !(handle instanceof Element)) return false
@@ -18,15 +19,15 @@ export const startCapturedPointerDrag = (
   endRunningDrag?.()
 
   const { style } = document.body
-  const { cursor, userSelect } = style
+  const styleBefore = { cursor: style.cursor, userSelect: style.userSelect }
   const listening = new AbortController()
-  const end = () => {
+  const end = (release?: PointerEvent) => {
     if (listening.signal.aborted) return
     listening.abort()
     if (handle.hasPointerCapture(pointerId)) handle.releasePointerCapture(pointerId)
-    Object.assign(style, { cursor, userSelect })
+    Object.assign(style, styleBefore)
     if (endRunningDrag === end) endRunningDrag = undefined
-    onEnd()
+    onEnd(release)
   }
   const isOfOtherPointer = (event: Event) => event instanceof PointerEvent && event.pointerId !== pointerId
   const move = (event: MouseEvent) => {
@@ -36,7 +37,8 @@ export const startCapturedPointerDrag = (
     else end()
   }
   const release = (event: Event) => {
-    if (!isOfOtherPointer(event)) end()
+    if (isOfOtherPointer(event)) return
+    end(event instanceof PointerEvent && event.type === 'pointerup' ? event : undefined)
   }
 
   const { signal } = listening
@@ -45,8 +47,8 @@ export const startCapturedPointerDrag = (
     window.addEventListener(name, move, { capture: true, signal })
   for (const name of ['pointerup', 'pointercancel', 'lostpointercapture', 'mouseup'])
     window.addEventListener(name, release, { capture: true, signal })
-  window.addEventListener('blur', end, { signal })
-  Object.assign(style, { cursor: 'col-resize', userSelect: 'none' })
+  window.addEventListener('blur', () => end(), { signal })
+  Object.assign(style, { cursor, userSelect: 'none' })
   endRunningDrag = end
 
   try {

@@ -57,5 +57,15 @@ export const calendarTelemetry = {
   eventForwardClicked: sending((platform: string, origin: string, route: string) =>
     calendarEvent('calendar_event_forward_clicked', { platform, origin, route }),
   ),
+  eventReflectedInPlanner: sending((isAllDay: boolean) =>
+    calendarEvent('cal_timezone_planner_event_reflected', { all_day: String(isAllDay) }),
+  ),
   eventCreateOpened: sending((source: string) => calendarEvent('calendar_event_create_opened', { source })),
+  slotSelected: sending((source: string) => calendarEvent('calendar_slot_selected', { source })),
+  eventRescheduled: sending((mode: string, scope: string, provider: string) =>
+    calendarEvent('calendar_event_rescheduled', { mode, scope, provider }),
+  ),
+  rescheduleRejected: sending((reason: string, mode: string, provider: string) =>
+    calendarEvent('calendar_reschedule_rejected', { reason, mode, provider }),
+  ),
 } as const

@@ -1,0 +1,193 @@
+// Moves an event by its chip in the day grid, or stretches it at one of its edges. Only the chip follows the pointer;
+// nothing else is drawn anew until the event has its new time.
+
+import { clamp } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, ref, shallowRef } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
+import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
+import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
+import { resolveEditScopes, resolveEventPermissions } from '../../event/event-permissions.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { clockLabel } from '../clock-label.ts'
+import { rangeHours } from '../geometry.ts'
+import type { LaidOutSegment } from '../overlap-layout.ts'
+import { dragModeAt, ignoreTrailingClicks, isDragGesture, type PointerPlace } from './drag-gesture.ts'
+import {
+  computeDragDayShift,
+  computeDragPreview,
+  computeDragTimes,
+  type DraggedTimes,
+  type DragMode,
+} from './drag-times.ts'
+
+export type ChipDrag = ReturnType<typeof useChipDrag>
+
+type Drop = Readonly<{ event: CalendarEvent; mode: DragMode; times: DraggedTimes }>
+
+/** The chip waits where it was dropped until the user has said how much of the series is meant. */
+type ScopePrompt = Readonly<{ drop: Drop; scopes: readonly RecurringScope[]; anchor: DOMRectReadOnly }>
+
+export const canDragEvent = (event: CalendarEvent): boolean =>
+  isCalendarWriteSource(event.source) && resolveEventPermissions(event).canEdit
+
+export const useChipDrag = () => {
+  const { t } = useI18n()
+  const calendar = useCalendar()
+
+  const isPressed = ref(false)
+  const draggingKey = ref<string | null>(null)
+  /** The times with which the event would land. Empty while it would stay. */
+  const landingLabel = ref('')
+  const scopePrompt = shallowRef<ScopePrompt | null>(null)
+
+  let draggedChip: HTMLElement | null = null
+  let frame = 0
+  const stopPainting = (): void => {
+    cancelAnimationFrame(frame)
+    frame = 0
+  }
+
+  /** The chip goes to where the store has its event. */
+  const releaseChip = (): void => {
+    stopPainting()
+    for (const property of ['translate', 'block-size']) draggedChip?.style.removeProperty(property)
+    draggedChip = null
+    draggingKey.value = null
+    landingLabel.value = ''
+    scopePrompt.value = null
+  }
+  onScopeDispose(releaseChip)
+
+  const describe = ({ startTime, endTime }: DraggedTimes): string => {
+    const [start, end] = [startTime, endTime].map(time =>
+      clockLabel(zonedDecimalHour(new Date(time), calendar.referenceTz)),
+    )
+    return t('calendar.dragRange', { start, end })
+  }
+
+  /** As the store has it now: a refresh may have brought another version since the press. */
+  const findCurrent = (event: CalendarEvent): CalendarEvent | undefined => {
+    const key = calendarEventKey(event)
+    return calendar.events.find(row => calendarEventKey(row) === key)
+  }
+
+  const reschedule = async ({ event, mode, times }: Drop, editScope?: RecurringScope): Promise<void> => {
+    const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
+    const moving = calendar.rescheduleEvent(move)
+    // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
+    await nextTick()
+    releaseChip()
+    const outcome = await moving
+    if (outcome === 'ok') calendarTelemetry.eventRescheduled(mode, editScope ?? 'single', event.source)
+    if (outcome === 'stale') calendarTelemetry.rescheduleRejected('stale_event', mode, event.source)
+    if (outcome !== 'failed') return
+    const logKey = 'calendar.dragMoveFailed'
+    showToast({ tone: 'error', text: t(logKey), logKey })
+  }
+
+  const drop = (dropped: Drop, chip: HTMLElement): void => {
+    const { event } = dropped
+    if (!event.recurring || !findCurrent(event)) {
+      void reschedule(dropped)
+      return
+    }
+    const scopes = resolveEditScopes(event.source, event.capabilities?.supportedEditScopes)
+    if (scopes.length === 0) releaseChip()
+    else scopePrompt.value = { drop: dropped, scopes, anchor: chip.getBoundingClientRect() }
+  }
+
+  return {
+    draggingKey,
+    landingLabel,
+    scopePrompt,
+    /** The hours must not move below the chip. */
+    isRunning: computed(() => isPressed.value || draggingKey.value !== null),
+
+    onChipPointerDown(press: PointerEvent, placed: LaidOutSegment): void {
+      const { currentTarget: chip } = press
+      const column = chip instanceof HTMLElement && chip.parentElement
+      const { ev: event, key } = placed
+      if (!column || press.button !== 0 || !canDragEvent(event)) return
+
+      const chipBox = chip.getBoundingClientRect()
+      const columnBox = column.getBoundingClientRect()
+      const mode = dragModeAt(press.clientY - chipBox.top, chipBox.height)
+
+      /** With the way that the hours have been scrolled meanwhile. */
+      const travelTo = ({ clientX, clientY }: PointerPlace) => ({
+        deltaX: clientX - press.clientX,
+        deltaY: clientY - press.clientY + columnBox.top - column.getBoundingClientRect().top,
+      })
+      const landAt = ({ deltaX, deltaY }: ReturnType<typeof travelTo>) => {
+        const { gridHourRange: range, visibleDayOffset: firstDayIndex, visibleDayCount } = calendar
+        const hourHeightPx = columnBox.height / rangeHours(range)
+        const { deltaDays, clamped } = computeDragDayShift({
+          deltaX: mode === 'move' ? deltaX : 0,
+          colWidth: columnBox.width,
+          dirFactor: inlineDirFactor(),
+          originDayIndex: placed.segment.dayIndex,
+          firstDayIndex,
+          lastDayIndex: firstDayIndex + visibleDayCount - 1,
+        })
+        const highest = mode === 'resize-end' ? -Infinity : (range.start - placed.startHour) * hourHeightPx
+        const lowest = mode === 'resize-start' ? Infinity : (range.end - placed.endHour) * hourHeightPx
+        const deltaInDay = clamp(deltaY, highest, lowest)
+        const { startTime, endTime } = event
+        const [way, timezone] = [{ deltaY: deltaInDay, deltaDays, hourHeightPx }, calendar.referenceTz]
+        return {
+          times: computeDragTimes({ startTime, endTime, mode, ...way, timezone }),
+          isClamped: clamped || deltaInDay !== deltaY,
+        }
+      }
+
+      let latest: PointerPlace = press
+      const paint = () => {
+        frame = 0
+        const travel = travelTo(latest)
+        const preview = computeDragPreview({ ...travel, mode, originHeight: chipBox.height })
+        chip.style.translate = `${preview.translateX}px ${preview.translateY}px`
+        if (preview.height !== null) chip.style.blockSize = `${preview.height}px`
+        const landing = landAt(travel)
+        landingLabel.value = landing.times ? describe(landing.times) : ''
+        return landing
+      }
+
+      const follow = (move: MouseEvent): void => {
+        if (!draggedChip && !isDragGesture(press, move)) return
+        draggedChip = chip
+        draggingKey.value = key
+        latest = move
+        frame ||= requestAnimationFrame(paint)
+      }
+
+      const end = (release?: PointerEvent): void => {
+        isPressed.value = false
+        if (!draggedChip) return
+        stopPainting()
+        latest = release ?? latest
+        const { times, isClamped } = paint()
+        if (release && (times || isClamped)) ignoreTrailingClicks()
+        // Without a release something has come between, and the event stays. Only its deletion is still reported.
+        if (times && (release || !findCurrent(event))) drop({ event, mode, times }, chip)
+        else releaseChip()
+      }
+
+      releaseChip()
+      isPressed.value = true
+      startCapturedPointerDrag(press, follow, end, mode === 'move' ? 'default' : 'ns-resize')
+    },
+
+    onScopeChoice(scope: RecurringScope): void {
+      const prompt = scopePrompt.value
+      scopePrompt.value = null
+      if (prompt) void reschedule(prompt.drop, scope)
+    },
+    onScopeCancel: releaseChip,
+  }
+}

@@ -1,0 +1,30 @@
+// What tells a drag from a click.
+
+import type { DragMode } from './drag-times.ts'
+
+const CLICK_MOVE_PX = 4
+const RESIZE_EDGE_PX = 6
+
+export type PointerPlace = Readonly<Pick<MouseEvent, 'clientX' | 'clientY'>>
+
+export const isDragGesture = (press: PointerPlace, { clientX, clientY }: PointerPlace): boolean =>
+  Math.hypot(clientX - press.clientX, clientY - press.clientY) >= CLICK_MOVE_PX
+
+/** By where the event is pressed. A short one has no room for edges beside what moves it. */
+export const dragModeAt = (offsetY: number, height: number): DragMode => {
+  if (height < 3 * RESIZE_EDGE_PX) return 'move'
+  if (offsetY <= RESIZE_EDGE_PX) return 'resize-start'
+  return offsetY >= height - RESIZE_EDGE_PX ? 'resize-end' : 'move'
+}
+
+/** The browser also reports the end of a drag as a click, within the same task. */
+export const ignoreTrailingClicks = (): void => {
+  const listening = new AbortController()
+  const ignore = (click: Event): void => {
+    click.preventDefault()
+    click.stopImmediatePropagation()
+  }
+  for (const name of ['click', 'dblclick'])
+    window.addEventListener(name, ignore, { capture: true, signal: listening.signal })
+  setTimeout(() => listening.abort())
+}

@@ -1,0 +1,146 @@
+// Selects free time in the day grid. A click selects half an hour; a drag, a double click or Enter opens the card for a
+// new event.
+
+import { useEventListener } from '@vueuse/core'
+import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
+import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
+import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { dayFrom } from '../../days.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import type { GridColumn } from '../columns.ts'
+import { pxToMinutes, rangeHours } from '../geometry.ts'
+import type { GridDay } from '../segments.ts'
+import { useCreateTarget } from './create-target.ts'
+import { ignoreTrailingClicks, isDragGesture, type PointerPlace } from './drag-gesture.ts'
+import { clickedSlot, draggedSlot, type Slot, slotClockTimes } from './slot-selection.ts'
+
+export type SlotDrag = ReturnType<typeof useSlotDrag>
+
+/** `day` is a date such as "2024-05-06". */
+type DaySlot = Readonly<{ day: string; slot: Slot }>
+
+type Host = Readonly<{
+  grid: Readonly<Ref<HTMLElement | null>>
+  columns: Readonly<Ref<readonly GridColumn[]>>
+  /** The calendar is the mode on screen. */
+  isActive: () => boolean
+  openSeed: (seed: QorcalAction) => void
+}>
+
+const dateOf = ({ year, month, dayNum }: GridDay): string => dayFrom(year, month, dayNum)
+
+export const useSlotDrag = ({ grid, columns, isActive, openSeed }: Host) => {
+  const calendar = useCalendar()
+  const createTarget = useCreateTarget()
+
+  const selected = shallowRef<DaySlot | null>(null)
+  const dragged = shallowRef<DaySlot | null>(null)
+  const isPressed = ref(false)
+
+  const clearSlotSelection = (): void => {
+    selected.value = null
+  }
+  // It would lie elsewhere, or out of sight.
+  watch(
+    [
+      () => calendar.hoursVisible,
+      () => calendar.gridHourRange,
+      () => calendar.visibleWeekDays,
+      () => calendar.referenceTz,
+    ],
+    clearSlotSelection,
+  )
+
+  const minuteAt = (column: Element, { clientY }: PointerPlace): number => {
+    const { top, height } = column.getBoundingClientRect()
+    const range = calendar.gridHourRange
+    return pxToMinutes(clientY - top, range, height / rangeHours(range))
+  }
+
+  const select = (day: GridDay, minute: number): void => {
+    selected.value = { day: dateOf(day), slot: clickedSlot(minute) }
+    calendarTelemetry.slotSelected('grid_click')
+  }
+
+  const createIn = ({ day, slot }: DaySlot, source: string): void => {
+    clearSlotSelection()
+    const { start, end } = slotClockTimes(day, slot)
+    openSeed(createTarget.seedForRange(start, end))
+    calendarTelemetry.eventCreateOpened(source)
+  }
+
+  useEventListener('keydown', press => {
+    const { target, key } = press
+    const isForSlot =
+      selected.value &&
+      isActive() &&
+      !press.defaultPrevented &&
+      !belongsToInputMethod(press) &&
+      !isAnchoredOverlayOpen() &&
+      // Whatever else has the focus takes its own keys.
+      target instanceof Node &&
+      target.contains(grid.value)
+    if (!selected.value || !isForSlot) return
+    if (key === 'Escape') clearSlotSelection()
+    else if (key === 'Enter') createIn(selected.value, 'slot_key')
+    else return
+    press.preventDefault()
+  })
+
+  return {
+    clearSlotSelection,
+    isRunning: computed(() => isPressed.value),
+    /** What is drawn on a day: the time that is being dragged, else the selected one. */
+    slotOn(day: GridDay): Slot | null {
+      const shown = dragged.value ?? selected.value
+      return shown?.day === dateOf(day) ? shown.slot : null
+    },
+
+    onDayColPointerDown(press: PointerEvent, { day, readOnly }: GridColumn): void {
+      const { currentTarget: column } = press
+      if (readOnly || press.button !== 0 || !(column instanceof Element)) return
+      const first = minuteAt(column, press)
+      const slotUntil = (place: PointerPlace): DaySlot => ({
+        day: dateOf(day),
+        slot: draggedSlot(first, minuteAt(column, place)),
+      })
+
+      const follow = (move: MouseEvent): void => {
+        if (dragged.value || isDragGesture(press, move)) dragged.value = slotUntil(move)
+      }
+      const end = (release?: PointerEvent): void => {
+        const isDrag = dragged.value !== null
+        isPressed.value = false
+        dragged.value = null
+        if (!release) return
+        if (!isDrag) {
+          select(day, first)
+          return
+        }
+        ignoreTrailingClicks()
+        createIn(slotUntil(release), 'slot_drag')
+      }
+      isPressed.value = true
+      startCapturedPointerDrag(press, follow, end, 'default')
+    },
+
+    onDayColDblClick(click: MouseEvent, { day, readOnly }: GridColumn): void {
+      const { currentTarget: column } = click
+      if (readOnly || !(column instanceof Element)) return
+      createIn({ day: dateOf(day), slot: clickedSlot(minuteAt(column, click)) }, 'slot_dblclick')
+    },
+
+    /** Where a click has closed what lay over the grid. An event there stays as it is. */
+    selectSlotAt({ x, y }: Readonly<{ x: number; y: number }>): void {
+      const hit = document
+        .elementsFromPoint(x, y)
+        .map(element => element.closest<HTMLElement>('[data-chip-key], [data-column-key]'))
+        .find(element => element !== null && grid.value?.contains(element))
+      const column = columns.value.find(({ key }) => key === hit?.dataset.columnKey)
+      if (hit && column && !column.readOnly) select(column.day, minuteAt(hit, { clientX: x, clientY: y }))
+    },
+  }
+}
