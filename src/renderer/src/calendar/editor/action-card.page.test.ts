@@ -107,7 +107,7 @@ test('only what the user has changed is sent, and nothing when that is nothing',
   expect(card.value?.hasUnsavedChanges()).toBe(false)
   await title.fill('Lunch')
   expect(card.value?.hasUnsavedChanges()).toBe(true)
-  await page.getByRole('textbox', { name: 'Location' }).fill('')
+  await page.getByRole('combobox', { name: 'Location' }).fill('')
   await save.click()
   await expect.poll(() => results).toMatchObject([{ eventId: 'event', action: 'modify' }])
   const { title: sent, location, ...others } = server.confirmed[0] ?? {}
@@ -128,7 +128,7 @@ test('a reminder alone is one request, and the title that is saved with it meets
   const { server, results } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
   const chooseReminder = async (name: string) => {
     await page.getByRole('combobox', { name: /^Reminder/ }).click()
-    await page.getByRole('option', { name }).click()
+    await page.getByRole('option', { name, exact: true }).click()
   }
   await chooseReminder('15 minutes before')
   await title.fill('Lunch')

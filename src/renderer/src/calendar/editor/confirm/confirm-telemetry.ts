@@ -1,13 +1,12 @@
 // What is counted when a card is confirmed. No title, address or time is among it.
 
 import type { GuestPermissions } from '#shared/calendar/guest-permissions.ts'
-import { splitAddressList } from '#shared/mail/recipients.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { ForwardEffect, RecurrenceRule } from '#shared/types/calendar-event.ts'
 import { trackCard } from '../card-telemetry.ts'
 import { choiceToReminder } from '../confirm-request.ts'
 import { type Card, isCreate, platformOf } from '../rules/card-mode.ts'
-import { newGuestsOf } from '../rules/guest-rules.ts'
+import { recipientsOf } from '../rules/guest-rules.ts'
 import { scopeOf } from '../rules/scopes.ts'
 import { showsReminder } from './reminder-save.ts'
 
@@ -71,19 +70,18 @@ export const confirmTelemetry = {
   forwardStarted(card: Card) {
     const route = card.state.action?.forwardRoute
     const use = { platform: platformOf(card), route }
-    const newGuests = newGuestsOf(card).length
+    const recipients = recipientsOf(card).length
     const startedAt = performance.now()
     const track = (name: string, properties: Parameters<typeof trackCard>[1]): void => {
       if (route) trackCard(name, { ...use, ...properties })
     }
-    const everybody = splitAddressList(card.state.edited.attendees).length
     track('calendar_event_forward_started', {
       scope: scopeOf(card) ?? 'single',
-      recipient_count: route === 'copy' ? everybody : newGuests,
+      recipient_count: recipients,
     })
     const effectOf = (effect: ForwardEffect | undefined): string => {
       if (route === 'copy') return 'copy_created'
-      if (route === 'edit-add-guests') return newGuests > 0 ? 'attendees_added' : 'no_attendees_added'
+      if (route === 'edit-add-guests') return recipients > 0 ? 'attendees_added' : 'no_attendees_added'
       return effect ?? 'none'
     }
     return {

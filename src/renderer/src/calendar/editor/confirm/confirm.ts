@@ -16,7 +16,7 @@ import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
 import { needsAgentScopeDetail } from '../rules/event-details.ts'
-import { hasUnreachableGuest, newGuestsOf } from '../rules/guest-rules.ts'
+import { hasUnreachableGuest, newGuestsOf, recipientsOf } from '../rules/guest-rules.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { asksScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
 import { untouchedState } from '../rules/seeding.ts'
@@ -175,7 +175,7 @@ const forwardToastOf = (card: Card, effect: Outcome['forwardEffect']): ForwardTo
   if (action?.forwardRoute === 'copy' && isCreate(card))
     return { key: 'agent.qorcal.forwardToast.copied', params: {} }
   if (action?.action !== 'forward') return null
-  const count = newGuestsOf(card).length
+  const count = recipientsOf(card).length
   if (effect === 'already_invited') return { key: 'agent.qorcal.forwardToast.alreadyInvited', params: {} }
   const key = effect === 'attendees_added' ? 'added' : 'sent'
   return { key: `agent.qorcal.forwardToast.${key}`, params: { count } }

@@ -34,10 +34,10 @@ export const readBackground = async (card: Card): Promise<void> => {
   void calendar.refreshCalendarAccounts()
   if (!isCreate(card) && isOAuthCalendarSource(platform) && calendar.providerCalendars.length === 0)
     void calendar.refreshProviderCalendars()
-  void readReminderDefault(card)
   await resolveAccount(card)
   state.isAccountLookupDone = true
   useSavedPermissions(card)
+  void readReminderDefault(card)
   if (state.action?.skipDetailEnrichment) return
   void readDescription(card)
   void readRecurrence(card)

@@ -33,6 +33,12 @@ export const newGuestsOf = (card: Card): readonly string[] => {
   )
 }
 
+/** Of a forward: those who hear of the event now. */
+export const recipientsOf = (card: Card): readonly string[] =>
+  actionOf(card)?.attendeeForward || actionOf(card)?.action === 'modify'
+    ? newGuestsOf(card)
+    : splitAddressList(card.state.edited.attendees)
+
 export const setAttendeeOptional = (state: CardState, entry: string, isOptional: boolean): void => {
   const address = normalizeAttendeeEmail(entry)
   if (!address) return

@@ -163,11 +163,14 @@ test('one answer an event is on its way at a time, and none reaches the next use
 test("another time is proposed on the calendar's clock, whatever the computer's is", async () => {
   const { server, host } = showInvitation()
   await choose('Propose another time')
-  const start = page.getByLabelText('Start')
-  await expect.element(start).toHaveValue('2024-05-06T06:00')
+  const start = page.getByRole('combobox', { name: 'Start time' })
+  await expect.element(start).toHaveValue('6:00 AM')
   await expect.element(button('Send proposal')).toBeDisabled()
-  await start.fill('2024-05-07T09:30')
-  await expect.element(page.getByLabelText('End')).toHaveValue('2024-05-07T10:30')
+  await page.getByRole('button', { name: /^Start date/ }).click()
+  await page.getByRole('dialog', { name: 'Start date' }).getByText('7', { exact: true }).first().click()
+  await start.fill('9:30')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('combobox', { name: 'End time' })).toHaveValue('10:30 AM')
   server.isDown = true
   await button('Send proposal').click()
   await expect.element(page.getByText('Your proposal was not sent. Try again.')).toBeVisible()

@@ -54,17 +54,6 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
   const change = (changes: Partial<Form>): void => {
     if (form.value) form.value = { ...form.value, ...changes }
   }
-  /** The end moves along. */
-  const moveStart = (startLocal: string): void => {
-    if (!form.value) return
-    const [before, after] = [form.value.startLocal, startLocal].map(_refWallToUtcIso)
-    const end = _refWallToUtcIso(form.value.endLocal)
-    change({ startLocal })
-    if (!before || !after || !end) return
-    const endMs = Date.parse(after) + Date.parse(end) - Date.parse(before)
-    change({ endLocal: toWallClock(new Date(endMs).toISOString()) })
-  }
-
   /** Null while the form does not name another time than the present one. */
   const proposed = computed(() => {
     const [start, end] = [form.value?.startLocal ?? '', form.value?.endLocal ?? ''].map(_refWallToUtcIso)
@@ -125,5 +114,5 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
     })
   }
 
-  return { form, change, moveStart, canSend: computed(() => proposed.value !== null), toggle, send }
+  return { form, change, canSend: computed(() => proposed.value !== null), toggle, send }
 }

@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type App, h, ref } from 'vue'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import SignatureEditor from '#renderer/compose/signature-editor.vue'
+import { type CalendarDraft, QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
+import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { calendarEventToQorcal } from '../seeds.ts'
+import ActionCardHost from './action-card-host.vue'
+
+const EVENT = exampleEvent({ etag: '1', accountEmail: 'ada@example.com', isOrganizer: true })
+/** The same meeting in the calendar of another account. */
+const INVITATION = { ...EVENT, accountId: 'gmail-b', accountEmail: 'ben@example.com' }
+
+const done = <Data>(data: Data) => ({ success: true, data }) as const
+
+/** The host with a button below it, which has the focus. */
+const openHost = () => {
+  const server = {
+    event: EVENT as CalendarEvent | null,
+    confirmed: [] as QorcalConfirmPayload[],
+    confirm: (): IpcResult<CalendarConfirmResult> | Promise<IpcResult<CalendarConfirmResult>> =>
+      done({ eventId: EVENT.id, htmlLink: '' }),
+  }
+  const getEvent = ({ eventId }: GetEventParams) =>
+    server.event ? done(server.event) : { success: false as const, error: { message: eventId, status: 404 } }
+  const { push } = openPageBridge({
+    tracking: { event: recordCalls().answer },
+    log: { forward: recordCalls().answer },
+    auth: { getSession: async () => null },
+    mail: { listAccounts: () => done([]), searchContacts: () => done([]) },
+    calendar: {
+      getEvent,
+      listAccounts: () => done({ accounts: [], defaultAccountId: null, sourcesConnected: false }),
+      listCalendars: () => ({ success: false, error: { message: 'refused' } }),
+      getNotificationSettings: () => done({ defaultReminderMinutes: 10 as const, enabled: true }),
+    },
+    nativeAgent: {
+      calendarConfirm: request => {
+        server.confirmed.push(request)
+        return server.confirm()
+      },
+    },
+  })
+  const host = ref<InstanceType<typeof ActionCardHost>>()
+  const agentOpen = ref(false)
+  const previews: ((draft: CalendarDraft) => boolean)[] = []
+  const draw = () => [
+    h('button', { autofocus: true }, 'Below'),
+    h(ActionCardHost, { ref: host, agentOpen: agentOpen.value, agentWidth: 300 }),
+  ]
+  showComponent({ render: draw }, {}, (app: App) =>
+    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor).provide(QORCAL_AGENT_PORT_KEY, {
+      markDraftConfirmed() {},
+      trackWriteBack() {},
+      closeAgentFileModal() {},
+      registerCalendarDraftPreview(preview) {
+        previews.push(preview)
+        return () => void previews.splice(previews.indexOf(preview), 1)
+      },
+    }),
+  )
+  const calendar = useCalendar()
+  calendar.events = [INVITATION, EVENT]
+  const change = (event: CalendarEvent | null) => {
+    server.event = event
+    if (event) calendar.events = [INVITATION, event]
+    push('calendar', 'onEventsChanged', { action: 'updated' } as never)
+  }
+  if (!host.value) throw new Error('The host is not there')
+  return { host: host.value, server, calendar, change, agentOpen, previews }
+}
+
+const dialog = page.getByRole('dialog')
+const title = page.getByRole('textbox', { name: 'Title' })
+const save = page.getByRole('button', { name: 'Save', exact: true })
+const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+test('an event that changes elsewhere is replaced under the hand, and only offered over edits', async () => {
+  const { host, change } = openHost()
+  host.open(EVENT, 'modify')
+  await expect.element(title).toHaveFocus()
+  change({ ...EVENT, etag: '2', title: 'Second' })
+  await expect.element(title).toHaveValue('Second')
+  await expect.element(title).toHaveFocus()
+
+  await title.fill('Mine')
+  change({ ...EVENT, etag: '3', title: 'Third' })
+  const reload = page.getByRole('button', { name: 'Show the newest version' })
+  await expect.element(reload).toBeVisible()
+  await expect.element(title).toHaveValue('Mine')
+  await reload.click()
+  await expect.element(title).toHaveValue('Third')
+  expect(reload.elements()).toEqual([])
+})
+
+test('a card that has saved says so, also when the saved event has come back before', async () => {
+  const { host, server, change } = openHost()
+  const confirming = Promise.withResolvers<IpcResult<CalendarConfirmResult>>()
+  server.confirm = () => confirming.promise
+  host.open(EVENT, 'modify')
+  await title.fill('Mine')
+  await save.click()
+  await expect.poll(() => server.confirmed).toHaveLength(1)
+  await userEvent.keyboard('{Escape}')
+  change({ ...EVENT, etag: '2', title: 'Mine' })
+  await expect.element(page.getByText('This event has changed in the meantime.')).toBeVisible()
+  confirming.resolve(done({ eventId: EVENT.id, htmlLink: '' }))
+  await expect.poll(() => host.isOpen).toBe(false)
+  expect(toasts()).toEqual(['The event has been changed.'])
+})
+
+test('an event that is gone can be looked for again', async () => {
+  const { host, server, change } = openHost()
+  host.open(EVENT, 'modify')
+  await expect.element(dialog).toHaveAccessibleName('Planning the garden')
+  change(null)
+  const notice = page.getByText('This event can no longer be found.')
+  await expect.element(notice).toBeVisible()
+  server.event = EVENT
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => notice.elements()).toEqual([])
+  await userEvent.keyboard('{Escape}')
+  expect(host.isOpen).toBe(false)
+  await expect.element(page.getByRole('button', { name: 'Below' })).toHaveFocus()
+})
+
+test('the views show a deletion and an answer at once, and in the right calendar', async () => {
+  const { host, calendar } = openHost()
+  host.openSeed({ ...calendarEventToQorcal(EVENT, 'respond', 'UTC'), response: 'accepted' })
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect.poll(() => host.isOpen).toBe(false)
+  const answers = calendar.events.map(event => calendar.pendingResponseStatus(event))
+  expect(answers).toEqual([undefined, 'accepted'])
+
+  host.open(EVENT, 'modify')
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByRole('button', { name: 'Delete event' }).click()
+  await expect.poll(() => host.isOpen).toBe(false)
+  expect(calendar.events).toEqual([])
+})
