@@ -1,19 +1,26 @@
 // What the chips of a grid have in common: one of them is in the tab order, and the arrow keys lead to the others.
 
 import { type ComputedRef, computed, type InjectionKey, inject, nextTick, provide, type Ref, ref } from 'vue'
+import type { EventContextMenu } from '../event/popover/context-menu.ts'
+import type { EventActions } from '../event/popover/use-event-actions.ts'
+import type { ChipClicks } from './chip-clicks.ts'
 import type { ColleagueChipLabel } from './person-columns.ts'
 
-type GridChips = Readonly<{
-  /** In the tab order. */
-  tabStop: ComputedRef<string | undefined>
-  focusedChip: Ref<string | undefined>
-  /** The pointer is over one of its chips. */
-  hoveredEventId: Ref<string | null>
-  /** By the `calendarEventKey` of their events. */
-  colleagueLabels: ComputedRef<ReadonlyMap<string, ColleagueChipLabel>>
-  /** Goes no further than the first and the last one. */
-  focusRelativeChip(key: string, direction: 1 | -1): Promise<void>
-}>
+/** What the pane does with the events on its chips. */
+type ChipActions = Readonly<{ actions: EventActions; clicks: ChipClicks; menu: EventContextMenu }>
+
+type GridChips = ChipActions &
+  Readonly<{
+    /** In the tab order. */
+    tabStop: ComputedRef<string | undefined>
+    focusedChip: Ref<string | undefined>
+    /** The pointer is over one of its chips. */
+    hoveredEventId: Ref<string | null>
+    /** By the `calendarEventKey` of their events. */
+    colleagueLabels: ComputedRef<ReadonlyMap<string, ColleagueChipLabel>>
+    /** Goes no further than the first and the last one. */
+    focusRelativeChip(key: string, direction: 1 | -1): Promise<void>
+  }>
 
 const GRID_CHIPS: InjectionKey<GridChips> = Symbol('gridChips')
 
@@ -22,9 +29,11 @@ export const provideGridChips = (
   grid: Readonly<Ref<HTMLElement | null>>,
   keys: ComputedRef<readonly string[]>,
   colleagueLabels: GridChips['colleagueLabels'],
+  chipActions: ChipActions,
 ): void => {
   const focusedChip = ref<string>()
   provide(GRID_CHIPS, {
+    ...chipActions,
     tabStop: computed(() => keys.value.find(key => key === focusedChip.value) ?? keys.value[0]),
     focusedChip,
     hoveredEventId: ref(null),

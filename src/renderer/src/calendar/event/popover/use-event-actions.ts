@@ -8,11 +8,12 @@ import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.t
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import type { QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, InvitationAnswer } from '#shared/types/calendar-event.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import { type ForwardOpening, openAddGuests, openForward } from '../../editor/forward-routes.ts'
 import type { ActionCardHost } from '../../editor/host/card-host.ts'
-import { seedForDuplicate } from '../../editor/seeds.ts'
+import { calendarEventToQorcal, seedForDuplicate } from '../../editor/seeds.ts'
+import { useCreateTarget } from '../../grid/drag/create-target.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
 import { buildEventReplyComposeSeed, type EventReplyMode } from '../event-reply.ts'
@@ -34,6 +35,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const calendar = useCalendar()
   const intents = useShellIntents()
   const forwardInPlace = useCalendarForwardInPlace()
+  const createTarget = useCreateTarget()
   const clicks = pairClicks()
 
   /** Both are there while `EventLayers` is mounted. */
@@ -41,12 +43,10 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const card: ShallowRef<ActionCardHost | null> = shallowRef(null)
 
   const shown = shallowRef<Shown | null>(null)
-  const popoverEvent = computed(
-    () =>
-      (shown.value &&
-        calendar.visibleEvents.find(event => calendarEventKey(event) === shown.value?.eventKey)) ??
-      null,
-  )
+  /** As the store has it now. Null when it does not show any more. */
+  const findEvent = (eventKey: string | undefined): CalendarEvent | null =>
+    (eventKey && calendar.visibleEvents.find(event => calendarEventKey(event) === eventKey)) || null
+  const popoverEvent = computed(() => findEvent(shown.value?.eventKey))
   const closeEventPopover = (): void => {
     shown.value = null
   }
@@ -93,13 +93,18 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     details,
     card,
     shown,
-    /** Null while no details show. It is always the event as the store has it now. */
+    findEvent,
+    /** Null while no details show. */
     popoverEvent,
     isCardOpen: computed(() => card.value?.isOpen === true),
     isShown,
     openEventPopover,
     closeEventPopover,
     openAction,
+    openAnswer(event: CalendarEvent, response: InvitationAnswer): void {
+      const seed = calendarEventToQorcal(event, 'respond', calendar.referenceTz)
+      void openCard(host => host.openSeed({ ...seed, response }))
+    },
 
     /** Also for Enter and Space. Answers whether it is a first click that has opened the details. */
     onEventClick(event: CalendarEvent, trigger: Element): boolean {
@@ -125,11 +130,16 @@ export const useEventActions = (area: () => Element | null | undefined) => {
       openRoute(event, openAddGuests(event, options))
     },
     forward(event: CalendarEvent): void {
-      const options = { inPlaceEnabled: forwardInPlace.enabled.value, tz: calendar.referenceTz }
+      const options = {
+        inPlaceEnabled: forwardInPlace.enabled.value,
+        tz: calendar.referenceTz,
+        copyAccountId: createTarget.accountId.value,
+      }
       openRoute(event, openForward(event, options))
     },
     duplicate(event: CalendarEvent): void {
-      void openCard(host => host.openSeed(seedForDuplicate(event, calendar.referenceTz)))
+      const seed = seedForDuplicate(event, calendar.referenceTz, createTarget.accountId.value)
+      void openCard(host => host.openSeed(seed))
     },
 
     joinMeeting: (meetingUrl: string): void => void openBodyLink(meetingUrl),

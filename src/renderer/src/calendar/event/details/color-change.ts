@@ -1,0 +1,42 @@
+// Gives an event another colour, and tells when that has not worked, or not for the whole series.
+
+import { ref } from 'vue'
+import { useI18n } from 'vue-i18n'
+import type { EventColourChange } from '../../store/event-colours.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { useEventNotices } from '../event-notices.ts'
+import { detailsTelemetry } from './details-telemetry.ts'
+
+/** For one picker, which saves one colour at a time. */
+export const useColorChange = () => {
+  const { t } = useI18n()
+  const calendar = useCalendar()
+  const notices = useEventNotices()
+  const isSaving = ref(false)
+
+  const tell = (tone: 'error' | 'info', logKey: string): void => {
+    notices.showToast({ tone, text: t(logKey), logKey })
+  }
+
+  /** Answers whether the event has the colour now. */
+  const changeColor = async (change: EventColourChange): Promise<boolean> => {
+    if (isSaving.value) return false
+    const { source } = change.event
+    const isSameUser = notices.fence()
+    isSaving.value = true
+    detailsTelemetry.colorStarted(source)
+    const outcome = await calendar.setEventColor(change)
+    isSaving.value = false
+    if (!isSameUser()) return false
+    if (outcome === 'failed' || outcome === 'clicked_failed') {
+      detailsTelemetry.colorFailed(source)
+      tell('error', 'calendar.color.updateFailed')
+      return false
+    }
+    detailsTelemetry.colorSucceeded(source)
+    if (outcome === 'series_fallback') tell('info', 'calendar.color.seriesFallback')
+    return true
+  }
+
+  return { isSaving, changeColor }
+}

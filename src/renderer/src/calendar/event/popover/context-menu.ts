@@ -1,0 +1,120 @@
+// The menu of an event in the day grid, and what its items do.
+
+import { computed, shallowRef, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import type { ColorSwatch, ContextMenuItem } from '#renderer/components/context-menu-item.ts'
+import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent, OutlookCategory } from '#shared/types/calendar-event.ts'
+import { resolveForwardRoute } from '../../editor/forward-routes.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { useColorChange } from '../details/color-change.ts'
+import { eventColorMode, eventSwatches, loadEventSwatches } from '../details/event-color.ts'
+import { buildEventMenuItems, type EventMenuAction } from '../event-menu.ts'
+import { resolveEventPermissions } from '../event-permissions.ts'
+import { collectEventReplyAllTo, collectEventReplyTo } from '../event-reply.ts'
+import { useCalendarForwardInPlace } from '../forward-in-place.ts'
+import type { EventActions } from './use-event-actions.ts'
+
+/** Where the pointer was. */
+type Opening = Readonly<{ eventKey: string; x: number; y: number }>
+
+export type EventContextMenu = ReturnType<typeof useEventContextMenu>
+
+export const useEventContextMenu = (actions: EventActions) => {
+  const { t } = useI18n()
+  const calendar = useCalendar()
+  const forwardInPlace = useCalendarForwardInPlace()
+  const { isSaving, changeColor } = useColorChange()
+
+  const opening = shallowRef<Opening | null>(null)
+  const event = computed(() => actions.findEvent(opening.value?.eventKey))
+  const closeContextMenu = (): void => {
+    opening.value = null
+  }
+  watch(event, current => current || closeContextMenu())
+
+  const categories = shallowRef<readonly OutlookCategory[]>([])
+  const loadCategories = async ({ id, accountEmail }: CalendarEvent): Promise<void> => {
+    categories.value = []
+    if (!accountEmail) return
+    const isStillWanted = (): boolean => event.value?.id === id
+    const found = await loadEventSwatches(accountEmail, calendar.loadOutlookCategories, isStillWanted)
+    if (found) categories.value = found
+  }
+
+  /** The event for whose account the user has to allow more. */
+  const uncolorable = shallowRef<CalendarEvent | null>(null)
+  const colorModeOf = (of: CalendarEvent) =>
+    eventColorMode(of, calendar.eventColorCapability(of.accountId ?? ''))
+
+  const items = computed((): readonly ContextMenuItem[] => {
+    if (!event.value) return []
+    const current = event.value
+    const picker = {
+      swatches: eventSwatches(current, categories.value, t),
+      selectedKey: current.providerEventColorId ?? '',
+      showClear: true,
+      busy: isSaving.value,
+    }
+    return buildEventMenuItems(resolveEventPermissions(current), {
+      ...(colorModeOf(current) !== 'readonly' && { color: { picker } }),
+      hasOrganizerEmail: collectEventReplyTo(current).length > 0,
+      hasReplyAllRecipients: collectEventReplyAllTo(current).length > 0,
+      forwardRoute: resolveForwardRoute(current, { inPlaceEnabled: forwardInPlace.enabled.value }),
+    })
+  })
+
+  const run: Readonly<Record<EventMenuAction, (on: CalendarEvent) => void>> = {
+    edit: on => actions.openAction(on, 'modify'),
+    duplicate: actions.duplicate,
+    delete: on => actions.openAction(on, 'delete'),
+    'rsvp-accept': on => actions.openAnswer(on, 'accepted'),
+    'rsvp-tentative': on => actions.openAnswer(on, 'tentative'),
+    'rsvp-decline': on => actions.openAnswer(on, 'declined'),
+    reply: on => actions.composeReply(on, 'reply'),
+    'reply-all': on => actions.composeReply(on, 'reply-all'),
+    forward(on) {
+      const route = resolveForwardRoute(on, { inPlaceEnabled: forwardInPlace.enabled.value })
+      calendarTelemetry.eventForwardClicked(on.source, 'chip_menu', route ?? 'hidden')
+      actions.forward(on)
+    },
+    /** Chosen inside the item. */
+    color() {},
+    /** Only the details offer it. */
+    'dezarud-group'() {},
+  }
+
+  return {
+    opening,
+    items,
+    uncolorable,
+    closeContextMenu,
+
+    openContextMenu(of: CalendarEvent, { clientX: x, clientY: y }: MouseEvent): void {
+      opening.value = { eventKey: calendarEventKey(of), x, y }
+      if (of.source === 'outlook' && colorModeOf(of) !== 'readonly') void loadCategories(of)
+    },
+
+    onContextMenuPick({ action }: ContextMenuItem): void {
+      const on = event.value
+      closeContextMenu()
+      if (!on) return
+      actions.closeEventPopover()
+      run[action as EventMenuAction](on)
+    },
+
+    async onColorPick({ key, hex }: Pick<ColorSwatch, 'key' | 'hex'>): Promise<void> {
+      const of = event.value
+      if (!of || isSaving.value) return
+      if (colorModeOf(of) === 'reauth') {
+        uncolorable.value = of
+        closeContextMenu()
+        return
+      }
+      const own = opening.value
+      await changeColor({ event: of, colorId: key, hex })
+      if (opening.value === own) closeContextMenu()
+    },
+  }
+}
