@@ -19,13 +19,14 @@ type View = Readonly<{
   /** Takes over the height of the area, so that the hours stand where they will stay. */
   measure: () => void
   reveal: (chip: Element, behavior: ScrollBehavior) => void
+  openDetails: (event: CalendarEvent, chip: Element) => void
   giveUp: () => void
 }>
 
 /** The store keeps a request when it is done. The next grid must not start it anew. */
 const takenRequests = new WeakSet<EventFocusRequest>()
 
-export const useEventLocator = ({ scrollArea, isReady, measure, reveal, giveUp }: View) => {
+export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDetails, giveUp }: View) => {
   const calendar = useCalendar()
   const wanted = shallowRef<EventFocusRequest | null>(null)
 
@@ -86,6 +87,7 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, giveUp }
     reveal(chip, request.openDetails ? 'instant' : 'smooth')
     calendar.setFocusedEvent(event)
     highlight.start(calendarEventKey(event))
+    if (request.openDetails) openDetails(event, chip)
   }
 
   const locateAfterRender = async (): Promise<void> => {

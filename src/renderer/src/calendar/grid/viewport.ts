@@ -3,6 +3,7 @@
 
 import { clamp, refAutoReset, useEventListener, useResizeObserver } from '@vueuse/core'
 import { computed, onMounted, type Ref, ref, shallowRef, watch } from 'vue'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import {
   anchoredScrollTop,
@@ -28,6 +29,9 @@ type Grid = Readonly<{
   isCovered?: () => boolean
   /** The hours must stay under the pointer. */
   isDragging?: () => boolean
+  /** The user has changed how tall the hours are, or which of them show. Nothing beside them is in its place any more. */
+  onRescale?: () => void
+  openDetails?: (event: CalendarEvent, chip: Element) => void
 }>
 
 export const useGridViewport = ({
@@ -35,6 +39,8 @@ export const useGridViewport = ({
   isActive,
   isCovered = () => false,
   isDragging = () => false,
+  onRescale = () => {},
+  openDetails = () => {},
 }: Grid) => {
   const calendar = useCalendar()
   /** 0 until it has been on screen. */
@@ -113,6 +119,7 @@ export const useGridViewport = ({
     const target = steps > 0 ? Math.max(wanted, hoursVisible) : wanted
     const area = scrollArea.value
     if (!area || target === hoursVisible) return
+    onRescale()
     keepHour(area.scrollTop, pointerY - area.getBoundingClientRect().top)
     calendar.setHoursVisible(target, 'gesture')
   })
@@ -121,6 +128,7 @@ export const useGridViewport = ({
   watch(
     () => calendar.gridHourRange,
     (range, previous) => {
+      onRescale()
       const area = scrollArea.value
       const middle =
         area && previous.start + (area.scrollTop + area.clientHeight / 2) / hourHeightIn(previous)
@@ -148,6 +156,7 @@ export const useGridViewport = ({
       revealedChip.value = chip
       centreChip(chip, behavior)
     },
+    openDetails,
     giveUp: centreOnNow,
   })
 
