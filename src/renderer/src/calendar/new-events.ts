@@ -1,0 +1,16 @@
+import { watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { showToast } from '#renderer/core/toasts.ts'
+import type { ActionCardHost } from './editor/host/card-host.ts'
+import { useCreateTarget } from './grid/drag/create-target.ts'
+
+/** Opens the card for a new event each time the number rises. */
+export const useNewEvents = (createNonce: () => number, card: () => ActionCardHost | null): void => {
+  const { t } = useI18n()
+  const target = useCreateTarget()
+  watch(createNonce, () => {
+    const logKey = 'calendar.others.noCalendarAccount'
+    if (target.isMissing.value) showToast({ tone: 'info', text: t(logKey), logKey })
+    else card()?.openSeed(target.seedForNow())
+  })
+}
