@@ -16,6 +16,7 @@ import { folderPages } from './lists/folder-pages.ts'
 import { listWindow } from './lists/list-window.ts'
 import { mergedLists } from './lists/merged-lists.ts'
 import { recentUnread } from './lists/recent-unread.ts'
+import { unfiledMail } from './lists/unfiled-mail.ts'
 import { bodies } from './messages/bodies.ts'
 import { draftStates } from './messages/draft-states.ts'
 import { emailPatches } from './messages/email-patches.ts'
@@ -60,4 +61,5 @@ export const createOperations = joinOperations({
   threadReads,
   threadSnooze,
   undoRestore,
+  unfiledMail,
 })
