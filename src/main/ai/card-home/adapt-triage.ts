@@ -16,14 +16,14 @@ import type { TriageDraft, TriageEmail, TriageItem, TriageResponse } from './tri
 
 type SectionId = CardHomeSection['id']
 type Action = CardHomeCard['aiAction']
+type ItemList = 'quickWin' | 'needsYou' | 'justArchive' | 'cleanup'
 
-const SECTIONS: readonly (readonly [SectionId, emoji: string, keyof TriageResponse & ItemList])[] = [
+const SECTIONS: readonly (readonly [SectionId, emoji: string, ItemList])[] = [
   ['quick_wins', '⚡', 'quickWin'],
   ['needs_you', '✍️', 'needsYou'],
   ['just_archive', '📥', 'justArchive'],
   ['cleanup', '🧹', 'cleanup'],
 ]
-type ItemList = 'quickWin' | 'needsYou' | 'justArchive' | 'cleanup'
 
 /** The user has dealt with these already. */
 const TERMINAL_STATES: readonly string[] = ['replied', 'archived', 'unsubscribed', 'dismissed']

@@ -5,6 +5,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { redactText } from '#main/foundation/http/redact-url.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { buildReplySubject } from '#shared/mail/reply-subject.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, type WireRecord } from '#shared/read-fields.ts'
@@ -144,7 +145,7 @@ export class RemoteCardHomeService {
 
 /** The first of its messages that somebody else has sent. */
 const answeredEmailOf = ({ emails }: CardHomeCard) =>
-  emails.find(({ from, accountEmail }) => from.email && from.email !== accountEmail)
+  emails.find(({ from, accountEmail }) => from.email && !sameEmail(from.email, accountEmail))
 
 const toCardError = (action: string, error: unknown): DaziruzadUvuRuzuz => {
   const message = messageOf(error)

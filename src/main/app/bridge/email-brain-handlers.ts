@@ -40,7 +40,9 @@ export const emailBrainHandlers = (services: EmailBrainServices) => {
             server: async asked => normalizeRulePreviewResponse(await emailBrainApi.previewRule(asked)),
             onFallback(reason, error) {
               const { status = 'none', code = 'none' } = fieldsOf(error)
-              log.warn(`Rule preview using local estimate reason:${reason} status:${status} code:${code}`)
+              log.warn(
+                `[Bridge] Rule preview using local estimate reason:${reason} status:${status} code:${code}`,
+              )
             },
             async fallback({ condition, ...window }) {
               if (!(await isDogfoodUser(userInfo)))
