@@ -4,10 +4,18 @@ import { type ComputedRef, computed, type InjectionKey, inject, nextTick, provid
 import type { EventContextMenu } from '../event/popover/context-menu.ts'
 import type { EventActions } from '../event/popover/use-event-actions.ts'
 import type { ChipClicks } from './chip-clicks.ts'
+import type { ChipDrag } from './drag/chip-drag.ts'
+import type { SlotDrag } from './drag/slot-drag.ts'
 import type { ColleagueChipLabel } from './person-columns.ts'
 
 /** What the pane does with the events on its chips. */
-type ChipActions = Readonly<{ actions: EventActions; clicks: ChipClicks; menu: EventContextMenu }>
+type ChipActions = Readonly<{
+  actions: EventActions
+  clicks: ChipClicks
+  menu: EventContextMenu
+  drag: ChipDrag
+  slots: SlotDrag
+}>
 
 type GridChips = ChipActions &
   Readonly<{

@@ -7,8 +7,8 @@ import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
-import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { dayFrom } from '../../days.ts'
+import type { EventActions } from '../../event/popover/use-event-actions.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import type { GridColumn } from '../columns.ts'
 import { pxToMinutes, rangeHours } from '../geometry.ts'
@@ -25,14 +25,14 @@ type DaySlot = Readonly<{ day: string; slot: Slot }>
 type Host = Readonly<{
   grid: Readonly<Ref<HTMLElement | null>>
   columns: Readonly<Ref<readonly GridColumn[]>>
+  actions: Pick<EventActions, 'card' | 'shown'>
   /** The calendar is the mode on screen. */
   isActive: () => boolean
-  openSeed: (seed: QorcalAction) => void
 }>
 
 const dateOf = ({ year, month, dayNum }: GridDay): string => dayFrom(year, month, dayNum)
 
-export const useSlotDrag = ({ grid, columns, isActive, openSeed }: Host) => {
+export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
   const calendar = useCalendar()
   const createTarget = useCreateTarget()
 
@@ -43,16 +43,9 @@ export const useSlotDrag = ({ grid, columns, isActive, openSeed }: Host) => {
   const clearSlotSelection = (): void => {
     selected.value = null
   }
-  // It would lie elsewhere, or out of sight.
-  watch(
-    [
-      () => calendar.hoursVisible,
-      () => calendar.gridHourRange,
-      () => calendar.visibleWeekDays,
-      () => calendar.referenceTz,
-    ],
-    clearSlotSelection,
-  )
+  // It would be out of sight, or another time.
+  watch([() => calendar.visibleWeekDays, () => calendar.referenceTz], clearSlotSelection)
+  watch(actions.shown, shown => shown && clearSlotSelection())
 
   const minuteAt = (column: Element, { clientY }: PointerPlace): number => {
     const { top, height } = column.getBoundingClientRect()
@@ -68,7 +61,7 @@ export const useSlotDrag = ({ grid, columns, isActive, openSeed }: Host) => {
   const createIn = ({ day, slot }: DaySlot, source: string): void => {
     clearSlotSelection()
     const { start, end } = slotClockTimes(day, slot)
-    openSeed(createTarget.seedForRange(start, end))
+    actions.card.value?.openSeed(createTarget.seedForRange(start, end))
     calendarTelemetry.eventCreateOpened(source)
   }
 
