@@ -57,6 +57,17 @@ test('Escape in a dialog within a dialog reaches the inner one only', async () =
   expect(closed).toEqual(['inner', 'outer'])
 })
 
+test('the keys still reach a dialog whose focused control has gone, and only the one on top', async () => {
+  const closed: string[] = []
+  showDialog(() => [h('button', 'Below')], { options: { onEscape: () => closed.push('below') } })
+  showDialog(() => [h('button', 'Control')], { options: { onEscape: () => closed.push('top') } })
+  await expect.element(button('Control')).toHaveFocus()
+  button('Control').element().remove()
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard('{Escape}')
+  expect(closed).toEqual(['top'])
+})
+
 test('the focus goes back to the chosen element while it can take it, else to the earlier one', async () => {
   for (const canReturn of [true, false]) {
     const returnFocus = document.body.appendChild(document.createElement('button'))

@@ -23,6 +23,9 @@ const FOCUSABLE = [
 
 const endings = new WeakMap<HTMLElement, () => void>()
 
+/** The one on top is the last. */
+const openDialogs: HTMLElement[] = []
+
 /**
  * For the root element of a dialog: takes the focus, keeps Tab inside while the dialog is modal, hands over Escape, and
  * gives the focus back. The element carries its role, `aria-modal` and `tabindex="-1"`.
@@ -53,6 +56,12 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     if (event.key === 'Tab' && dialog.matches(MODAL)) keepTabInside(dialog, event)
   }
   dialog.addEventListener('keydown', onKeydown)
+  /** A control that goes or is disabled takes the focus with it, and the keys are still meant for the dialog. */
+  const onStrayKeydown = (event: KeyboardEvent) => {
+    if (event.target === document.body && openDialogs.at(-1) === dialog) onKeydown(event)
+  }
+  document.addEventListener('keydown', onStrayKeydown)
+  openDialogs.push(dialog)
   // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
   const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
   const keepFocus = (event: MouseEvent) => {
@@ -70,6 +79,8 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
 
   return () => {
     dialog.removeEventListener('keydown', onKeydown)
+    document.removeEventListener('keydown', onStrayKeydown)
+    openDialogs.splice(openDialogs.indexOf(dialog), 1)
     surroundings?.removeEventListener('mousedown', keepFocus)
     endSuspension?.()
     queueMicrotask(() => {
