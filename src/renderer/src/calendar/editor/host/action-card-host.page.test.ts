@@ -3,7 +3,6 @@ import { page, userEvent } from 'vitest/browser'
 import { type App, h, ref } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
-import { type CalendarDraft, QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
@@ -22,7 +21,7 @@ const INVITATION = { ...EVENT, accountId: 'gmail-b', accountEmail: 'ben@example.
 
 const done = <Data>(data: Data) => ({ success: true, data }) as const
 
-/** The host with a button below it, which has the focus. */
+/** The host, and a button below it. */
 const openHost = () => {
   const server = {
     event: EVENT as CalendarEvent | null,
@@ -51,22 +50,9 @@ const openHost = () => {
     },
   })
   const host = ref<InstanceType<typeof ActionCardHost>>()
-  const agentOpen = ref(false)
-  const previews: ((draft: CalendarDraft) => boolean)[] = []
-  const draw = () => [
-    h('button', { autofocus: true }, 'Below'),
-    h(ActionCardHost, { ref: host, agentOpen: agentOpen.value, agentWidth: 300 }),
-  ]
+  const draw = () => [h('button', 'Below'), h(ActionCardHost, { ref: host })]
   showComponent({ render: draw }, {}, (app: App) =>
-    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor).provide(QORCAL_AGENT_PORT_KEY, {
-      markDraftConfirmed() {},
-      trackWriteBack() {},
-      closeAgentFileModal() {},
-      registerCalendarDraftPreview(preview) {
-        previews.push(preview)
-        return () => void previews.splice(previews.indexOf(preview), 1)
-      },
-    }),
+    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor),
   )
   const calendar = useCalendar()
   calendar.events = [INVITATION, EVENT]
@@ -76,7 +62,7 @@ const openHost = () => {
     push('calendar', 'onEventsChanged', { action: 'updated' } as never)
   }
   if (!host.value) throw new Error('The host is not there')
-  return { host: host.value, server, calendar, change, agentOpen, previews }
+  return { host: host.value, server, calendar, change }
 }
 
 const dialog = page.getByRole('dialog')
@@ -120,17 +106,19 @@ test('a card that has saved says so, also when the saved event has come back bef
 
 test('an event that is gone can be looked for again', async () => {
   const { host, server, change } = openHost()
+  const below = page.getByRole('button', { name: 'Below' })
+  await below.click()
   host.open(EVENT, 'modify')
   await expect.element(dialog).toHaveAccessibleName('Planning the garden')
   change(null)
-  const notice = page.getByText('This event can no longer be found.')
+  const notice = page.getByText('This event can no longer be found. It may have been deleted.')
   await expect.element(notice).toBeVisible()
   server.event = EVENT
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => notice.elements()).toEqual([])
   await userEvent.keyboard('{Escape}')
   expect(host.isOpen).toBe(false)
-  await expect.element(page.getByRole('button', { name: 'Below' })).toHaveFocus()
+  await expect.element(below).toHaveFocus()
 })
 
 test('the views show a deletion and an answer at once, and in the right calendar', async () => {
