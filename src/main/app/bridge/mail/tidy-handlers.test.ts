@@ -12,6 +12,7 @@ import { createTidy } from '../../features/tidy.ts'
 import { tidyHandlers } from './tidy-handlers.ts'
 
 const CLASSIFY = 'POST /api/inbox-brain/tidy/classify'
+const MOVE = 'POST /api/vu-zodar/emails/move-to-folder-batch'
 
 type Opened = Awaited<ReturnType<typeof openMailCalls>>
 
@@ -199,6 +200,23 @@ test('a plan that is cancelled, or whose user signs out, asks for no further bat
   expect(await tidy.tidyApply(selectAll(plan))).toMatchObject({
     error: { message: 'Unknown or expired tidy plan' },
   })
+})
+
+test('nothing more is moved for a user who has signed out', async () => {
+  const { tidy, backend, messages, request, folderNameOf, signOut } = await openInbox([
+    'Invoice 1',
+    'Invoice 2',
+    'Ferry',
+  ])
+  const plan = await dataOf(tidy.tidyPlan(request))
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(MOVE, { heldUntil: held.promise })
+  const applied = dataOf(tidy.tidyApply(selectAll(plan)))
+  await waitFor('the first move to be asked for', () => backend.requests.to(MOVE).length === 1)
+  signOut()
+  held.resolve()
+  expect(await applied).toMatchObject({ moved: 2, failed: [{ reason: 'enqueue_failed' }] })
+  expect(messages.map(({ id }) => folderNameOf(id))).toEqual(['Invoices', 'Invoices', 'Inbox'])
 })
 
 test('nobody tidies while it is switched off', async () => {
