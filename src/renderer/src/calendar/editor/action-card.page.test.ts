@@ -16,7 +16,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ActionCard from './action-card.vue'
 import type { CardSuccess } from './confirm/confirm.ts'
-import { calendarEventToQorcal, createSeed } from './seeds.ts'
+import { calendarEventToQorcal, createSeed, seedForAddGuests } from './seeds.ts'
 
 const ZONE = 'Asia/Tokyo'
 const ACCOUNT = {
@@ -191,4 +191,15 @@ test('a file without a readable scope asks for it, and one without an event has 
   await page.getByRole('radio', { name: 'The whole series' }).click()
   await save.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', title: 'Lunch' }])
+})
+
+test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {
+  const attendees = [{ email: 'ben@example.com', optional: false }]
+  const seed = seedForAddGuests(exampleEvent({ attendees }), ZONE, { inPlace: false })
+  const { server, results } = await openCard({ event: seed })
+  await expect.element(save).toBeDisabled()
+  await page.getByRole('combobox', { name: 'Add guests' }).fill('zoe@example.com')
+  await save.click()
+  await expect.poll(() => results).toMatchObject([{ action: 'forward' }])
+  expect(server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
 })

@@ -57,7 +57,8 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
           addOnlineMeeting: edited.addOnlineMeeting,
           colorId: edited.eventColorId,
           draftId: state.draftId,
-          reminder: choiceToReminder(state.reminder.choice),
+          // The form of such a block shows none.
+          reminder: outOfOffice ? undefined : choiceToReminder(state.reminder.choice),
         }
       : changedFields(state)),
     onlineMeetingProvider:

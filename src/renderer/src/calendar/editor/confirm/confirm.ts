@@ -17,7 +17,6 @@ import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
 import { needsAgentScopeDetail } from '../rules/event-details.ts'
 import { hasUnreachableGuest, newGuestsOf, recipientsOf } from '../rules/guest-rules.ts'
-import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { asksScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
 import { untouchedState } from '../rules/seeding.ts'
 import { confirmTelemetry } from './confirm-telemetry.ts'
@@ -99,7 +98,7 @@ export const confirmCard = async (
   await nextTick()
   if (!canConfirm(card, null)) return null
   if (asksMeetingRemoval(card)) return 'meeting-removal'
-  if (isOutOfOffice(card) && asksDecline(card)) return 'decline'
+  if (asksDecline(card) && createRequest(card)) return 'decline'
   Object.assign(state, { isMeetingRemovalApproved: false, isOutOfOfficeApproved: false })
 
   Object.assign(state, { phase: 'confirming', errorText: '' })
