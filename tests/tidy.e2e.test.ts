@@ -1,16 +1,20 @@
 import { isDeepStrictEqual } from 'node:util'
 import { test } from 'vitest'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-const COUNT = Number(process.env.TIDY_COUNT ?? 4)
+/** Of each kind, in each mailbox. */
+const COUNT = 4
 
 test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mail is back after an undo', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
-  const { app, gmail, outlook, folder, listColumn, lines } = screen
-  for (const mailbox of [gmail, outlook]) for (const { id } of mailbox.messages) mailbox.remove(id)
-  // A notice about an empty mailbox would lie over the popover.
-  outlook.deliver({ date: 0 })
+  const { app, gmail, folder, listColumn, lines } = screen
+  for (const mailbox of app.backend.store.of(mailboxes).all) {
+    for (const { id } of mailbox.messages) mailbox.remove(id)
+    // A notice about an empty mailbox would lie over the popover.
+    mailbox.deliver({ date: 0 })
+  }
   const { address, otherClient } = await screen.addDovecotAccount()
   for (const name of ['Invoices', 'Travel']) {
     gmail.addFolder({ id: `Label_${name}`, name, wellKnownName: null, parentId: null })
@@ -26,8 +30,6 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
   await folder('Inbox', address).click()
   await lines().first().waitFor()
   await folder('Inbox').click()
-  const shot = (name: string) =>
-    process.env.TIDY_SHOTS && app.page().screenshot({ path: `${process.env.TIDY_SHOTS}/${name}.png` })
 
   /** How much mail lies in each folder, with the Gmail mailbox first. */
   const foldersOnServers = async () => {
@@ -43,11 +45,18 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
     }
   }
 
-  await listColumn().getByRole('button', { name: 'Tidy the inbox' }).click()
   const dialog = app.page().getByRole('dialog', { name: 'Tidy the inbox' })
-  await dialog.getByRole('radio', { name: `Today ${COUNT * 6} messages` }).check()
+  const thisYear = dialog.getByRole('radio', { name: `This year ${COUNT * 6} messages` })
+  await waitFor('the mail to be on the device', async () => {
+    if (await dialog.isVisible()) await app.page().keyboard.press('Escape')
+    await listColumn().getByRole('button', { name: 'Tidy the inbox' }).click()
+    return thisYear.waitFor({ timeout: 1000 }).then(
+      () => true,
+      () => false,
+    )
+  })
+  await thisYear.check()
   await dialog.getByRole('textbox').fill('Choir')
-  await shot('scope')
   await dialog.getByRole('button', { name: 'Suggest folders' }).click()
   const move = dialog.getByRole('button', { name: /^Move/ })
   const planOf = (accountAddress: string) => dialog.locator('section').filter({ hasText: accountAddress })
@@ -60,13 +69,10 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
   await app.page().getByRole('option', { name: 'Travel' }).click()
   await imapPlan.getByRole('button', { name: 'Travel' }).click()
   await imapPlan.getByRole('checkbox', { name: 'Flight 1', exact: true }).click()
-  await shot('review')
   await move.click()
-  await shot('applying')
   await dialog.getByText(`${COUNT * 5 - 1} messages moved to 3 folders`).waitFor()
-  await shot('done')
   const tidied = {
-    gmail: [COUNT, COUNT - 1, COUNT + 1],
+    gmail: [COUNT + 1, COUNT - 1, COUNT + 1],
     imap: [1, COUNT, COUNT - 1, COUNT],
   }
   await waitFor('the mail to lie in its folders', async () =>
@@ -74,16 +80,12 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
   )
 
   await dialog.getByRole('button', { name: 'Close' }).last().click()
-  await shot('banner')
-  const started = performance.now()
   await listColumn().getByRole('button', { name: 'Undo' }).click()
   await app
     .page()
     .getByText(`${COUNT * 5 - 1} messages moved back`)
     .waitFor()
-  console.log('undo ms', performance.now() - started)
-  await shot('undone')
-  const back = { gmail: [COUNT * 3, 0, 0], imap: [COUNT * 3, 0, 0, 0] }
+  const back = { gmail: [COUNT * 3 + 1, 0, 0], imap: [COUNT * 3, 0, 0, 0] }
   await waitFor('the mail to be back', async () => isDeepStrictEqual(await foldersOnServers(), back))
   await lines().filter({ hasText: 'Invoice 1' }).first().waitFor()
 })
