@@ -10,6 +10,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -54,6 +55,7 @@ const openCard = async (props: CardProps, detail: Partial<CalendarEvent> = {}) =
     tracking: { event: recordCalls().answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
+    userCenter: { getInfo: async () => ({ calendarP1Enabled: true }) as UserCenterInfo },
     mail: { listAccounts: () => answer([ACCOUNT]), searchContacts: () => answer([]) },
     calendar: {
       listAccounts: () => answer({ accounts: [CALENDARS], defaultAccountId: null, sourcesConnected: false }),
@@ -103,7 +105,10 @@ const create = page.getByRole('button', { name: 'Create event' })
 const failure = page.getByRole('alert')
 
 test('only what the user has changed is sent, and nothing when that is nothing', async () => {
-  const { server, results, card } = await openCard({ event: edit({ location: 'Garden' }) })
+  // Some providers name no weekday where it is that of the first date.
+  const weekly = { recurring: true, recurrenceRule: { frequency: 'weekly', interval: 1 } } as const
+  const { server, results, card } = await openCard({ event: edit({ location: 'Garden', ...weekly }) })
+  await expect.element(page.getByText('Every week')).toBeVisible()
   expect(card.value?.hasUnsavedChanges()).toBe(false)
   await title.fill('Lunch')
   expect(card.value?.hasUnsavedChanges()).toBe(true)

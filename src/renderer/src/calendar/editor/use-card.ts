@@ -1,12 +1,12 @@
 // A card with its state, which ends with the component that shows it. Another action needs another card.
 
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { useCalendarP1Feature } from '../newer-features-gate.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import { type CardState, createCardState } from './card-state.ts'
 import type { Card } from './rules/card-mode.ts'
-import { seedCard } from './rules/seeding.ts'
+import { seedCard, seedRecurrence } from './rules/seeding.ts'
 
 /** `event` is an action that the calendar has made, `content` the text of the assistant's file. */
 export const useCard = (event: QorcalAction | undefined, content: string | undefined): Card => {
@@ -18,6 +18,7 @@ export const useCard = (event: QorcalAction | undefined, content: string | undef
     hasNewerFeatures: () => newerFeatures.enabled.value,
   }
   seedCard(card)
+  watch(newerFeatures.enabled, () => seedRecurrence(card))
   return card
 }
 

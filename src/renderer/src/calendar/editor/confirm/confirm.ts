@@ -10,7 +10,7 @@ import { ruleProblem } from '#shared/calendar/recurrence.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { InvitationAnswer, RecurringScope } from '#shared/types/calendar-event.ts'
 import { selectConfirmFailureMessage } from '../confirm-errors.ts'
-import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
+import { buildConfirmPayload, isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
 import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
 import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card-mode.ts'
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
@@ -49,7 +49,9 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   if (!isTargetAvailable(card) || !isScopeSettled(card)) return false
   if (verb === 'respond') return response !== null
   if (verb === 'delete') return true
-  if (hasUnreachableGuest(state) || ruleProblem(edited.recurrence, edited.startLocal)) return false
+  // A rule that the provider has made can look unusual, and is none of the user's business.
+  const hasBadRule = isRecurrenceChanged(state) && ruleProblem(edited.recurrence, edited.startLocal) !== null
+  if (hasUnreachableGuest(state) || hasBadRule) return false
   if (verb === 'create') return Boolean(edited.startLocal && edited.endLocal && (account || targetCalendarId))
   const hasNewGuest = newGuestsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
   return !action.attendeeForward || hasNewGuest

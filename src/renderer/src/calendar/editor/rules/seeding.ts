@@ -54,6 +54,15 @@ export const seedCard = (card: Card): void => {
   if (isCreate(card) && calendarId && !isPrimaryCalendarAlias(calendarId)) state.targetCalendarId = calendarId
 }
 
+/** For when it turns out only later that the backend knows how events repeat. */
+export const seedRecurrence = (card: Card): void => {
+  const { state } = card
+  if (!state.action || state.edited.recurrence !== undefined) return
+  const recurrence = recurrenceOf(card, state.action)
+  state.baseline = { ...state.baseline, recurrence: recurrence && normalizeRule(recurrence) }
+  state.edited.recurrence = recurrence
+}
+
 /** The card as it was before the user changed anything, with what was read since. */
 export const untouchedState = (state: CardState): CardState => {
   const { action, baseline, edited } = state
