@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  clickedSlot,
-  draggedSlot,
-  plannedSlot,
-  type Slot,
-  slotBox,
-  slotClockTimes,
-} from './slot-selection.ts'
+import { clickedSlot, draggedSlot, plannedSlot, type Slot, slotClockTimes } from './slot-selection.ts'
 
 const at = (hour: number, minute = 0): number => hour * 60 + minute
 
@@ -27,9 +20,4 @@ test.each<[what: string, slot: Slot, expected: string]>([
   ['the last half hour of the planner', plannedSlot({ start: 47, end: 48 }), '23:30 to 2025-01-01T00:00'],
 ])('%s selects a time', (_what, slot, expected) => {
   expect(hoursOf(slot)).toBe(expected)
-})
-
-test('a slot is drawn at its hours, also when those before it are folded', () => {
-  const slot = draggedSlot(at(9, 30), at(11))
-  expect(slotBox(slot, { start: 8, end: 18 }, 40)).toEqual({ top: 60, height: 60 })
 })

@@ -1,7 +1,6 @@
 // Which time of a day the user means by pressing or dragging over free time.
 
 import { addMinutes } from '../../editor/time-range.ts'
-import { type HourRange, hourToPx } from '../geometry.ts'
 import { DRAG_STEP_MIN } from './drag-times.ts'
 
 /** In minutes since midnight. The end of the day is 1440. */
@@ -37,12 +36,6 @@ export const plannedSlot = ({ start, end }: Readonly<{ start: number; end: numbe
     Math.min(start * HALF_HOUR_MIN, MAX_SLOT_START_MIN),
     Math.min(end * HALF_HOUR_MIN, MAX_SLOT_END_MIN),
   )
-
-/** Where the slot is drawn in its column. */
-export const slotBox = ({ startMin, endMin }: Slot, range: HourRange, hourHeight: number) => ({
-  top: hourToPx(startMin / 60, range, hourHeight),
-  height: ((endMin - startMin) / 60) * hourHeight,
-})
 
 /** By the clock, such as "2024-05-06T09:30". A slot until the end of the day ends with the next one's midnight. */
 export const slotClockTimes = (day: string, { startMin, endMin }: Slot) => {

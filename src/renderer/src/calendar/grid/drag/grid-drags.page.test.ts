@@ -1,0 +1,261 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import { setLocale } from '#renderer/core/i18n/i18n.ts'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import CalendarPane from '../calendar-pane.vue'
+
+const { toasts } = useAppToast()
+
+/** On a Wednesday. */
+const TEA = exampleEvent({
+  id: 'tea',
+  title: 'Tea',
+  startTime: '2024-05-08T09:00:00.000Z',
+  endTime: '2024-05-08T10:00:00.000Z',
+  accountEmail: 'ada@example.com',
+})
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
+  localStorage.clear()
+  dismissAllToasts()
+  await page.viewport(1100, 700)
+  return () => vi.useRealTimers()
+})
+
+type Written = IpcResult<{ eventId: string; htmlLink: string }>
+
+const openWeek = async (...events: readonly CalendarEvent[]) => {
+  const usage = recordCalls<[name: string, properties: object]>()
+  const writes: UpdateEventParams[] = []
+  const server = {
+    answer: (): Written | Promise<Written> => ({ success: true, data: { eventId: '', htmlLink: '' } }),
+  }
+  openPageBridge({
+    tracking: { event: usage.answer },
+    config: { setLocale: () => true },
+    calendar: {
+      listEventsCached: () => ({ success: true, data: { events: [] } }),
+      listEvents: () => ({ success: true, data: { events } }),
+      getEvent: () => ({ success: true, data: null }),
+      updateEvent(change) {
+        writes.push(change)
+        return server.answer()
+      },
+    },
+  })
+  showComponent(() => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: true })))
+  const calendar = useCalendar()
+  calendar.setReferenceTz('UTC')
+  calendar.pinnedTimezones = ['UTC']
+  await expect.poll(() => calendar.events.length).toBe(events.length)
+  return {
+    calendar,
+    server,
+    usage: (name: string) =>
+      usage.calls.filter(([sent]) => sent === name).map(([, properties]) => properties),
+    /** "08T09:00 to 08T10:00" for each change. */
+    writes: () =>
+      writes.map(({ startTime, endTime }) => `${startTime?.slice(8, 16)} to ${endTime?.slice(8, 16)}`),
+    scopes: () => writes.map(({ editScope }) => editScope),
+  }
+}
+
+const chip = () => document.querySelector<HTMLElement>('[data-event-id="tea"]')
+const boxOf = (element: Element | null | undefined) => element?.getBoundingClientRect() ?? new DOMRect()
+const columns = () => [...document.querySelectorAll('.day-column')]
+const hourHeight = () => boxOf(columns()[0]).height / 24
+
+/** Where the chip stands, such as "3 9:00": the columns count from 0. */
+const place = (): string => {
+  const box = boxOf(chip())
+  const column = columns().findIndex(
+    day => boxOf(day).left <= box.left + 5 && box.left + 5 < boxOf(day).right,
+  )
+  const minutes = Math.round(((box.top - boxOf(columns()[0]).top) / hourHeight()) * 60)
+  return `${column} ${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`
+}
+
+type Way = Readonly<{ hours?: number; days?: number; from?: 'middle' | 'top' | 'bottom' }>
+
+/** Without the release. Answers where that would be. */
+const pull = async ({ hours = 0, days = 0, from = 'middle' }: Way): Promise<readonly [number, number]> => {
+  const { left, top, bottom } = boxOf(chip())
+  const [x, y] = [left + 20, { middle: (top + bottom) / 2, top: top + 2, bottom: bottom - 2 }[from]]
+  const end = [x + days * boxOf(columns()[0]).width, y + hours * hourHeight()] as const
+  await mouse('press', x, y)
+  await mouse('move', (x + end[0]) / 2, (y + end[1]) / 2)
+  await mouse('move', ...end)
+  return end
+}
+const drag = async (way: Way): Promise<void> => mouse('release', ...(await pull(way)))
+
+test('an event stays where it is dropped, and can be dragged on before the server has answered', async () => {
+  const { server, writes, usage } = await openWeek(TEA)
+  const answer = Promise.withResolvers<Written>()
+  server.answer = () => answer.promise
+  await expect.poll(place).toBe('3 9:00')
+
+  const end = await pull({ hours: 1.5, days: 1 })
+  await expect.poll(() => chip()?.textContent).toContain('10:30 AM – 11:30 AM')
+  const seen = new Set<string>()
+  let watching = requestAnimationFrame(function look() {
+    seen.add(place())
+    watching = requestAnimationFrame(look)
+  })
+  onTestFinished(() => cancelAnimationFrame(watching))
+  await expect.poll(() => seen.size).toBe(1)
+  await mouse('release', ...end)
+  await expect.poll(writes).toEqual(['09T10:30 to 09T11:30'])
+  await drag({ hours: -0.5, days: -2 })
+  await expect.poll(place).toBe('2 10:00')
+  answer.resolve({ success: true, data: { eventId: 'tea', htmlLink: '' } })
+  await expect.poll(writes).toEqual(['09T10:30 to 09T11:30', '07T10:00 to 07T11:00'])
+  await expect.poll(() => usage('calendar_event_rescheduled')).toHaveLength(2)
+  expect(place()).toBe('2 10:00')
+  expect([...seen]).not.toContain('3 9:00')
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
+})
+
+test.each<[what: string, way: Way, written: string]>([
+  ['by its first edge', { from: 'top', hours: -1 }, '08T08:00 to 08T10:00'],
+  ['by its last edge', { from: 'bottom', hours: 0.75, days: 1 }, '08T09:00 to 08T10:45'],
+  ['beyond the last day', { days: 5 }, '11T09:00 to 11T10:00'],
+])('an event is dragged %s', async (_what, way, written) => {
+  const { writes } = await openWeek(TEA)
+  await expect.poll(place).toBe('3 9:00')
+  await drag(way)
+  await expect.poll(writes).toEqual([written])
+})
+
+test('right to left, the day to the right is the one before', async () => {
+  const { writes } = await openWeek(TEA)
+  await setLocale('he-IL')
+  onTestFinished(async () => void (await setLocale('en-US')))
+  await expect.poll(place).toBe('3 9:00')
+  await drag({ days: 1 })
+  await expect.poll(writes).toEqual(['07T09:00 to 07T10:00'])
+})
+
+test('a refused move goes back and says so once; that of a deleted event is only reported', async () => {
+  const { calendar, server, writes, usage } = await openWeek(TEA)
+  server.answer = () => ({ success: false, error: { message: 'HTTP 500', status: 500 } })
+  await expect.poll(place).toBe('3 9:00')
+  await drag({ hours: 1 })
+  await expect.poll(() => toasts.value.map(({ tone }) => tone)).toEqual(['error'])
+  await expect.poll(place).toBe('3 9:00')
+
+  const end = await pull({ hours: 2 })
+  calendar.events = []
+  await expect.poll(chip).toBeNull()
+  await mouse('release', ...end)
+  await expect
+    .poll(() => usage('calendar_reschedule_rejected'))
+    .toMatchObject([{ reason: 'stale_event', mode: 'move', provider: 'google' }])
+  expect([writes().length, toasts.value.length]).toEqual([1, 1])
+})
+
+test('an event of a series waits where it was dropped until the user has said how many are meant', async () => {
+  const { calendar, writes, scopes } = await openWeek({ ...TEA, source: 'outlook', recurring: true })
+  await expect.poll(place).toBe('3 9:00')
+  const choices = page.getByRole('menuitem')
+  await drag({ hours: 2 })
+  await expect
+    .poll(() => choices.elements().map(({ textContent }) => textContent?.trim()))
+    .toEqual(['Only this event', 'The whole series'])
+  expect(place()).toBe('3 11:00')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(place).toBe('3 9:00')
+  expect(writes()).toEqual([])
+
+  await drag({ hours: 2 })
+  await expect.element(choices.first()).toBeVisible()
+  // As a refresh does that finds a newer version.
+  calendar.events = calendar.events.map(event => ({ ...event, etag: 'newer' }))
+  await choices.last().click()
+  await expect.poll(writes).toEqual(['08T11:00 to 08T12:00'])
+  expect(scopes()).toEqual(['all'])
+})
+
+test('a drag that changes nothing is a click, unless the day has held it back', async () => {
+  const { writes } = await openWeek({
+    ...TEA,
+    startTime: '2024-05-08T00:00:00Z',
+    endTime: '2024-05-08T02:00:00Z',
+  })
+  document.querySelector('.week-scroll')?.scrollTo(0, 0)
+  await expect.poll(() => boxOf(chip()).top).toBeGreaterThan(50)
+  const details = page.getByRole('dialog', { name: 'Tea' })
+  await drag({ hours: -0.5 })
+  await drag({ hours: 0.1 })
+  await expect.element(details).toBeVisible()
+  expect(writes()).toEqual([])
+})
+
+const slot = () => document.querySelector('.slot')?.textContent?.trim()
+/** On a day of the week, which begins with a Sunday. */
+const at = (day: number, hour: number): readonly [number, number] => {
+  const { left, top } = boxOf(columns()[day])
+  return [left + 20, top + hour * hourHeight()]
+}
+const click = async (day: number, hour: number): Promise<void> => {
+  await mouse('press', ...at(day, hour))
+  await mouse('release', ...at(day, hour))
+}
+/** Of the card for a new event. */
+const cardTimes = () =>
+  ['Start time', 'End time'].map(
+    name => (page.getByRole('combobox', { name }).query() as HTMLInputElement | null)?.value,
+  )
+
+test('free time is selected with a click and becomes an event with Enter, a double click or a drag', async () => {
+  const { usage } = await openWeek(TEA)
+  await expect.poll(place).toBe('3 9:00')
+  await click(1, 8.3)
+  await expect.poll(slot).toBe('8:15 AM – 8:45 AM')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(slot).toBeUndefined()
+
+  await click(1, 8.3)
+  await expect.poll(slot).toBeDefined()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(cardTimes).toEqual(['8:15 AM', '8:45 AM'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(cardTimes).toEqual([undefined, undefined])
+
+  await mouse('press', ...at(2, 11.9))
+  await mouse('move', ...at(2, 11))
+  await mouse('move', ...at(2, 10.3))
+  await expect.poll(slot).toBe('10:15 AM – 12 PM')
+  await mouse('release', ...at(2, 10.3))
+  await expect.poll(cardTimes).toEqual(['10:15 AM', '12:00 PM'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(cardTimes).toEqual([undefined, undefined])
+
+  const column = page.elementLocator(columns()[5] ?? document.body)
+  await column.dblClick({ position: { x: 20, y: 9.1 * hourHeight() } })
+  await expect.poll(cardTimes).toEqual(['9:00 AM', '9:30 AM'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(cardTimes).toEqual([undefined, undefined])
+
+  // A click beside the details of an event closes them, and means the free time below.
+  await click(3, 9.5)
+  await expect.element(page.getByRole('dialog', { name: 'Tea' })).toBeVisible()
+  await click(1, 11.1)
+  await expect.poll(slot).toBe('11 AM – 11:30 AM')
+  await expect.poll(() => page.getByRole('dialog').query()).toBeNull()
+  expect(usage('calendar_event_create_opened')).toMatchObject([
+    { source: 'slot_key' },
+    { source: 'slot_drag' },
+    { source: 'slot_dblclick' },
+  ])
+})
