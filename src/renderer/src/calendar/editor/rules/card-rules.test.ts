@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import type { RecurringScope } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { createCardState } from '../card-state.ts'
+import { calendarEventToQorcal } from '../seeds.ts'
+import type { Card } from './card-mode.ts'
+import { effectiveLocation, splitLocation } from './location-field.ts'
+import { asksScope, offeredScopes } from './scopes.ts'
+
+const LINK = 'https://zoom.us/j/123456789'
+
+test.each([
+  [`Garden, ${LINK}`, 'Garden'],
+  [`${LINK}; Garden`, 'Garden'],
+  [`House, ${LINK}, Garden`, 'House, Garden'],
+  [LINK, ''],
+])(
+  'the link in "%s" is shown apart, and the place stays as it came until it is changed',
+  (whole, address) => {
+    const seeded = splitLocation(whole)
+    expect(seeded).toEqual({ location: address, meetingLink: LINK })
+    const state = createCardState(null, { isForm: true })
+    Object.assign(state.edited, seeded)
+    Object.assign(state.baseline, seeded, { wholeLocation: whole })
+    expect(effectiveLocation(state)).toBe(whole)
+    state.edited.location = 'Library'
+    expect(effectiveLocation(state)).toBe(`Library, ${LINK}`)
+    state.edited.addOnlineMeeting = true
+    expect(effectiveLocation(state)).toBe('Library')
+  },
+)
+
+const ALL = ['single', 'following', 'all'] as const
+const SERIES = calendarEventToQorcal(exampleEvent({ recurring: true }), 'modify', 'UTC')
+
+test.each<[what: string, action: Partial<QorcalAction>, isForm: boolean, offered: readonly RecurringScope[]]>(
+  [
+    ['an edit', {}, true, ['single', 'all']],
+    ['a proposal of the assistant', { recurring: null }, false, ALL],
+    ['a single event', { recurring: false }, true, []],
+    ['an edit in Outlook', { provider: 'outlook', supportedActionScopes: ALL }, true, ['single', 'all']],
+    ['deleting', { action: 'delete' }, true, ALL],
+    ['taking an invitation away', { action: 'delete', deleteMode: 'remove-from-mine' }, true, []],
+    ['an answer', { action: 'respond' }, true, []],
+    ['an answer on a CalDAV server', { action: 'respond', provider: 'caldav' }, true, ['all']],
+    [
+      'adding guests in place',
+      { action: 'forward', attendeeForward: true, forwardInPlace: true },
+      true,
+      ['single', 'all'],
+    ],
+  ],
+)('%s reaches what the calendar offers', (_what, fields, isForm, offered) => {
+  const state = createCardState({ ...SERIES, ...fields }, { isForm })
+  const card = { state, hasNewerFeatures: () => true } as Card
+  expect(asksScope(card) ? offeredScopes(card) : []).toEqual(offered)
+})
