@@ -1,16 +1,14 @@
-// Brings the event that somebody has asked for into view, and highlights it for a moment. It may still have to load, or
-// lie in hours or on days that are hidden.
+// Brings the event that somebody has asked for into view, and highlights it for a moment. It may lie in hours or on days
+// that are hidden.
 
 import { useTimeoutFn } from '@vueuse/core'
-import { nextTick, onMounted, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { nextTick, onMounted, onScopeDispose, type Ref, watch } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { resolveFocusEvent } from '../event/focus-event.ts'
-import type { EventFocusRequest } from '../store/state.ts'
+import { useWantedEvent } from '../event/wanted-event.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import { classifyHidden } from './geometry.ts'
 
-const FOCUS_DEADLINE_MS = 10_000
 const HIGHLIGHT_MS = 3000
 
 type View = Readonly<{
@@ -23,21 +21,9 @@ type View = Readonly<{
   giveUp: () => void
 }>
 
-/** The store keeps a request when it is done. The next grid must not start it anew. */
-const takenRequests = new WeakSet<EventFocusRequest>()
-
 export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDetails, giveUp }: View) => {
   const calendar = useCalendar()
-  const wanted = shallowRef<EventFocusRequest | null>(null)
-
-  const deadline = useTimeoutFn(
-    () => {
-      wanted.value = null
-      giveUp()
-    },
-    FOCUS_DEADLINE_MS,
-    { immediate: false },
-  )
+  const { wanted, findWanted, endSearch } = useWantedEvent(giveUp)
   const highlight = useTimeoutFn(
     (key: string) => {
       if (calendar.focusedEventId === key) calendar.setFocusedEvent(null)
@@ -75,15 +61,13 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
   const locate = (): void => {
     const request = wanted.value
     if (!request || !isReady()) return
-    const { visibleEvents, calendarAccounts, referenceTz } = calendar
-    const event = resolveFocusEvent(request, visibleEvents, calendarAccounts, referenceTz)
+    const event = findWanted()
     if (!event) return
     // With that change comes the next try.
     if (unhide(event)) return
     const chip = findChip(scrollArea.value?.parentElement, event)
     if (!chip) return
-    wanted.value = null
-    deadline.stop()
+    endSearch()
     reveal(chip, request.openDetails ? 'instant' : 'smooth')
     calendar.setFocusedEvent(event)
     highlight.start(calendarEventKey(event))
@@ -99,15 +83,11 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
   }
 
   watch(
-    () => calendar.focusRequest,
+    wanted,
     request => {
-      deadline.stop()
+      if (!request) return
       highlight.stop()
-      wanted.value = request && !takenRequests.has(request) ? request : null
-      if (!wanted.value) return
-      takenRequests.add(wanted.value)
       calendar.setFocusedEvent(null)
-      deadline.start()
     },
     { immediate: true },
   )

@@ -1,0 +1,53 @@
+// The event that a reminder, a link or another screen has asked to see, until a pane has found it. It may still have to
+// load.
+
+import { useTimeoutFn } from '@vueuse/core'
+import { shallowRef, watch } from 'vue'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { EventFocusRequest } from '../store/state.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import { resolveFocusEvent } from './focus-event.ts'
+
+const DEADLINE_MS = 10_000
+
+/** The store keeps a request when it is done. The next pane must not start it anew. */
+const takenRequests = new WeakSet<EventFocusRequest>()
+
+export const useWantedEvent = (giveUp: () => void = () => {}) => {
+  const calendar = useCalendar()
+  const wanted = shallowRef<EventFocusRequest | null>(null)
+
+  const deadline = useTimeoutFn(
+    () => {
+      wanted.value = null
+      giveUp()
+    },
+    DEADLINE_MS,
+    { immediate: false },
+  )
+  const endSearch = (): void => {
+    deadline.stop()
+    wanted.value = null
+  }
+
+  watch(
+    () => calendar.focusRequest,
+    request => {
+      endSearch()
+      if (!request || takenRequests.has(request)) return
+      takenRequests.add(request)
+      wanted.value = request
+      deadline.start()
+    },
+    { immediate: true },
+  )
+
+  return {
+    wanted,
+    findWanted(): CalendarEvent | null {
+      const { visibleEvents, calendarAccounts, referenceTz } = calendar
+      return wanted.value && resolveFocusEvent(wanted.value, visibleEvents, calendarAccounts, referenceTz)
+    },
+    endSearch,
+  }
+}
