@@ -21,7 +21,9 @@ export const mailboxCalendar = (context: CalendarContext) => {
       const server = serverOf(accountId)
       if (!server) return []
       return [
-        ...calendars.listOf(ownerOfServer(server)).map(({ id, name, color }) => ({ id, name, color })),
+        ...calendars
+          .listOf(ownerOfServer(server))
+          .map(({ id, name, color, isSelected }) => ({ id, name, color, is_visible: isSelected })),
         ...server.taskLists.map(name => ({
           id: `${server.sourceId}/${name.toLowerCase()}`,
           name,

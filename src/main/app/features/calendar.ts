@@ -25,10 +25,12 @@ export const createCalendar = (
 
   const imapCalendars: ImapCalendarReader = new ImapCalendarReader({
     accounts: () => (isMailboxOfUser() ? mailService.listKnownAccounts() : []),
+    async waitForAccounts() {
+      if (isMailboxOfUser() && mailService.context.lastAccountsRefreshAt === 0)
+        await mailService.refreshAccountsFromServer({ reason: 'calendars' })
+    },
     async presets() {
       // The accounts that this device has kept do not say who provides them.
-      if (mailService.context.lastAccountsRefreshAt === 0)
-        await mailService.refreshAccountsFromServer({ reason: 'calendars' })
       if (mailService.context.lastAccountsRefreshAt === 0) throw new Error('accounts_unavailable')
       return emailApi.listImapSmtpPresets()
     },

@@ -48,9 +48,11 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
     sources: [] as Source[],
     requests: [] as string[],
     now: NOW,
+    known: Promise.resolve(),
   }
   const reader = new ImapCalendarReader({
     accounts: () => world.mailboxes,
+    waitForAccounts: () => world.known,
     presets: async () => [
       { profile: 'icloud', calendar: { protocol: 'caldav', host: 'dav.home.example', port: 443 } },
       { profile: 'naver', calendar: null },
@@ -176,4 +178,14 @@ test('calendars are listed once a minute, and again at once after a failure', as
   world.mailboxes = []
   expect(reader.cachedAccounts()).toEqual([])
   expect(await reader.accounts()).toEqual([])
+})
+
+test('a read right after the first sign-in waits until the mailboxes are known', async () => {
+  const { world, reader } = open()
+  const known = Promise.withResolvers<void>()
+  Object.assign(world, { known: known.promise, mailboxes: [] })
+  const reading = reader.accounts()
+  world.mailboxes = [mailbox('ann')]
+  known.resolve()
+  expect(await reading).toHaveLength(1)
 })

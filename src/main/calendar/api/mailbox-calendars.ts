@@ -22,6 +22,8 @@ type Mailbox = Pick<Account, 'id' | 'email' | 'isConnected' | 'needsReauth' | 'i
 export type ImapCalendarReaderOptions = Readonly<{
   /** Those of the signed-in user, as they are now. */
   accounts: () => readonly Mailbox[]
+  /** Right after a start, what is known of them is old or nothing. */
+  waitForAccounts?: () => Promise<void>
   presets: () => Promise<readonly Pick<ImapSmtpPreset, 'profile' | 'calendar'>[]>
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
@@ -84,12 +86,13 @@ export class ImapCalendarReader implements ImapCalendars {
   }
 
   async accounts(): Promise<readonly CalendarAccount[]> {
+    await this.#options.waitForAccounts?.()
     const mailboxes = this.#mailboxes()
     if (mailboxes.length === 0) return []
     const key = rosterKey(mailboxes)
     if (this.#roster?.key === key && this.#now() < this.#roster.expiresAt) return this.#roster.accounts
 
-    const accounts = this.#readRoster()
+    const accounts = this.#readRoster(mailboxes, key)
     const roster = { key, expiresAt: this.#now() + ROSTER_LIFETIME_MS, accounts }
     this.#roster = roster
     try {
@@ -135,14 +138,11 @@ export class ImapCalendarReader implements ImapCalendars {
       .filter(({ id, isConnected, needsReauth }) => isImapAccountId(id) && isConnected && !needsReauth)
   }
 
-  async #readRoster(): Promise<readonly CalendarAccount[]> {
+  async #readRoster(mailboxes: readonly Mailbox[], key: string): Promise<readonly CalendarAccount[]> {
     const epoch = this.#epoch
     const { presets, sources = async () => [], read } = this.#options
     const [knownPresets, subscriptions] = await Promise.all([presets(), sources()])
     this.#requireEpoch(epoch)
-    // Not before: after a start, the server's list of accounts comes first and tells their profiles.
-    const mailboxes = this.#mailboxes()
-    const key = rosterKey(mailboxes)
 
     const hasOwnCalendar = ({ email, imapSmtpProfile }: Mailbox): boolean => {
       const calendar = knownPresets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
