@@ -7,6 +7,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import CalendarWorkspace from './calendar-workspace.vue'
+import { useCalendar } from './store/use-calendar.ts'
 
 const EVENTS = { success: true, data: { events: [exampleEvent()] } } as const
 
@@ -97,14 +98,21 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
     .toHaveAttribute('aria-selected', 'true')
   await userEvent.keyboard('{Escape}')
   await expect.element(view).toHaveFocus()
-  // From the week, the last option, on to the first.
   await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
   await expect.element(view).toHaveFocus()
+  await expect.element(view).toHaveTextContent('Month')
+  await expect.element(title).toHaveTextContent('May 2024')
+  await page.getByRole('button', { name: 'Next month' }).click()
+  await expect.element(title).toHaveTextContent('June 2024')
+  await expect.poll(() => loads.at(-1)).toBe('2024-05-26')
+  // From the month, the last option, on to the first.
+  view.element().focus()
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
   await expect.element(view).toHaveTextContent('Day')
-  await expect.element(title).toHaveTextContent('May 8, 2024')
+  await expect.element(title).toHaveTextContent('June 1, 2024')
   await page.getByRole('button', { name: 'Next day' }).click()
-  await expect.element(title).toHaveTextContent('May 9, 2024')
-  await expect.poll(() => loads.at(-1)).toBe('2024-05-09')
+  await expect.element(title).toHaveTextContent('June 2, 2024')
+  await expect.poll(() => loads.at(-1)).toBe('2024-06-02')
   await page.getByRole('button', { name: 'Today' }).click()
   await expect.element(title).toHaveTextContent('May 8, 2024')
 
@@ -117,9 +125,19 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
   expect(localStorage.getItem('vedovud.calendar.pinnedTimezones')).toContain('Asia/Tokyo')
   const reported = usage.filter(([name]) => /^cal_(view|timezone)/.test(name))
   expect(reported).toEqual([
+    ['cal_view_switched', { view: 'month', option: 'month' }],
     ['cal_view_switched', { view: 'week', option: 'day' }],
     ['cal_timezone_added', { tz: 'Asia/Tokyo' }],
   ])
+})
+
+test('a new event of the month is written over its week', async () => {
+  openScreen({ isActive: ref(true) })
+  useCalendar().setViewMode('month')
+  await expect.element(page.getByRole('button', { name: 'Show the week of May 8' })).toBeVisible()
+  await page.getByRole('button', { name: 'New event' }).click()
+  await expect.element(page.getByTestId('calendar-action-card')).toBeVisible()
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent('May 5 – 11, 2024')
 })
 
 test('a calendar that could not be loaded says so, and is tried again', async () => {

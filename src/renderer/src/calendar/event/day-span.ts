@@ -21,7 +21,8 @@ export const eventDaySpan = (
   return { start, end: Math.max(start, ordinalOf(endMs - 1, timezone)) }
 }
 
-const ordinalOf = (time: number, timezone: string): number => {
+/** Of the day on which an instant lies, counted from 1 January 1970. */
+export const ordinalOf = (time: number, timezone: string): number => {
   const { year, month, day } = zonedParts(new Date(time), timezone)
   return _civilOrdinal(year, month, day)
 }

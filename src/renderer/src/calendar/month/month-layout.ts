@@ -2,6 +2,7 @@
 // cover. Ordinals are days counted from 1 January 1970.
 
 import { clamp } from '@vueuse/core'
+import { isValidHexColor } from '#shared/calendar/constants.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { dayFrom, firstDayOfWeek } from '../days.ts'
 import { eventDaySpan } from '../event/day-span.ts'
@@ -37,7 +38,7 @@ export type MonthWeekLayout = Readonly<{
   overflowByColumn: readonly number[]
 }>
 
-const DAYS_IN_WEEK = 7
+export const DAYS_IN_WEEK = 7
 export const MONTH_GRID_WEEKS = 6
 export const MONTH_GRID_DAYS = MONTH_GRID_WEEKS * DAYS_IN_WEEK
 
@@ -47,6 +48,13 @@ export const DATE_ROW_H = 28
 export const BAND_H = 20
 export const MORE_ROW_H = 20
 const MAX_LANES = 8
+
+/** 0 is Sunday. */
+export const weekdayOfColumn = (column: number, weekStart: WeekStart): number =>
+  (weekStart + column) % DAYS_IN_WEEK
+
+export const isWeekendColumn = (column: number, weekStart: WeekStart): boolean =>
+  [0, 6].includes(weekdayOfColumn(column, weekStart))
 
 /** `viewDate` is any time of the month, on the clock of this computer. */
 export const buildMonthGrid = (viewDate: Date, weekStart: WeekStart = 0): readonly MonthGridCell[] => {
@@ -130,13 +138,14 @@ export const capMonthWeek = (week: MonthWeekLayout, maxLanes: number): MonthWeek
   }
 }
 
-/** The month tells accounts apart where an event has no colour. */
+/** The month tells accounts apart where an event has no colour. What calendars call a colour need not be one. */
 export const monthAccentFor = ({
   providerEventColor,
   color,
   accountId = '',
 }: Pick<CalendarEvent, 'providerEventColor' | 'color' | 'accountId'>): string => {
-  if (providerEventColor || color) return providerEventColor || color || ''
+  const own = [providerEventColor, color].find(colour => colour && isValidHexColor(colour))
+  if (own) return own
   const account = accountId.toLowerCase()
   if (account.startsWith('gmail-')) return '#3b82f6'
   return account.startsWith('outlook-') ? '#7c5bea' : '#10b981'

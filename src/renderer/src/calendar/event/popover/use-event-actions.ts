@@ -28,6 +28,9 @@ type Shown = Readonly<{
   boundsRect: DOMRectReadOnly | null
 }>
 
+/** An element, or what is left of one that has gone. */
+type Trigger = Pick<Element, 'getBoundingClientRect'>
+
 export type EventActions = ReturnType<typeof useEventActions>
 
 /** The details stay inside `area`. */
@@ -52,7 +55,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   }
   watch(popoverEvent, event => event || closeEventPopover())
 
-  const openEventPopover = (event: CalendarEvent, trigger: Element): void => {
+  const openEventPopover = (event: CalendarEvent, trigger: Trigger): void => {
     const bounds = area()?.getBoundingClientRect()
     shown.value = {
       eventKey: calendarEventKey(event),
@@ -107,7 +110,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     },
 
     /** Also for Enter and Space. Answers whether it is a first click that has opened the details. */
-    onEventClick(event: CalendarEvent, trigger: Element): boolean {
+    onEventClick(event: CalendarEvent, trigger: Trigger): boolean {
       const isSecond = clicks.clickEvent(calendarEventKey(event))
       if (!isSecond && isShown(event)) {
         closeEventPopover()

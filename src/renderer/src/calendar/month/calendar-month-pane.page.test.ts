@@ -1,0 +1,174 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import CalendarMonthPane from './calendar-month-pane.vue'
+
+/** An hour of a day in May 2024, from 10:00. */
+const onDay = (day: number, title: string, fields: Partial<CalendarEvent> = {}): CalendarEvent => {
+  const date = `2024-05-${String(day).padStart(2, '0')}`
+  const hour = { startTime: `${date}T10:00:00Z`, endTime: `${date}T11:00:00Z` }
+  return exampleEvent({ id: title, title, accountEmail: 'ada@example.com', ...hour, ...fields })
+}
+const OWN = onDay(7, 'Own')
+const INVITATION = onDay(8, 'Invitation', {
+  organizerEmail: 'ben@example.com',
+  attendees: [{ email: 'ada@example.com' }],
+})
+
+beforeEach(async () => {
+  // The second click of a slow machine still counts as a quick one.
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: new Date('2024-05-08T10:40:00Z') })
+  localStorage.clear()
+  await page.viewport(1100, 800)
+  return () => vi.useRealTimers()
+})
+
+const openMonth = async (...events: readonly CalendarEvent[]) => {
+  openPageBridge({
+    calendar: {
+      listEventsCached: () => ({ success: true, data: { events: [] } }),
+      listEvents: () => ({ success: true, data: { events } }),
+      getEvent: () => ({ success: true, data: null }),
+    },
+  })
+  const height = ref(700)
+  const style = () => `display: flex; height: ${height.value}px`
+  showComponent(() => h('div', { style: style() }, h(CalendarMonthPane, { active: true })))
+  const calendar = useCalendar()
+  calendar.setReferenceTz('UTC')
+  calendar.setViewMode('month')
+  await expect.poll(() => calendar.events.length).toBe(events.length)
+  return { calendar, height }
+}
+
+const band = (title: string) => page.getByTitle(title, { exact: true })
+/** What lies over the month. */
+const layer = (): string => {
+  if (document.querySelector('[data-testid="calendar-action-card"]')) return 'editor'
+  const details = document.querySelector('[data-testid="event-details"]')
+  if (!details) return 'nothing'
+  return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
+}
+const clickAt = async ({ left, top }: DOMRectReadOnly): Promise<void> => {
+  await mouse('press', left + 20, top + 8)
+  await mouse('release', left + 20, top + 8)
+}
+const clickOn = (title: string) => clickAt(band(title).element().getBoundingClientRect())
+
+test('one click opens an event, a quick second one edits or expands it, and a slow one closes it', async () => {
+  await openMonth(OWN, INVITATION)
+  await clickOn('Own')
+  await expect.poll(layer).toBe('card')
+  await clickOn('Own')
+  await expect.poll(layer).toBe('editor')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await expect.element(band('Own')).toHaveFocus()
+
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('card')
+  vi.advanceTimersByTime(500)
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('nothing')
+  vi.advanceTimersByTime(500)
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('card')
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('dialog')
+})
+
+test('however high the window is, each day shows or counts all its events', async () => {
+  const days = [5, 6, 7, 8, 9, 10, 11]
+  const events = Array.from({ length: 300 }, (_, index) => onDay(5 + (index % 7), `Event ${index}`))
+  const { height } = await openMonth(...events)
+  const shown = (): readonly string[] =>
+    days.map(day => {
+      const { left, right, top, bottom } =
+        page
+          .getByRole('button', { name: `Show the week of May ${day}`, exact: true })
+          .element()
+          .closest('.cell')
+          ?.getBoundingClientRect() ?? new DOMRect()
+      const inCell = (selector: string) =>
+        [...document.querySelectorAll(selector)].filter(element => {
+          const place = element.getBoundingClientRect()
+          return place.left >= left && place.right <= right && place.top >= top && place.bottom <= bottom
+        })
+      const more = inCell('.more').map(({ textContent }) => Number.parseInt(textContent ?? '', 10))
+      return `${inCell('[data-event-key]').length} + ${more}`
+    })
+  const expected = (lanes: number) =>
+    days.map((_, index) => `${lanes} + ${events.filter((_, of) => of % 7 === index).length - lanes}`)
+  for (const [pixels, lanes] of [
+    [300, 1],
+    [700, 3],
+    [2000, 8],
+  ] as const) {
+    height.value = pixels
+    await expect.poll(shown).toEqual(expected(lanes))
+  }
+})
+
+test('the list of a full day leads to each of its events, by keyboard too', async () => {
+  const events = Array.from({ length: 30 }, (_, index) => onDay(31, `Event ${index}`))
+  await openMonth(
+    ...events,
+    onDay(31, 'Fair', { allDay: true, startTime: '2024-05-30', endTime: '2024-06-01' }),
+  )
+  const more = page.getByRole('button', { name: '+28 more' })
+  more.element().focus()
+  await userEvent.keyboard('{Enter}')
+  const list = page.getByRole('dialog', { name: 'May 31' })
+  expect(list.getByRole('button').elements()).toHaveLength(31)
+  const { left, right, top, bottom } = list.element().getBoundingClientRect()
+  expect(Math.min(left, top, 1100 - right, 700 - bottom)).toBeGreaterThanOrEqual(0)
+  await expect.element(list.getByRole('button', { name: 'all day Fair' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(more).toHaveFocus()
+
+  await userEvent.keyboard('{Enter}{Tab}{Enter}')
+  await expect.poll(layer).toBe('card')
+  await expect.element(page.getByRole('dialog', { name: 'Event 0' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await expect.element(more).toHaveFocus()
+
+  await more.click()
+  const last = list.getByRole('button', { name: '10:00 Event 29' })
+  await expect.element(last).toBeInTheDocument()
+  last.element().scrollIntoView()
+  const place = last.element().getBoundingClientRect()
+  await clickAt(place)
+  await expect.poll(layer).toBe('card')
+  await clickAt(place)
+  await expect.poll(layer).toBe('editor')
+})
+
+test('an event that somebody asks for opens, also when its day has no room for it', async () => {
+  const events = Array.from({ length: 30 }, (_, index) => onDay(31, `Event ${index}`))
+  const { calendar } = await openMonth(...events, onDay(2, 'Early'))
+  const open = ({ id: eventId, startTime: startTimeIso }: CalendarEvent) =>
+    calendar.requestEventFocus({ eventId, startTimeIso, openDetails: true })
+  open(onDay(31, 'Event 29'))
+  const details = page.getByRole('dialog', { name: 'Event 29' })
+  await expect.element(details).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  open(onDay(2, 'Early'))
+  await expect.element(page.getByRole('dialog', { name: 'Early' })).toBeVisible()
+})
+
+test('a day leads to its week', async () => {
+  const { calendar } = await openMonth()
+  await expect
+    .element(page.getByRole('button', { name: 'Show the week of May 8' }))
+    .toHaveAttribute('aria-current', 'date')
+  await page.getByRole('button', { name: 'Show the week of June 2' }).click()
+  expect([calendar.viewMode, calendar.rangeFirstDay]).toEqual(['week', '2024-06-02'])
+})

@@ -1,0 +1,11 @@
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { zonedParts } from '#shared/calendar/zoned-time.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+
+/** "9:05" or "14:30": the month has no room for more. */
+export const startLabel = ({ startTime }: Pick<CalendarEvent, 'startTime'>, timezone: string): string => {
+  const startMs = calendarTimeMs(startTime, timezone)
+  if (startMs === null) return ''
+  const { hour, minute } = zonedParts(new Date(startMs), timezone)
+  return `${hour}:${String(minute).padStart(2, '0')}`
+}
