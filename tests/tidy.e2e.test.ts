@@ -34,8 +34,10 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
   /** How much mail lies in each folder, with the Gmail mailbox first. */
   const foldersOnServers = async () => {
     const inGmail = (id: string) => gmail.messages.filter(({ folderIds }) => folderIds.includes(id)).length
-    const onDovecot = async (path: string) =>
-      (await otherClient.status(path, { messages: true }).catch(() => null))?.messages ?? 0
+    const onDovecot = async (path: string) => {
+      const status = await otherClient.status(path, { messages: true }).catch(() => null)
+      return status ? status.messages : 0
+    }
     const [inbox, invoices, travel, choir] = await Promise.all(
       ['INBOX', 'Invoices', 'Travel', 'Choir'].map(onDovecot),
     )
