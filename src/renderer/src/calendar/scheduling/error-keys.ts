@@ -1,0 +1,25 @@
+// What a refused request about booking links means to the user.
+
+const EXPLAINED_CODES: ReadonlySet<string> = new Set([
+  'scheduling_invite_ineligible',
+  'scheduling_invite_not_pending',
+  'scheduling_owner_immutable',
+  'scheduling_not_found',
+  'scheduling_conflict',
+  'scheduling_projection_failed',
+  'scheduling_storage_unavailable',
+  'scheduling_configuration_incomplete',
+  'scheduling_consent_not_ready',
+  'scheduling_hosts_present',
+  'scheduling_api_unavailable',
+  'scheduling_invalid_response',
+])
+
+/** For whoever has nothing better to say about a code that no message explains. */
+export const REQUEST_FAILED_KEY = 'calendar.scheduling.hostErrors.scheduling_request_failed'
+
+export const schedulingErrorKey = <Fallback extends string | null>(
+  code: string | null | undefined,
+  fallback: Fallback,
+): string | Fallback =>
+  code && EXPLAINED_CODES.has(code) ? `calendar.scheduling.hostErrors.${code}` : fallback
