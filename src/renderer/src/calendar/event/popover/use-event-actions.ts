@@ -56,6 +56,8 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   watch(popoverEvent, event => event || closeEventPopover())
 
   const openEventPopover = (event: CalendarEvent, trigger: Trigger): void => {
+    // The details give the focus back to it. The mouse need not have put it there.
+    if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
     const bounds = area()?.getBoundingClientRect()
     shown.value = {
       eventKey: calendarEventKey(event),

@@ -1,0 +1,166 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import { SHELL_INTENT_BUS_KEY, type ShellIntent } from '#renderer/core/ports/shell-intents.ts'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import CalendarPane from '../../grid/calendar-pane.vue'
+import { useCalendar } from '../../store/use-calendar.ts'
+
+const { toasts } = useAppToast()
+const toastTexts = () => toasts.value.map(({ text }) => text)
+
+const OWN = exampleEvent({ id: 'own', title: 'Own', accountEmail: 'ada@example.com' })
+const INVITATION = exampleEvent({
+  id: 'invitation',
+  title: 'Invitation',
+  startTime: '2024-05-07T10:00:00Z',
+  endTime: '2024-05-07T11:00:00Z',
+  accountEmail: 'ada@example.com',
+  organizerEmail: 'ben@example.com',
+  attendees: [{ email: 'ada@example.com' }, { email: 'cleo@example.com' }],
+})
+
+beforeEach(async () => {
+  // The second click of a slow machine still counts as a quick one.
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: new Date('2024-05-08T10:40:00Z') })
+  localStorage.clear()
+  dismissAllToasts()
+  await page.viewport(1100, 700)
+  return () => vi.useRealTimers()
+})
+
+const openWeek = async (...events: readonly CalendarEvent[]) => {
+  const writes: UpdateEventParams[] = []
+  const server = { refusal: '' }
+  openPageBridge({
+    calendar: {
+      listEventsCached: () => ({ success: true, data: { events: [] } }),
+      listEvents: () => ({ success: true, data: { events } }),
+      getEvent: () => ({ success: true, data: null }),
+      updateEvent(change) {
+        writes.push(change)
+        return server.refusal
+          ? { success: false, error: { message: server.refusal } }
+          : { success: true, data: { eventId: change.eventId, htmlLink: '' } }
+      },
+    },
+  })
+  const intents: ShellIntent[] = []
+  const bus = { post: (intent: ShellIntent) => void intents.push(intent), register: () => () => {} }
+  showComponent(
+    () => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: true })),
+    {},
+    app => app.provide(SHELL_INTENT_BUS_KEY, bus),
+  )
+  const calendar = useCalendar()
+  calendar.setReferenceTz('UTC')
+  await expect.poll(() => calendar.events.length).toBe(events.length)
+  return { calendar, intents, writes, server }
+}
+
+const chip = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
+/** What lies over the week. */
+const layer = (): string => {
+  if (document.querySelector('[data-testid="calendar-action-card"]')) return 'editor'
+  const details = document.querySelector('[data-testid="event-details"]')
+  if (!details) return 'nothing'
+  return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
+}
+
+/** With the mouse itself: the first click covers the event, so that the next one lands elsewhere. */
+const clickOn = async (title: string): Promise<void> => {
+  const { left, top } = chip(title).element().getBoundingClientRect()
+  await mouse('press', left + 20, top + 10)
+  await mouse('release', left + 20, top + 10)
+}
+
+test('one click opens an event, a quick second one edits it, and a slow one closes it', async () => {
+  await openWeek(OWN, INVITATION)
+  await clickOn('Own')
+  await expect.poll(layer).toBe('card')
+  await clickOn('Own')
+  await expect.poll(layer).toBe('editor')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await expect.element(chip('Own')).toHaveFocus()
+
+  await clickOn('Own')
+  await expect.poll(layer).toBe('card')
+  vi.advanceTimersByTime(500)
+  await clickOn('Own')
+  await expect.poll(layer).toBe('nothing')
+  // Its partner is the click that has just closed the details.
+  await clickOn('Own')
+  await expect.poll(layer).toBe('editor')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('card')
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('dialog')
+})
+
+test('by keyboard, an event opens and grows, and each Escape takes one step back to it', async () => {
+  const { calendar } = await openWeek(INVITATION)
+  const opener = chip('Invitation').element() as HTMLElement
+  opener.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(layer).toBe('card')
+  await expect.element(page.getByRole('button', { name: 'Expand' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(layer).toBe('dialog')
+  await expect.poll(() => document.activeElement?.closest('[role="dialog"]')).not.toBeNull()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('card')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await expect.element(chip('Invitation')).toHaveFocus()
+
+  calendar.requestEventFocus({ eventId: 'invitation', startTimeIso: INVITATION.startTime, openDetails: true })
+  await expect.poll(layer).toBe('card')
+  calendar.events = []
+  await expect.poll(layer).toBe('nothing')
+  calendar.events = [INVITATION]
+  await expect.element(chip('Invitation')).toBeVisible()
+  expect(layer()).toBe('nothing')
+})
+
+test('the menu of an event answers, writes to its people and colours it', async () => {
+  const { calendar, intents, writes, server } = await openWeek(OWN, INVITATION)
+  calendar.calendarAccounts = [
+    { id: 'gmail-a', eventColorCapability: { status: 'ok' }, calendars: [] } as unknown as CalendarAccount,
+  ]
+  const pick = async (title: string, item: string): Promise<void> => {
+    await chip(title).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: item, exact: true }).click()
+  }
+  await pick('Invitation', 'Maybe')
+  await expect.element(page.getByRole('radio', { name: 'Maybe' })).toBeChecked()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+
+  await pick('Invitation', 'Reply to all')
+  expect(intents).toMatchObject([
+    { kind: 'mail.composeEventReply', payload: { to: ['ben@example.com', 'cleo@example.com'] } },
+  ])
+
+  const basil = page.getByRole('menuitemradio', { name: 'Basil' })
+  await pick('Own', 'Color')
+  await basil.click()
+  await expect.poll(() => writes).toMatchObject([{ eventId: 'own', colorId: '10' }])
+  await expect.element(basil).not.toBeInTheDocument()
+  expect(toastTexts()).toEqual([])
+
+  server.refusal = 'refused'
+  await pick('Own', 'Color')
+  await page.getByRole('menuitemradio', { name: 'No color' }).click()
+  await expect.poll(toastTexts).toEqual(['The color could not be changed. Try again.'])
+  await expect.element(basil).not.toBeInTheDocument()
+})
