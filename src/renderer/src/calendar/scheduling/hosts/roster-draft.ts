@@ -1,14 +1,18 @@
 // What the owner of a booking link has changed about its hosts without saving it yet, and the lines that show it.
 
-import type { SchedulingCohostStatus, SchedulingRelationship } from '#shared/types/scheduling.ts'
+import type { SchedulingCohostStatus, SchedulingHost, SchedulingRelationship } from '#shared/types/scheduling.ts'
+import { findCheckableCohost, findHostByAddress, hostKeyOf, normalizeHostEmail } from './host-identity.ts'
 
 export type CohostRelationship = Exclude<SchedulingRelationship, 'owner'>
+
+/** Somebody whom the server has recognised by their address. */
+export type KnownPerson = Readonly<{ displayName: string; relationship: CohostRelationship }>
 
 export type AddedHost = Readonly<{
   /** Trimmed and in lower case. */
   email: string
-  /** Only of somebody whom the server has recognised; `check` is the wanted position of the switch. */
-  known?: Readonly<{ displayName: string; relationship: CohostRelationship; check: boolean }>
+  /** `check` is the wanted position of the switch. */
+  known?: KnownPerson & Readonly<{ check: boolean }>
 }>
 
 export type RosterDraft = Readonly<{
@@ -56,3 +60,70 @@ export type HostRow = Readonly<{
   /** The person will be told of the removal. */
   notifyOnRemove: boolean
 }>
+
+export const emptyRosterDraft: RosterDraft = { added: [], removed: [], checkEdits: {} }
+
+export const isRosterDraftEmpty = ({ added, removed, checkEdits }: RosterDraft): boolean =>
+  added.length === 0 && removed.length === 0 && Object.keys(checkEdits).length === 0
+
+export const isRemoved = ({ removed }: RosterDraft, host: SchedulingHost): boolean =>
+  removed.some(({ hostKey }) => hostKey === hostKeyOf(host))
+
+/** Whoever the draft removes comes back instead, as they were. */
+export const addDraftHost = (
+  draft: RosterDraft,
+  hosts: readonly SchedulingHost[],
+  typed: string,
+  known?: KnownPerson,
+): RosterDraft => {
+  const email = normalizeHostEmail(typed)
+  const returning = hosts
+    .filter(host => isRemoved(draft, host) && findHostByAddress([host], email))
+    .map(hostKeyOf)
+  if (returning.length > 0) {
+    const removed = draft.removed.filter(
+      entry => entry.email !== email && !returning.includes(entry.hostKey),
+    )
+    return { ...draft, removed }
+  }
+  if (draft.added.some(entry => entry.email === email)) return draft
+  const entry = known ? { email, known: { ...known, check: true } } : { email }
+  return { ...draft, added: [...draft.added, entry] }
+}
+
+export const removeDraftHost = (draft: RosterDraft, row: HostRow): RosterDraft => {
+  const { hostKey, email } = row
+  if (row.unsaved) return { ...draft, added: draft.added.filter(entry => entry.email !== email) }
+  if (!hostKey || !row.canRemove) return draft
+  return {
+    ...draft,
+    removed: [...draft.removed, { hostKey, email }],
+    checkEdits: withoutEdit(draft, hostKey),
+  }
+}
+
+/** Leaves nothing behind when the switch is back where the server has it. */
+export const setDraftCheck = (
+  draft: RosterDraft,
+  hosts: readonly SchedulingHost[],
+  rowKey: string,
+  check: boolean,
+): RosterDraft => {
+  const isWanted = ({ email, known }: AddedHost): boolean => draftRowKey(email) === rowKey && !!known
+  if (draft.added.some(isWanted)) {
+    const added = draft.added.map(entry =>
+      entry.known && isWanted(entry) ? { ...entry, known: { ...entry.known, check } } : entry,
+    )
+    return { ...draft, added }
+  }
+  const cohost = findCheckableCohost(hosts, rowKey)
+  if (!cohost) return draft
+  const edit = check === cohost.check_availability ? {} : { [rowKey]: check }
+  return { ...draft, checkEdits: { ...withoutEdit(draft, rowKey), ...edit } }
+}
+
+const withoutEdit = ({ checkEdits }: RosterDraft, hostKey: string): RosterDraft['checkEdits'] =>
+  Object.fromEntries(Object.entries(checkEdits).filter(([key]) => key !== hostKey))
+
+/** Of somebody who is not saved yet. */
+export const draftRowKey = (email: string): string => `draft:${email}`

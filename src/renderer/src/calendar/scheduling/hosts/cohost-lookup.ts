@@ -1,0 +1,88 @@
+// What would happen to an address that the owner of a booking link types: first by what the window knows, then by what
+// the server says of the person.
+
+import { tryOnScopeDispose, useTimeoutFn } from '@vueuse/core'
+import { reactive, shallowRef } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { looksLikeEmail } from '#shared/mail/addresses.ts'
+import type { SchedulingCohostLookup, SchedulingHost } from '#shared/types/scheduling.ts'
+import { findHostByAddress, normalizeHostEmail } from './host-identity.ts'
+import { isRemoved, type KnownPerson, type RosterDraft } from './roster-draft.ts'
+
+export type HostLookup =
+  | Readonly<{
+      /** No address, the user's own, or one that takes part already. */
+      kind: 'none' | 'self' | 'duplicate'
+    }>
+  | Readonly<{
+      /** Can be invited. "outside": the server knows of no connection to this person. */
+      kind: 'add' | 'outside'
+      email: string
+    }>
+  | (Readonly<{ kind: 'known'; email: string }> & KnownPerson)
+
+const COHOST_LOOKUP_DELAY_MS = 400
+
+export const lookupHostInput = (
+  typed: string,
+  hosts: readonly SchedulingHost[],
+  draft: RosterDraft,
+  ownAddresses: readonly string[],
+): HostLookup => {
+  const email = normalizeHostEmail(typed)
+  if (!looksLikeEmail(email)) return { kind: 'none' }
+  const isOwn = ownAddresses.some(address => normalizeHostEmail(address) === email)
+  if (isOwn || findHostByAddress(hosts.slice(0, 1), email)) return { kind: 'self' }
+  const present = hosts.filter(host => !isRemoved(draft, host))
+  const isPresent = findHostByAddress(present, email) || draft.added.some(entry => entry.email === email)
+  return isPresent ? { kind: 'duplicate' } : { kind: 'add', email }
+}
+
+/** An answer about another address than the one now typed changes nothing. */
+export const withServerLookup = (local: HostLookup, answer: SchedulingCohostLookup | null): HostLookup => {
+  if (local.kind !== 'add' || answer?.address !== local.email) return local
+  const { result, displayName } = answer
+  if (result === 'self') return { kind: 'self' }
+  if (result === 'other') return { ...local, kind: 'outside' }
+  if (!displayName) return local
+  const relationship = result === 'same_org' ? 'same_org' : 'external'
+  return { ...local, kind: 'known', displayName, relationship }
+}
+
+/** Asks for the latest address only, once typing has paused, and never twice at a time. */
+export const useCohostLookup = () => {
+  const answer = shallowRef<SchedulingCohostLookup | null>(null)
+  let wanted: string | null = null
+  let generation = 0
+  let isAsking = false
+
+  const ask = async (): Promise<void> => {
+    const address = wanted
+    if (isAsking || !address) return
+    const started = generation
+    isAsking = true
+    const result = await callMain(main => main.calendar?.lookupSchedulingCohost(address))
+    isAsking = false
+    if (generation === started) answer.value = result.success ? result.data : null
+    else if (!pause.isPending.value) void ask()
+  }
+  const pause = useTimeoutFn(() => void ask(), COHOST_LOOKUP_DELAY_MS, { immediate: false })
+
+  const clear = (): void => {
+    generation++
+    wanted = null
+    answer.value = null
+    pause.stop()
+  }
+  tryOnScopeDispose(clear)
+
+  const request = (address: string | null): void => {
+    if (!address) return clear()
+    if (address === wanted) return
+    clear()
+    wanted = address
+    pause.start()
+  }
+
+  return reactive({ answer, request, clear })
+}

@@ -1,0 +1,43 @@
+// How the hosts of a booking link are told apart. One person can be named by a user id, a host key and an address.
+
+import type { SchedulingCohost, SchedulingHost } from '#shared/types/scheduling.ts'
+
+/** Begins the user id of somebody without an account. */
+const ADDRESS_ID = 'email:'
+
+export const normalizeHostEmail = (address: string): string => address.trim().toLowerCase()
+
+/** What requests name the host by. A server without co-hosts knows only user ids. */
+export const hostKeyOf = ({ cohost, dorov_id }: SchedulingHost): string => cohost?.host_key ?? dorov_id
+
+/** Empty where only the user id is known. */
+export const hostEmailOf = ({ cohost }: SchedulingHost): string =>
+  normalizeHostEmail(cohost?.invited_email ?? '')
+
+/** The address that stands in place of a user id; empty for somebody with an account. */
+export const addressInUserId = ({ dorov_id }: SchedulingHost): string =>
+  dorov_id.startsWith(ADDRESS_ID) ? normalizeHostEmail(dorov_id.slice(ADDRESS_ID.length)) : ''
+
+/** "key:" and an id, or "email:" and an address. */
+export const hostIdentities = (host: SchedulingHost): readonly string[] => [
+  `key:${host.dorov_id}`,
+  ...emailIdentity(addressInUserId(host)),
+  ...(host.cohost ? [`key:${host.cohost.host_key}`] : []),
+  ...emailIdentity(hostEmailOf(host)),
+]
+
+const emailIdentity = (address: string): readonly string[] => (address ? [`email:${address}`] : [])
+
+export const findHostByAddress = (
+  hosts: readonly SchedulingHost[],
+  address: string,
+): SchedulingHost | undefined => hosts.find(host => hostIdentities(host).includes(`email:${address}`))
+
+/** Undefined unless the owner can decide whether this host's calendar is consulted. */
+export const findCheckableCohost = (
+  [_owner, ...others]: readonly SchedulingHost[],
+  hostKey: string,
+): SchedulingCohost | undefined => {
+  const cohost = others.find(host => hostKeyOf(host) === hostKey)?.cohost
+  return cohost?.cohost_status === 'joined' && cohost.shares_availability ? cohost : undefined
+}

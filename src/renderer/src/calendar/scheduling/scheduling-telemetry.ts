@@ -1,0 +1,18 @@
+import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { eventsOf } from '#shared/telemetry/build-event.ts'
+import type { SchedulingHostInviteAnswer, SchedulingHostRole } from '#shared/types/scheduling.ts'
+
+const calendarEvent = eventsOf('calendar')
+
+/** What owners and hosts of booking links do about each other. */
+export const schedulingTelemetry = {
+  cohostInviteSent: sending(() => calendarEvent('calendar_cohost_invite_sent')),
+  cohostRoleUpdated: sending((role: SchedulingHostRole) =>
+    calendarEvent('calendar_cohost_role_updated', { role }),
+  ),
+  cohostInviteResponded: sending((response: SchedulingHostInviteAnswer) =>
+    calendarEvent('calendar_cohost_invite_responded', { response }),
+  ),
+  cohostRevoked: sending(() => calendarEvent('calendar_cohost_revoked')),
+  cohostRemoved: sending(() => calendarEvent('calendar_cohost_removed')),
+} as const
