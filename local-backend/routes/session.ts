@@ -16,6 +16,7 @@ export default [
         ...account,
         ...gates,
         gk_ai_inbox_schedule_send: true,
+        gk_live_room: true,
         gk_vedovud_signature_inject: true,
       },
     })

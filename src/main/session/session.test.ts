@@ -105,12 +105,12 @@ test('an accepted session is brought up to date in place and on the disk', async
   const first = start({ VEDOVUD_SESSION_ID: sessionId })
   expect(await first.auth.loadSession()).toBe(true)
   const session = first.auth.getSession()
-  expect(session).toMatchObject({ sessionId, email: MARA, userName: 'Mara Ellison', gkLiveRoom: false })
+  expect(session).toMatchObject({ sessionId, email: MARA, userName: 'Mara Ellison', gkLiveRoom: true })
   backend.faults.plan('GET /api/is_login', {
-    answer: account({ is_login: true, dorov_name: 'Mara E.', dorov_email: 7, gk_live_room: true }),
+    answer: account({ is_login: true, dorov_name: 'Mara E.', dorov_email: 7, gk_live_room: false }),
   })
   await first.auth.revalidateAsync()
-  expect(session).toMatchObject({ email: MARA, userName: 'Mara E.', gkLiveRoom: true })
+  expect(session).toMatchObject({ email: MARA, userName: 'Mara E.', gkLiveRoom: false })
 
   const { auth } = start()
   await auth.loadSession()
