@@ -1,16 +1,14 @@
 // Files of events. Only Outlook keeps them.
 
 import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
-import { omitUndefined } from '#shared/read-fields.ts'
+import { omitUndefined, type WireRecord } from '#shared/read-fields.ts'
 import type {
   EventAttachmentRef,
   EventAttachmentResult,
   EventAttachmentUpload,
 } from '#shared/types/calendar-accounts.ts'
 import { parseCalendarEvent } from './event-parser.ts'
-import { type CalendarApi, eventPath, payloadOf, readAnswer } from './transport.ts'
-
-type FinishedWrite = Parameters<typeof readAnswer>[0]
+import { type CalendarApi, eventPath, payloadOf, readAnswer, readDeletion } from './transport.ts'
 
 /** Behind the server stands a provider that takes a large file in pieces. */
 const WRITE_TIMEOUT_MS = 270_000
@@ -32,7 +30,7 @@ export const eventAttachments = ({ transport }: CalendarApi) => ({
       { query, body },
       { timeout: WRITE_TIMEOUT_MS },
     )
-    return readResult(client, 'uploadAttachment', eventId)
+    return readResult(readAnswer(client, 'uploadAttachment'), eventId)
   },
 
   async deleteAttachment(attachment: EventAttachmentRef): Promise<EventAttachmentResult> {
@@ -43,7 +41,7 @@ export const eventAttachments = ({ transport }: CalendarApi) => ({
       { platform, account_email: accountEmail },
       { timeout: WRITE_TIMEOUT_MS },
     )
-    return readResult(client, 'deleteAttachment', eventId)
+    return readResult(readDeletion(client, 'deleteAttachment'), eventId)
   },
 
   async downloadAttachment({
@@ -76,8 +74,8 @@ const decodeFile = (dataBase64: unknown): Uint8Array<ArrayBuffer> => {
 }
 
 /** Without the event in the answer, the caller has to read it again. */
-const readResult = (client: FinishedWrite, action: string, eventId: string): EventAttachmentResult => {
-  const payload = payloadOf(readAnswer(client, action))
+const readResult = (answer: WireRecord, eventId: string): EventAttachmentResult => {
+  const payload = payloadOf(answer)
   const event = parseCalendarEvent(payload.event) ?? undefined
   return omitUndefined({ eventId, event, refreshRequired: payload.refresh_required === true || !event })
 }

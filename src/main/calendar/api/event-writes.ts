@@ -24,7 +24,14 @@ import {
   guestPermissionsForWire,
   oooUpdateFieldsForWire,
 } from './event-wire-form.ts'
-import { _envelopeData, type CalendarApi, eventPath, noteCall, readAnswer } from './transport.ts'
+import {
+  _envelopeData,
+  type CalendarApi,
+  eventPath,
+  noteCall,
+  readAnswer,
+  readDeletion,
+} from './transport.ts'
 
 const EVENTS = '/api/ai-calendar/events'
 
@@ -45,7 +52,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       account_email: filledText(accountEmail),
       etag: filledText(etag),
     })
-    readAnswer(client, 'deleteEvent')
+    readDeletion(client, 'deleteEvent')
     noteCall('info', 'deleteEvent mode:personal', { event_id: eventId, platform, scope: deleteScope })
   }
 

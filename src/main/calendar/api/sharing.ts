@@ -14,7 +14,7 @@ import type {
   SharingRole,
 } from '#shared/types/calendar-accounts.ts'
 import { CalendarApiError } from './errors.ts'
-import { _envelopeData, type CalendarApi, noteCall, readAnswer } from './transport.ts'
+import { _envelopeData, type CalendarApi, noteCall, readAnswer, readDeletion } from './transport.ts'
 
 const PATH = '/api/ai-calendar/sharing/permissions'
 
@@ -71,7 +71,7 @@ export const sharing = ({ transport }: CalendarApi) => ({
   }: SharingAccount & Readonly<{ permissionId: string }>): Promise<void> {
     const action = 'revokeSharingPermission'
     const query = { account_email: accountEmail || undefined }
-    readAnswer(await transport.delete(action, permissionPath(permissionId), query), action)
+    readDeletion(await transport.delete(action, permissionPath(permissionId), query), action)
     noteCall('info', `${action} ok`)
   },
 })

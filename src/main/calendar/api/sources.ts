@@ -18,7 +18,7 @@ import type {
   SubscriptionCalendar,
 } from '#shared/types/calendar-accounts.ts'
 import { CalendarApiError } from './errors.ts'
-import { type CalendarApi, noteCall, payloadOf, readAnswer } from './transport.ts'
+import { type CalendarApi, noteCall, payloadOf, readAnswer, readDeletion } from './transport.ts'
 
 const SOURCES = '/api/ai-calendar/sources'
 
@@ -102,7 +102,7 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
 
   async deleteCalendarSource(sourceId: string): Promise<void> {
     const action = 'deleteCalendarSource'
-    readAnswer(await transport.delete(action, sourcePath(sourceId)), action)
+    readDeletion(await transport.delete(action, sourcePath(sourceId)), action)
     noteCall('info', `${action} removed`)
   },
 })

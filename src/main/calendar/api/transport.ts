@@ -90,6 +90,15 @@ export const readAnswer = ({ ok, status, data }: FinishedRequest, action: string
   return envelope
 }
 
+type FinishedDeletion = FinishedRequest & Pick<VURaziClient, 'isRepeated'>
+
+/** After a lost connection the DELETE goes out again, and finds nothing when the first one has worked. */
+export const isDeletedBefore = ({ isRepeated, data }: FinishedDeletion): boolean =>
+  isRepeated && /(^|_)not_found$/.test(codeOf(recordOf(data)) ?? '')
+
+export const readDeletion = (client: FinishedDeletion, action: string): WireRecord =>
+  isDeletedBefore(client) ? {} : readAnswer(client, action)
+
 export const _envelopeData = ({ data }: WireRecord): WireRecord => recordOf(data)
 
 /** For the answers whose payload may also lie beside the status. */

@@ -2,7 +2,7 @@
 
 import { type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
 import { CalendarApiError } from '../api/errors.ts'
-import { _envelopeData, _unwrap, type CalendarApi, codeOf } from '../api/transport.ts'
+import { _envelopeData, _unwrap, type CalendarApi, codeOf, isDeletedBefore } from '../api/transport.ts'
 
 const PATH = '/api/ai-calendar/scheduling'
 const CAPABILITIES = { 'X-Scheduling-Capabilities': 'cohost-v2' }
@@ -63,6 +63,9 @@ export type SchedulingAction =
   | 'getSchedulingLinkInfo'
   | 'listSchedulingVideoProviders'
 
+const isAboutHosts = (action: SchedulingAction): boolean =>
+  HOST_ACTIONS.some(hostAction => hostAction === action)
+
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE'
 type Body = Readonly<Record<string, unknown>>
 
@@ -92,6 +95,8 @@ export const createSchedulingRequest = ({ transport }: CalendarApi) => {
     try {
       const client = await send(method, PATH + path, action, body)
       httpStatus = client.status
+      // Whoever removes a host looks at the link again instead.
+      if (method === 'DELETE' && !isAboutHosts(action) && isDeletedBefore(client)) return {}
       const envelope = _unwrap(client.data, action)
       if (client.ok) return _envelopeData(envelope)
       const message = wireText(envelope.message) || 'Scheduling request failed'
@@ -108,7 +113,7 @@ const recode = (error: unknown, action: SchedulingAction, httpStatus: number): u
   const status = httpStatus >= 400 ? httpStatus : (failure?.status ?? -1)
   const code = wordOf(SERVER_CODES, failure?.code)
 
-  if (!HOST_ACTIONS.some(hostAction => hostAction === action)) {
+  if (!isAboutHosts(action)) {
     if (!failure?.code) return error
     const message = failure.message || `${action} failed`
     return new CalendarApiError(message, status, code ?? 'scheduling_request_failed', error)

@@ -41,6 +41,7 @@ export class VURaziClient {
   readonly #tokenProvider: TokenProvider | undefined
   readonly #log: Log
   #requestId = ''
+  #isRepeated = false
   #answer: Answer | undefined
 
   constructor(options: ClientOptions = {}, tokenProvider?: TokenProvider, log: Log = getLogger('main')) {
@@ -106,6 +107,10 @@ export class VURaziClient {
   get requestId(): string {
     return this.#requestId
   }
+  /** An earlier attempt had no answer, but may have reached the server. */
+  get isRepeated(): boolean {
+    return this.#isRepeated
+  }
 
   /** One request without deadline and retries, whose answer the caller reads piece by piece. */
   async stream(url: string, options: StreamOptions = {}): Promise<StreamResult> {
@@ -155,6 +160,7 @@ export class VURaziClient {
     const request: Request = { method, url, withAuth, headers, body, signal }
     const sessionId = this.#tokenProvider?.getSessionId()
     this.#requestId = firstId
+    this.#isRepeated = false
     this.#answer = undefined
 
     let advisedWaitMs = 0
@@ -162,6 +168,7 @@ export class VURaziClient {
       if (signal?.aborted) throw abortedByCaller()
       if (attempt > 0) {
         this.#requestId = `${firstId}_r${attempt}`
+        this.#isRepeated = true
         if (headers.has(HttpHeaders.REQUEST_ID)) headers.set(HttpHeaders.REQUEST_ID, this.#requestId)
         this.#note(
           'warn',

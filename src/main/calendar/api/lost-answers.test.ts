@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import type { Endpoint } from '#local-backend/router.ts'
+import { SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
+import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+
+const API = '/api/ai-calendar'
+
+test('what was deleted is gone, also when the answer was lost and the request went out again', async () => {
+  const { api, backend } = await openCalendarApi()
+  const accountEmail = backend.store.of(mailboxes).of('gmail').owner.address
+  const meeting = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+  const { permission } = await api.shareCalendar({ email: 'ada@x.example', role: 'read', accountEmail })
+  const { eventId = '' } = await api.createEvent({ ...meeting, platform: 'google', title: 'Call' })
+  const { sourceId } = await api.connectCalendarSource({
+    kind: 'ics',
+    url: `https://${SAMPLE_FEED.host}${SAMPLE_FEED.path}`,
+    displayName: null,
+    username: null,
+    password: null,
+    providerId: null,
+  })
+  const link = await api.createSchedulingEventType({ name: 'Tea' })
+  const schedule = await api.createSchedulingSchedule({ name: 'Summer' })
+
+  const share = { permissionId: permission.id, accountEmail }
+  const deletions: [Endpoint, () => Promise<unknown>][] = [
+    [`DELETE ${API}/sharing/permissions/{id}`, () => api.revokeSharingPermission(share)],
+    [`DELETE ${API}/events/{id}`, () => api.deleteEvent({ eventId, platform: 'google' })],
+    [`DELETE ${API}/sources/{id}`, () => api.deleteCalendarSource(sourceId)],
+    [`DELETE ${API}/scheduling/event-types/{id}`, () => api.deleteSchedulingEventType(link.id)],
+    [`DELETE ${API}/scheduling/schedules/{id}`, () => api.deleteSchedulingSchedule(schedule.id)],
+  ]
+  for (const [endpoint, remove] of deletions) {
+    backend.faults.plan(endpoint, { drop: 'after-effect' })
+    await remove()
+    expect(backend.requests.to(endpoint)).toHaveLength(2)
+    // Asked for anew, it is no longer there to be deleted.
+    await expect(remove()).rejects.toMatchObject({ code: expect.stringMatching(/not_found$/) })
+  }
+})
