@@ -34,11 +34,11 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
     events: events.map(event => placeEvent(person, event)),
   }))
 
+  /** A meeting in any of the calendars that the user writes to takes the user's time. */
   const ownOccurrences = (mailbox: Mailbox, fromMs: number, toMs: number) =>
     calendars.events
       .filter(
-        ({ accountId, calendarId }) =>
-          accountId === mailbox.accountId && calendarId === calendars.listOf(mailbox)[0]?.id,
+        event => event.accountId === mailbox.accountId && calendars.calendarOf(event).access !== 'reader',
       )
       .flatMap(event => occurrencesWithin(event, fromMs, toMs))
 

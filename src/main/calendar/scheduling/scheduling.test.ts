@@ -104,10 +104,14 @@ test('questions and reasons are sent only when there are any', async () => {
 })
 
 test('a time that somebody books on the page is an event, until the booking is cancelled', async () => {
-  const { api, backend } = await openCalendarApi()
-  const link = await api.createSchedulingEventType({ name: 'Tea & talk', minNoticeHours: 0 })
+  const { api, backend } = await openCalendarApi({ isLifelike: true })
+  // Whichever of the user's calendars gets the event, its time is taken.
+  const other = (await api.listCalendars()).find(({ isPrimary, canCreate }) => !isPrimary && canCreate)
+  expect(other).toBeDefined()
+  const input = { name: 'Tea & talk', minNoticeHours: 0, calendarId: other?.id ?? '' }
+  const link = await api.createSchedulingEventType(input)
   const info = await api.getSchedulingLinkInfo()
-  const address = info.links[0]?.publicUrl ?? ''
+  const address = info.links.find(({ eventTypeId }) => eventTypeId === link.id)?.publicUrl ?? ''
   expect(address).toBe(`${info.landingUrl}/tea-talk`)
 
   const readSlots = async () => {
@@ -139,7 +143,7 @@ test('a time that somebody books on the page is an event, until the booking is c
   expect(await api.cancelSchedulingBooking(booking?.id ?? '', 'Ill')).toEqual({ calendarSyncFailed: false })
   expect(await readTitles()).not.toContain('Tea & talk: <Ada>')
   expect(await readSlots()).toContain(start)
-  expect(await api.listSchedulingBookings()).toMatchObject([
+  expect(await api.listSchedulingBookings({ eventTypeId: link.id })).toMatchObject([
     { status: 'cancelled', cancellationReason: 'Ill' },
   ])
   expect(backend.requests.to(`GET ${API}/link-info`)).toHaveLength(1)
