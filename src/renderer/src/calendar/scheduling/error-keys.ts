@@ -1,5 +1,7 @@
 // What a refused request about booking links means to the user.
 
+import type { IpcError } from '#shared/types/ipc-result.ts'
+
 const EXPLAINED_CODES: ReadonlySet<string> = new Set([
   'scheduling_invite_ineligible',
   'scheduling_invite_not_pending',
@@ -23,3 +25,7 @@ export const schedulingErrorKey = <Fallback extends string | null>(
   fallback: Fallback,
 ): string | Fallback =>
   code && EXPLAINED_CODES.has(code) ? `calendar.scheduling.hostErrors.${code}` : fallback
+
+/** A failure on the way to the server has no code that says anything about booking links. */
+export const schedulingCodeOf = ({ code = '' }: IpcError): string =>
+  code.startsWith('scheduling_') ? code : 'scheduling_request_failed'

@@ -77,11 +77,10 @@ export const useCohostLookup = () => {
   tryOnScopeDispose(clear)
 
   const request = (address: string | null): void => {
-    if (!address) return clear()
-    if (address === wanted) return
+    if (address && address === wanted) return
     clear()
     wanted = address
-    pause.start()
+    if (address) pause.start()
   }
 
   return reactive({ answer, request, clear })

@@ -1,6 +1,10 @@
 // What the owner of a booking link has changed about its hosts without saving it yet, and the lines that show it.
 
-import type { SchedulingCohostStatus, SchedulingHost, SchedulingRelationship } from '#shared/types/scheduling.ts'
+import type {
+  SchedulingCohostStatus,
+  SchedulingHost,
+  SchedulingRelationship,
+} from '#shared/types/scheduling.ts'
 import { findCheckableCohost, findHostByAddress, hostKeyOf, normalizeHostEmail } from './host-identity.ts'
 
 export type CohostRelationship = Exclude<SchedulingRelationship, 'owner'>
@@ -81,9 +85,7 @@ export const addDraftHost = (
     .filter(host => isRemoved(draft, host) && findHostByAddress([host], email))
     .map(hostKeyOf)
   if (returning.length > 0) {
-    const removed = draft.removed.filter(
-      entry => entry.email !== email && !returning.includes(entry.hostKey),
-    )
+    const removed = draft.removed.filter(entry => entry.email !== email && !returning.includes(entry.hostKey))
     return { ...draft, removed }
   }
   if (draft.added.some(entry => entry.email === email)) return draft

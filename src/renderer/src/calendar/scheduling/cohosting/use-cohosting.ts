@@ -1,0 +1,293 @@
+// The links of other people on which the user is a host, and what the user can do about them. One action runs at a time.
+
+import { computed, reactive, ref, shallowReactive, shallowRef, toRefs } from 'vue'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { SchedulingCohostingItem, SchedulingHostInvite } from '#shared/types/scheduling.ts'
+import { readStoredValue, storeValue } from '../../stored-values.ts'
+import { schedulingCodeOf, schedulingErrorKey } from '../error-keys.ts'
+import { COHOST_V2_DISABLED_CODE } from '../hosts/roster-save.ts'
+import { schedulingTelemetry } from '../scheduling-telemetry.ts'
+import {
+  buildCohostingCards,
+  type CohostingCard,
+  cohostingBadgeCount,
+  groupCohostingCards,
+  parseCohostingSeen,
+  rememberCohostingSeen,
+} from './cohosting-cards.ts'
+
+export type CohostActionOutcome =
+  | Readonly<{
+      ok: true
+      /** Only after sharing again: false when there was nothing to share. */
+      shared?: boolean
+    }>
+  | Readonly<{ ok: false; errorKey: string }>
+
+type ScheduleChoice = Readonly<{ eventTypeId: string; scheduleId: string | null }>
+
+const KEYS = 'calendar.scheduling.cohosting'
+const SEEN_STORAGE_NAME = 'cohostingSeen'
+
+const createFirstState = () => ({
+  items: [] as readonly SchedulingCohostingItem[],
+  legacyInvites: [] as readonly SchedulingHostInvite[],
+  loaded: false,
+  loading: false,
+  loadErrorKey: '',
+  /** The server has switched co-hosts off for this account. */
+  disabled: false,
+  /** Of the link, the owner or the invitation that the running action is about. */
+  busyId: null as string | null,
+  /** Message keys by the id of the link. */
+  rowErrors: {} as Readonly<Record<string, string>>,
+})
+
+/** `onScheduleRejected`: the user has chosen a schedule for a link, and it was not taken. */
+export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleRejected?: () => void }> = {}) => {
+  const state = shallowReactive(createFirstState())
+  const seen = shallowRef(parseCohostingSeen(readStoredValue(SEEN_STORAGE_NAME)))
+  /** Cards stay new while they are on screen. */
+  const seenBefore = shallowRef(seen.value)
+  const viewing = ref(false)
+  let pendingChoice: ScheduleChoice | null = null
+  let latestLoad = 0
+  let generation = 0
+
+  const cards = computed(() => buildCohostingCards(state.items, seenBefore.value, state.legacyInvites))
+  const groups = computed(() => groupCohostingCards(cards.value))
+  const badge = computed(() =>
+    cohostingBadgeCount(buildCohostingCards(state.items, seen.value, state.legacyInvites)),
+  )
+
+  const reset = (): void => {
+    latestLoad++
+    generation++
+    pendingChoice = null
+    Object.assign(state, createFirstState())
+  }
+  listenToMain(main => main.auth?.onLoggedOut(reset))
+
+  const fence = (): (() => boolean) => {
+    const started = generation
+    return () => generation === started
+  }
+
+  const markListedSeen = (): void => {
+    const marked = rememberCohostingSeen(seen.value, state.items)
+    if (marked === seen.value) return
+    seen.value = marked
+    storeValue(SEEN_STORAGE_NAME, [...marked])
+  }
+
+  const setViewing = (isOnScreen: boolean): void => {
+    viewing.value = isOnScreen
+    if (!isOnScreen) return
+    seenBefore.value = seen.value
+    markListedSeen()
+  }
+
+  const load = async (): Promise<void> => {
+    const number = ++latestLoad
+    const isLatest = (): boolean => number === latestLoad
+    state.loading = true
+    const answer = await callMain(main => main.calendar?.listSchedulingCohosting())
+    if (!isLatest()) return
+    if (answer.success) {
+      const legacyInvites = await listLegacyInvites(answer.data)
+      if (!isLatest()) return
+      Object.assign(state, { items: answer.data, legacyInvites, loaded: true, loadErrorKey: '' })
+      // The server did not know of it yet when it was asked.
+      if (pendingChoice) showChoice(pendingChoice)
+      if (viewing.value) markListedSeen()
+    } else if (answer.error.code === COHOST_V2_DISABLED_CODE) {
+      state.disabled = true
+      state.loadErrorKey = ''
+    } else state.loadErrorKey = `${KEYS}.loadFailed`
+    state.loading = false
+  }
+
+  const showChoice = ({ eventTypeId, scheduleId }: ScheduleChoice): void => {
+    state.items = state.items.map(item =>
+      item.eventTypeId === eventTypeId ? withSchedule(item, scheduleId) : item,
+    )
+  }
+
+  const setRowError = (eventTypeId: string, key?: string): void => {
+    const { [eventTypeId]: _, ...others } = state.rowErrors
+    state.rowErrors = key ? { ...others, [eventTypeId]: key } : others
+  }
+
+  /** Shows at once and is taken back when it fails. Answers whether it is saved. */
+  const setSchedule = async (
+    card: CohostingCard,
+    scheduleId: string | null,
+    { isNew }: Readonly<{ isNew: boolean }>,
+  ): Promise<boolean> => {
+    if (state.busyId) return false
+    if (scheduleId === card.scheduleId) return true
+    const { eventTypeId, owner, myRow } = card.item
+    const isCurrent = fence()
+    const report = (stage: string, more = {}): void =>
+      sendEvent(`calendar_cohost_schedule_changed${stage}`, { is_new: isNew, ...more })
+
+    state.busyId = eventTypeId
+    setRowError(eventTypeId)
+    pendingChoice = { eventTypeId, scheduleId }
+    showChoice(pendingChoice)
+    report('_started')
+    const choice = { eventTypeId, hostKey: myRow.cohost.host_key, ownerDorovId: owner.dorovId, scheduleId }
+    const answer = await callMain(main => main.calendar?.setSchedulingCohostSchedule(choice))
+    const code = failureCode(answer)
+    if (code) report('_failed', { reason: code })
+    else {
+      report('_succeeded')
+      report('')
+    }
+    if (!isCurrent()) return !code
+
+    state.busyId = null
+    pendingChoice = null
+    if (code) {
+      showChoice({ eventTypeId, scheduleId: card.scheduleId })
+      setRowError(eventTypeId, schedulingErrorKey(code, `${KEYS}.errors.saveFailed`))
+      onScheduleRejected?.()
+    }
+    void load()
+    return !code
+  }
+
+  /** Undefined while another action runs. The list is read again before the next one can start. */
+  const runAction = async <Outcome>(
+    busyId: string,
+    act: () => Promise<Readonly<{ outcome: Outcome; reloads: boolean }>>,
+  ): Promise<Outcome | undefined> => {
+    if (state.busyId) return undefined
+    const isCurrent = fence()
+    state.busyId = busyId
+    const { outcome, reloads } = await act()
+    if (reloads && isCurrent()) await load()
+    if (isCurrent()) state.busyId = null
+    return outcome
+  }
+
+  const reshare = async (ownerDorovId: string): Promise<CohostActionOutcome> => {
+    const fallback = `${KEYS}.errors.shareFailed`
+    const outcome = await runAction<CohostActionOutcome>(ownerDorovId, async () => {
+      const answer = await callMain(main => main.calendar?.reshareSchedulingAvailability(ownerDorovId))
+      const code = failureCode(answer)
+      const isDone = !code || code === 'scheduling_grant_not_applicable'
+      return {
+        outcome: isDone ? { ok: true, shared: !code } : failed(code, fallback),
+        reloads: isDone,
+      }
+    })
+    return outcome ?? failed(null, fallback)
+  }
+
+  const leave = async (card: CohostingCard): Promise<CohostActionOutcome> => {
+    const fallback = `${KEYS}.errors.leaveFailed`
+    const { eventTypeId, owner, myRow, relationship } = card.item
+    if (!card.canLeave) return failed(null, fallback)
+    const outcome = await runAction<CohostActionOutcome>(eventTypeId, async () => {
+      sendEvent('calendar_cohost_left_started', { relationship })
+      const membership = { ownerDorovId: owner.dorovId, eventTypeId, invitedAt: myRow.invited_at }
+      const answer = await callMain(main => main.calendar?.leaveSchedulingCohost(membership))
+      const code = failureCode(answer)
+      // Not found: the user has left already.
+      const isDone = !code || code === 'scheduling_not_found'
+      if (isDone) {
+        sendEvent('calendar_cohost_left_succeeded', { relationship, changed: !code })
+        sendEvent('calendar_cohost_left', { relationship })
+        return { outcome: { ok: true }, reloads: true }
+      }
+      sendEvent('calendar_cohost_left_failed', { relationship, reason: code })
+      const hasChanged = code === 'scheduling_conflict'
+      return {
+        outcome: hasChanged ? { ok: false, errorKey: `${KEYS}.errors.linkChanged` } : failed(code, fallback),
+        reloads: hasChanged,
+      }
+    })
+    return outcome ?? failed(null, fallback)
+  }
+
+  const stopSharing = async (ownerDorovId: string): Promise<CohostActionOutcome> => {
+    const fallback = `${KEYS}.errors.stopFailed`
+    const outcome = await runAction<CohostActionOutcome>(ownerDorovId, async () => {
+      sendEvent('calendar_cohost_sharing_stopped_started')
+      const answer = await callMain(main => main.calendar?.stopSchedulingSharing(ownerDorovId))
+      const code = failureCode(answer)
+      const isDone = !code || code === 'scheduling_grant_not_applicable'
+      if (isDone)
+        sendEvent('calendar_cohost_sharing_stopped_succeeded', {
+          changed: answer.success && answer.data.changed,
+        })
+      else sendEvent('calendar_cohost_sharing_stopped_failed', { reason: code })
+      return { outcome: isDone ? { ok: true } : failed(code, fallback), reloads: isDone }
+    })
+    return outcome ?? failed(null, fallback)
+  }
+
+  /** Answers an invitation of the older kind. False unless the answer has landed. */
+  const respondLegacy = async (
+    { item, legacyInvite }: CohostingCard,
+    response: 'accepted' | 'declined',
+  ): Promise<boolean> => {
+    if (!legacyInvite) return false
+    const { id } = legacyInvite
+    const isCurrent = fence()
+    const hasLanded = await runAction(id, async () => {
+      setRowError(item.eventTypeId)
+      const answer = await callMain(main => main.calendar?.respondSchedulingHostInvite(id, response))
+      const isTaken = answer.success && answer.data.id === id && answer.data.status === response
+      if (isTaken) schedulingTelemetry.cohostInviteResponded(response)
+      else if (isCurrent()) setRowError(item.eventTypeId, `${KEYS}.errors.saveFailed`)
+      return { outcome: isTaken, reloads: true }
+    })
+    return hasLanded ?? false
+  }
+
+  const consentOpened = (): void => sendEvent('calendar_cohost_consent_opened', { surface: 'app' })
+
+  return reactive({
+    ...toRefs(state),
+    cards,
+    groups,
+    badge,
+    load,
+    setViewing,
+    setSchedule,
+    reshare,
+    leave,
+    stopSharing,
+    respondLegacy,
+    consentOpened,
+    reset,
+  })
+}
+
+export type Cohosting = ReturnType<typeof useCohosting>
+
+/** Only somebody who is still invited has any. Without them the list is shown all the same. */
+const listLegacyInvites = async (
+  items: readonly SchedulingCohostingItem[],
+): Promise<readonly SchedulingHostInvite[]> => {
+  if (items.every(({ myRow }) => myRow.cohost.cohost_status === 'joined')) return []
+  const answer = await callMain(main => main.calendar?.listSchedulingHostInvites())
+  return answer.success ? answer.data : []
+}
+
+const withSchedule = (item: SchedulingCohostingItem, scheduleId: string | null): SchedulingCohostingItem => ({
+  ...item,
+  myRow: { ...item.myRow, cohost: { ...item.myRow.cohost, availability_schedule_id: scheduleId } },
+})
+
+const failureCode = (answer: IpcResult<unknown>): string | null =>
+  answer.success ? null : schedulingCodeOf(answer.error)
+
+const failed = (code: string | null, fallback: string): CohostActionOutcome => ({
+  ok: false,
+  errorKey: schedulingErrorKey(code, fallback),
+})
