@@ -96,6 +96,10 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   await app.page().evaluate(asked => vedovudBridge.calendar.connectSource(asked), account)
   expect(await listSweeps()).toMatchObject([{ accountId: sourceId, readOnly: false }])
   await app.page().evaluate(id => vedovudBridge.calendar.deleteSource(id), sourceId)
+  const left = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
+  const accountsLeft = left.success ? left.data.events.map(event => event.accountId) : []
+  expect(accountsLeft.length).toBeGreaterThan(0)
+  expect(accountsLeft).not.toContain(sourceId)
   expect(await listSweeps()).toEqual([sweep])
 
   const answer = Promise.withResolvers<void>()

@@ -59,6 +59,7 @@ export type CalendarServiceOptions = Readonly<{
 type WriteLimits = Parameters<CalendarStorageProxy['upsertAndDiff']>[2]
 
 const SEARCH_PAD_MS = 2 * 24 * 60 * 60 * 1000
+const ALL_TIME = { start: '1900-01-01T00:00:00.000Z', end: '2900-01-01T00:00:00.000Z', timezone: 'UTC' }
 const DELETE_NOTHING = { purgeCalendarIds: [], purgeCalendarScopes: [] }
 
 export class CalendarService {
@@ -212,6 +213,12 @@ export class CalendarService {
     } catch (error) {
       this.#log.warn(`prune_cache degraded ${spanOf(band)} reason:${messageOf(error)}`)
     }
+  }
+
+  /** The user has unsubscribed. Nothing that is fetched later speaks of these calendars, so their events would stay. */
+  async forgetCalendars(calendarIds: readonly string[]): Promise<void> {
+    const limits = { purgeCalendarIds: calendarIds }
+    await this.#write(ALL_TIME, [], limits, 'forget_calendars cache write degraded')
   }
 
   async createEvent(event: CreateEventParams): Promise<CalendarMutationResult> {

@@ -5,7 +5,7 @@ import { answerCalendar } from './answer-calendar.ts'
 
 export type SourceServices = Readonly<{
   calendarApi: CalendarApiService
-  calendarService: Pick<CalendarService, 'invalidateRosterSnapshot'>
+  calendarService: Pick<CalendarService, 'invalidateRosterSnapshot' | 'forgetCalendars'>
 }>
 
 export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices) => {
@@ -34,6 +34,12 @@ export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices)
     refreshSource: (_window, sourceId) =>
       answerCalendar('refreshSource', () => calendarApi.refreshCalendarSource(sourceId)),
     deleteSource: (_window, sourceId) =>
-      changeSources('deleteSource', () => calendarApi.deleteCalendarSource(sourceId)),
+      answerCalendar('deleteSource', async () => {
+        const sources = await calendarApi.listCalendarSources()
+        await calendarApi.deleteCalendarSource(sourceId)
+        calendarService.invalidateRosterSnapshot()
+        const deleted = sources.find(source => source.sourceId === sourceId)
+        await calendarService.forgetCalendars(deleted?.calendars.map(({ calendarId }) => calendarId) ?? [])
+      }),
   } satisfies Partial<HandlersOf<'calendar'>>
 }
