@@ -4,6 +4,7 @@ import { accountTroubles } from '../../mail/accounts.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'
 import { PLATFORMS } from '../calendars.ts'
 import { eventWrites } from '../event-writes.ts'
+import { spanOf } from '../occurrences.ts'
 import { getLink, hostsOf, mailboxOf, notFound } from './links.ts'
 import type { Booking, SchedulingContext } from './records.ts'
 import { scheduleOf, slotsOn } from './slots.ts'
@@ -25,6 +26,18 @@ export type Guest = Readonly<{
 export const bookings = (context: SchedulingContext) => {
   const { store, calendars, bookings } = context
   const events = eventWrites(context)
+
+  /** The owner may have moved the meeting in the calendar. */
+  const withPresentTimes = (booking: Booking): Booking => {
+    const event = calendars.find(booking.eventId)
+    if (!event) return booking
+    const { startMs, endMs } = spanOf(event)
+    return {
+      ...booking,
+      start_time: new Date(startMs).toISOString(),
+      end_time: new Date(endMs).toISOString(),
+    }
+  }
 
   return {
     /** An event with everybody who takes part, and its invitation. */
@@ -88,6 +101,7 @@ export const bookings = (context: SchedulingContext) => {
 
     listBookings({ event_type_id, status, start_after, limit }: z.infer<typeof BookingQuery>) {
       const found = [...bookings.values()]
+        .map(withPresentTimes)
         .filter(
           booking =>
             (!event_type_id || booking.event_type_id === event_type_id) &&

@@ -45,13 +45,12 @@ export const freeBusy = ({ transport }: CalendarApi) => ({
     })
     const path = '/api/ai-calendar/attendees/free-busy'
     const client = await transport.post(action, path, { body }, requestOptions(options))
-    const { ok, status, data } = client
+    const { ok, status, dataAsText } = client
     if (!ok) {
-      const text = typeof data === 'string' ? data : JSON.stringify(data ?? '')
-      const message = `${action}: HTTP ${status} ${text.slice(0, QUOTED_LENGTH)}`
+      const message = `${action}: HTTP ${status} ${dataAsText.slice(0, QUOTED_LENGTH)}`
       throw new CalendarApiError(message, status, 'freebusy-http-error')
     }
-    if (isThrottled(data)) {
+    if (isThrottled(client.data)) {
       noteCall('warn', 'attendee_free_busy throttled', { platform, attendees: attendees.length })
       return {
         schedules: [],

@@ -128,20 +128,24 @@ test('a time that somebody books on the page is an event, until the booking is c
   expect((await book()).status).toBe(409)
   expect(await readSlots()).not.toContain(start)
 
-  const readTitles = async () => {
-    const { events } = await api.listEvents({
-      start,
-      end: new Date(Date.parse(start) + 60_000).toISOString(),
-      timezone: 'UTC',
-    })
-    return events.map(({ title }) => title)
+  const findEvent = async () => {
+    const end = new Date(Date.parse(start) + 60_000).toISOString()
+    const { events } = await api.listEvents({ start, end, timezone: 'UTC' })
+    return events.find(({ title }) => title === 'Tea & talk: <Ada>')
   }
   const [booking] = await api.listSchedulingBookings({ eventTypeId: link.id, status: 'confirmed' })
   expect(booking).toMatchObject({ startTime: start, inviteeName: '<Ada>', inviteeNotes: 'Milk' })
-  expect(await readTitles()).toContain('Tea & talk: <Ada>')
+  const event = await findEvent()
+  expect(event).toMatchObject({ calendarId: other?.id })
+  const moveTo = (startTime: string, endTime: string) =>
+    api.updateEvent({ eventId: event?.id ?? '', platform: event?.source ?? '', startTime, endTime })
+  await moveTo('2031-03-04T09:00:00Z', '2031-03-04T09:30:00Z')
+  const moved = await api.listSchedulingBookings({ eventTypeId: link.id, startAfter: '2031-03-04T00:00:00Z' })
+  expect(moved).toMatchObject([{ id: booking?.id, endTime: '2031-03-04T09:30:00.000Z' }])
+  await moveTo(booking?.startTime ?? '', booking?.endTime ?? '')
 
   expect(await api.cancelSchedulingBooking(booking?.id ?? '', 'Ill')).toEqual({ calendarSyncFailed: false })
-  expect(await readTitles()).not.toContain('Tea & talk: <Ada>')
+  expect(await findEvent()).toBeUndefined()
   expect(await readSlots()).toContain(start)
   expect(await api.listSchedulingBookings({ eventTypeId: link.id })).toMatchObject([
     { status: 'cancelled', cancellationReason: 'Ill' },
