@@ -7,7 +7,7 @@ import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { CalendarAccount, CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
@@ -39,15 +39,21 @@ const CALENDARS = {
 type CardProps = InstanceType<typeof ActionCard>['$props']
 
 /** The card in a dialog, as its host shows it. The server answers when `background` lets it. */
-const openCard = async (props: CardProps, detail: Partial<CalendarEvent> = {}) => {
+const openCard = async (
+  props: CardProps,
+  {
+    background = Promise.resolve(),
+    accounts = [ACCOUNT],
+    ...detail
+  }: Partial<CalendarEvent> & { background?: Promise<void>; accounts?: readonly Account[] } = {},
+) => {
   const server = {
     refusal: '',
     confirmed: [] as QorcalConfirmPayload[],
     updates: [] as UpdateEventParams[],
-    background: Promise.resolve(),
   }
   const answer = async <Data>(data: Data) => {
-    await server.background
+    await background
     return { success: true, data } as const
   }
   const event = exampleEvent({ etag: '"1"', ...detail })
@@ -56,11 +62,11 @@ const openCard = async (props: CardProps, detail: Partial<CalendarEvent> = {}) =
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
     userCenter: { getInfo: async () => ({ calendarP1Enabled: true }) as UserCenterInfo },
-    mail: { listAccounts: () => answer([ACCOUNT]), searchContacts: () => answer([]) },
+    mail: { listAccounts: () => answer(accounts), searchContacts: () => answer([]) },
     calendar: {
       listAccounts: () => answer({ accounts: [CALENDARS], defaultAccountId: null, sourcesConnected: false }),
       listCalendars: async () => {
-        await server.background
+        await background
         return { success: false, error: { message: 'refused' } }
       },
       getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
@@ -103,6 +109,10 @@ const title = page.getByRole('textbox', { name: 'Title' })
 const save = page.getByRole('button', { name: 'Save', exact: true })
 const create = page.getByRole('button', { name: 'Create event' })
 const failure = page.getByRole('alert')
+const chooseReminder = async (name: string) => {
+  await page.getByRole('combobox', { name: /^Reminder/ }).click()
+  await page.getByRole('option', { name, exact: true }).click()
+}
 
 test('only what the user has changed is sent, and nothing when that is nothing', async () => {
   // Some providers name no weekday where it is that of the first date.
@@ -131,16 +141,26 @@ test('an untouched event closes without a request', async () => {
 
 test('a reminder alone is one request, and the title that is saved with it meets no conflict', async () => {
   const { server, results } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
-  const chooseReminder = async (name: string) => {
-    await page.getByRole('combobox', { name: /^Reminder/ }).click()
-    await page.getByRole('option', { name, exact: true }).click()
-  }
   await chooseReminder('15 minutes before')
   await title.fill('Lunch')
   await save.click()
   await expect.poll(() => results).toHaveLength(1)
   expect(server.updates.map(({ reminder }) => reminder)).toEqual([{ mode: 'custom', minutesBefore: 15 }])
   expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([['"2"', 'Lunch']])
+})
+
+test('a reminder that was saved before the rest was refused can be taken back', async () => {
+  const { server, results } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
+  server.refusal = 'timeout'
+  await chooseReminder('15 minutes before')
+  await title.fill('Lunch')
+  await save.click()
+  await expect.element(failure).toBeVisible()
+  server.refusal = ''
+  await chooseReminder('No reminder')
+  await save.click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect(server.updates.map(({ reminder }) => reminder?.mode)).toEqual(['custom', 'none'])
 })
 
 test('a refusal is told in a sentence, the edits stay, and the next attempt is the same event', async () => {
@@ -160,18 +180,53 @@ test('a refusal is told in a sentence, the edits stay, and the next attempt is t
   expect(server.confirmed).toHaveLength(3)
 })
 
-test('late answers overwrite nothing, and without a list of calendars the main one is still offered', async () => {
+test('whoever is faster than the server loses nothing, and saves to the right account', async () => {
   const late = Promise.withResolvers<void>()
-  const { server } = await openCard({ event: edit({ description: 'Old' }) }, { description: 'Old' })
+  const text = { description: 'Old', descriptionHtml: '<b>Old</b>' }
+  const { server } = await openCard(
+    { event: edit({ description: 'Old' }) },
+    { ...text, background: late.promise },
+  )
   const description = page.getByRole('textbox', { name: 'Add a description' })
-  server.background = late.promise
   await title.fill('Lunch')
   await description.fill('New text')
-  late.resolve()
-  await expect.element(save).toBeEnabled()
+  server.refusal = 'timeout'
   await save.click()
-  await expect.poll(() => server.confirmed).toHaveLength(1)
-  expect(server.confirmed[0]?.description).toContain('New text')
+  await expect.poll(() => server.confirmed).toMatchObject([{ account: ACCOUNT.email, title: 'Lunch' }])
+  await expect.element(page.getByRole('status', { name: 'Loading…' })).toBeVisible()
+  late.resolve()
+  await expect.poll(() => page.getByRole('status', { name: 'Loading…' }).elements()).toEqual([])
+  await expect.element(description).toHaveTextContent('New text')
+  await expect.element(title).toHaveValue('Lunch')
+})
+
+test('a calendar is offered for a new event also where none could be listed', async () => {
+  const { server } = await openCard({ event: { ...CREATE, calendarId: 'team' } })
+  const calendar = page.getByRole('button', { name: 'Calendar', exact: true })
+  await expect.element(calendar).toHaveTextContent('team (ada@example.com)')
+  await calendar.click()
+  await page.getByRole('menuitemradio', { name: ACCOUNT.email }).click()
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'google', calendarId: null }])
+})
+
+test('whoever has a calendar only on a CalDAV server creates events there', async () => {
+  const { server } = await openCard({ event: { ...CREATE, account: null } }, { accounts: [] })
+  await expect.element(create).toBeDisabled()
+  useCalendar().calendarSources = [
+    {
+      sourceId: 'home',
+      kind: 'caldav',
+      status: 'active',
+      displayName: 'Home',
+      calendars: [
+        { calendarId: 'family', name: 'Family', enabled: true, supportsEvents: true, canCreate: true },
+      ],
+    } as unknown as CalendarSubscription,
+  ]
+  await expect.element(page.getByText('Family (Home)')).toBeVisible()
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'caldav', calendarId: 'family' }])
 })
 
 test('Escape closes the menu that is open, and only then the dialog', async () => {

@@ -72,6 +72,8 @@ type ReminderState = {
   hasFailed: boolean
   /** The user's default: null for no reminder, absent before it was read. */
   serverDefault: ReminderMinutes | null | undefined
+  /** What the card has saved already, while the rest of the form was refused. */
+  saved: Readonly<{ choice: ReminderChoice; level: 'series' | 'event' }> | null
 }
 
 export type CardState = {
@@ -193,6 +195,7 @@ export const createCardState = (
     isLoading: false,
     hasFailed: false,
     serverDefault: undefined,
+    saved: null,
   },
   guestPermissions: GUEST_PERMISSION_DEFAULTS,
   areGuestPermissionsTouched: false,

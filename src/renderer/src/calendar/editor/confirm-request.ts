@@ -43,7 +43,8 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
     platform,
     eventId: action.eventId,
     etag: state.etag,
-    account: platform === 'caldav' ? null : (account?.email ?? null),
+    // The user can be faster than the list of accounts.
+    account: platform === 'caldav' ? null : (account?.email ?? action.accountEmail ?? null),
     calendarId: isCreate ? rules.targetCalendarId || null : action.calendarId,
     title: isTitleLeftOut(state) ? undefined : edited.summary,
     ...descriptionFields(state, rules),

@@ -6,6 +6,7 @@ import { useCalendarP1Feature } from '../newer-features-gate.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import { type CardState, createCardState } from './card-state.ts'
 import type { Card } from './rules/card-mode.ts'
+import { useFirstCalDavTarget } from './rules/create-targets.ts'
 import { seedCard, seedRecurrence } from './rules/seeding.ts'
 
 /** `event` is an action that the calendar has made, `content` the text of the assistant's file. */
@@ -19,6 +20,7 @@ export const useCard = (event: QorcalAction | undefined, content: string | undef
   }
   seedCard(card)
   watch(newerFeatures.enabled, () => seedRecurrence(card))
+  useFirstCalDavTarget(card)
   return card
 }
 

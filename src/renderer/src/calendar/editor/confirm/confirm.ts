@@ -17,6 +17,7 @@ import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
 import { needsAgentScopeDetail } from '../rules/event-details.ts'
 import { hasUnreachableGuest, newGuestsOf, recipientsOf } from '../rules/guest-rules.ts'
+import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { asksScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
 import { untouchedState } from '../rules/seeding.ts'
 import { confirmTelemetry } from './confirm-telemetry.ts'
@@ -51,7 +52,8 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   if (verb === 'delete') return true
   // A rule that the provider has made can look unusual, and is none of the user's business.
   const hasBadRule = isRecurrenceChanged(state) && ruleProblem(edited.recurrence, edited.startLocal) !== null
-  if (hasUnreachableGuest(state) || hasBadRule) return false
+  const hasBadGuest = !isOutOfOffice(card) && hasUnreachableGuest(state)
+  if (hasBadGuest || hasBadRule) return false
   if (verb === 'create') return Boolean(edited.startLocal && edited.endLocal && (account || targetCalendarId))
   const hasNewGuest = newGuestsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
   return !action.attendeeForward || hasNewGuest
@@ -62,8 +64,8 @@ const isScopeSettled = (card: Card): boolean => {
   const { action, agentScopeDetail, isAgentScopeDetailLoading, isScopeEdited, scope } = state
   if (action?.scope === null && !isScopeEdited) return false
   if (isAgentScopeDetailLoading) return false
-  if (needsAgentScopeDetail(card) && isModify(card) && agentScopeDetail?.capabilities?.canEdit !== true)
-    return false
+  if (needsAgentScopeDetail(card) && !agentScopeDetail) return false
+  if (needsAgentScopeDetail(card) && isModify(card) && !agentScopeDetail?.capabilities?.canEdit) return false
   return !asksScope(card) || offeredScopes(card).includes(scope)
 }
 

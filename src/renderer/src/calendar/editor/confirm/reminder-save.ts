@@ -19,12 +19,16 @@ export const showsReminder = (card: Card): boolean =>
 const levelOf = (card: Card): 'series' | 'event' => (scopeOf(card) === 'all' ? 'series' : 'event')
 
 export const isReminderChanged = (card: Card): boolean => {
-  const { isTouched, choice } = card.state.reminder
+  const { isTouched, choice, saved } = card.state.reminder
   const action = actionOf(card)
   if (!isTouched || !action || !isEditForm(card.state)) return false
-  if (choice !== (action.reminder ? reminderToChoice(action.reminder) : 'default')) return true
-  const { reminderSource } = action
-  return choice !== 'default' && reminderSource !== undefined && reminderSource !== levelOf(card)
+  const { reminder, reminderSource } = action
+  const stored = saved ?? {
+    choice: reminder ? reminderToChoice(reminder) : 'default',
+    level: reminderSource,
+  }
+  if (choice !== stored.choice) return true
+  return choice !== 'default' && stored.level !== undefined && stored.level !== levelOf(card)
 }
 
 /** Answers whether it was saved. */
@@ -39,7 +43,7 @@ export const sendReminderOnly = async (card: Card): Promise<boolean> => {
       omitUndefined({
         eventId,
         platform,
-        accountEmail: state.account?.email,
+        accountEmail: state.account?.email ?? state.action?.accountEmail,
         reminder,
         editScope: level === 'series' ? ('all' as const) : undefined,
       }),
@@ -48,6 +52,7 @@ export const sendReminderOnly = async (card: Card): Promise<boolean> => {
   if (!answer.success) return false
   // The rest of the form is saved next, and must not run into a conflict with this.
   state.etag = answer.data.event?.etag ?? state.etag
+  state.reminder.saved = { choice: state.reminder.choice, level }
   calendar.patchEventReminder({ id: eventId, source: platform as CalendarSource }, reminder, level)
   return true
 }

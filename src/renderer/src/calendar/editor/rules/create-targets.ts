@@ -1,5 +1,6 @@
 // In which calendar a new event will be.
 
+import { watch } from 'vue'
 import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
@@ -94,7 +95,7 @@ const accountGroup = (card: Card, account: Account): TargetGroup => {
 
 const isFurtherTarget = ({ isPrimary, canCreate }: CalendarEntry): boolean => !isPrimary && canCreate === true
 
-const defaultTargetLabel = (address: string, primary: CalendarEntry | undefined): string =>
+const defaultTargetLabel = (address: string, primary: Pick<CalendarEntry, 'name'> | undefined): string =>
   primary?.name && primary.name.toLowerCase() !== address.toLowerCase()
     ? withOwner(primary.name, address)
     : address
@@ -104,6 +105,29 @@ export const chosenTargetKey = (card: Card): string => {
   const calDav = targetCalDavCalendar(card)
   if (calDav) return `${CALDAV_PREFIX}${calDav.calendarId}`
   return account ? accountKey(account.id, targetCalendarId) : ''
+}
+
+/** Also for a calendar that is in no list, such as before they are there. */
+export const chosenTargetLabel = (card: Card): string => {
+  const { account, targetCalendarId } = card.state
+  const options = targetGroups(card).flatMap(group => group.options)
+  const chosen = options.find(({ key }) => key === chosenTargetKey(card))
+  if (chosen || !account) return chosen?.closedLabel ?? ''
+  const { name = targetCalendarId } = card.calendar.calendarEntryFor(account.id, targetCalendarId) ?? {}
+  return defaultTargetLabel(accountDisplayEmail(account), { name })
+}
+
+/** Whoever has no account with a calendar can still have one on a server of its own. */
+export const useFirstCalDavTarget = (card: Card): void => {
+  const { state, calendar } = card
+  const findCalendar = (): string | undefined => {
+    const isNothingChosen = state.isAccountLookupDone && !state.account && !state.targetCalendarId
+    if (!isCreate(card) || !isNothingChosen) return undefined
+    return writableCalDavCalendars(calendar.calendarSources)[0]?.calendarId
+  }
+  watch(findCalendar, calendarId => {
+    if (calendarId) state.targetCalendarId = calendarId
+  })
 }
 
 /** A calendar can go away while the card is open. */

@@ -1,6 +1,7 @@
 // What the card reads in the background while the user types already. An answer counts only for what the user has not
 // changed in the meantime, and a failure leaves the card as it is.
 
+import { whenever } from '@vueuse/core'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -23,6 +24,7 @@ import { useSavedPermissions } from './guest-rules.ts'
 
 const log = getLogger('QorcalCard')
 
+/** Belongs into the setup of a component. */
 export const readBackground = async (card: Card): Promise<void> => {
   const { state, calendar } = card
   const platform = platformOf(card)
@@ -34,11 +36,22 @@ export const readBackground = async (card: Card): Promise<void> => {
   void calendar.refreshCalendarAccounts()
   if (!isCreate(card) && isOAuthCalendarSource(platform) && calendar.providerCalendars.length === 0)
     void calendar.refreshProviderCalendars()
-  await resolveAccount(card)
+  // The calendar that is chosen first may have no reminders.
+  whenever(
+    () => showsReminder(card),
+    () => void readReminderDefault(card),
+    { immediate: true, once: true },
+  )
+  const accountLookup = resolveAccount(card)
+  if (!state.action?.skipDetailEnrichment) void readDetails(card, accountLookup)
+  await accountLookup
   state.isAccountLookupDone = true
   useSavedPermissions(card)
-  void readReminderDefault(card)
-  if (state.action?.skipDetailEnrichment) return
+}
+
+/** Soon: what the user types before the formatted description is there takes its place. */
+const readDetails = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
+  if (!card.state.action?.accountEmail) await accountLookup
   void readDescription(card)
   void readRecurrence(card)
   void readSeriesMeeting(card)
@@ -53,7 +66,7 @@ const readViriroroGate = async ({ state }: Card): Promise<void> => {
 const resolveAccount = async (card: Card): Promise<void> => {
   const { state } = card
   const { action } = state
-  if (!action || ['caldav', 'ics'].includes(action.provider ?? '')) return
+  if (!action || ['caldav', 'ics'].includes(action.provider?.toLowerCase() ?? '')) return
   const answer = await calendarHostApi.mail.listAccounts({ includeFolders: false })
   if (!answer.success || answer.data.length === 0) return
   const withCalendar = answer.data.filter(({ hasCalendarScope }) => hasCalendarScope)
@@ -149,7 +162,6 @@ const readSeriesMeeting = async (card: Card): Promise<void> => {
 
 const readReminderDefault = async (card: Card): Promise<void> => {
   const { reminder } = card.state
-  if (!showsReminder(card)) return
   reminder.isLoading = true
   const settings = await callMain(main => main.calendar?.getNotificationSettings())
   reminder.isLoading = false
@@ -160,8 +172,8 @@ const readReminderDefault = async (card: Card): Promise<void> => {
 }
 
 /** Only the calendar knows which dates of a subscribed series can be changed. */
-export const needsAgentScopeDetail = ({ state }: Card): boolean =>
-  !state.isForm && state.action?.provider === 'caldav' && state.action.action !== 'create'
+export const needsAgentScopeDetail = (card: Card): boolean =>
+  !card.state.isForm && !isCreate(card) && platformOf(card) === 'caldav'
 
 const readAgentScopeDetail = async (card: Card): Promise<void> => {
   const { state } = card

@@ -21,9 +21,13 @@ import { normalizeAttendeeEmail } from '../guests.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { isOutOfOffice } from './out-of-office.ts'
 
-/** Guests that the calendar would not reach. */
-export const hasUnreachableGuest = ({ edited }: CardState): boolean =>
-  splitAddressList(edited.attendees).some(entry => !looksLikeEmail(normalizeAttendeeEmail(entry)))
+/** Guests that the calendar would not reach. Rooms and groups that an event has already may have no address of mail. */
+export const hasUnreachableGuest = ({ edited, action, isForm }: CardState): boolean => {
+  const invited = new Set(isForm && action?.action !== 'create' ? action?.attendees : [])
+  return splitAddressList(edited.attendees).some(
+    entry => !invited.has(entry) && !looksLikeEmail(normalizeAttendeeEmail(entry)),
+  )
+}
 
 /** Those that the event does not have yet. */
 export const newGuestsOf = (card: Card): readonly string[] => {

@@ -41,10 +41,10 @@ export const offersEventTypes = (card: Card): boolean => {
 
 export const isOutOfOffice = (card: Card): boolean => {
   const { state } = card
-  if (isEditForm(state)) return state.action?.eventType === 'out_of_office'
-  return (
-    state.edited.eventType === 'out_of_office' && offersEventTypes(card) && capabilityOfTarget(card) !== null
-  )
+  if (capabilityOfTarget(card) === null) return false
+  return isEditForm(state)
+    ? state.action?.eventType === 'out_of_office'
+    : state.edited.eventType === 'out_of_office' && offersEventTypes(card)
 }
 
 export const canDecline = (card: Card): boolean => capabilityOfTarget(card) === 'full'
