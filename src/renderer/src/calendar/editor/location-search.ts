@@ -51,7 +51,8 @@ export const useLocationSearch = () => {
     navigator.geolocation.getCurrentPosition(
       ({ coords: { latitude, longitude } }) => {
         near = { latitude, longitude }
-        if (suggestions.value.length > 0 && isStillWanted()) search(query)
+        const isInUse = isSearching.value || suggestions.value.length > 0
+        if (isInUse && isStillWanted()) search(query)
       },
       () => {},
       POSITION_OPTIONS,

@@ -3,11 +3,11 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
-import { calendarTimeMs, namesZone } from '#shared/calendar/event-time.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { seedGuestPermissions } from '#shared/calendar/guest-permissions.ts'
 import { normalizeRule } from '#shared/calendar/recurrence.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
-import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { wordOf } from '#shared/read-fields.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
 import { addDays } from '../../days.ts'
@@ -16,11 +16,11 @@ import { isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
 import { normalizeAttendeeEmail } from '../guests.ts'
 import { emptyQorcalEventForCreate } from '../seeds.ts'
+import { qorcalWallClockInput } from '../time-input.ts'
 import { addMinutes, endAfterStart, laterOf } from '../time-range.ts'
 import { type Card, isCreate } from './card-mode.ts'
 import { splitLocation } from './location-field.ts'
 
-const CLOCK_TIME_LENGTH = 16
 const ANSWERS = ['accepted', 'tentative', 'declined'] as const satisfies readonly InvitationAnswer[]
 
 export const seedCard = (card: Card): void => {
@@ -158,9 +158,6 @@ const timesOf = (
 
 /** Empty for what is no time. */
 const toClockTime = (time: string | null, zone: string): string => {
-  const timeMs = time ? calendarTimeMs(time, zone) : null
-  if (!time || timeMs === null) return ''
-  if (time.length === 10) return `${time}T00:00`
-  const clockTime = namesZone(time) ? zonedWallClockISO(new Date(timeMs), zone) : time.replace(' ', 'T')
-  return clockTime.slice(0, CLOCK_TIME_LENGTH)
+  if (!time || calendarTimeMs(time, zone) === null) return ''
+  return time.length === 10 ? `${time}T00:00` : qorcalWallClockInput(time, zone)
 }
