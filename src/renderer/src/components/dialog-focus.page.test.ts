@@ -57,7 +57,7 @@ test('Escape in a dialog within a dialog reaches the inner one only', async () =
   expect(closed).toEqual(['inner', 'outer'])
 })
 
-test('the keys still reach a dialog whose focused control has gone, and only the one on top', async () => {
+test('Escape still reaches a dialog whose focused control has gone, and only the one on top', async () => {
   const closed: string[] = []
   showDialog(() => [h('button', 'Below')], { options: { onEscape: () => closed.push('below') } })
   showDialog(() => [h('button', 'Control')], { options: { onEscape: () => closed.push('top') } })

@@ -56,9 +56,10 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     if (event.key === 'Tab' && dialog.matches(MODAL)) keepTabInside(dialog, event)
   }
   dialog.addEventListener('keydown', onKeydown)
-  /** A control that goes or is disabled takes the focus with it, and the keys are still meant for the dialog. */
+  /** A control that goes or is disabled takes the focus with it. Tab goes on from its place by itself. */
   const onStrayKeydown = (event: KeyboardEvent) => {
-    if (event.target === document.body && openDialogs.at(-1) === dialog) onKeydown(event)
+    const isStray = event.target === document.body && openDialogs.at(-1) === dialog
+    if (isStray && event.key === 'Escape') onKeydown(event)
   }
   document.addEventListener('keydown', onStrayKeydown)
   openDialogs.push(dialog)

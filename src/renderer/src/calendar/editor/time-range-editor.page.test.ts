@@ -35,6 +35,7 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
 
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}')
   expect(range.startLocal).toBe('2025-03-10T16:30')
+  await expect.element(page.getByRole('button', { name: /^End date/ })).toHaveFocus()
 
   await end.click()
   await userEvent.keyboard('25{Enter}')
