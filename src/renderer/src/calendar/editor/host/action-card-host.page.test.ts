@@ -101,7 +101,7 @@ test('a card that has saved says so, also when the saved event has come back bef
   await expect.element(page.getByText('This event has changed in the meantime.')).toBeVisible()
   confirming.resolve(done({ eventId: EVENT.id, htmlLink: '' }))
   await expect.poll(() => host.isOpen).toBe(false)
-  expect(toasts()).toEqual(['The event has been changed.'])
+  expect(toasts()).toEqual(['Your calendar has been updated.'])
 })
 
 test('an event that is gone can be looked for again', async () => {
