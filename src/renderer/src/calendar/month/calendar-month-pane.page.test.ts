@@ -18,7 +18,7 @@ const onDay = (day: number, title: string, fields: Partial<CalendarEvent> = {}):
 const OWN = onDay(7, 'Own')
 const INVITATION = onDay(8, 'Invitation', {
   organizerEmail: 'ben@example.com',
-  attendees: [{ email: 'ada@example.com' }],
+  attendees: [{ email: 'ada@example.com', optional: false }],
 })
 
 beforeEach(async () => {
