@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { normalizeLocale } from '#shared/locales/registry.ts'
 import { ok } from '../answers.ts'
+import { cohostAccess } from '../calendar/scheduling/cohost-access.ts'
 import { userRoute } from '../router.ts'
 import { keptValue } from '../store/kept.ts'
 
@@ -16,7 +17,6 @@ const SAMPLE_GATES = {
   gk_attendee_free_busy: true,
   gk_calendar_collab_view: true,
   gk_calendar_collab_share: true,
-  gk_scheduling_cohost_v2: true,
   gk_calendar_p1: true,
   gk_calendar_forward_in_place: true,
 }
@@ -47,9 +47,11 @@ const sampleMembership = () => ({
 })
 
 export default [
-  userRoute('GET /api/user', (_, { user, sample }) => {
+  userRoute('GET /api/user', (_, store) => {
+    const { user, sample } = store
+    const gates = { ...MAIL_GATES, gk_scheduling_cohost_v2: !!sample && store.of(cohostAccess).isEnabled }
     const membership = sample ? sampleMembership() : { personal_plan: 'free' }
-    return ok({ data: { dorov: { ...user, ...membership, ...MAIL_GATES } } })
+    return ok({ data: { dorov: { ...user, ...membership, ...gates } } })
   }),
 
   userRoute('GET /api/user/agent-language', (_, store) => languageAnswer(store.of(assistantLanguage).get())),

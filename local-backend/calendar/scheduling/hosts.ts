@@ -1,20 +1,20 @@
-// Who else takes part in the user's links, and in which links of others the user does.
+// Who else takes part in the user's links.
 
 import { randomUUID } from 'node:crypto'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'
 import { nameOf } from '../event-input.ts'
+import { afterStep, type HostStep } from './host-steps.ts'
 import { getLink, notFound } from './links.ts'
-import type { HostRow, Link, OthersLink, SchedulingContext } from './records.ts'
+import type { HostRow, Link, SchedulingContext } from './records.ts'
 
 const MAX_COHOSTS = 10
 
-type Membership = Readonly<{ owner_dorov_id: string; event_type_id: string; invited_at: string }>
-
-const conflict = () => calendarRefusal(409, 'scheduling_conflict', 'The link has changed in the meantime')
+const notPending = () =>
+  calendarRefusal(409, 'scheduling_invite_not_pending', 'There is no such invitation any more')
 
 export const hosts = (context: SchedulingContext) => {
-  const { store, calendars, links, schedules, othersLinks } = context
+  const { store, calendars, links } = context
 
   /** `host` is a user id or a key. */
   const getHost = (eventTypeId: string, host: string) => {
@@ -48,11 +48,10 @@ export const hosts = (context: SchedulingContext) => {
     return { address, result: 'same_org', display_name: name } as const
   }
 
-  /** Colleagues take part at once; everybody else has to agree. */
-  const addHost = (
+  const enterHost = (
     eventTypeId: string,
     invitedEmail: string,
-    { check = true, role = 'optional' }: Readonly<{ check?: boolean; role?: HostRow['role'] }>,
+    { joinsAtOnce, check, role }: Readonly<{ joinsAtOnce: boolean; check: boolean; role: HostRow['role'] }>,
   ): HostRow => {
     const link = getLink(context, eventTypeId)
     const person = lookUp(invitedEmail)
@@ -62,30 +61,33 @@ export const hosts = (context: SchedulingContext) => {
         'scheduling_invite_ineligible',
         'Invitation could not be sent to this address',
       )
-    if (link.cohosts.some(host => sameEmail(host.invited_email, person.address))) throw conflict()
+    const isSame = (host: HostRow): boolean => sameEmail(host.invited_email, person.address)
+    if (link.cohosts.some(host => isSame(host) && host.status !== 'declined'))
+      throw calendarRefusal(409, 'scheduling_conflict', 'This person is invited already')
     if (link.cohosts.length >= MAX_COHOSTS)
       throw calendarRefusal(429, 'scheduling_invite_cap_exceeded', 'There are too many invitations')
+
     const isColleague = person.result === 'same_org'
-    const now = new Date().toISOString()
-    return saveHost(
-      { ...link, assignment_mode: 'collective' },
-      {
-        dorov_id: `email:${person.address}`,
-        calendar_id: person.address,
-        display_name: isColleague ? person.display_name : person.address,
-        role,
-        status: isColleague ? 'accepted' : 'pending',
-        invited_at: now,
-        responded_at: isColleague ? now : null,
-        host_key: randomUUID(),
-        invited_email: person.address,
-        cohost_status: isColleague ? 'joined' : 'invited',
-        check_availability: isColleague && check,
-        shares_availability: isColleague,
-        relationship: isColleague ? 'same_org' : 'external',
-        availability_schedule_id: null,
-      },
-    )
+    const invited: HostRow = {
+      dorov_id: `email:${person.address}`,
+      calendar_id: person.address,
+      display_name: isColleague ? person.display_name : person.address,
+      role,
+      status: 'pending',
+      invited_at: new Date().toISOString(),
+      responded_at: null,
+      host_key: randomUUID(),
+      invited_email: person.address,
+      cohost_status: 'invited',
+      check_availability: false,
+      shares_availability: false,
+      relationship: isColleague ? 'same_org' : 'external',
+      availability_schedule_id: null,
+    }
+    const row =
+      isColleague && joinsAtOnce ? { ...afterStep(invited, 'accept'), check_availability: check } : invited
+    const cohosts = link.cohosts.filter(host => !isSame(host))
+    return saveHost({ ...link, cohosts, assignment_mode: 'collective' }, row)
   }
 
   const invitationRecord = ({ id, name }: Link, row: HostRow) => ({
@@ -101,41 +103,16 @@ export const hosts = (context: SchedulingContext) => {
     responded_at: row.responded_at,
   })
 
-  const ownInvitationRecord = ({ event_type_id, name, owner, my_row: row }: OthersLink) => ({
-    id: `invitation-${event_type_id}`,
-    dorov_id: row.dorov_id,
-    event_type_id,
-    owner_dorov_id: owner.dorov_id,
-    event_type_name: name,
-    owner_display_name: owner.display_name,
-    role: row.role,
-    status: row.status,
-    invited_at: row.invited_at,
-    responded_at: row.responded_at,
-  })
-
-  /** What people of other organisations see of the user is the user's to decide. */
-  const setSharing = (ownerId: string, isShared: boolean) => {
-    const concerned = [...othersLinks.values()].filter(
-      ({ owner, my_row: row }) =>
-        owner.dorov_id === ownerId && row.cohost_status === 'joined' && row.relationship === 'external',
-    )
-    if (concerned.length === 0)
-      throw calendarRefusal(409, 'scheduling_grant_not_applicable', 'There is nothing to share')
-    const changed = concerned.filter(({ my_row: row }) => row.shares_availability !== isShared)
-    for (const link of changed) {
-      const my_row = { ...link.my_row, shares_availability: isShared, check_availability: isShared }
-      othersLinks.set(link.event_type_id, { ...link, my_row })
-    }
-    return { changed: changed.length > 0, rows_updated: changed.length }
-  }
-
   return {
     lookUpHost: lookUp,
-    addHost,
 
+    /** Colleagues take part at once; everybody else has to agree. */
+    addHost: (eventTypeId: string, email: string, { check = true }: Readonly<{ check?: boolean }> = {}) =>
+      enterHost(eventTypeId, email, { joinsAtOnce: true, check, role: 'optional' }),
+
+    /** The older way: everybody has to agree. */
     inviteHost(eventTypeId: string, email: string, role: HostRow['role']) {
-      const row = addHost(eventTypeId, email, { role })
+      const row = enterHost(eventTypeId, email, { joinsAtOnce: false, check: false, role })
       return invitationRecord(getLink(context, eventTypeId), row)
     },
 
@@ -174,87 +151,35 @@ export const hosts = (context: SchedulingContext) => {
         const row = link.cohosts.find(({ host_key }) => host_key === hostKey)
         if (row?.cohost_status === 'invited') return { link, row, owner: store.user.name }
       }
-      throw calendarRefusal(409, 'scheduling_invite_not_pending', 'There is no such invitation')
+      throw notPending()
+    },
+
+    readInvitationKey(eventTypeId: string, host: string): string {
+      const { row } = getHost(eventTypeId, host)
+      if (row.cohost_status !== 'invited') throw notPending()
+      return row.host_key
     },
 
     resendInvitation(eventTypeId: string, host: string): HostRow {
       const { link, row } = getHost(eventTypeId, host)
-      if (row.cohost_status !== 'invited')
-        throw calendarRefusal(409, 'scheduling_invite_not_pending', 'This person takes part already')
-      return saveHost(link, { ...row, invited_at: new Date().toISOString() })
-    },
-
-    acceptInvitation(link: Link, row: HostRow): void {
-      saveHost(link, {
+      if (row.cohost_status !== 'invited' && row.cohost_status !== 'expired') throw notPending()
+      return saveHost(link, {
         ...row,
-        status: 'accepted',
-        responded_at: new Date().toISOString(),
-        cohost_status: 'joined',
-        shares_availability: true,
-        check_availability: true,
+        status: 'pending',
+        cohost_status: 'invited',
+        invited_at: new Date().toISOString(),
+        responded_at: null,
       })
     },
 
-    listCohosting: () =>
-      [...othersLinks.values()].map(link => ({
-        ...link,
-        relationship: link.my_row.relationship,
-        shares_availability: link.my_row.shares_availability,
-        owner_cohost_v2: true,
-        owner_link_active: true,
-        my_calendar_unreadable: calendars.mailboxes.length === 0,
-        my_schedule_no_calendar: false,
-      })),
-
-    listInvitations: () => [...othersLinks.values()].map(ownInvitationRecord),
-
-    answerInvitation(id: string, answer: 'accepted' | 'declined' | 'revoked') {
-      const link = [...othersLinks.values()].find(candidate => ownInvitationRecord(candidate).id === id)
-      if (!link) throw notFound()
-      const { my_row: row } = link
-      if ((row.status === 'pending') === (answer === 'revoked'))
-        throw calendarRefusal(
-          409,
-          'scheduling_invite_not_pending',
-          'Invitation is no longer pending; ask the owner to invite you again',
-        )
-      const responded_at = new Date().toISOString()
-      if (answer !== 'accepted') {
-        othersLinks.delete(link.event_type_id)
-        return { ...ownInvitationRecord(link), status: answer, responded_at }
-      }
-      const joined = {
-        ...link,
-        my_row: {
-          ...row,
-          status: answer,
-          responded_at,
-          cohost_status: 'joined',
-          shares_availability: true,
-          check_availability: true,
-        },
-      } as const
-      othersLinks.set(link.event_type_id, joined)
-      return ownInvitationRecord(joined)
+    /** Plays the other person. */
+    takeHostStep(hostKey: string, step: HostStep): HostRow {
+      const link = [...links.values()].find(({ cohosts }) =>
+        cohosts.some(({ host_key }) => host_key === hostKey),
+      )
+      const row = link?.cohosts.find(({ host_key }) => host_key === hostKey)
+      if (!link || !row) throw notFound()
+      return saveHost(link, afterStep(row, step))
     },
-
-    leaveLink({ owner_dorov_id, event_type_id, invited_at }: Membership): void {
-      const link = othersLinks.get(event_type_id)
-      if (link?.owner.dorov_id !== owner_dorov_id) throw notFound()
-      if (link.my_row.invited_at !== invited_at) throw conflict()
-      othersLinks.delete(event_type_id)
-    },
-
-    /** Which of the user's schedules counts for somebody else's link. */
-    chooseSchedule(eventTypeId: string, hostKey: string, scheduleId: string | null) {
-      const link = othersLinks.get(eventTypeId)
-      if (link?.my_row.host_key !== hostKey || (scheduleId && !schedules.has(scheduleId))) throw notFound()
-      const my_row = { ...link.my_row, availability_schedule_id: scheduleId }
-      othersLinks.set(eventTypeId, { ...link, my_row })
-      return { availability_schedule_id: scheduleId }
-    },
-
-    shareAgain: (ownerId: string) => setSharing(ownerId, true),
-    stopSharing: (ownerId: string) => setSharing(ownerId, false),
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'
+import { cohostAccess } from './cohost-access.ts'
 import type { HostRow, Link, LinkChanges, Schedule, ScheduleChanges, SchedulingContext } from './records.ts'
 
 const WORKDAY = { enabled: true, windows: [{ start_time: '09:00', end_time: '17:00' }] }
@@ -111,7 +112,15 @@ const problemsOf = (context: SchedulingContext, link: Link) => {
 
 const linkRecord = (context: SchedulingContext, link: Link) => {
   const { createdAt: _, cohosts: __, ...fields } = link
-  return { ...fields, hosts: hostsOf(context, link), problems: problemsOf(context, link) }
+  const hosts = hostsOf(context, link)
+  if (!context.store.of(cohostAccess).isEnabled) return { ...fields, hosts: hosts.map(withoutCohost) }
+  return { ...fields, hosts, problems: problemsOf(context, link) }
+}
+
+/** As servers knew hosts before those lent their calendar. */
+const withoutCohost = (row: HostRow) => {
+  const { dorov_id, calendar_id, display_name, role, status, invited_at, responded_at } = row
+  return { dorov_id, calendar_id, display_name, role, status, invited_at, responded_at }
 }
 
 /** The user's own links, and the hours at which they can be booked. */
@@ -151,7 +160,13 @@ export const links = (context: SchedulingContext) => {
       return saveLink({ ...NEW_LINK, ...fields, name, slug, id, createdAt: new Date().toISOString() })
     },
 
-    changeLink: (id: string, changes: LinkChanges) => saveLink({ ...getLink(context, id), ...changes }),
+    changeLink(id: string, changes: LinkChanges) {
+      const link = getLink(context, id)
+      const isAwaited = link.cohosts.some(({ role, status }) => role === 'required' && status === 'pending')
+      if (changes.status === 'active' && isAwaited && !store.of(cohostAccess).isEnabled)
+        throw calendarRefusal(409, 'scheduling_consent_not_ready', 'Somebody has not agreed yet')
+      return saveLink({ ...link, ...changes })
+    },
 
     deleteLink(id: string): void {
       if (!links.delete(id)) throw notFound()

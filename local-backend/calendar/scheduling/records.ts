@@ -70,12 +70,12 @@ export type HostRow = Readonly<{
   calendar_id: string
   display_name: string
   role: 'required' | 'optional'
-  status: 'pending' | 'accepted'
+  status: 'pending' | 'accepted' | 'declined'
   invited_at: string
   responded_at: string | null
   host_key: string
   invited_email: string
-  cohost_status: 'invited' | 'joined'
+  cohost_status: 'invited' | 'expired' | 'undeliverable' | 'joined'
   check_availability: boolean
   shares_availability: boolean
   relationship: 'owner' | 'same_org' | 'external'
@@ -116,6 +116,9 @@ export type OthersLink = Readonly<{
   owner: Readonly<{ dorov_id: string; display_name: string; avatar_url: null }>
   booking_url: string
   my_row: HostRow
+  /** The owner's account has co-hosts. */
+  owner_cohost_v2: boolean
+  owner_link_active: boolean
 }>
 
 export type SchedulingContext = CalendarContext &

@@ -4,12 +4,13 @@ import { joinOperations } from '#shared/join-operations.ts'
 import type { CalendarContext } from '../calendars.ts'
 import { peopleCalendars } from '../people-calendars.ts'
 import { bookings } from './bookings.ts'
+import { cohosting } from './cohosting.ts'
 import { hosts } from './hosts.ts'
 import { links, newSchedule } from './links.ts'
 import type { SchedulingContext } from './records.ts'
 import { enterSampleLinks } from './sample-links.ts'
 
-const createOperations = joinOperations({ bookings, hosts, links })
+const createOperations = joinOperations({ bookings, cohosting, hosts, links })
 
 export const openScheduling = (calendarContext: CalendarContext) => {
   const schedule = newSchedule({ is_default: true })

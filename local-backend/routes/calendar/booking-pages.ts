@@ -75,13 +75,21 @@ export default [
     const { owner, link } = found
     return htmlPage(`Take part in “${link.name}”?`, `${owner} would see when you have time.`, [
       { text: 'Take part', address: `/scheduling/invitations/${key}/accept` },
+      { text: 'Decline', address: `/scheduling/invitations/${key}/decline` },
     ])
   }),
 
   route('GET /scheduling/invitations/{key}/accept', async ({ parameters: { key } }, caller) => {
     const found = await findInvitation(caller, key)
     if (!found) return notFound()
-    found.scheduling.acceptInvitation(found.link, found.row)
+    found.scheduling.takeHostStep(key, 'accept')
     return htmlPage('You take part', 'You can close this tab.', [])
+  }),
+
+  route('GET /scheduling/invitations/{key}/decline', async ({ parameters: { key } }, caller) => {
+    const found = await findInvitation(caller, key)
+    if (!found) return notFound()
+    found.scheduling.takeHostStep(key, 'decline')
+    return htmlPage('You do not take part', 'You can close this tab.', [])
   }),
 ]

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { ok } from '../../answers.ts'
 import { calendarRoute } from '../../calendar/calendar-route.ts'
 import { BookingQuery } from '../../calendar/scheduling/bookings.ts'
+import { requireCohostAccess } from '../../calendar/scheduling/cohost-access.ts'
 import { LinkChanges, ScheduleChanges } from '../../calendar/scheduling/records.ts'
 
 const API = '/api/ai-calendar/scheduling'
@@ -24,6 +25,17 @@ const Membership = z.object({
   event_type_id: z.string(),
   invited_at: z.string(),
 })
+
+/** About hosts who lend their calendar. */
+const cohostRoute: typeof calendarRoute = (endpoint, handle, options) =>
+  calendarRoute(
+    endpoint,
+    (request, calendar, store) => {
+      requireCohostAccess(store)
+      return handle(request, calendar, store)
+    },
+    options,
+  )
 
 export default [
   calendarRoute(`GET ${LINKS}`, (_request, { scheduling }) =>
@@ -74,35 +86,33 @@ export default [
     const { email, role } = request.readBody(HostInvitation)
     return ok({ data: scheduling.inviteHost(request.parameters.id, email, role) })
   }),
-  calendarRoute(`POST ${HOSTS}`, (request, { scheduling }) => {
+  cohostRoute(`POST ${HOSTS}`, (request, { scheduling }) => {
     const { invited_email: email, check_availability: check } = request.readBody(CohostInvitation)
     return ok({ data: scheduling.addHost(request.parameters.id, email, { check }) })
   }),
-  calendarRoute(`PUT ${HOSTS}/{host}`, (request, { scheduling }) => {
+  calendarRoute(`PUT ${HOSTS}/{host}`, (request, { scheduling }, store) => {
     const { id, host } = request.parameters
     const change = request.readBody(HostChange)
-    const data =
-      'role' in change
-        ? scheduling.changeHostRole(id, host, change.role)
-        : scheduling.setHostCheck(id, host, change.check_availability)
-    return ok({ data })
+    if ('role' in change) return ok({ data: scheduling.changeHostRole(id, host, change.role) })
+    requireCohostAccess(store)
+    return ok({ data: scheduling.setHostCheck(id, host, change.check_availability) })
   }),
   calendarRoute(`DELETE ${HOSTS}/{host}`, ({ parameters }, { scheduling }) =>
     ok({ data: scheduling.removeHost(parameters.id, parameters.host) }),
   ),
-  calendarRoute(`POST ${HOSTS}/{host}/resend`, ({ parameters }, { scheduling }) =>
+  cohostRoute(`POST ${HOSTS}/{host}/resend`, ({ parameters }, { scheduling }) =>
     ok({ data: scheduling.resendInvitation(parameters.id, parameters.host) }),
   ),
-  calendarRoute(`GET ${HOSTS}/{host}/invite-link`, ({ parameters, headers }, { scheduling }) => {
-    const { row } = scheduling.getOpenInvitation(parameters.host)
-    return ok({ data: { url: `http://${headers.host}/scheduling/invitations/${row.host_key}` } })
+  cohostRoute(`GET ${HOSTS}/{host}/invite-link`, ({ parameters, headers }, { scheduling }) => {
+    const key = scheduling.readInvitationKey(parameters.id, parameters.host)
+    return ok({ data: { url: `http://${headers.host}/scheduling/invitations/${key}` } })
   }),
-  calendarRoute(`PUT ${HOSTS}/{host}/schedule`, (request, { scheduling }) => {
+  cohostRoute(`PUT ${HOSTS}/{host}/schedule`, (request, { scheduling }) => {
     const { id, host } = request.parameters
     const { availability_schedule_id: scheduleId } = request.readBody(ScheduleChoice)
     return ok({ data: scheduling.chooseSchedule(id, host, scheduleId) })
   }),
-  calendarRoute(`POST ${API}/hosts/lookup`, (request, { scheduling }) =>
+  cohostRoute(`POST ${API}/hosts/lookup`, (request, { scheduling }) =>
     ok({ data: scheduling.lookUpHost(request.readBody(z.object({ address: z.string() })).address) }),
   ),
 
@@ -113,17 +123,17 @@ export default [
     const { status } = request.readBody(z.object({ status: z.enum(['accepted', 'declined', 'revoked']) }))
     return ok({ data: scheduling.answerInvitation(request.parameters.id, status) })
   }),
-  calendarRoute(`GET ${API}/cohosting`, (_request, { scheduling }) =>
+  cohostRoute(`GET ${API}/cohosting`, (_request, { scheduling }) =>
     ok({ data: { items: scheduling.listCohosting() } }),
   ),
-  calendarRoute(`POST ${API}/cohosting/leave`, (request, { scheduling }) => {
+  cohostRoute(`POST ${API}/cohosting/leave`, (request, { scheduling }) => {
     scheduling.leaveLink(request.readBody(Membership))
     return ok()
   }),
-  calendarRoute(`POST ${API}/cohosting/owners/{owner}/share`, ({ parameters }, { scheduling }) =>
+  cohostRoute(`POST ${API}/cohosting/owners/{owner}/share`, ({ parameters }, { scheduling }) =>
     ok({ data: scheduling.shareAgain(parameters.owner) }),
   ),
-  calendarRoute(`DELETE ${API}/cohosting/owners/{owner}/share`, ({ parameters }, { scheduling }) =>
+  cohostRoute(`DELETE ${API}/cohosting/owners/{owner}/share`, ({ parameters }, { scheduling }) =>
     ok({ data: scheduling.stopSharing(parameters.owner) }),
   ),
 ]

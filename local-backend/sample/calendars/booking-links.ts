@@ -1,7 +1,8 @@
 // What can be booked with the sample user, and with whom the user takes part.
 
+import type { HostStep } from '../../calendar/scheduling/host-steps.ts'
 import type { LinkChanges } from '../../calendar/scheduling/records.ts'
-import { DANIEL, ELIF, PRIYA } from '../recent/people.ts'
+import { BEN, DANIEL, ELIF, PRIYA } from '../recent/people.ts'
 import type { SampleContact } from '../records.ts'
 
 type PlannedLink = Readonly<{
@@ -56,11 +57,19 @@ type PlannedInvitation = Readonly<{
   name: string
   minutes: number
   isColleague: boolean
-  hasAccepted: boolean
+  /** What has happened since the invitation. */
+  steps?: readonly HostStep[]
 }>
 
 /** Links of others. */
 export const LINKS_OF_OTHERS: readonly PlannedInvitation[] = [
-  { owner: DANIEL, name: 'Structure clinic', minutes: 45, isColleague: true, hasAccepted: true },
-  { owner: PRIYA, name: 'Harbour steering group', minutes: 60, isColleague: false, hasAccepted: false },
+  { owner: DANIEL, name: 'Structure clinic', minutes: 45, isColleague: true, steps: ['accept'] },
+  { owner: PRIYA, name: 'Harbour steering group', minutes: 60, isColleague: false },
+  {
+    owner: BEN,
+    name: 'Site safety round',
+    minutes: 30,
+    isColleague: false,
+    steps: ['accept', 'stopSharing'],
+  },
 ]
