@@ -5,7 +5,8 @@ import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import AppDialog from '#renderer/components/app-dialog.vue'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
-import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarAccount, CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
@@ -251,6 +252,33 @@ test('a file without a readable scope asks for it, and one without an event has 
   await page.getByRole('radio', { name: 'The whole series' }).click()
   await save.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', title: 'Lunch' }])
+})
+
+test('the file of a confirmed action says what has become of it, in the words of the user', async () => {
+  const { results } = await openCard({
+    content: [
+      '<qorcal-action>create</qorcal-action>',
+      '<qorcal-start-time>2024-05-06T10:00</qorcal-start-time>',
+      '<qorcal-description>Fish & chips</qorcal-description>',
+    ].join('\n'),
+    projectId: 'project',
+    path: 'lunch.qorcal',
+  })
+  const saved: string[] = []
+  const bridge = Reflect.get(globalThis, BRIDGE_GLOBAL)
+  const projectFileSave = async ({ content }: { content: string }) => {
+    saved.push(content)
+    return { success: true }
+  }
+  const value = { ...bridge, nativeAgent: { ...bridge.nativeAgent, projectFileSave } }
+  Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value, configurable: true })
+  await title.fill('Lunch')
+  await create.click()
+  await expect.poll(() => results).toHaveLength(1)
+  await expect.poll(() => saved).toHaveLength(1)
+  const { confirmedAt, ...done } = parseQorcalFile(saved[0] ?? '') ?? {}
+  expect(confirmedAt).toBeTruthy()
+  expect(done).toMatchObject({ eventId: 'new', summary: 'Lunch', descriptionHtml: 'Fish &amp; chips' })
 })
 
 test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {

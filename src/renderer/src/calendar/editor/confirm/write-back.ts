@@ -61,6 +61,8 @@ const actionAsDone = (card: Card, action: QorcalAction): QorcalAction => {
   const calDav = targetCalDavCalendar(card)
   return {
     ...action,
+    // The editor has made HTML of a plain text, which does not always show.
+    descriptionFormat: action.descriptionFormat ?? 'html',
     provider: platformOf(card),
     calendarId: isCreate(card) ? targetCalendarId || null : action.calendarId,
     account: calDav?.sourceId ?? (isCreate(card) ? (account?.id ?? action.account) : action.account),
