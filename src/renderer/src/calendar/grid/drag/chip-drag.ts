@@ -180,6 +180,8 @@ export const useChipDrag = () => {
 
       releaseChip()
       isPressed.value = true
+      // A press that begins a drag does not move the focus by itself.
+      chip.focus({ preventScroll: true })
       startCapturedPointerDrag(press, follow, end, mode === 'move' ? 'default' : 'ns-resize')
     },
 

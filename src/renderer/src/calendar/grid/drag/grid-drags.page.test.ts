@@ -201,6 +201,31 @@ test('a drag that changes nothing is a click, unless the day has held it back', 
   expect(writes()).toEqual([])
 })
 
+test('while an event is dragged, the hours keep their height', async () => {
+  const { calendar } = await openWeek(TEA)
+  await expect.poll(place).toBe('3 9:00')
+  const [before, { hoursVisible }] = [hourHeight(), calendar]
+  const area = document.querySelector('.week-scroll')
+  const zoom = () => area?.dispatchEvent(new WheelEvent('wheel', { ctrlKey: true, deltaY: 100 }))
+  const end = await pull({ hours: 1 })
+  const resized = new Promise(resolve =>
+    new ResizeObserver((_, observer) => {
+      if (area && area.clientHeight < 500) {
+        observer.disconnect()
+        resolve(true)
+      }
+    }).observe(area ?? document.body),
+  )
+  document.querySelector('.week')?.parentElement?.style.setProperty('height', '500px')
+  await resized
+  zoom()
+  expect([hourHeight(), calendar.hoursVisible]).toEqual([before, hoursVisible])
+  await mouse('release', ...end)
+  await expect.poll(hourHeight).toBeLessThan(before)
+  zoom()
+  expect(calendar.hoursVisible).toBe(hoursVisible + 1)
+})
+
 const slot = () => document.querySelector('.slot')?.textContent?.trim()
 /** On a day of the week, which begins with a Sunday. */
 const at = (day: number, hour: number): readonly [number, number] => {
@@ -252,10 +277,13 @@ test('free time is selected with a click and becomes an event with Enter, a doub
   await expect.element(page.getByRole('dialog', { name: 'Tea' })).toBeVisible()
   await click(1, 11.1)
   await expect.poll(slot).toBe('11 AM – 11:30 AM')
-  await expect.poll(() => page.getByRole('dialog').query()).toBeNull()
+  await expect.poll(() => document.activeElement).toBe(chip())
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(cardTimes).toEqual(['11:00 AM', '11:30 AM'])
   expect(usage('calendar_event_create_opened')).toMatchObject([
     { source: 'slot_key' },
     { source: 'slot_drag' },
     { source: 'slot_dblclick' },
+    { source: 'slot_key' },
   ])
 })

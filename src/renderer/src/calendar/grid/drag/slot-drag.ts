@@ -19,6 +19,11 @@ import { clickedSlot, draggedSlot, type Slot, slotClockTimes } from './slot-sele
 
 export type SlotDrag = ReturnType<typeof useSlotDrag>
 
+/** Enter and Escape mean something else in these. */
+const OWN_KEYS = 'input, textarea, select, [contenteditable], [role="dialog"]'
+/** With them the keyboard moves on to something else. */
+const LEADING_ELSEWHERE = /^(Tab|Arrow.*)$/
+
 /** `day` is a date such as "2024-05-06". */
 type DaySlot = Readonly<{ day: string; slot: Slot }>
 
@@ -65,23 +70,18 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
     calendarTelemetry.eventCreateOpened(source)
   }
 
-  useEventListener('keydown', press => {
+  const onKeydown = (press: KeyboardEvent): void => {
     const { target, key } = press
-    const isForSlot =
-      selected.value &&
-      isActive() &&
-      !press.defaultPrevented &&
-      !belongsToInputMethod(press) &&
-      !isAnchoredOverlayOpen() &&
-      // Whatever else has the focus takes its own keys.
-      target instanceof Node &&
-      target.contains(grid.value)
-    if (!selected.value || !isForSlot) return
-    if (key === 'Escape') clearSlotSelection()
-    else if (key === 'Enter') createIn(selected.value, 'slot_key')
-    else return
+    if (!selected.value || !isActive() || press.defaultPrevented || belongsToInputMethod(press)) return
+    if (isAnchoredOverlayOpen() || (target instanceof Element && target.closest(OWN_KEYS))) return
+    if (key === 'Enter') createIn(selected.value, 'slot_key')
+    else if (key === 'Escape' || LEADING_ELSEWHERE.test(key)) clearSlotSelection()
+    if (key !== 'Enter' && key !== 'Escape') return
     press.preventDefault()
-  })
+    press.stopPropagation()
+  }
+  // Before the button that still has the focus from an earlier click.
+  useEventListener('keydown', onKeydown, { capture: true })
 
   return {
     clearSlotSelection,
@@ -117,6 +117,8 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
         createIn(slotUntil(release), 'slot_drag')
       }
       isPressed.value = true
+      // A press that begins a drag leaves the focus where it is, and keys would still go to a field elsewhere.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       startCapturedPointerDrag(press, follow, end, 'default')
     },
 
