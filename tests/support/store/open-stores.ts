@@ -21,6 +21,7 @@ import { afterUse } from '../after-use.ts'
 import { createTestWindow } from '../app/test-window.ts'
 import { type createMailbox, USER } from '../mailbox/open-mailbox.ts'
 import { createMemoryHost } from '../memory-host.ts'
+import { createMemoryStorage } from '../memory-storage.ts'
 
 type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'> &
   Readonly<{ calendarHandlers?: Partial<HandlersOf<'calendar'>> }>
@@ -69,7 +70,7 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
   pushListeners.add((name, payload) => push(channelOf('mail', name), payload))
 
   vi.stubGlobal(BRIDGE_GLOBAL, createPageApi(host))
-  vi.stubGlobal('localStorage', createStorage())
+  vi.stubGlobal('localStorage', createMemoryStorage())
   const pinias: Pinia[] = []
   const createStores = () => {
     const pinia = createPinia()
@@ -141,14 +142,5 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
     signIn(nextUserId: string): void {
       userId = nextUserId
     },
-  }
-}
-
-const createStorage = (): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> => {
-  const values = new Map<string, string>()
-  return {
-    getItem: key => values.get(key) ?? null,
-    setItem: (key, value) => void values.set(key, value),
-    removeItem: key => void values.delete(key),
   }
 }

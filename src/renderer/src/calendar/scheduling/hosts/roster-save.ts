@@ -3,13 +3,7 @@
 
 import type { SchedulingHost } from '#shared/types/scheduling.ts'
 import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
-import {
-  findCheckableCohost,
-  findHostByAddress,
-  hostEmailOf,
-  hostIdentities,
-  hostKeyOf,
-} from './host-identity.ts'
+import { findCheckableCohost, findHostByAddress, hostIdentities, hostKeyOf } from './host-identity.ts'
 import { draftRowKey, isRosterDraftEmpty, type RosterDraft } from './roster-draft.ts'
 
 export type RosterOp =
@@ -85,8 +79,7 @@ const findRemovedHost = (
   hostKey: string,
   email: string,
 ): SchedulingHost | undefined =>
-  hosts.find(host => hostIdentities(host).includes(`key:${hostKey}`)) ??
-  hosts.find(host => email && hostEmailOf(host) === email)
+  hosts.find(host => hostIdentities(host).includes(`key:${hostKey}`)) ?? findHostByAddress(hosts, email)
 
 /** In an order in which the link never has fewer calendars to go by than before or after. */
 export const planRosterOps = (hosts: readonly SchedulingHost[], draft: RosterDraft): readonly RosterOp[] => {
@@ -112,7 +105,8 @@ export const applyRosterDraft = async (
   const failure = await runUntilFailure(planRosterOps(hosts, draft), exec)
   const gateOff = failure?.code === COHOST_V2_DISABLED_CODE
   const current = await reread()
-  if (!current) {
+  // A server that has switched co-hosts off may list the hosts without what the draft is about. Nothing is done then.
+  if (!current || (gateOff && !current[0]?.cohost)) {
     const errorKey = `${ROSTER_ERROR_KEYS}.${gateOff ? 'v2Unavailable' : 'outcomeUnknown'}`
     return { kind: 'unknown', draft, errorKey, gateOff }
   }

@@ -1,0 +1,78 @@
+// What a page does about booking links, in Node: over the real handlers, client and local backend.
+
+import { createPinia, disposePinia, setActivePinia } from 'pinia'
+import { vi } from 'vitest'
+import { effectScope } from 'vue'
+import { createPageApi } from '#bridge/page-api.ts'
+import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { bookingHandlers } from '#main/app/bridge/calendar/booking-handlers.ts'
+import { channelOf } from '#shared/bridge/table.ts'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { afterUse } from '../after-use.ts'
+import { createMemoryHost } from '../memory-host.ts'
+import { createMemoryStorage } from '../memory-storage.ts'
+import { openCalendarApi } from '../open-calendar-api.ts'
+
+/** `getInfo` answers who is signed in. */
+export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | null> = async () => null) => {
+  const { api, backend, answerNext } = await openCalendarApi()
+  const { scheduling } = await openCalendar(backend.store)
+  const usageEvents: unknown[][] = []
+  const handlers = new Map<string, (...args: never[]) => unknown>([
+    [channelOf('userCenter', 'getInfo'), getInfo],
+    [channelOf('tracking', 'event'), (...event: unknown[]) => void usageEvents.push(event)],
+    ...Object.entries(bookingHandlers({ calendarApi: api })).map(
+      ([name, handler]) =>
+        [
+          channelOf('calendar', name),
+          (...args: unknown[]) => Reflect.apply(handler, undefined, [undefined, ...args]),
+        ] as const,
+    ),
+  ])
+  const { host, push } = createMemoryHost(async (channel, args) => {
+    const handler = handlers.get(channel)
+    if (!handler) throw new Error(`No handler for ${channel}`)
+    return handler(...(args as never[]))
+  })
+  const pinia = createPinia()
+  setActivePinia(pinia)
+  vi.stubGlobal(BRIDGE_GLOBAL, createPageApi(host))
+  vi.stubGlobal('localStorage', createMemoryStorage())
+  afterUse(() => {
+    disposePinia(pinia)
+    vi.unstubAllGlobals()
+  })
+
+  return {
+    api,
+    backend,
+    answerNext,
+    /** The server's own, to play other people with. */
+    scheduling,
+    /** Name and properties of each so far. */
+    usageEvents,
+
+    createLink: (fields: SchedulingEventTypeInput = {}) =>
+      api.createSchedulingEventType({ name: 'Call', ...fields }),
+
+    /** The address of somebody new in the user's organisation. */
+    addColleague(name: string): string {
+      const mailbox = backend.store.of(mailboxes).of('outlook')
+      const address = `${name.toLowerCase()}@${mailbox.owner.address.split('@')[1]}`
+      mailbox.deliver({ from: { name, address } })
+      return address
+    },
+
+    /** What a component sets up, until the test ends. */
+    setUp<Model>(create: () => Model): Model {
+      const scope = effectScope()
+      afterUse(() => scope.stop())
+      return scope.run(create) as Model
+    },
+
+    signOut: () => push(channelOf('auth', 'onLoggedOut'), { reason: 'user_initiated' }),
+  }
+}
