@@ -38,13 +38,14 @@ const openMonth = async (...events: readonly CalendarEvent[]) => {
     },
   })
   const height = ref(700)
+  const active = ref(true)
   const style = () => `display: flex; height: ${height.value}px`
-  showComponent(() => h('div', { style: style() }, h(CalendarMonthPane, { active: true })))
+  showComponent(() => h('div', { style: style() }, h(CalendarMonthPane, { active: active.value })))
   const calendar = useCalendar()
   calendar.setReferenceTz('UTC')
   calendar.setViewMode('month')
   await expect.poll(() => calendar.events.length).toBe(events.length)
-  return { calendar, height }
+  return { calendar, height, active }
 }
 
 const band = (title: string) => page.getByTitle(title, { exact: true })
@@ -117,7 +118,7 @@ test('however high the window is, each day shows or counts all its events', asyn
 
 test('the list of a full day leads to each of its events, by keyboard too', async () => {
   const events = Array.from({ length: 30 }, (_, index) => onDay(31, `Event ${index}`))
-  await openMonth(
+  const { active } = await openMonth(
     ...events,
     onDay(31, 'Fair', { allDay: true, startTime: '2024-05-30', endTime: '2024-06-01' }),
   )
@@ -138,6 +139,13 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')
   await expect.element(more).toHaveFocus()
+
+  await more.click()
+  await expect.element(list).toBeVisible()
+  // A notice can lead to the mail.
+  active.value = false
+  await expect.element(list).not.toBeInTheDocument()
+  active.value = true
 
   await more.click()
   const last = list.getByRole('button', { name: '10:00 Event 29' })
