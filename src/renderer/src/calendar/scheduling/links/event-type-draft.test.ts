@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest'
+import type { SchedulingEventType, SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
+import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import {
+  type EventTypeDraft,
+  eventTypeDraftError,
+  fromEventTypeDraft,
+  hasAdvancedSettings,
+  toEventTypeDraft,
+} from './event-type-draft.ts'
+
+const QUESTIONS = [
+  { id: 'q-1', label: 'What about?', type: 'textarea', required: true },
+  { id: 'q-2', label: 'Which size?', type: 'select', required: false, options: ['S', 'L'] },
+] as const
+
+const SIMPLE = { schedulingWindowType: 'rolling_days', color: '#4f46e5', timezone: 'Europe/Berlin' }
+
+test.each<[string, SchedulingEventTypeInput, isAdvanced: boolean]>([
+  ['in person', { locationType: 'in_person', locationValue: 'Quay 2' }, false],
+  ['by phone', { locationType: 'phone' }, false],
+  ['in one app', { videoProvider: 'zoom', calendarId: 'gmail-ada@example.com' }, false],
+  ['without video', { locationType: 'custom', locationValue: 'example.org/x', videoProvider: 'none' }, false],
+  [
+    'between two days',
+    {
+      schedulingWindowType: 'date_range',
+      schedulingWindowStart: '2027-03-01',
+      schedulingWindowEnd: '2027-03-31',
+    },
+    true,
+  ],
+  ['without an end', { schedulingWindowType: 'indefinite' }, true],
+  ['without an end, from the web pages', { schedulingWindowType: 'unlimited' }, true],
+  ['secret', { isSecret: true, maxBookingsPerDay: 3 }, true],
+  ['with questions', { customQuestions: QUESTIONS, confirmationMessage: 'See you' }, true],
+  ['by several hosts', { assignmentMode: 'collective', status: 'inactive' }, false],
+])('a link that is saved unchanged stays as it is: %s', async (_words, fields, isAdvanced) => {
+  const { api } = await openCalendarApi()
+  const stored = await api.createSchedulingEventType({ ...SIMPLE, name: 'Call', slug: 'call', ...fields })
+  const draft = toEventTypeDraft(stored)
+  expect(eventTypeDraftError(draft)).toBeUndefined()
+  expect(hasAdvancedSettings(stored)).toBe(isAdvanced)
+
+  await api.updateSchedulingEventType(stored.id, fromEventTypeDraft(draft))
+  const saved = await api.getSchedulingEventType(stored.id)
+  const isUnlimited = stored.schedulingWindowType === 'unlimited'
+  expect(saved).toEqual({ ...stored, ...(isUnlimited && { schedulingWindowType: 'indefinite' }) })
+  expect(toEventTypeDraft(saved)).toEqual(draft)
+})
+
+test('a new link has the values that the server assumes, and the seed', async () => {
+  const { api } = await openCalendarApi()
+  const draft = toEventTypeDraft(null, { color: '#d50000', calendarId: 'gmail-ada@example.com' })
+  expect(eventTypeDraftError(draft)).toBe('nameRequired')
+  const saved = await api.createSchedulingEventType(fromEventTypeDraft({ ...draft, name: ' Coffee break ' }))
+  expect(saved).toMatchObject({
+    name: 'Coffee break',
+    slug: 'coffee-break',
+    color: '#d50000',
+    calendarId: 'gmail-ada@example.com',
+  })
+  expect(hasAdvancedSettings(saved)).toBe(false)
+  expect(toEventTypeDraft(saved, { color: '#111111' }).color).toBe('#d50000')
+})
+
+test('a choice that is taken back goes to the server, and so does the draft of several hosts', async () => {
+  const { api } = await openCalendarApi()
+  const stored = await api.createSchedulingEventType({ name: 'Call', calendarId: 'gmail-ada@example.com' })
+  const draft = { ...toEventTypeDraft(stored), calendarId: '', assignmentMode: 'collective' } as const
+  await api.updateSchedulingEventType(stored.id, fromEventTypeDraft(draft))
+  expect(await api.getSchedulingEventType(stored.id)).toMatchObject({
+    calendarId: null,
+    assignmentMode: 'collective',
+    status: 'inactive',
+  })
+  expect(fromEventTypeDraft(draft, true).status).toBe('active')
+})
+
+const range = (schedulingWindowStart: string, schedulingWindowEnd: string) =>
+  ({ schedulingWindowType: 'date_range', schedulingWindowStart, schedulingWindowEnd }) as const
+const question = { id: 'q', label: 'Size?', type: 'select', required: false } as const
+
+test.each<[Partial<EventTypeDraft>, string | undefined]>([
+  [{ name: ' ', bufferBeforeMinutes: -5 }, 'nameRequired'],
+  [{ slug: ' ', slugTouched: true }, 'slugUnusable'],
+  [{ slug: '', slugTouched: false }, undefined],
+  [{ durationMinutes: 4 }, 'durationTooShort'],
+  [{ bufferAfterMinutes: -1 }, 'bufferNegative'],
+  [{ bufferAfterMinutes: Number.NaN }, 'bufferNegative'],
+  [{ minNoticeHours: Number.NaN }, 'noticeNegative'],
+  [{ startTimeIncrementMinutes: 0 }, 'incrementTooSmall'],
+  [{ maxBookingsPerDay: '0' }, 'maxPerDayInvalid'],
+  [{ maxBookingsPerDay: '1.5' }, 'maxPerDayInvalid'],
+  [{ maxBookingsPerDay: 'few' }, 'maxPerDayInvalid'],
+  [{ maxBookingsPerDay: ' 3 ' }, undefined],
+  [{ locationType: 'in_person' }, 'locationRequired'],
+  [{ locationType: 'custom' }, undefined],
+  [{ schedulingWindowDays: 0 }, 'windowDaysInvalid'],
+  [{ schedulingWindowDays: Number.NaN, schedulingWindowType: 'indefinite' }, undefined],
+  [range('2027-02-28', '2027-02-30'), 'windowRangeInvalid'],
+  [range('2027-03-02', '2027-03-01'), 'windowRangeInverted'],
+  [range('2027-03-01', '2027-03-01'), undefined],
+  [{ customQuestions: [{ ...question, label: ' ', options: ['S'] }] }, 'questionLabelEmpty'],
+  [{ customQuestions: [{ ...question, options: [' '] }] }, 'questionOptionsEmpty'],
+  [{ customQuestions: [question] }, 'questionOptionsEmpty'],
+])('%o is answered with %s', (fields, code) => {
+  const draft = { ...toEventTypeDraft(), name: 'Call', ...fields }
+  expect(eventTypeDraftError(draft)).toBe(code)
+})
+
+test('blank words, unused texts and numbers that are none are not saved', () => {
+  const input = fromEventTypeDraft({
+    ...toEventTypeDraft(),
+    name: 'Call',
+    description: ' ',
+    locationType: 'phone',
+    locationValue: 'Quay 2',
+    schedulingWindowType: 'indefinite',
+    schedulingWindowDays: Number.NaN,
+    schedulingWindowStart: '2027-03-01',
+    timezone: ' ',
+    customQuestions: [
+      { ...question, options: [' S ', ''] },
+      { ...question, type: 'text', options: ['S'] },
+      { ...question, label: '' },
+    ],
+  })
+  expect(input).toMatchObject({
+    description: null,
+    locationValue: null,
+    schedulingWindowDays: 60,
+    schedulingWindowStart: null,
+    timezone: expect.stringMatching(/./),
+    customQuestions: [
+      { ...question, options: ['S'] },
+      { ...question, type: 'text' },
+    ],
+  } satisfies Partial<SchedulingEventType>)
+  expect(input).not.toHaveProperty('slug')
+})

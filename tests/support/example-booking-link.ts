@@ -1,0 +1,32 @@
+import type { SchedulingEventType } from '#shared/types/scheduling.ts'
+
+/** As a new link of the user looks when it comes from the server. */
+export const exampleBookingLink = (fields: Partial<SchedulingEventType> = {}): SchedulingEventType => ({
+  id: 'link',
+  name: 'Call',
+  slug: 'call',
+  durationMinutes: 30,
+  color: null,
+  status: 'active',
+  description: null,
+  timezone: null,
+  calendarId: null,
+  minNoticeHours: 4,
+  schedulingWindowDays: 60,
+  locationType: 'video',
+  locationValue: null,
+  bufferBeforeMinutes: 0,
+  bufferAfterMinutes: 0,
+  maxBookingsPerDay: null,
+  schedulingWindowType: 'rolling_days',
+  schedulingWindowStart: null,
+  schedulingWindowEnd: null,
+  startTimeIncrementMinutes: 15,
+  customQuestions: [],
+  confirmationMessage: null,
+  isSecret: false,
+  addVideoConference: true,
+  videoProvider: 'auto',
+  availabilityScheduleId: null,
+  ...fields,
+})
