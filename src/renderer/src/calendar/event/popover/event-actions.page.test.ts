@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, shallowReactive } from 'vue'
 import { SHELL_INTENT_BUS_KEY, type ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
@@ -23,7 +23,10 @@ const INVITATION = exampleEvent({
   endTime: '2024-05-07T11:00:00Z',
   accountEmail: 'ada@example.com',
   organizerEmail: 'ben@example.com',
-  attendees: [{ email: 'ada@example.com' }, { email: 'cleo@example.com' }],
+  attendees: [
+    { email: 'ada@example.com', optional: false },
+    { email: 'cleo@example.com', optional: false },
+  ],
 })
 
 beforeEach(async () => {
@@ -40,7 +43,8 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   const server = { refusal: '' }
   openPageBridge({
     calendar: {
-      listEventsCached: () => ({ success: true, data: { events: [] } }),
+      // Loaded anew at any moment, the events stay on screen.
+      listEventsCached: () => ({ success: true, data: { events } }),
       listEvents: () => ({ success: true, data: { events } }),
       getEvent: () => ({ success: true, data: null }),
       updateEvent(change) {
@@ -53,15 +57,16 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   })
   const intents: ShellIntent[] = []
   const bus = { post: (intent: ShellIntent) => void intents.push(intent), register: () => () => {} }
+  const shown = shallowReactive({ active: true })
   showComponent(
-    () => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: true })),
+    () => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, shown)),
     {},
     app => app.provide(SHELL_INTENT_BUS_KEY, bus),
   )
   const calendar = useCalendar()
   calendar.setReferenceTz('UTC')
   await expect.poll(() => calendar.events.length).toBe(events.length)
-  return { calendar, intents, writes, server }
+  return { calendar, shown, intents, writes, server }
 }
 
 const chip = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
@@ -105,6 +110,18 @@ test('one click opens an event, a quick second one edits it, and a slow one clos
   await expect.poll(layer).toBe('card')
   await clickOn('Invitation')
   await expect.poll(layer).toBe('dialog')
+})
+
+test('whoever writes to a guest gets to the mail without the details', async () => {
+  const { shown, intents } = await openWeek(INVITATION)
+  await clickOn('Invitation')
+  await page.getByRole('button', { name: 'cleo@example.com' }).click()
+  await page.getByTitle('Write to cleo@example.com').click()
+  expect(intents).toEqual([
+    { kind: 'mail.composeTo', target: 'mail', payload: { address: 'cleo@example.com' } },
+  ])
+  shown.active = false
+  await expect.poll(layer).toBe('nothing')
 })
 
 test('by keyboard, an event opens and grows, and each Escape takes one step back to it', async () => {
