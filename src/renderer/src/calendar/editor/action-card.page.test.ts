@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { page } from 'vitest/browser'
 import { type App, h, nextTick, ref } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
-import AppDialog from '#renderer/components/app-dialog.vue'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -39,7 +38,7 @@ const CALENDARS = {
 
 type CardProps = InstanceType<typeof ActionCard>['$props']
 
-/** The card in a dialog, as its host shows it. The server answers when `background` lets it. */
+/** The server answers when `background` lets it. */
 const openCard = async (
   props: CardProps,
   {
@@ -87,19 +86,15 @@ const openCard = async (
     },
   })
   const results: CardSuccess[] = []
-  const isOpen = ref(true)
   const card = ref<InstanceType<typeof ActionCard>>()
   const listeners = { onSuccess: (result: CardSuccess) => results.push(result) }
-  const drawDialog = () =>
-    h(AppDialog, { title: 'Event', style: 'inline-size: 560px', onClose: () => (isOpen.value = false) }, () =>
-      h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners }),
-    )
-  showComponent({ render: () => (isOpen.value ? drawDialog() : null) }, {}, (app: App) =>
+  const drawCard = () => h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners })
+  showComponent({ render: drawCard }, {}, (app: App) =>
     app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor),
   )
   useCalendar().calendarAccounts = [CALENDARS]
   await nextTick()
-  return { server, results, card, isOpen }
+  return { server, results, card }
 }
 
 const edit = (fields: Partial<CalendarEvent> = {}): QorcalAction =>
@@ -228,19 +223,6 @@ test('whoever has a calendar only on a CalDAV server creates events there', asyn
   await expect.element(page.getByText('Family (Home)')).toBeVisible()
   await create.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'caldav', calendarId: 'family' }])
-})
-
-test('Escape closes the menu that is open, and only then the dialog', async () => {
-  const { isOpen } = await openCard({ event: CREATE })
-  await page.getByRole('button', { name: 'Change the time zone' }).click()
-  await userEvent.keyboard('{Escape}')
-  await expect.poll(() => page.getByRole('dialog').elements()).toHaveLength(1)
-  await page.getByRole('combobox', { name: 'Add guests' }).fill('ada')
-  await userEvent.keyboard('{Escape}')
-  await nextTick()
-  expect(isOpen.value).toBe(true)
-  await userEvent.keyboard('{Escape}')
-  expect(isOpen.value).toBe(false)
 })
 
 test('a file without a readable scope asks for it, and one without an event has no action', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type App, h, ref } from 'vue'
+import { type App, h, nextTick, ref } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
@@ -12,7 +12,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { calendarEventToQorcal } from '../seeds.ts'
+import { calendarEventToQorcal, createSeed } from '../seeds.ts'
 import ActionCardHost from './action-card-host.vue'
 
 const EVENT = exampleEvent({ etag: '1', accountEmail: 'ada@example.com', isOrganizer: true })
@@ -140,4 +140,18 @@ test('the views show a deletion and an answer at once, and in the right calendar
   await page.getByRole('button', { name: 'Delete event' }).click()
   await expect.poll(() => host.isOpen).toBe(false)
   expect(calendar.events).toEqual([])
+})
+
+test('Escape closes the menu that is open, and only then the dialog', async () => {
+  const { host } = openHost()
+  host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
+  await page.getByRole('button', { name: 'Change the time zone' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => dialog.elements()).toHaveLength(1)
+  await page.getByRole('combobox', { name: 'Add guests' }).fill('ada')
+  await userEvent.keyboard('{Escape}')
+  await nextTick()
+  expect(host.isOpen).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  expect(host.isOpen).toBe(false)
 })
