@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
+import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 
@@ -199,4 +201,35 @@ test('hosts join a link, and the user joins, leaves and shares with those of oth
   ).rejects.toMatchObject({ code: 'scheduling_conflict' })
   await api.leaveSchedulingCohost({ ...membership, invitedAt: invitation?.invited_at ?? '' })
   expect(await readOwn()).toBeUndefined()
+})
+
+test('without co-hosts, whoever has to take part accepts before the link is published', async () => {
+  const { api, backend } = await openCalendarApi()
+  const { scheduling } = await openCalendar(backend.store)
+  backend.store.of(cohostAccess).isEnabled = false
+  const { id } = await api.createSchedulingEventType({
+    name: 'Panel',
+    assignmentMode: 'collective',
+    status: 'inactive',
+  })
+  const ada = { email: 'ada@guest.example', role: 'required' } as const
+  const publish = () => api.updateSchedulingEventType(id, { status: 'active' })
+  const readHosts = async () => (await api.getSchedulingEventType(id)).hosts
+
+  const first = await api.inviteSchedulingHost(id, ada)
+  expect(first).toMatchObject({ status: 'pending', responded_at: null })
+  expect(await readHosts()).toMatchObject([{ role: 'required', status: 'accepted' }, { status: 'pending' }])
+  await expect(publish()).rejects.toMatchObject({ code: 'scheduling_consent_not_ready' })
+  await expect(api.inviteSchedulingHost(id, ada)).rejects.toMatchObject({ code: 'scheduling_conflict' })
+
+  scheduling.takeHostStep(first.id, 'decline')
+  expect((await readHosts())?.[1]?.status).toBe('declined')
+  const second = await api.inviteSchedulingHost(id, ada)
+  scheduling.takeHostStep(second.id, 'accept')
+  expect(await publish()).toMatchObject({ status: 'active' })
+
+  expect((await readHosts())?.map(({ cohost }) => cohost)).toEqual([undefined, undefined])
+  const gone = { code: 'scheduling_cohost_v2_disabled' }
+  await expect(api.listSchedulingCohosting()).rejects.toMatchObject(gone)
+  await expect(api.addSchedulingCohost(id, { email: 'bo@guest.example' })).rejects.toMatchObject(gone)
 })

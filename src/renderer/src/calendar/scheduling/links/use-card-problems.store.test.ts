@@ -33,8 +33,10 @@ test('many links are read anew by three requests at a time, also when the list c
 })
 
 test('a link that was saved meanwhile keeps its fresher copy', async () => {
-  const linkWith = (id: string, code: string): SchedulingEventType =>
-    ({ id, status: 'active', problems: [{ code }] }) as SchedulingEventType
+  const linkWith = (id: string, code: string): SchedulingEventType => {
+    const link: Partial<SchedulingEventType> = { id, status: 'active', problems: [{ code }] }
+    return link as SchedulingEventType
+  }
   const reads = new Map<string, PromiseWithResolvers<SchedulingEventType | null>>()
   const problems = useCardProblems({
     fetch(id) {
