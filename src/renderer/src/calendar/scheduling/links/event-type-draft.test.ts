@@ -34,7 +34,8 @@ test.each<[string, SchedulingEventTypeInput, isAdvanced: boolean]>([
   ['without an end, from the web pages', { schedulingWindowType: 'unlimited' }, true],
   ['secret', { isSecret: true, maxBookingsPerDay: 3 }, true],
   ['with questions', { customQuestions: QUESTIONS, confirmationMessage: 'See you' }, true],
-  ['by several hosts', { assignmentMode: 'collective', status: 'inactive' }, false],
+  ['by several hosts', { assignmentMode: 'collective' }, false],
+  ['at the hours of each host', { assignmentMode: 'collective', availabilityMode: 'per_host' }, false],
 ])('a link that is saved unchanged stays as it is: %s', async (_words, fields, isAdvanced) => {
   const { api } = await openCalendarApi()
   const stored = await api.createSchedulingEventType({ ...SIMPLE, name: 'Call', slug: 'call', ...fields })
@@ -42,7 +43,9 @@ test.each<[string, SchedulingEventTypeInput, isAdvanced: boolean]>([
   expect(eventTypeDraftError(draft)).toBeUndefined()
   expect(hasAdvancedSettings(stored)).toBe(isAdvanced)
 
-  await api.updateSchedulingEventType(stored.id, fromEventTypeDraft(draft))
+  // Whoever saves a link that exists leaves these out: they have controls of their own.
+  const { status: _, assignmentMode: __, availabilityMode: ___, ...changes } = fromEventTypeDraft(draft)
+  await api.updateSchedulingEventType(stored.id, changes)
   const saved = await api.getSchedulingEventType(stored.id)
   const isUnlimited = stored.schedulingWindowType === 'unlimited'
   expect(saved).toEqual({ ...stored, ...(isUnlimited && { schedulingWindowType: 'indefinite' }) })
@@ -64,17 +67,19 @@ test('a new link has the values that the server assumes, and the seed', async ()
   expect(toEventTypeDraft(saved, { color: '#111111' }).color).toBe('#d50000')
 })
 
-test('a choice that is taken back goes to the server, and so does the draft of several hosts', async () => {
+test('a calendar that is taken back is cleared on the server', async () => {
   const { api } = await openCalendarApi()
   const stored = await api.createSchedulingEventType({ name: 'Call', calendarId: 'gmail-ada@example.com' })
-  const draft = { ...toEventTypeDraft(stored), calendarId: '', assignmentMode: 'collective' } as const
+  const draft = { ...toEventTypeDraft(stored), calendarId: '' }
   await api.updateSchedulingEventType(stored.id, fromEventTypeDraft(draft))
-  expect(await api.getSchedulingEventType(stored.id)).toMatchObject({
-    calendarId: null,
-    assignmentMode: 'collective',
-    status: 'inactive',
-  })
-  expect(fromEventTypeDraft(draft, true).status).toBe('active')
+  expect((await api.getSchedulingEventType(stored.id)).calendarId).toBeNull()
+})
+
+test('a link with several hosts waits for them, unless it may be published without', () => {
+  const draft = { ...toEventTypeDraft(), assignmentMode: 'collective' } as const
+  const hosting = { assignmentMode: 'collective', availabilityMode: 'shared' }
+  expect(fromEventTypeDraft(draft)).toMatchObject({ ...hosting, status: 'inactive' })
+  expect(fromEventTypeDraft(draft, true)).toMatchObject({ ...hosting, status: 'active' })
 })
 
 const range = (schedulingWindowStart: string, schedulingWindowEnd: string) =>
