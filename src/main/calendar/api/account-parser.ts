@@ -85,9 +85,14 @@ export const parseCalendarAccount = (raw: unknown): CalendarAccount | null => {
     ),
     colorWriteCapability: parseColorCapability(raw.color_write_capability),
     eventColorCapability: parseColorCapability(raw.event_color_capability),
-    // Any word but this one stands for full support.
-    outOfOffice: wordOf(['no_decline'], raw.out_of_office) ?? (filledText(raw.out_of_office) ? 'full' : null),
+    outOfOffice: outOfOfficeOf(filledText(raw.out_of_office)),
   })
+}
+
+/** Any word but this one stands for full support. */
+const outOfOfficeOf = (support: string | undefined): CalendarAccount['outOfOffice'] => {
+  if (!support) return null
+  return support === 'no_decline' ? support : 'full'
 }
 
 const parseColorCapability = (raw: unknown): ColorCapability | undefined => {

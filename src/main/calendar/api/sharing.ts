@@ -103,7 +103,7 @@ const parseSharingPermissionsResponse = (root: unknown): SharingPermissionList =
 
 const parsePlatform = (value: unknown): SharingPlatform | null => {
   const name = wireText(value).toLowerCase()
-  return name === 'gmail' ? 'google' : (wordOf(['google', 'outlook'], name) ?? null)
+  return name === 'gmail' ? 'google' : (wordOf(['google', 'outlook'] as const, name) ?? null)
 }
 
 const parseSharingPermission = (entry: unknown): SharingPermission | null => {
