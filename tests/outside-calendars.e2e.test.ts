@@ -93,13 +93,18 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   expect(await listSweeps()).toEqual([sweep])
   endOutage()
 
+  // The device forgets at once what no longer shows: no later answer speaks of it.
+  const listCachedAccounts = async () => {
+    const kept = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
+    return new Set(kept.success ? kept.data.events.map(event => event.accountId) : [])
+  }
+  expect(await listCachedAccounts()).toContain(accountId)
   await app.page().evaluate(asked => vedovudBridge.calendar.connectSource(asked), account)
+  expect(await listCachedAccounts()).not.toContain(accountId)
   expect(await listSweeps()).toMatchObject([{ accountId: sourceId, readOnly: false }])
+  expect(await listCachedAccounts()).toContain(sourceId)
   await app.page().evaluate(id => vedovudBridge.calendar.deleteSource(id), sourceId)
-  const left = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
-  const accountsLeft = left.success ? left.data.events.map(event => event.accountId) : []
-  expect(accountsLeft.length).toBeGreaterThan(0)
-  expect(accountsLeft).not.toContain(sourceId)
+  expect(await listCachedAccounts()).not.toContain(sourceId)
   expect(await listSweeps()).toEqual([sweep])
 
   const answer = Promise.withResolvers<void>()

@@ -26,6 +26,7 @@ import type {
 import type { Log } from '#shared/types/log.ts'
 import type { CalendarApiService } from './api/calendar-api.ts'
 import { ImapCalendarSessionChangedError } from './api/errors.ts'
+import { IMAP_CALENDAR_EVENT_PREFIX, isLoginOfMailbox } from './api/imap-calendars.ts'
 import { _preserveUnreadEvents } from './cache/unread-events.ts'
 import { calendarFetchKey, dedupeEventsBySourceId } from './schedule-rules.ts'
 import { BackgroundRoster } from './sync/background-calendars.ts'
@@ -217,8 +218,18 @@ export class CalendarService {
 
   /** The user has unsubscribed. Nothing that is fetched later speaks of these calendars, so their events would stay. */
   async forgetCalendars(calendarIds: readonly string[]): Promise<void> {
-    const limits = { purgeCalendarIds: calendarIds }
-    await this.#write(ALL_TIME, [], limits, 'forget_calendars cache write degraded')
+    await this.#forget({ purgeCalendarIds: calendarIds })
+  }
+
+  /** The calendar of an IMAP mailbox may show as a subscription now. If it does not, the next fetch brings it back. */
+  async forgetMailboxCalendar(username: string | null): Promise<void> {
+    if (!username) return
+    const { events } = await this.listCached(ALL_TIME)
+    const purgeCalendarScopes = events
+      .filter(({ id }) => id.startsWith(IMAP_CALENDAR_EVENT_PREFIX))
+      .filter(({ accountEmail = '' }) => isLoginOfMailbox(username, accountEmail))
+      .map(({ accountId = '', calendarId = '' }) => ({ accountId, calendarId }))
+    await this.#forget({ purgeCalendarScopes })
   }
 
   async createEvent(event: CreateEventParams): Promise<CalendarMutationResult> {
@@ -266,6 +277,10 @@ export class CalendarService {
     }
     this.#log.info(`delete_event_done platform:${platform} id:${eventId}`)
     this.#tellWindows('delete', deletion)
+  }
+
+  async #forget(calendars: WriteLimits): Promise<void> {
+    await this.#write(ALL_TIME, [], calendars, 'forget_calendars cache write degraded')
   }
 
   async #readCached({ start, end, timezone }: CalendarWindow): Promise<readonly CalendarEvent[]> {

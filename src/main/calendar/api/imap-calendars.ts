@@ -4,6 +4,12 @@ import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event
 /** Begins the id of every event that comes out of an IMAP mailbox's calendar. The server knows none of them. */
 export const IMAP_CALENDAR_EVENT_PREFIX = 'imap-caldav:'
 
+/** A CalDAV account can be that of a mailbox. Some servers take the whole address, some only what stands before the @. */
+export const isLoginOfMailbox = (username: string | null, address: string): boolean => {
+  const [whole, name] = [address.toLowerCase(), address.toLowerCase().split('@', 1)[0]]
+  return [whole, name].includes((username ?? '').toLowerCase())
+}
+
 /** Without `calendarIds`, or with an empty list, of all calendars. */
 export type ImapCalendarWindow = CalendarWindow & Readonly<{ calendarIds?: readonly string[] }>
 

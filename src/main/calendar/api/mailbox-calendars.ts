@@ -12,7 +12,12 @@ import type { ImapSmtpPreset } from '#shared/types/imap-setup.ts'
 import { parseCalendarAccount } from './account-parser.ts'
 import { ImapCalendarSessionChangedError } from './errors.ts'
 import { parseCalendarEvent } from './event-parser.ts'
-import { IMAP_CALENDAR_EVENT_PREFIX, type ImapCalendars, type ImapCalendarWindow } from './imap-calendars.ts'
+import {
+  IMAP_CALENDAR_EVENT_PREFIX,
+  type ImapCalendars,
+  type ImapCalendarWindow,
+  isLoginOfMailbox,
+} from './imap-calendars.ts'
 import { type CalendarApi, readAnswer } from './transport.ts'
 
 type SnapshotRequest = Readonly<{ cursor: null; window_days_past: number; window_days_future: number }>
@@ -147,14 +152,12 @@ export class ImapCalendarReader implements ImapCalendars {
     const hasOwnCalendar = ({ email, imapSmtpProfile }: Mailbox): boolean => {
       const calendar = knownPresets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
       if (calendar?.protocol !== 'caldav') return false
-      const address = email.toLowerCase()
-      const names = [address, address.split('@', 1)[0]]
       // It shows as that subscription, with which it can be changed.
       const isSubscribed = subscriptions.some(
         ({ kind, host, username }) =>
           kind === 'caldav' &&
           host.toLowerCase() === calendar.host.toLowerCase() &&
-          names.includes((username ?? '').toLowerCase()),
+          isLoginOfMailbox(username, email),
       )
       return !isSubscribed
     }

@@ -1,20 +1,25 @@
 import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
+import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { answerCalendar } from './answer-calendar.ts'
 
 export type SourceServices = Readonly<{
   calendarApi: CalendarApiService
-  calendarService: Pick<CalendarService, 'invalidateRosterSnapshot' | 'forgetCalendars'>
+  calendarService: Pick<
+    CalendarService,
+    'invalidateRosterSnapshot' | 'forgetCalendars' | 'forgetMailboxCalendar'
+  >
 }>
 
 export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices) => {
   /** The calendar of a mailbox can also be subscribed to, and then shows only once. */
-  const changeSources = <Result>(operation: string, change: () => Promise<Result>) =>
+  const subscribe = (operation: string, change: () => Promise<CalendarSubscription>) =>
     answerCalendar(operation, async () => {
-      const result = await change()
+      const subscription = await change()
       calendarService.invalidateRosterSnapshot()
-      return result
+      await calendarService.forgetMailboxCalendar(subscription.username)
+      return subscription
     })
 
   return {
@@ -24,11 +29,11 @@ export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices)
     discoverSource: (_window, address) =>
       answerCalendar('discoverSource', () => calendarApi.discoverCalendarSource(address)),
     connectSource: (_window, source) =>
-      changeSources('connectSource', () => calendarApi.connectCalendarSource(source)),
+      subscribe('connectSource', () => calendarApi.connectCalendarSource(source)),
     updateSource: (_window, sourceId, changes) =>
       answerCalendar('updateSource', () => calendarApi.updateCalendarSource(sourceId, changes)),
     replaceSourceCredentials: (_window, sourceId, credentials) =>
-      changeSources('replaceSourceCredentials', () =>
+      subscribe('replaceSourceCredentials', () =>
         calendarApi.replaceCalendarSourceCredentials(sourceId, credentials),
       ),
     refreshSource: (_window, sourceId) =>
