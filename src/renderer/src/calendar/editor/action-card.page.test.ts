@@ -225,6 +225,17 @@ test('whoever has a calendar only on a CalDAV server creates events there', asyn
   await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'caldav', calendarId: 'family' }])
 })
 
+test('an event is not saved at its old time while the new one cannot be read', async () => {
+  const { server } = await openCard({ event: edit() })
+  const end = page.getByRole('combobox', { name: 'End time' })
+  await end.fill('25')
+  await save.click()
+  await expect.element(failure).toHaveTextContent('Enter a time such as 9:30')
+  await end.fill('23:30')
+  await save.click()
+  await expect.poll(() => server.confirmed.map(({ endTime }) => endTime?.slice(11))).toEqual(['23:30:00'])
+})
+
 test('a file without a readable scope asks for it, and one without an event has no action', async () => {
   const file = (lines: readonly string[]) =>
     lines.map(line => line.replace(/^(\S+) (.*)$/, '<qorcal-$1>$2</qorcal-$1>')).join('\n')
