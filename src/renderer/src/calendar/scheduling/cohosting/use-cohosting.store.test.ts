@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import type { CohostingCard } from './cohosting-cards.ts'
@@ -117,6 +118,18 @@ test('an open invitation can be answered on its card', async () => {
   await cohosting.load()
   expect(cohosting).toMatchObject({ legacyInvites: [], loadErrorKey: '' })
   expect(cohosting.cards).toHaveLength(4)
+})
+
+test('an account without co-hosts is told apart from a list that cannot be read', async () => {
+  const { cohosting, backend } = await openCohosting()
+  backend.faults.plan(LIST, { drop: 'before-effect' }, 2)
+  await cohosting.load()
+  const loadFailed = 'calendar.scheduling.cohosting.loadFailed'
+  expect(cohosting).toMatchObject({ disabled: false, loadErrorKey: loadFailed, loading: false })
+  backend.store.of(cohostAccess).isEnabled = false
+  await cohosting.load()
+  expect(cohosting).toMatchObject({ disabled: true, loadErrorKey: '', loading: false })
+  expect(cohosting.cards).toHaveLength(2)
 })
 
 test('a card is new until the user has seen it, also in the next window', async () => {
