@@ -47,6 +47,7 @@ test.each([
   ['READING', 'imap', 'Clients', ['READING']],
   ['Trash', 'imap', 'Clients', ['Trash']],
   ['[Gmail]', 'imap', 'Clients', ['[Gmail]']],
+  ['[gmail]/important', 'imap', 'Clients', ['[gmail]/important']],
   ['Sent', 'outlook', 'Clients', ['Sent']],
   // Only an IMAP server may know its trash by such a name.
   ['Papierkorb', 'imap', 'Clients', ['Papierkorb']],

@@ -61,8 +61,9 @@ export const planDestinations = (
   }
 }
 
+/** Also by its IMAP path: a server that is asked to create "INBOX/Trash" would answer with the trash that it has. */
 export const findFolderByName = (folders: readonly Folder[], wanted: string): Folder | undefined =>
-  folders.find(({ name }) => isSameName(name, wanted))
+  folders.find(({ id, name }) => isSameName(name, wanted) || isSameName(id, wanted))
 
 const toDestination = ({ id, name }: Folder): TidyDestination => ({ id, name: name.trim() })
 
