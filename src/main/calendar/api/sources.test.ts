@@ -139,7 +139,7 @@ test('a feed and an account are found by their address, and their events join al
 })
 
 test('nobody is subscribed twice, and no line of the log tells a password or the address of a feed', async () => {
-  const { api, backend } = await openCalendarApi()
+  const { api, answerNext, backend } = await openCalendarApi()
   const readLog = captureLog()
   const passwords = backend.store.of(calendarServerPasswords)
   const secret = 'oars under the pontoon'
@@ -161,6 +161,10 @@ test('nobody is subscribed twice, and no line of the log tells a password or the
   expect(await reconnect('changed there')).toMatchObject({ status: 'active', username: club.username })
   expect(backend.requests.to(CREDENTIALS)).toHaveLength(2)
 
+  const notFound = { status: 1, error: 'not_found', message: `Nothing was found at ${feedUrl}` }
+  for (const endpoint of [DISCOVER, CONNECT] as const) answerNext(endpoint, notFound, 404)
+  await expect(api.discoverCalendarSource(feedUrl)).rejects.toThrow(feedUrl)
+  await expect(api.connectCalendarSource(feed)).rejects.toThrow(feedUrl)
   await api.connectCalendarSource(feed)
   const lines = await readLog()
   expect(lines).toContain('connectCalendarSource')

@@ -22,8 +22,11 @@ import { type CalendarApi, noteCall, payloadOf, readAnswer, readDeletion } from 
 
 const SOURCES = '/api/ai-calendar/sources'
 
+/** A refusal can name the address that the server has tried, and that of a private feed is its password. */
+const CONFIDENTIAL = { logsRefusal: false }
+
 /** The server reads the feed or logs in to the account before it answers. */
-const CONTACT_TIMEOUT = { timeout: 60_000 }
+const WITH_CONTACT = { ...CONFIDENTIAL, timeout: 60_000 }
 
 const DEFAULT_POLL_INTERVAL_S = 3600
 
@@ -55,7 +58,7 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
   /** The address may name a host by mistake, so no password goes along. */
   async discoverCalendarSource(input: string): Promise<CalendarSourceDiscovery> {
     const action = 'discoverCalendarSource'
-    const client = await transport.post(action, `${SOURCES}/discover`, { body: { input } })
+    const client = await transport.post(action, `${SOURCES}/discover`, { body: { input } }, CONFIDENTIAL)
     const discovery = parseDiscovery(payloadOf(readAnswer(client, action)))
     if (!discovery) throw new CalendarApiError(`${action} returned no usable endpoint`, 0)
     const { kind, needsCredentials, derivedFrom } = discovery
@@ -65,7 +68,7 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
 
   async connectCalendarSource(source: SourceConnectParams): Promise<CalendarSubscription> {
     const action = 'connectCalendarSource'
-    const client = await transport.post(action, SOURCES, { body: connectBody(source) }, CONTACT_TIMEOUT)
+    const client = await transport.post(action, SOURCES, { body: connectBody(source) }, WITH_CONTACT)
     const subscription = requireSubscription(readAnswer(client, action), action)
     const { kind, calendars } = subscription
     const writable = calendars.filter(({ canEdit }) => canEdit).length
@@ -91,13 +94,13 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
   ): Promise<CalendarSubscription> {
     const action = 'replaceCalendarSourceCredentials'
     const path = sourcePath(sourceId, '/credentials')
-    const client = await transport.post(action, path, { body: credentials }, CONTACT_TIMEOUT)
+    const client = await transport.post(action, path, { body: credentials }, WITH_CONTACT)
     return requireSubscription(readAnswer(client, action), action)
   },
 
   async refreshCalendarSource(sourceId: string): Promise<void> {
     const action = 'refreshCalendarSource'
-    readAnswer(await transport.post(action, sourcePath(sourceId, '/refresh'), {}, CONTACT_TIMEOUT), action)
+    readAnswer(await transport.post(action, sourcePath(sourceId, '/refresh'), {}, WITH_CONTACT), action)
   },
 
   async deleteCalendarSource(sourceId: string): Promise<void> {

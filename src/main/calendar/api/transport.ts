@@ -12,7 +12,8 @@ import { omitUndefined, recordOf, type WireRecord, wireText } from '#shared/read
 import { CalendarApiError } from './errors.ts'
 import type { ImapCalendars } from './imap-calendars.ts'
 
-type RequestOptions = Pick<ClientOptions, 'timeout' | 'headers' | 'responseType'> & CallOptions
+type RequestOptions = Pick<ClientOptions, 'timeout' | 'headers' | 'responseType' | 'logsRefusal'> &
+  CallOptions
 /** `timeoutMs` is for an answer that takes longer than most. */
 export type ReadOptions = Readonly<{ signal?: AbortSignal; timeoutMs?: number }>
 type Body = Readonly<{ query?: QueryParameters; body?: Payload }>

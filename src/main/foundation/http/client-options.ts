@@ -18,6 +18,8 @@ export type ClientOptions = Readonly<{
   retryTimeouts?: boolean
   /** Off, a successful answer is not read. */
   withBody?: boolean
+  /** Off when a refusal may quote a secret that the request holds. */
+  logsRefusal?: boolean
   redirect?: 'follow' | 'manual' | 'error'
   /** "binary" keeps a successful answer as bytes. */
   responseType?: 'auto' | 'binary'
@@ -54,6 +56,7 @@ export const withDefaults = (options: ClientOptions) => ({
   retryDelay: options.retryDelay ?? 500,
   retryTimeouts: options.retryTimeouts ?? true,
   withBody: options.withBody ?? true,
+  logsRefusal: options.logsRefusal ?? true,
   redirect: options.redirect ?? 'follow',
   responseType: options.responseType ?? 'auto',
 })

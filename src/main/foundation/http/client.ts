@@ -235,7 +235,7 @@ export class VURaziClient {
 
   #finish(request: Request, answer: Answer): void {
     this.#answer = answer
-    if (!this.ok) {
+    if (!this.ok && this.#options.logsRefusal) {
       const type = answer.headers?.get('content-type') ?? ''
       const isText = type === '' || /text\/|application\/(json|xml)/.test(type)
       const details = isText ? `body:${redactText(this.dataAsText)}` : `content_type:${type}`
