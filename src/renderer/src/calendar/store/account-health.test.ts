@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarReadIssue } from '#shared/types/calendar-event.ts'
 import { calendarAccountHealthKind, foldCalendarReadCoverage } from './account-health.ts'
 
@@ -7,7 +6,7 @@ const ROSTER = [
   { id: 'ann', accountId: 'a', isPrimary: true },
   { id: 'club', accountId: 'a', isPrimary: false },
   { id: 'bob', accountId: 'b', isPrimary: true },
-] as readonly CalendarEntry[]
+]
 
 const issue = (
   accountId: string,

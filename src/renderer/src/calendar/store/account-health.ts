@@ -8,7 +8,7 @@ import type { CalendarContext } from './context.ts'
 import type { AccountReadFailure } from './state.ts'
 
 type Failures = ReadonlyMap<string, AccountReadFailure>
-type Roster = readonly CalendarEntry[]
+type Roster = readonly Pick<CalendarEntry, 'id' | 'accountId' | 'isPrimary'>[]
 
 /** Nothing that the user does would help. */
 const NON_ACTIONABLE_REASONS: ReadonlySet<string> = new Set([
