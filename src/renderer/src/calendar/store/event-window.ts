@@ -15,7 +15,12 @@ import { selectFetchCalendars, selectVisibleEvents } from './visible-events.ts'
 const MONTH_VIEW_MS = (42 * 24 + 2) * 60 * 60 * 1000
 
 export const eventWindow = (
-  store: CalendarContext<'applyPendingEventPatches' | 'retirePendingChanges' | 'enabledAccountIds'>,
+  store: CalendarContext<
+    | 'applyPendingEventPatches'
+    | 'retirePendingChanges'
+    | 'enabledAccountIds'
+    | 'recordCalendarReadCoverage'
+  >,
 ) => {
   const { user, accounts, settings, state, pending, internal, actions } = store
   /** How many requests to the server run for a window, by its key. */
@@ -43,7 +48,8 @@ export const eventWindow = (
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
     if (!internal.isStarted) return
     const visible = visibleWindow()
-    const calendars = selectFetchCalendars(state.providerCalendars, state.calendarVisibility)
+    const roster = state.providerCalendars
+    const calendars = selectFetchCalendars(roster, state.calendarVisibility)
     const key = [visible.start, visible.end, JSON.stringify(calendars.calendarScopes ?? null)].join('|')
     if (poll && running.has(key)) return
 
@@ -87,6 +93,8 @@ export const eventWindow = (
       actions.retirePendingChanges(answer.data.events, asked)
       show(answer.data.events, key)
       state.errorMessage = null
+      const { issues = [] } = answer.data.readCoverage ?? {}
+      actions.recordCalendarReadCoverage(issues, calendars.calendarIds, roster)
     } else {
       const fallback = i18n.global.t('calendar.loadFailed')
       state.errorMessage = localizedFailure(answer.error, fallback, '[useCalendar] events', 'list_events')

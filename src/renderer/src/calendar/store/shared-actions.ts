@@ -10,6 +10,7 @@ import type {
 import type {
   CalendarEvent,
   CalendarMutationResult,
+  CalendarReadIssue,
   CalendarWindow,
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
@@ -59,6 +60,13 @@ export type SharedActions = Readonly<{
   calendarAccountFor(accountId: string): CalendarAccount | undefined
   calendarEntryFor(accountId: string, calendarId: string): CalendarEntry | undefined
   primaryCalendarEntryFor(accountId: string): CalendarEntry | undefined
+
+  /** Of an answer of the server: which calendars it could not read, of those that were asked for. */
+  recordCalendarReadCoverage(
+    issues: readonly CalendarReadIssue[],
+    calendarIds: readonly string[] | undefined,
+    roster: readonly CalendarEntry[],
+  ): void
 
   fetchConnection(options?: Readonly<{ force?: boolean }>): Promise<void>
   applyConnectionStatus(status: CalendarConnectionStatus): void

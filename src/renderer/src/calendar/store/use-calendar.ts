@@ -4,6 +4,7 @@
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { accountHealth } from './account-health.ts'
 import { calendarColours } from './calendar-colours.ts'
 import { runClock } from './clock.ts'
 import { confirmedEvents } from './confirmed-events.ts'
@@ -39,6 +40,7 @@ export const useCalendar = defineStore('calendar', () => {
     reschedule,
     roster,
     connection,
+    accountHealth,
     eventWindow,
     liveRefresh,
     range,
