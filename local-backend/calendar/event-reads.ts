@@ -1,5 +1,5 @@
 import { calendarSearchTerms } from '#shared/calendar/event-search.ts'
-import { accountTroubles } from '../mail/accounts.ts'
+import { accountTroubles, calendarTroubles } from '../mail/accounts.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import { type CalendarContext, PLATFORMS } from './calendars.ts'
 import { eventRecord, meetingsDeclinedBy, ownGuest, readOnlyReasonOf } from './event-record.ts'
@@ -14,16 +14,16 @@ export const eventReads = (context: CalendarContext) => {
 
   /** Accounts whose provider does not answer are named instead. */
   const read = (start: string, end: string, isWanted: (event: StoredEvent) => boolean) => {
-    const troubles = store.of(accountTroubles)
-    const issues = calendars.mailboxes
-      .filter(({ accountId }) => troubles.has(accountId))
-      .map(({ accountId, provider }) => ({
-        provider: PLATFORMS[provider],
-        account_id: accountId,
-        reason: 'provider_read_failed',
-      }))
+    const reasons = new Map([
+      ...[...store.of(accountTroubles).keys()].map(id => [id, 'provider_read_failed'] as const),
+      ...store.of(calendarTroubles),
+    ])
+    const issues = calendars.mailboxes.flatMap(({ accountId, provider }) => {
+      const reason = reasons.get(accountId)
+      return reason ? { provider: PLATFORMS[provider], account_id: accountId, reason } : []
+    })
     const occurrences = calendars.events
-      .filter(event => !troubles.has(event.accountId) && isWanted(event))
+      .filter(event => !reasons.has(event.accountId) && isWanted(event))
       .flatMap(event => occurrencesWithin(event, Date.parse(start), Date.parse(end)))
       .map(occurrence => ({ occurrence, ...spanOf(occurrence) }))
       .sort((one, other) => one.startMs - other.startMs)

@@ -45,6 +45,9 @@ export const accountRemovals = (): Set<(accountId: string) => void> => new Set()
 
 export const accountTroubles = (): Map<string, AccountTrouble> => new Map()
 
+/** The reason why the calendars of an account cannot be read, although its mail can. */
+export const calendarTroubles = (): Map<string, 'reauth_required' | 'provider_read_failed'> => new Map()
+
 export const findAccount = (store: UserStore, accountId: string): MailAccount | undefined => {
   const imapAccount = store.of(imapAccounts).find(accountId)
   if (imapAccount) return { accountId, provider: 'imap', address: imapAccount.address }
@@ -77,6 +80,7 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     order.set(order.get().filter(id => id !== accountId))
     store.of(senderSettings).delete(accountId)
     store.of(accountTroubles).delete(accountId)
+    store.of(calendarTroubles).delete(accountId)
     store.of(watchProgress).delete(accountId)
     store.of(watchLeases).end(accountId)
     store.of(snoozes).forgetAccount(accountId)

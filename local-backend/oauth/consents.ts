@@ -5,7 +5,7 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Answer } from '../answers.ts'
 import { htmlPage } from '../http/html-page.ts'
 import { randomText } from '../http/random-text.ts'
-import { accountTroubles, missingPermissions } from '../mail/accounts.ts'
+import { accountTroubles, calendarTroubles, missingPermissions } from '../mail/accounts.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { furtherAddressOf } from '../sample/identities.ts'
 import type { UserStore } from '../store/user-store.ts'
@@ -90,6 +90,7 @@ export const connectMailbox = (store: UserStore, provider: OauthProvider, addres
     mail.add(store.sample.furtherMailbox(platform, address))
   mail.reconnect(accountId)
   store.of(accountTroubles).delete(accountId)
+  store.of(calendarTroubles).delete(accountId)
   store.of(missingPermissions).delete(accountId)
 }
 

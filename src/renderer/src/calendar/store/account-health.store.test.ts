@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { calendarTroubles } from '#local-backend/mail/accounts.ts'
+import { openWeek } from '#tests/support/store/open-calendar.ts'
+
+test('a mailbox counts as unreadable until an answer speaks about it again, or its user leaves', async () => {
+  const { calendar, main, world } = await openWeek()
+  const { accountId } = world.mail.of('gmail')
+  const [own] = calendar.providerCalendars.filter(entry => entry.accountId === accountId)
+  const troubles = world.backend.store.of(calendarTroubles)
+  const failed = () => [...calendar.calendarAccountReadFailures.keys()]
+
+  troubles.set(accountId, 'reauth_required')
+  await calendar.refresh()
+  expect(failed()).toEqual([accountId])
+
+  troubles.clear()
+  calendar.toggleCalendarVisibility(accountId, own?.id ?? '')
+  await calendar.refresh()
+  expect(failed()).toEqual([accountId])
+  calendar.toggleCalendarVisibility(accountId, own?.id ?? '')
+  await calendar.refresh()
+  expect(failed()).toEqual([])
+
+  troubles.set(accountId, 'provider_read_failed')
+  await calendar.refresh()
+  calendar.dismissCalendarHealthRow('a:unavailable')
+  expect([1, 2].map(() => calendar.markCalendarHealthRowShown('a:unavailable'))).toEqual([true, false])
+  main.signOut()
+  expect([failed(), calendar.dismissedCalendarHealthRows.size]).toEqual([[], 0])
+  expect(calendar.markCalendarHealthRowShown('a:unavailable')).toBe(true)
+})
