@@ -20,6 +20,9 @@ const SIGNATURE: Marker = {
 }
 const PROMO_LINE: Marker = { selector: '[data-vdv-sig="1"]', hint: /data-vdv-sig/i }
 
+/** Quoted ones too. */
+export const ANY_SIGNATURE = `${SIGNATURE.selector}, ${PROMO_LINE.selector}`
+
 const NON_TEXT_CONTENT =
   'img, svg, video, audio, canvas, object, embed, table, hr, [data-cid], [data-pending-id]'
 
@@ -73,7 +76,7 @@ export const manualSignatureMode = (mode: ComposerMode, body: string): ComposerM
 /** For comparing two bodies: without any signature, quoted ones too, and written out in one form. */
 export const stripSignaturesForEvidence = (body: string): string => {
   const root = parseCanonicalInert(body)
-  selectAll(root, `${SIGNATURE.selector}, ${PROMO_LINE.selector}`).forEach(removeElement)
+  selectAll(root, ANY_SIGNATURE).forEach(removeElement)
   return root.innerHTML
 }
 

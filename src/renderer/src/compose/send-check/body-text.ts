@@ -1,0 +1,35 @@
+// A body as the review reads it: plain lines, with what the sender has written apart from what is quoted or signed.
+
+import { getAttribute, parseInertBody, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import type { SendCheckPreviewMessage } from '#shared/send-check/fields.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { ANY_SIGNATURE } from '../signatures/signature-placement.ts'
+import { extractComposeTranslateSegments } from '../text-segments.ts'
+import { markSendCheckHistory } from './mark-history.ts'
+
+export type SendCheckBodyText = Readonly<{ body: string; quotedBody: string; signature: string }>
+
+export const sendCheckBody = (html: string): SendCheckBodyText => {
+  const body = parseInertBody(html)
+  const signatures = selectAll(body, ANY_SIGNATURE)
+  const signature = signatures.map(element => Reflect.get(Node.prototype, 'textContent', element)).join('\n')
+  signatures.forEach(removeElement)
+  markSendCheckHistory(body)
+  for (const link of selectAll(body, 'a[href]')) link.append(` <${getAttribute(link, 'href')}>`)
+  const segments = extractComposeTranslateSegments({ bodyHtml: body.innerHTML, includeQuoted: true })
+  const linesOf = (wanted: 'body' | 'quoted') =>
+    segments
+      .filter(({ kind }) => kind === wanted)
+      .map(({ text }) => text)
+      .join('\n')
+  return { body: linesOf('body'), quotedBody: linesOf('quoted'), signature }
+}
+
+/** Only what its own sender has written, as far as the cache has the message. */
+export const describeMessage = (email: EmailRow): SendCheckPreviewMessage => ({
+  from: email.from ?? '',
+  to: [...(email.to ?? [])],
+  cc: [...(email.cc ?? [])],
+  subject: email.subject,
+  body: email.htmlBody ? sendCheckBody(email.htmlBody).body : email.textBody || email.snippet,
+})

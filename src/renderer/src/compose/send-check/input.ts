@@ -1,0 +1,51 @@
+// What the review is told of the message, and the text by which it is known again.
+
+import type { SendCheckInput, SendCheckThreadUpdate } from '#shared/send-check/draft.ts'
+import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { sendCheckBodyFacts } from './body-facts.ts'
+import { describeMessage, sendCheckBody } from './body-text.ts'
+
+export type SendCheckSource = Readonly<{
+  locale: string
+  mode: ComposerMode
+  from: string
+  selfAddresses: readonly string[]
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+  subject: string
+  bodyHtml: string
+  attachments: readonly ComposeAttachmentRef[]
+  /** The message that is answered or forwarded. */
+  original: EmailRow | null
+  threadUpdate: SendCheckThreadUpdate | null
+}>
+
+export const buildSendCheckInput = (source: SendCheckSource): SendCheckInput => ({
+  locale: source.locale,
+  now: new Date().toISOString(),
+  timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  mode: source.mode,
+  from: source.from,
+  selfAddresses: [...source.selfAddresses],
+  to: [...source.to],
+  cc: [...source.cc],
+  bcc: [...source.bcc],
+  subject: source.subject,
+  ...sendCheckBody(source.bodyHtml),
+  bodyFacts: sendCheckBodyFacts(source.bodyHtml, source.attachments, source.original),
+  threadUpdate: source.threadUpdate,
+  attachments: source.attachments.map(({ filename, mimeType, size, isInline, status }) => ({
+    filename,
+    mimeType,
+    size,
+    inline: isInline === true,
+    status: status ?? 'existing',
+  })),
+  original: source.original && describeMessage(source.original),
+})
+
+/** The same for the same message a moment later. */
+export const sendCheckFingerprint = ({ now: _, ...message }: SendCheckInput): string =>
+  JSON.stringify(message)
