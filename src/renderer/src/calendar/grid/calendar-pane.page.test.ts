@@ -1,10 +1,11 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendarCollabFeature } from '../collaboration-gate.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import CalendarPane from './calendar-pane.vue'
 import { personColumns } from './person-columns.ts'
@@ -243,6 +244,10 @@ test('side by side, each person has a block of days', async () => {
   const { calendar } = await openWeek([event('own')], { people: personColumns([overlay]) })
   calendar.daysShown = 3
   calendar.rangeFirstDay = '2024-05-08'
+  localStorage.setItem('vedovud.calendar.collabOverride', '1')
+  useCalendarCollabFeature()
+  // Whoever was there by now would be asked for.
+  await nextTick()
   calendar.colleagueOverlays = [overlay]
   await expect.poll(() => chips().length).toBe(3)
   const [own, ben] = [page.getByText('You'), page.getByText('Ben', { exact: true })].map(head =>
@@ -260,4 +265,6 @@ test('side by side, each person has a block of days', async () => {
   expect(document.querySelectorAll('button.day-head')).toHaveLength(3)
   const marked = chips().filter(({ title }) => title === 'Ben is busy')
   expect(marked.map(({ dataset }) => dataset.eventId)).toEqual(['holiday', 'bens'])
+  calendar.colleagueOverlays = [{ ...overlay, viewType: 'full', preview: true }]
+  await expect.poll(() => chips().map(({ title }) => title)).toContain('bens\nBen · Preview')
 })

@@ -37,13 +37,15 @@ export const describeTimed = ({
   return `${titleOf(ev)}, ${endHour > startHour ? t('calendar.dragRange', { start, end }) : start}`
 }
 
-/** The tooltip. A colleague's event also says whose it is. */
+/** The tooltip. A colleague's event also says whose it is, and whether that calendar is only on trial. */
 export const chipTitle = (
   event: CalendarEvent,
   baseTitle?: string,
   colleague?: ColleagueChipLabel,
+  isPreview = false,
 ): string | undefined => {
   if (!colleague) return baseTitle
   const { name, freeBusy } = colleague
-  return freeBusy ? t('calendar.others.busyChipTitle', { name }) : `${titleOf(event)}\n${name}`
+  const title = freeBusy ? t('calendar.others.busyChipTitle', { name }) : `${titleOf(event)}\n${name}`
+  return isPreview ? `${title} · ${t('calendar.others.previewBadge')}` : title
 }

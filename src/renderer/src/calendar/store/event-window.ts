@@ -5,6 +5,7 @@ import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
 import type { CalendarContext } from './context.ts'
@@ -20,6 +21,8 @@ export const eventWindow = (
     | 'retirePendingChanges'
     | 'enabledAccountIds'
     | 'recordCalendarReadCoverage'
+    | 'refreshOverlays'
+    | 'overlayEvents'
   >,
 ) => {
   const { user, accounts, settings, state, pending, internal, actions } = store
@@ -105,9 +108,11 @@ export const eventWindow = (
   return {
     visibleWindow,
     fetchEvents,
-    refresh: (): Promise<void> => fetchEvents(),
+    refresh(): Promise<void> {
+      actions.refreshOverlays()
+      return fetchEvents()
+    },
     visibleEvents: computed(() => {
-      const overlays = [...state.colleagueOverlays, ...store.window.holidayOverlays]
       const own = selectVisibleEvents(state.events, {
         roster: state.providerCalendars,
         choices:
@@ -117,7 +122,23 @@ export const eventWindow = (
         // A list that could not be loaded is empty, and would hide every event.
         enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
       })
-      return [...own, ...overlays.filter(({ visible }) => visible).flatMap(({ events }) => events)]
+      return joinOverlays(own, actions.overlayEvents.value)
     }),
   }
+}
+
+/** An event that is listed already shows once. */
+const joinOverlays = (
+  own: readonly CalendarEvent[],
+  overlays: readonly CalendarEvent[],
+): readonly CalendarEvent[] => {
+  if (overlays.length === 0) return own
+  const listed = new Set(own.map(calendarEventKey))
+  const added = overlays.filter(event => {
+    const key = calendarEventKey(event)
+    if (listed.has(key)) return false
+    listed.add(key)
+    return true
+  })
+  return [...own, ...added]
 }

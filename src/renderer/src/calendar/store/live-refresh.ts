@@ -10,8 +10,11 @@ export const liveRefresh = (
     | 'applyConnectionStatus'
     | 'fetchConnection'
     | 'fetchEvents'
+    | 'pollCalendarSources'
     | 'readRosterChoices'
     | 'refreshCalendarAccounts'
+    | 'refreshCalendarSources'
+    | 'refreshOverlays'
     | 'refreshProviderCalendars'
   >,
 ) => {
@@ -55,11 +58,16 @@ export const liveRefresh = (
       void accounts.ensureLoaded()
       void actions.fetchConnection()
       void refreshRoster()
+      void actions.refreshCalendarSources()
+      actions.refreshOverlays()
       await actions.fetchEvents()
     },
 
     /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */
     async refreshQuietly(): Promise<void> {
+      const isSameUser = user.fence()
+      await actions.pollCalendarSources()
+      if (!isSameUser()) return
       if (Date.now() - internal.lastFetchEndedAt < internal.lastFetchDurationMs) return
       await actions.fetchEvents({ quiet: true, poll: true })
     },

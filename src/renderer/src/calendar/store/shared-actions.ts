@@ -61,6 +61,16 @@ export type SharedActions = Readonly<{
   calendarEntryFor(accountId: string, calendarId: string): CalendarEntry | undefined
   primaryCalendarEntryFor(accountId: string): CalendarEntry | undefined
 
+  refreshCalendarSources(): Promise<void>
+  /** Lets the server read those anew that are due. */
+  pollCalendarSources(): Promise<void>
+
+  fetchColleagueEvents(email: string): Promise<void>
+  fetchHolidayEvents(countryCode: string): Promise<void>
+  /** Of colleagues and holidays that show, for the visible window. */
+  refreshOverlays(): void
+  overlayEvents: ComputedRef<readonly CalendarEvent[]>
+
   /** Of an answer of the server: which calendars it could not read, of those that were asked for. */
   recordCalendarReadCoverage(
     issues: readonly CalendarReadIssue[],

@@ -7,6 +7,7 @@ import { joinActions } from '#renderer/core/join-actions.ts'
 import { accountHealth } from './account-health.ts'
 import { calendarColours } from './calendar-colours.ts'
 import { runClock } from './clock.ts'
+import { colleagues } from './colleagues.ts'
 import { confirmedEvents } from './confirmed-events.ts'
 import { connection } from './connection.ts'
 import { createCalendarContext } from './context.ts'
@@ -14,15 +15,19 @@ import { eventColours } from './event-colours.ts'
 import { eventWindow } from './event-window.ts'
 import { eventWrites } from './event-writes.ts'
 import { gridMembers } from './grid-members.ts'
+import { holidays } from './holidays.ts'
 import { liveRefresh } from './live-refresh.ts'
 import { navigation } from './navigation.ts'
+import { overlays } from './overlays.ts'
 import { pendingAnswers } from './pending-answers.ts'
 import { pendingChanges } from './pending-changes.ts'
 import { plannerFocus } from './planner-focus.ts'
 import { range } from './range.ts'
 import { reschedule } from './reschedule.ts'
 import { roster } from './roster.ts'
+import { sharing } from './sharing.ts'
 import { endWithUser } from './sign-out.ts'
+import { sources } from './sources.ts'
 import { timeZones } from './time-zones.ts'
 import { watchView } from './watchers.ts'
 import { workingDay } from './working-day.ts'
@@ -41,6 +46,11 @@ export const useCalendar = defineStore('calendar', () => {
     roster,
     connection,
     accountHealth,
+    sources,
+    colleagues,
+    holidays,
+    overlays,
+    sharing,
     eventWindow,
     liveRefresh,
     range,

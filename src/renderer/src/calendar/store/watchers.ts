@@ -2,11 +2,17 @@
 // for the next user.
 
 import { watch } from 'vue'
+import { isCalendarCollabVisible } from '../collaboration-gate.ts'
 import type { CalendarContext } from './context.ts'
 
-export const watchView = ({ actions }: CalendarContext<'refresh' | 'visibleWindow'>): void => {
+export const watchView = ({
+  actions,
+}: CalendarContext<'refresh' | 'refreshOverlays' | 'visibleWindow'>): void => {
   watch(
     () => JSON.stringify(actions.visibleWindow()),
     () => void actions.refresh(),
   )
+  watch(isCalendarCollabVisible, isVisible => {
+    if (isVisible) actions.refreshOverlays()
+  })
 }

@@ -1,0 +1,86 @@
+// Whether the user may look into colleagues' calendars, and share the own ones. The backend says so; it is asked once
+// after each sign-in, and until the answer is there nobody may.
+
+import { defineStore } from 'pinia'
+import { type ComputedRef, computed, ref, type WritableComputedRef } from 'vue'
+import { callMainPlain } from '#renderer/core/bridge.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { readStoredValue, storeValue } from './stored-values.ts'
+
+/** Absent for whoever has never switched colleagues off. */
+const VIEW_OFF = 'colleagueViewOff'
+/** 1 grants both, whatever the backend says. */
+const TEST_OVERRIDE = 'collabOverride'
+
+type Grants = Readonly<{ viewGranted: boolean; shareGranted: boolean }>
+
+const useGate = defineStore('calendarCollaboration', () => {
+  const user = useUserScope()
+  const gate = user.state(() => ({ isAsked: false, loaded: false, viewGranted: false, shareGranted: false }))
+  const isViewOff = ref(readStoredValue(VIEW_OFF) === 1)
+
+  const ensureLoaded = async (): Promise<void> => {
+    if (gate.isAsked) return
+    gate.isAsked = true
+    const isSameUser = user.fence()
+    const isOverridden = readStoredValue(TEST_OVERRIDE) === 1
+    const grants = isOverridden ? { viewGranted: true, shareGranted: true } : await askBackend()
+    if (isSameUser()) Object.assign(gate, grants, { loaded: true })
+  }
+
+  /** Belongs to the device: a sign-out keeps it. */
+  const viewEnabled = computed({
+    get: () => !isViewOff.value,
+    set(isEnabled) {
+      isViewOff.value = !isEnabled
+      storeValue(VIEW_OFF, isViewOff.value)
+    },
+  })
+
+  return { gate, ensureLoaded, viewEnabled }
+})
+
+const askBackend = async (): Promise<Grants> => {
+  const answer = await callMainPlain(main => main.userCenter?.getInfo())
+  const info = answer.success ? answer.data : null
+  return {
+    viewGranted: info?.calendarCollabViewEnabled === true,
+    shareGranted: info?.calendarCollabShareEnabled === true,
+  }
+}
+
+export type CalendarCollabFeature = Readonly<{
+  viewGranted: ComputedRef<boolean>
+  shareGranted: ComputedRef<boolean>
+  /** The answer is there. */
+  loaded: ComputedRef<boolean>
+  /** The user's own switch. It changes nothing about sharing. */
+  viewEnabled: WritableComputedRef<boolean>
+  showCollabView: ComputedRef<boolean>
+  showCollabShare: ComputedRef<boolean>
+}>
+
+export const useCalendarCollabFeature = (): CalendarCollabFeature => {
+  const store = useGate()
+  const { gate } = store
+  void store.ensureLoaded()
+  return {
+    viewGranted: computed(() => gate.viewGranted),
+    shareGranted: computed(() => gate.shareGranted),
+    loaded: computed(() => gate.loaded),
+    viewEnabled: computed({
+      get: () => store.viewEnabled,
+      set(isEnabled) {
+        store.viewEnabled = isEnabled
+      },
+    }),
+    showCollabView: computed(isCalendarCollabVisible),
+    showCollabShare: computed(() => gate.shareGranted),
+  }
+}
+
+/** Asks nobody: false until a screen has called `useCalendarCollabFeature` for this user. */
+export const isCalendarCollabVisible = (): boolean => {
+  const { gate, viewEnabled } = useGate()
+  return gate.viewGranted && viewEnabled
+}

@@ -1,0 +1,191 @@
+// Colleagues' calendars that lie over the user's own. The device keeps who they are, except for previews: those are on
+// trial, and gone when the user leaves the calendar.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { isValidHexColor } from '#shared/calendar/constants.ts'
+import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { readStoredValue, storeValue } from '../stored-values.ts'
+import type { CalendarContext } from './context.ts'
+import { failureCodeOf } from './failure-code.ts'
+import { nextOverlayColour, overlayColourAt, recolourOverlay } from './overlay-colours.ts'
+import { type ColleagueOverlay, STORED_NAMES } from './state.ts'
+
+export type NewColleague = Readonly<{
+  preview?: boolean
+  name?: string | null
+  /** Such as those of the user's own calendars. */
+  avoidColors?: readonly string[]
+}>
+
+export type PreviewOutcome = 'previewed' | 'already_previewed' | 'already_saved'
+
+export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWindow'>) => {
+  state.colleagueOverlays = readColleagues()
+
+  const find = (address: string): ColleagueOverlay | undefined =>
+    state.colleagueOverlays.find(({ email }) => email === normalAddress(address))
+
+  const change = (changed: ColleagueOverlay): ColleagueOverlay => {
+    state.colleagueOverlays = state.colleagueOverlays.map(overlay =>
+      overlay.email === changed.email ? changed : overlay,
+    )
+    return changed
+  }
+
+  const persist = (): void =>
+    storeValue(
+      STORED_NAMES.colleagues,
+      state.colleagueOverlays
+        .filter(({ preview }) => !preview)
+        .map(({ email, visible, color, name }) => ({ email, visible, color, ...(name && { name }) })),
+    )
+
+  const fetchColleagueEvents = async (address: string): Promise<void> => {
+    const asked = find(address)
+    if (!asked) return
+    const { email } = asked
+    const isNewest = user.fenceLatest(`colleague ${email}`)
+    const { start, end } = actions.visibleWindow()
+    change({ ...asked, isLoading: true })
+    const answer = await callMain(main => main.calendar?.colleagueEvents({ email, start, end }))
+    // The colour can be a new one by now, and the colleague gone.
+    const overlay = find(email)
+    if (!isNewest() || !overlay) return
+    const loaded = { ...overlay, isLoading: false }
+    if (answer.success) {
+      const { events, viewType } = answer.data
+      const shown = mapColleagueOverlayEvents(events, overlay.color, viewType !== 'free_busy')
+      change({ ...loaded, events: shown, viewType, errorCode: null })
+    } else {
+      const errorCode = failureCodeOf(answer.error, 'colleague_fetch_failed')
+      change({ ...loaded, events: [], viewType: null, errorCode })
+    }
+  }
+
+  const nameIfMissing = (overlay: ColleagueOverlay, name: string | null): ColleagueOverlay =>
+    name && !overlay.name ? change({ ...overlay, name }) : overlay
+
+  /** Nothing for what is no address. */
+  const addColleague = (
+    address: string,
+    { preview = false, name, avoidColors = [] }: NewColleague = {},
+  ): ColleagueOverlay | undefined => {
+    const email = normalAddress(address)
+    if (!email.includes('@')) return undefined
+    const givenName = name?.trim() || null
+    const known = find(email)
+    if (known) {
+      const named = nameIfMissing(known, givenName)
+      if (preview) return named
+      if (named === known && known.visible && !known.preview) return known
+      change({ ...named, visible: true, preview: false })
+      persist()
+      if (!known.visible) void fetchColleagueEvents(email)
+      return find(email)
+    }
+    const added: ColleagueOverlay = {
+      ...EMPTY,
+      email,
+      visible: true,
+      color: nextOverlayColour(state.colleagueOverlays, avoidColors),
+      preview,
+      name: givenName,
+    }
+    state.colleagueOverlays = [...state.colleagueOverlays, added]
+    if (!preview) persist()
+    void fetchColleagueEvents(email)
+    return find(email)
+  }
+
+  const remove = (isMeant: (overlay: ColleagueOverlay) => boolean): void => {
+    state.colleagueOverlays = state.colleagueOverlays.filter(overlay => !isMeant(overlay))
+  }
+
+  return {
+    fetchColleagueEvents,
+    addColleague,
+
+    previewColleague(
+      address: string,
+      avoidColors: readonly string[] = [],
+      name: string | null = null,
+    ): PreviewOutcome | undefined {
+      const known = find(address)
+      const isSaved = known?.preview === false
+      if (!addColleague(address, { preview: !isSaved, name, avoidColors })) return undefined
+      if (isSaved) return 'already_saved'
+      return known ? 'already_previewed' : 'previewed'
+    },
+
+    keepColleague(address: string): void {
+      const overlay = find(address)
+      if (!overlay?.preview) return
+      remove(other => other === overlay)
+      state.colleagueOverlays = [...state.colleagueOverlays, { ...overlay, preview: false }]
+      persist()
+    },
+
+    discardColleaguePreviews(): void {
+      if (state.colleagueOverlays.some(({ preview }) => preview)) remove(({ preview }) => preview)
+    },
+
+    removeColleague(address: string): void {
+      remove(({ email }) => email === normalAddress(address))
+      persist()
+    },
+
+    /** Leaves a colleague alone whom the user has decided to keep. */
+    removeColleaguePreview(address: string): void {
+      remove(({ email, preview }) => preview && email === normalAddress(address))
+    },
+
+    /** One who is hidden keeps the events of the last answer. */
+    toggleColleague(address: string): void {
+      const overlay = find(address)
+      if (!overlay) return
+      change({ ...overlay, visible: !overlay.visible })
+      persist()
+      if (!overlay.visible) void fetchColleagueEvents(address)
+    },
+
+    setColleagueColor(address: string, color: string): void {
+      const overlay = find(address)
+      const recoloured = overlay && recolourOverlay(overlay, color)
+      if (!recoloured || recoloured === overlay) return
+      change(recoloured)
+      persist()
+    },
+  }
+}
+
+const EMPTY = { viewType: null, events: [], isLoading: false, errorCode: null } as const
+
+const normalAddress = (address: string): string => address.trim().toLowerCase()
+
+/** Who shares only when they are busy has no colours of their own to show. */
+export const mapColleagueOverlayEvents = (
+  events: readonly CalendarEvent[],
+  color: string,
+  showsOwnerColours = true,
+): readonly CalendarEvent[] =>
+  events.map(({ providerEventColor, ...event }) => ({
+    ...event,
+    color,
+    ...(showsOwnerColours && providerEventColor && { providerEventColor }),
+  }))
+
+const readColleagues = (): readonly ColleagueOverlay[] => {
+  const stored = readStoredValue(STORED_NAMES.colleagues)
+  return listOf(stored as readonly unknown[])
+    .filter(isRecord)
+    .filter(({ email }) => textOf(email) !== '')
+    .map(({ email, visible, color, name }, index) => ({
+      ...EMPTY,
+      email: normalAddress(textOf(email)),
+      visible: visible !== false,
+      color: isValidHexColor(textOf(color)) ? textOf(color) : overlayColourAt(index),
+      preview: false,
+      name: textOf(name).trim() || null,
+    }))
+}

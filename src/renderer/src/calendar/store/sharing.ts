@@ -1,0 +1,105 @@
+// Who may see the calendar of one account. The list is that of the account for which it was loaded last.
+
+import { callMain, type MainCall } from '#renderer/core/bridge.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type {
+  SharingAccount,
+  SharingMutationResult,
+  SharingPermission,
+  SharingPlatform,
+  SharingRole,
+} from '#shared/types/calendar-accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { isOutlookOrgDefault, sharingPlatformFor } from '../sharing-roles.ts'
+import type { CalendarContext } from './context.ts'
+import { failureCodeOf } from './failure-code.ts'
+
+type Permissions = readonly SharingPermission[]
+
+export const sharing = ({ user, accounts, state }: CalendarContext) => {
+  const inferSharingPlatform = (address: string | null): SharingPlatform => {
+    const isMeant = ({ email }: Readonly<{ email: string }>) => sameEmail(email, address)
+    const account = accounts.accounts.find(isMeant) ?? state.calendarAccounts.find(isMeant)
+    return sharingPlatformFor(account?.platform)
+  }
+
+  const isOpen = (accountEmail: string | null): boolean =>
+    state.sharingAccountEmail === accountEmail || sameEmail(state.sharingAccountEmail, accountEmail)
+
+  /**
+   * Answers null, or the code of the failure. Meanwhile the user may have turned to another account, whose list the
+   * change must not touch.
+   */
+  const changeList = async <Data>(
+    request: (account: SharingAccount) => MainCall<IpcResult<Data>>,
+    apply: (permissions: Permissions, answer: Data) => Permissions,
+  ): Promise<string | null> => {
+    const isSameUser = user.fence()
+    const { sharingAccountEmail: accountEmail } = state
+    const answer = await callMain(request(accountEmail ? { accountEmail } : {}))
+    if (!answer.success) return failureCodeOf(answer.error, 'sharing_update_failed')
+    if (isSameUser() && isOpen(accountEmail))
+      state.sharingPermissions = apply(state.sharingPermissions, answer.data)
+    return null
+  }
+
+  return {
+    inferSharingPlatform,
+
+    /** Without an address, that of the account that the server chooses. */
+    async loadSharingPermissions(accountEmail?: string): Promise<void> {
+      const isNewest = user.fenceLatest('sharing')
+      state.sharingLoading = true
+      state.sharingError = null
+      state.sharingPlatform = inferSharingPlatform(accountEmail ?? state.sharingAccountEmail)
+      if (accountEmail) state.sharingAccountEmail = accountEmail
+      const answer = await callMain(main =>
+        accountEmail
+          ? main.calendar?.listSharingPermissions({ accountEmail })
+          : main.calendar?.listSharingPermissions(),
+      )
+      if (!isNewest()) return
+      state.sharingLoading = false
+      if (!answer.success) {
+        state.sharingError = failureCodeOf(answer.error, 'sharing_fetch_failed')
+        return
+      }
+      const { data } = answer
+      state.sharingPlatform = data.platform ?? inferSharingPlatform(data.accountEmail)
+      state.sharingPermissions = applySharingPermissions(data.permissions, state.sharingPlatform)
+      state.sharingAccountEmail = data.accountEmail
+      state.sharingEditable = data.editable
+    },
+
+    async shareCalendarWith(address: string, role: SharingRole): Promise<string | null> {
+      const email = address.trim().toLowerCase()
+      if (!email.includes('@')) return 'invalid_email'
+      return changeList(
+        account => main => main.calendar?.shareCalendar({ email, role, ...account }),
+        (permissions, { permission }) => {
+          const known = permissions.findIndex(({ email: listed }) => sameEmail(listed, permission.email))
+          return known < 0 ? [...permissions, permission] : permissions.with(known, permission)
+        },
+      )
+    },
+
+    updateSharingRole: (permissionId: string, role: SharingRole): Promise<string | null> =>
+      changeList<SharingMutationResult>(
+        account => main => main.calendar?.updateSharingPermission({ permissionId, role, ...account }),
+        (permissions, { permission }) =>
+          permissions.map(entry => (entry.id === permissionId ? permission : entry)),
+      ),
+
+    revokeSharing: (permissionId: string): Promise<string | null> =>
+      changeList(
+        account => main => main.calendar?.revokeSharingPermission({ permissionId, ...account }),
+        permissions => permissions.filter(({ id }) => id !== permissionId),
+      ),
+  }
+}
+
+/** The whole organisation comes first. */
+const applySharingPermissions = (permissions: Permissions, platform: SharingPlatform): Permissions => {
+  const isEverybody = ({ isOrgDefault }: SharingPermission) => isOutlookOrgDefault(platform, isOrgDefault)
+  return [...permissions.filter(isEverybody), ...permissions.filter(entry => !isEverybody(entry))]
+}

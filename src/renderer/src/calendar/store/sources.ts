@@ -1,0 +1,185 @@
+// Feeds and CalDAV servers to which the user subscribes. The server keeps and reads them.
+
+import { callMain, IPC_UNAVAILABLE, type MainCall } from '#renderer/core/bridge.ts'
+import { textOf } from '#shared/outside-values.ts'
+import type {
+  CalendarSourceDiscovery,
+  CalendarSourceProvider,
+  CalendarSubscription,
+  SourceConnectParams,
+  SourceCredentials,
+} from '#shared/types/calendar-accounts.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
+import type { CalendarContext } from './context.ts'
+
+const POLL_PAUSE_MS = 60_000
+
+/** How the server says that there is no calendar behind an address. */
+const NOTHING_FOUND = 'returned no usable endpoint'
+
+export const sources = ({
+  user,
+  state,
+  window,
+  internal,
+  actions,
+}: CalendarContext<'fetchEvents' | 'refreshCalendarAccounts' | 'refreshProviderCalendars'>) => {
+  const refreshCalendarSources = async (): Promise<void> => {
+    const isNewest = user.fenceLatest('calendarSources')
+    state.calendarSourcesLoading = true
+    const answer = await callMain(main => main.calendar?.listSources())
+    if (!isNewest()) return
+    state.calendarSourcesLoading = false
+    if (!answer.success) return
+    state.calendarSources = answer.data
+    state.calendarSourcesLoaded = true
+    state.hasFetchedSubscriptions = true
+  }
+
+  /** A sign-out ends it. */
+  const reloadEvents = async (
+    isSameUser: () => boolean,
+    lists: readonly (() => Promise<unknown>)[],
+  ): Promise<void> => {
+    if (!isSameUser()) return
+    await Promise.all(lists.map(load => load()))
+    if (isSameUser()) await actions.fetchEvents()
+  }
+
+  const setBusy = (sourceId: string, work: 'refreshing' | 'deleting' | null): void => {
+    const busy = new Map(window.calendarSourceBusy)
+    if (work) busy.set(sourceId, work)
+    else busy.delete(sourceId)
+    window.calendarSourceBusy = busy
+  }
+
+  const replaceSource = (source: CalendarSubscription): void => {
+    state.calendarSources = state.calendarSources.map(other =>
+      other.sourceId === source.sourceId ? source : other,
+    )
+  }
+
+  /** The calendars of a source that the server answers anew. */
+  const changeSource = async (
+    request: MainCall<IpcResult<CalendarSubscription>>,
+    fallback: string,
+  ): Promise<CalendarSubscription> => {
+    const isSameUser = user.fence()
+    const source = await demand(request, fallback)
+    if (isSameUser()) replaceSource(source)
+    await reloadEvents(isSameUser, [actions.refreshProviderCalendars])
+    return source
+  }
+
+  return {
+    refreshCalendarSources,
+
+    /** These six throw an error for the user, with the server's own words if it has any. */
+    async connectCalendarSource(request: SourceConnectParams): Promise<CalendarSubscription> {
+      const isSameUser = user.fence()
+      const source = await demand(
+        main => main.calendar?.connectSource(request),
+        'Could not subscribe to that calendar',
+      )
+      await reloadEvents(isSameUser, [
+        refreshCalendarSources,
+        actions.refreshCalendarAccounts,
+        actions.refreshProviderCalendars,
+      ])
+      return source
+    },
+
+    async refreshCalendarSource(sourceId: string): Promise<void> {
+      const isSameUser = user.fence()
+      setBusy(sourceId, 'refreshing')
+      try {
+        await demand(main => main.calendar?.refreshSource(sourceId), 'Could not refresh that calendar')
+        await reloadEvents(isSameUser, [refreshCalendarSources])
+      } finally {
+        setBusy(sourceId, null)
+      }
+    },
+
+    async removeCalendarSource(sourceId: string): Promise<void> {
+      const isSameUser = user.fence()
+      setBusy(sourceId, 'deleting')
+      try {
+        await demand(main => main.calendar?.deleteSource(sourceId), 'Could not remove that calendar')
+        if (isSameUser())
+          state.calendarSources = state.calendarSources.filter(source => source.sourceId !== sourceId)
+        await reloadEvents(isSameUser, [actions.refreshCalendarAccounts, actions.refreshProviderCalendars])
+      } finally {
+        setBusy(sourceId, null)
+      }
+    },
+
+    async setCalendarSourceEnabled(sourceId: string, calendarId: string, isEnabled: boolean): Promise<void> {
+      const changes = { calendarEnabled: { [calendarId]: isEnabled } }
+      await changeSource(
+        main => main.calendar?.updateSource(sourceId, changes),
+        'Could not update that calendar',
+      )
+    },
+
+    reconnectCalendarSource: (
+      sourceId: string,
+      credentials: SourceCredentials,
+    ): Promise<CalendarSubscription> =>
+      changeSource(
+        main => main.calendar?.replaceSourceCredentials(sourceId, credentials),
+        'Could not reconnect that calendar',
+      ),
+
+    /** Null when the address leads to no calendar. */
+    async discoverCalendarSource(address: string): Promise<CalendarSourceDiscovery | null> {
+      const answer = await callMain(main => main.calendar?.discoverSource(address))
+      if (answer.success) return answer.data
+      if (answer.error.message.endsWith(NOTHING_FOUND)) return null
+      throw new Error(ipcErrorMessage(answer.error, 'Could not look for a calendar there'))
+    },
+
+    listCalendarSourceProviders: (): Promise<readonly CalendarSourceProvider[]> =>
+      demand(main => main.calendar?.listSourceProviders(), 'Could not list the calendar providers'),
+
+    /** Servers are read anew while the calendar is in view. Feeds change rarely, and only the server polls them. */
+    async pollCalendarSources(): Promise<void> {
+      const now = Date.now()
+      const isDue = ({ sourceId, kind, status, calendars, lastSuccessAt }: CalendarSubscription): boolean => {
+        const readAt = Math.max(internal.sourcePolledAt.get(sourceId) ?? 0, (lastSuccessAt ?? 0) * 1000)
+        return (
+          kind === 'caldav' &&
+          status === 'active' &&
+          !window.calendarSourceBusy.has(sourceId) &&
+          calendars.some(({ enabled, supportsEvents }) => enabled && supportsEvents) &&
+          now - readAt >= POLL_PAUSE_MS
+        )
+      }
+      const due = state.calendarSources.filter(isDue).map(({ sourceId }) => sourceId)
+      const isListDue =
+        state.calendarSources.length > 0 && now - internal.sourceRosterPolledAt >= POLL_PAUSE_MS
+      if (internal.sourcePollBusy || (due.length === 0 && !isListDue)) return
+
+      const isSameUser = user.fence()
+      internal.sourcePollBusy = true
+      internal.sourcePolledAt = new Map([
+        ...internal.sourcePolledAt,
+        ...due.map(sourceId => [sourceId, now] as const),
+      ])
+      internal.sourceRosterPolledAt = now
+      await Promise.all(due.map(sourceId => callMain(main => main.calendar?.refreshSource(sourceId))))
+      if (!isSameUser()) return
+      await refreshCalendarSources()
+      if (isSameUser()) internal.sourcePollBusy = false
+    },
+  }
+}
+
+const demand = async <Data>(request: MainCall<IpcResult<Data>>, fallback: string): Promise<Data> => {
+  const answer = await callMain(request)
+  if (!answer.success) throw new Error(ipcErrorMessage(answer.error, fallback))
+  return answer.data
+}
+
+/** The dialog that subscribes looks for certain words of the server, so they stay as they are. */
+const ipcErrorMessage = ({ message, code }: IpcError, fallback: string): string =>
+  code === IPC_UNAVAILABLE ? fallback : textOf(message) || textOf(code) || fallback
