@@ -29,6 +29,7 @@ const withOwner = (name: string, owner: string): string => `${name} (${owner})`
 
 /** Also tells whether the calendars of the accounts could be listed. */
 export const refreshCreationTargets = async ({ state, calendar }: Card): Promise<void> => {
+  void calendar.refreshCalendarSources()
   const appliedBefore = calendar.providerCalendarsLastAppliedFetchId
   const isApplied = await calendar.refreshProviderCalendars()
   const isKnown = isApplied || calendar.providerCalendarsLastAppliedFetchId > appliedBefore

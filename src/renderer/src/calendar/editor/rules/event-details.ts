@@ -33,6 +33,7 @@ export const readBackground = async (card: Card): Promise<void> => {
   void readViriroroGate(card)
   void readAgentScopeDetail(card)
   if (isCreate(card)) void refreshCreationTargets(card)
+  else if (platform === 'caldav') void calendar.refreshCalendarSources()
   void calendar.refreshCalendarAccounts()
   if (!isCreate(card) && isOAuthCalendarSource(platform) && calendar.providerCalendars.length === 0)
     void calendar.refreshProviderCalendars()
