@@ -184,6 +184,8 @@ const createComposerState = () => ({
   isCommittingForSend: false,
   /** A review looks for messages of the conversation that have come since then. */
   sendCheckComposeStartedAt: 0,
+  /** A review reads the recipients, so no name may arrive in their rows. */
+  holdRecipientNames: false,
   /** It lies over the text. */
   showTranslatePreview: false,
   /** Until the first render after the fill: changes are not the user's. */

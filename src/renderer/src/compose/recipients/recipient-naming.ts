@@ -15,7 +15,7 @@ export const createRecipientNaming = ({ state, inputs }: ComposerContext) => {
     write(list, entries) {
       list.value = entries
     },
-    paused: () => state.isSending,
+    paused: () => state.isSending || state.holdRecipientNames,
   })
   return { settleRecipientNames: settle }
 }
