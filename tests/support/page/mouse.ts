@@ -9,12 +9,19 @@ const inWholePage = (x: number, y: number) => {
   return { x: (frame?.left ?? 0) + x * scale, y: (frame?.top ?? 0) + y * scale }
 }
 
-/** The mouse itself, for what a click cannot tell. `isHeld` says whether the left button is down after the event. */
+/**
+ * The mouse itself, for what a click cannot tell. `isHeld` says whether the left button is down after the event, `atMs`
+ * which `timeStamp` it has. Without it, the time that the test takes between two clicks counts.
+ */
 export const mouse = async (
   action: keyof typeof TYPES,
   x: number,
   y: number,
-  { button = 'left', isHeld = action !== 'release' }: { button?: 'left' | 'right'; isHeld?: boolean } = {},
+  {
+    button = 'left',
+    isHeld = action !== 'release',
+    atMs,
+  }: { button?: 'left' | 'right'; isHeld?: boolean; atMs?: number } = {},
 ): Promise<void> => {
   const buttons = button === 'right' ? 2 : Number(isHeld)
   const clickCount = action === 'move' ? 0 : 1
@@ -25,6 +32,7 @@ export const mouse = async (
     button: pressed,
     buttons: action === 'release' ? 0 : buttons,
     clickCount,
+    ...(atMs !== undefined && { timestamp: (performance.timeOrigin + atMs) / 1000 }),
   })
 }
 

@@ -18,7 +18,7 @@ export const useChipClicks = (actions: EventActions) => {
 
   const onChipClick = (event: CalendarEvent, click: MouseEvent, clicked: ClickedSegment): void => {
     if (!(click.currentTarget instanceof Element)) return
-    if (!actions.onEventClick(event, click.currentTarget)) return
+    if (!actions.onEventClick(event, click.currentTarget, click.timeStamp)) return
     calendar.focusEventInPlanner(event, clicked)
     calendarTelemetry.eventReflectedInPlanner(event.allDay)
   }

@@ -22,8 +22,7 @@ const INVITATION = onDay(8, 'Invitation', {
 })
 
 beforeEach(async () => {
-  // The second click of a slow machine still counts as a quick one.
-  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: new Date('2024-05-08T10:40:00Z') })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
   localStorage.clear()
   await page.viewport(1100, 800)
   return () => vi.useRealTimers()
@@ -56,31 +55,29 @@ const layer = (): string => {
   if (!details) return 'nothing'
   return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
 }
-const clickAt = async ({ left, top }: DOMRectReadOnly): Promise<void> => {
-  await mouse('press', left + 20, top + 8)
-  await mouse('release', left + 20, top + 8)
+const clickAt = async ({ left, top }: DOMRectReadOnly, atMs: number): Promise<void> => {
+  await mouse('press', left + 20, top + 8, { atMs })
+  await mouse('release', left + 20, top + 8, { atMs })
 }
-const clickOn = (title: string) => clickAt(band(title).element().getBoundingClientRect())
+const clickOn = (title: string, atMs: number) => clickAt(band(title).element().getBoundingClientRect(), atMs)
 
 test('one click opens an event, a quick second one edits or expands it, and a slow one closes it', async () => {
   await openMonth(OWN, INVITATION)
-  await clickOn('Own')
+  await clickOn('Own', 1000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Own')
+  await clickOn('Own', 1400)
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')
   await expect.element(band('Own')).toHaveFocus()
 
-  await clickOn('Invitation')
+  await clickOn('Invitation', 2000)
   await expect.poll(layer).toBe('card')
-  vi.advanceTimersByTime(500)
-  await clickOn('Invitation')
+  await clickOn('Invitation', 2500)
   await expect.poll(layer).toBe('nothing')
-  vi.advanceTimersByTime(500)
-  await clickOn('Invitation')
+  await clickOn('Invitation', 3000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Invitation')
+  await clickOn('Invitation', 3300)
   await expect.poll(layer).toBe('dialog')
 })
 
@@ -152,9 +149,9 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   await expect.element(last).toBeInTheDocument()
   last.element().scrollIntoView()
   const place = last.element().getBoundingClientRect()
-  await clickAt(place)
+  await clickAt(place, 1000)
   await expect.poll(layer).toBe('card')
-  await clickAt(place)
+  await clickAt(place, 1300)
   await expect.poll(layer).toBe('editor')
 })
 

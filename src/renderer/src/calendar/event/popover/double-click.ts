@@ -5,27 +5,26 @@ const DOUBLE_CLICK_MS = 400
 
 type Click = Readonly<{ eventKey: string; at: number }>
 
-export type ClickPairs = ReturnType<typeof pairClicks>
-
-export const pairClicks = (now: () => number = () => performance.now()) => {
+/** `at` is when the user has clicked. A busy page learns of the second click later, and it is quick all the same. */
+export const pairClicks = () => {
   let opening: Click | null = null
   let closing: Click | null = null
-  const isFirstOfTwo = (click: Click | null, eventKey: string): boolean =>
-    click?.eventKey === eventKey && now() - click.at <= DOUBLE_CLICK_MS
+  const isFirstOfTwo = (click: Click | null, { eventKey, at }: Click): boolean =>
+    click?.eventKey === eventKey && at - click.at <= DOUBLE_CLICK_MS
 
   return {
     /** Answers whether it is the second one. */
-    clickEvent(eventKey: string): boolean {
-      const isSecond = isFirstOfTwo(closing, eventKey)
+    clickEvent(click: Click): boolean {
+      const isSecond = isFirstOfTwo(closing, click)
       closing = null
-      opening = isSecond ? null : { eventKey, at: now() }
+      opening = isSecond ? null : click
       return isSecond
     },
     /** On the layer, where the event is. Answers the same. */
-    clickCoveredEvent(eventKey: string): boolean {
-      const isSecond = isFirstOfTwo(opening, eventKey)
+    clickCoveredEvent(click: Click): boolean {
+      const isSecond = isFirstOfTwo(opening, click)
       opening = null
-      closing = isSecond ? null : { eventKey, at: now() }
+      closing = isSecond ? null : click
       return isSecond
     },
   }

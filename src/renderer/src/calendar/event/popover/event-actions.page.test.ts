@@ -30,8 +30,7 @@ const INVITATION = exampleEvent({
 })
 
 beforeEach(async () => {
-  // The second click of a slow machine still counts as a quick one.
-  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: new Date('2024-05-08T10:40:00Z') })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
   localStorage.clear()
   dismissAllToasts()
   await page.viewport(1100, 700)
@@ -79,36 +78,35 @@ const layer = (): string => {
 }
 
 /** With the mouse itself: the first click covers the event, so that the next one lands elsewhere. */
-const clickOn = async (title: string): Promise<void> => {
+const clickOn = async (title: string, atMs?: number): Promise<void> => {
   const { left, top } = chip(title).element().getBoundingClientRect()
-  await mouse('press', left + 20, top + 10)
-  await mouse('release', left + 20, top + 10)
+  await mouse('press', left + 20, top + 10, { atMs })
+  await mouse('release', left + 20, top + 10, { atMs })
 }
 
 test('one click opens an event, a quick second one edits it, and a slow one closes it', async () => {
   await openWeek(OWN, INVITATION)
-  await clickOn('Own')
+  await clickOn('Own', 1000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Own')
+  await clickOn('Own', 1400)
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')
   await expect.element(chip('Own')).toHaveFocus()
 
-  await clickOn('Own')
+  await clickOn('Own', 2000)
   await expect.poll(layer).toBe('card')
-  vi.advanceTimersByTime(500)
-  await clickOn('Own')
+  await clickOn('Own', 2500)
   await expect.poll(layer).toBe('nothing')
   // Its partner is the click that has just closed the details.
-  await clickOn('Own')
+  await clickOn('Own', 2800)
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')
 
-  await clickOn('Invitation')
+  await clickOn('Invitation', 3000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Invitation')
+  await clickOn('Invitation', 3300)
   await expect.poll(layer).toBe('dialog')
 })
 

@@ -111,9 +111,12 @@ export const useEventActions = (area: () => Element | null | undefined) => {
       void openCard(host => host.openSeed({ ...seed, response }))
     },
 
-    /** Also for Enter and Space. Answers whether it is a first click that has opened the details. */
-    onEventClick(event: CalendarEvent, trigger: Trigger): boolean {
-      const isSecond = clicks.clickEvent(calendarEventKey(event))
+    /**
+     * Also for Enter and Space. `at` is the `timeStamp` of the click. Answers whether it is a first one that has opened the
+     * details.
+     */
+    onEventClick(event: CalendarEvent, trigger: Trigger, at: number): boolean {
+      const isSecond = clicks.clickEvent({ eventKey: calendarEventKey(event), at })
       if (!isSecond && isShown(event)) {
         closeEventPopover()
         return false
@@ -124,8 +127,8 @@ export const useEventActions = (area: () => Element | null | undefined) => {
       return !isSecond
     },
     onEventDoubleClick,
-    onCoveredEventClick(event: CalendarEvent): void {
-      if (clicks.clickCoveredEvent(calendarEventKey(event))) onEventDoubleClick(event)
+    onCoveredEventClick(event: CalendarEvent, at: number): void {
+      if (clicks.clickCoveredEvent({ eventKey: calendarEventKey(event), at })) onEventDoubleClick(event)
       else closeEventPopover()
     },
     openFull: (event: CalendarEvent): void => editOrExpand(event, 'summary_dblclick'),
