@@ -17,7 +17,10 @@ export const OFFICE_MAIL: readonly Script[] = [
       },
       {
         hoursAgo: 25.1,
-        text: ['Wonderful. I will ask the library and the rowing club. Can you start on the fees?', 'Mara'],
+        text: [
+          'Wonderful. I will ask the library and [second client] for references. Can you start on the fees?',
+          'Mara',
+        ],
       },
       {
         from: DANIEL,

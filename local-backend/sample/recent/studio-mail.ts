@@ -42,7 +42,7 @@ export const createStudioMail = (): readonly Script[] => [
       {
         hoursAgo: 22.8,
         text: [
-          'Not at all: 1.2 m lines up with the deck boards. Priya, would the city look at both versions side by side?',
+          'Not at all: 1.2 m lines up with the deck boards. Priya, would the city look at both versions side by side? I will send you the new sheet as soon as possible.',
           'Mara',
         ],
       },
@@ -130,7 +130,7 @@ export const createStudioMail = (): readonly Script[] => [
       {
         hoursAgo: 49.2,
         text: [
-          'Could you run the reading room once more with the deeper roof lights? I am worried about the desks by the north wall.',
+          'Could you run the reading room once more with the deeper roof lights? I am worried about the desks by the north wall and have marked them in the attached plan.',
           'Mara',
         ],
       },
