@@ -5,14 +5,13 @@ import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { type GuestPermissionKey, guestPermissionsPatch } from '#shared/calendar/guest-permissions.ts'
 import { sameRule } from '#shared/calendar/recurrence.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
-import { splitAddressList } from '#shared/mail/recipients.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { AttendeeInput, EventReminder, RecurringScope } from '#shared/types/calendar-event.ts'
 import { addDays } from '../days.ts'
 import type { ReminderChoice } from '../reminder-choice.ts'
 import type { CardState } from './card-state.ts'
-import { normalizeAttendeeEmail } from './guests.ts'
+import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
 
 /** What the card's rules make of its state. Absent for what the card does not ask or offer. */
 export type ConfirmRules = Readonly<{
@@ -177,7 +176,7 @@ export const listAttendees = ({
   optionalAttendees,
   explicitRoles,
 }: Pick<CardState, 'edited' | 'optionalAttendees' | 'explicitRoles'>): readonly AttendeeInput[] =>
-  splitAddressList(edited.attendees).map(entry => {
+  splitGuests(edited.attendees).map(entry => {
     const address = normalizeAttendeeEmail(entry)
     const optional = optionalAttendees.has(address)
     const email = address || entry

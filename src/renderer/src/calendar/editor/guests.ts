@@ -4,3 +4,10 @@ import type { AttendeeInput } from '#shared/types/calendar-event.ts'
 /** The form in which guests are compared; empty for one without an address. */
 export const normalizeAttendeeEmail = (attendee: AttendeeInput): string =>
   bareAddressOf(typeof attendee === 'string' ? attendee : attendee.email)
+
+/** The entries of the field for guests, also names that still lack an address. No entry holds a comma. */
+export const splitGuests = (attendees: string): readonly string[] =>
+  attendees
+    .split(',')
+    .map(entry => entry.trim())
+    .filter(Boolean)

@@ -4,9 +4,8 @@ import { nextTick } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { type QorcalAction, serializeQorcal } from '#shared/agent/calendar-action-file.ts'
-import { splitAddressList } from '#shared/mail/recipients.ts'
 import { doTimesTravel } from '../confirm-request.ts'
-import { normalizeAttendeeEmail } from '../guests.ts'
+import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
 import { type Card, isCreate, platformOf, targetCalDavCalendar } from '../rules/card-mode.ts'
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { effectiveLocation } from '../rules/location-field.ts'
@@ -39,7 +38,7 @@ const describeOutcome = (card: Card): string => {
       location: effectiveLocation(state),
       description: edited.description,
       attendees: edited.attendees,
-      optionalAttendees: splitAddressList(edited.attendees).filter(isOptional).join(', '),
+      optionalAttendees: splitGuests(edited.attendees).filter(isOptional).join(', '),
       startLocal: edited.allDay ? edited.startLocal.slice(0, 10) : edited.startLocal,
       endLocal: edited.allDay ? edited.endLocal.slice(0, 10) : edited.endLocal,
       timeZone: doTimesTravel(state, rules) ? edited.timeZone : '',

@@ -5,6 +5,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { createCardState } from '../card-state.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import type { Card } from './card-mode.ts'
+import { hasUnreachableGuest } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
 import { asksScope, offeredScopes } from './scopes.ts'
 
@@ -55,4 +56,14 @@ test.each<[what: string, action: Partial<QorcalAction>, isForm: boolean, offered
   const state = createCardState({ ...SERIES, ...fields }, { isForm })
   const card = { state, hasNewerFeatures: () => true } as Card
   expect(asksScope(card) ? offeredScopes(card) : []).toEqual(offered)
+})
+
+test.each<[what: string, action: Partial<QorcalAction>, typed: string, isRefused: boolean]>([
+  ['a room that the event has already', {}, 'Room 5, ben@example.com', false],
+  ['a name that was typed', {}, 'Room 5, Ben', true],
+  ['a guest of a new event', { action: 'create' }, 'Room 5', true],
+])('%s without an address of mail', (_what, fields, typed, isRefused) => {
+  const state = createCardState({ ...SERIES, attendees: ['Room 5'], ...fields }, { isForm: true })
+  state.edited.attendees = typed
+  expect(hasUnreachableGuest(state)).toBe(isRefused)
 })

@@ -13,35 +13,33 @@ import {
   toggleGuestPermission,
 } from '#shared/calendar/guest-permissions.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
-import { splitAddressList } from '#shared/mail/recipients.ts'
 import type { CardState } from '../card-state.ts'
 import { trackCard } from '../card-telemetry.ts'
 import { isEditForm } from '../confirm-request.ts'
-import { normalizeAttendeeEmail } from '../guests.ts'
+import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { isOutOfOffice } from './out-of-office.ts'
 
 /** Guests that the calendar would not reach. Rooms and groups that an event has already may have no address of mail. */
 export const hasUnreachableGuest = ({ edited, action, isForm }: CardState): boolean => {
   const invited = new Set(isForm && action?.action !== 'create' ? action?.attendees : [])
-  return splitAddressList(edited.attendees).some(
+  return splitGuests(edited.attendees).some(
     entry => !invited.has(entry) && !looksLikeEmail(normalizeAttendeeEmail(entry)),
   )
 }
 
 /** Those that the event does not have yet. */
 export const newGuestsOf = (card: Card): readonly string[] => {
-  const invited = new Set(actionOf(card)?.attendees.map(normalizeAttendeeEmail))
-  return splitAddressList(card.state.edited.attendees).filter(
-    entry => !invited.has(normalizeAttendeeEmail(entry)),
-  )
+  const keyOf = (entry: string): string => normalizeAttendeeEmail(entry) || entry
+  const invited = new Set(actionOf(card)?.attendees.map(keyOf))
+  return splitGuests(card.state.edited.attendees).filter(entry => !invited.has(keyOf(entry)))
 }
 
 /** Of a forward: those who hear of the event now. */
 export const recipientsOf = (card: Card): readonly string[] =>
   actionOf(card)?.attendeeForward || actionOf(card)?.action === 'modify'
     ? newGuestsOf(card)
-    : splitAddressList(card.state.edited.attendees)
+    : splitGuests(card.state.edited.attendees)
 
 export const setAttendeeOptional = (state: CardState, entry: string, isOptional: boolean): void => {
   const address = normalizeAttendeeEmail(entry)
