@@ -1,10 +1,14 @@
 // The calendar store of a window in Node, over the real calendar service, its cache and the local backend.
 
 import { nextTick } from 'vue'
+import { peopleHandlers } from '#main/app/bridge/calendar/people-handlers.ts'
+import { placeHandlers } from '#main/app/bridge/calendar/place-handlers.ts'
+import { sourceHandlers } from '#main/app/bridge/calendar/source-handlers.ts'
 import { calendarHandlers } from '#main/app/bridge/calendar-handlers.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
 import { CalendarService } from '#main/calendar/calendar-service.ts'
+import { createPublicServices } from '#main/calendar/public-services.ts'
 import type { Session } from '#main/session/auth-context.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-event.ts'
@@ -36,7 +40,15 @@ export const openCalendar = async () => {
     sendToAllWindows,
     shell: { openAddress: async () => undefined },
   })
-  const main = openStores({ ...world, calendarHandlers: handlers })
+  const main = openStores({
+    ...world,
+    calendarHandlers: {
+      ...handlers,
+      ...peopleHandlers({ calendarApi }),
+      ...placeHandlers(createPublicServices(world.backend.variables)),
+      ...sourceHandlers({ calendarApi, calendarService }),
+    },
+  })
 
   return {
     world,

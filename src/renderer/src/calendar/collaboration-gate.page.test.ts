@@ -1,0 +1,80 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test } from 'vitest'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { isCalendarCollabVisible, useCalendarCollabFeature } from './collaboration-gate.ts'
+
+beforeEach(() => {
+  localStorage.clear()
+  setActivePinia(createPinia())
+})
+
+/** Answers are held back until the test gives them. */
+const openBackend = () => {
+  const questions: PromiseWithResolvers<UserCenterInfo | null>[] = []
+  const { push } = openPageBridge({
+    userCenter: {
+      getInfo() {
+        const question = Promise.withResolvers<UserCenterInfo | null>()
+        questions.push(question)
+        return question.promise
+      },
+    },
+  })
+  return {
+    questions,
+    answer: (index: number, view: unknown, share: unknown) =>
+      questions[index]?.resolve({
+        calendarCollabViewEnabled: view,
+        calendarCollabShareEnabled: share,
+      } as UserCenterInfo),
+    signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
+  }
+}
+
+const seen = () => {
+  const { loaded, showCollabView, showCollabShare } = useCalendarCollabFeature()
+  return [loaded.value, showCollabView.value, showCollabShare.value]
+}
+
+test('a user has what the backend grants them, and nothing of the user before', async () => {
+  const backend = openBackend()
+  expect([isCalendarCollabVisible(), backend.questions.length]).toEqual([false, 0])
+  expect([seen(), seen()]).toEqual([
+    [false, false, false],
+    [false, false, false],
+  ])
+  await expect.poll(() => backend.questions).toHaveLength(1)
+
+  backend.signOut()
+  seen()
+  await expect.poll(() => backend.questions).toHaveLength(2)
+  backend.answer(0, true, true)
+  backend.answer(1, 'true', true)
+  await expect.poll(seen).toEqual([true, false, true])
+
+  backend.signOut()
+  expect(seen()).toEqual([false, false, false])
+  await expect.poll(() => backend.questions).toHaveLength(3)
+  backend.questions[2]?.reject(new Error('No network'))
+  await expect.poll(seen).toEqual([true, false, false])
+})
+
+test('whoever switches colleagues off still shares, also after a sign-out and a restart', async () => {
+  const backend = openBackend()
+  const { viewEnabled } = useCalendarCollabFeature()
+  await expect.poll(() => backend.questions).toHaveLength(1)
+  backend.answer(0, true, true)
+  await expect.poll(seen).toEqual([true, true, true])
+  viewEnabled.value = false
+  expect([seen(), isCalendarCollabVisible()]).toEqual([[true, false, true], false])
+
+  backend.signOut()
+  setActivePinia(createPinia())
+  const restarted = useCalendarCollabFeature()
+  await expect.poll(() => backend.questions).toHaveLength(2)
+  backend.answer(1, true, true)
+  await expect.poll(seen).toEqual([true, false, true])
+  restarted.viewEnabled.value = true
+  expect(isCalendarCollabVisible()).toBe(true)
+})
