@@ -122,7 +122,7 @@ test('an event that is gone can be looked for again', async () => {
 })
 
 test('the views show a deletion and an answer at once, and in the right calendar', async () => {
-  const { host, calendar } = openHost()
+  const { host, calendar, change } = openHost()
   host.openSeed({ ...calendarEventToQorcal(EVENT, 'respond', 'UTC'), response: 'accepted' })
   await page.getByRole('button', { name: 'Send answer' }).click()
   await expect.poll(() => host.isOpen).toBe(false)
@@ -130,6 +130,10 @@ test('the views show a deletion and an answer at once, and in the right calendar
   expect(answers).toEqual([undefined, 'accepted'])
 
   host.open(EVENT, 'modify')
+  // Read on its own, the event can name its calendar otherwise than the list does.
+  change({ ...EVENT, etag: '2', title: 'Second', calendarId: 'primary' })
+  await expect.element(title).toHaveValue('Second')
+  calendar.events = [INVITATION, EVENT]
   await title.fill('Mine')
   const askDeletion = page.getByRole('button', { name: 'Delete', exact: true })
   await askDeletion.click()
