@@ -73,6 +73,11 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
     pane: defineAsyncComponent(() => import('./templates/templates-tab.vue')),
     isOffered: () => useMailTemplatesFeature().templatesEnabled.value,
   },
+  calendar: {
+    icon: 'calendar',
+    titleKey: 'settings.tab.calendar',
+    pane: defineAsyncComponent(() => import('./calendar/calendar-tab.vue')),
+  },
   shortcuts: {
     icon: 'keyboard',
     titleKey: 'settings.tab.shortcuts',

@@ -76,14 +76,10 @@ const workHours: Stored<WorkHours> = {
   },
 }
 
-const hoursVisible: Stored<number> = {
-  name: 'hoursVisible',
-  first: DEFAULT_HOURS_VISIBLE,
-  read: stored =>
-    Number.isInteger(stored) && MIN_HOURS_VISIBLE <= Number(stored) && Number(stored) <= MAX_HOURS_VISIBLE
-      ? Number(stored)
-      : undefined,
-}
+export const HOURS_VISIBLE_CHOICES: readonly number[] = Array.from(
+  { length: MAX_HOURS_VISIBLE - MIN_HOURS_VISIBLE + 1 },
+  (_, index) => MIN_HOURS_VISIBLE + index,
+)
 
 const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettings[Name]> }> = {
   viewMode: choice<CalendarViewMode>('viewMode', 'week', ['month', 'agenda']),
@@ -96,7 +92,7 @@ const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettin
   timezoneLayout: choice<TimezoneLayout>('timezoneLayout', 'planner', ['gutter']),
   workHours,
   collapseOffHours: switchedOff('collapseOffHours'),
-  hoursVisible,
+  hoursVisible: choice('hoursVisible', DEFAULT_HOURS_VISIBLE, HOURS_VISIBLE_CHOICES),
 }
 
 /** For a first value that the user wants to keep. Every change is stored by itself. */

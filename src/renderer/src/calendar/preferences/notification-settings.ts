@@ -1,0 +1,46 @@
+// The user's reminders as the server keeps them. One request at a time: what is chosen meanwhile is not sent.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { ref, shallowRef } from 'vue'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+
+export const useCalendarNotificationSettings = () => {
+  /** As last loaded or saved. */
+  const settings = shallowRef<CalendarNotificationSettings>()
+  const busy = ref(false)
+  const error = ref<'load' | 'save' | null>(null)
+
+  let isActive = true
+  const end = (): void => {
+    isActive = false
+  }
+  listenToMain(main => main.auth?.onLoggedOut(end))
+  tryOnScopeDispose(end)
+
+  const run = async (
+    step: 'load' | 'save',
+    request: () => Promise<IpcResult<CalendarNotificationSettings>>,
+  ): Promise<void> => {
+    if (!isActive || busy.value) return
+    busy.value = true
+    error.value = null
+    const answer = await request()
+    if (!isActive) return
+    busy.value = false
+    if (answer.success) settings.value = answer.data
+    else error.value = step
+  }
+
+  return {
+    settings,
+    busy,
+    error,
+    load: (): Promise<void> => run('load', () => callMain(main => main.calendar?.getNotificationSettings())),
+    async save(change: Partial<CalendarNotificationSettings>): Promise<void> {
+      if (settings.value)
+        await run('save', () => callMain(main => main.calendar?.updateNotificationSettings(change)))
+    },
+  }
+}
