@@ -26,6 +26,16 @@ test('what was written comes back, and of many writes at once one whole file rem
   expect(readdirSync(folder).sort()).toEqual(['ada_x_example.json', 'default.json'])
 })
 
+test('the next write takes away what a killed process has left of its own', async () => {
+  const { folder, path, file } = openFile()
+  mkdirSync(folder, { recursive: true })
+  const ofAnother = 'ada.json.1.tmp'
+  for (const leftover of [`${path}.1.tmp`, `${path}.2.tmp`, join(folder, ofAnother)])
+    writeFileSync(leftover, 'Dear Ben')
+  await Promise.all([1, 2, 3].map(at => file.write({ at })))
+  expect(readdirSync(folder).sort()).toEqual([ofAnother, 'ada_x_example.json'])
+})
+
 test('a damaged or foreign file reads as none, but one that cannot be read now is a failure', async () => {
   const readLog = captureLog()
   const { folder, path, file } = openFile()

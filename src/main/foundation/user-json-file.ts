@@ -1,8 +1,8 @@
 // A JSON file for each user that outlives sign-out: what a screen shows before the server answers, or what still has to
 // reach the server. Such a file belongs to one user for good, so work that began for one never writes to another's.
 
-import { mkdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { userFileName } from '#shared/config/user-files.ts'
 import { errorNameOf, isRecord, messageOf, recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
@@ -29,6 +29,9 @@ type UserJsonFileOptions = Readonly<{
 }>
 
 const log = getLogger('main')
+
+/** By path. Every write waits for it, so it never takes away what another one has begun. */
+const leftoversRemoved = new Map<string, Promise<void>>()
 
 /** Touches no file yet. Failures are logged here, so a caller who can go on without the file needs no line of its own. */
 export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOptions): UserJsonFile => {
@@ -65,8 +68,20 @@ export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOption
       logged('write', async () => {
         const text = JSON.stringify({ schema, ...content })
         await mkdir(folder, { recursive: true })
+        await leftoversRemoved.getOrInsertComputed(path, removeLeftovers)
         await replaceFile(path, text)
       }),
+  }
+}
+
+/** A process that was killed in the middle of a write has left a copy behind, which can hold somebody's mail. */
+const removeLeftovers = async (path: string): Promise<void> => {
+  const folder = dirname(path)
+  try {
+    for (const name of await readdir(folder))
+      if (name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp')) await rm(join(folder, name))
+  } catch (error) {
+    log.warn(`Leftovers of a write stay err:${messageOf(error)}`)
   }
 }
 
