@@ -5,14 +5,15 @@ import { randomUUID } from 'node:crypto'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
-import type {
-  TidyApplyRequest,
-  TidyApplyResult,
-  TidyCounts,
-  TidyPlan,
-  TidyPlanRequest,
-  TidyProgressEvent,
-  TidyUndoResult,
+import {
+  TIDY_MAX_EMAILS_PER_REQUEST,
+  type TidyApplyRequest,
+  type TidyApplyResult,
+  type TidyCounts,
+  type TidyPlan,
+  type TidyPlanRequest,
+  type TidyProgressEvent,
+  type TidyUndoResult,
 } from '#shared/mail/tidy.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
@@ -217,8 +218,11 @@ const reportPlan = (plan: TidyPlan, startMs: number): void => {
     blocked: plan.blocked ?? 'none',
     duration_ms: msSince(startMs),
   })
-  const counts = `classified:${classified} groups:${groups.length} new_groups:${newGroupCount} unsure:${unsure.length}`
-  log.info(`plan ready plan_id:${planId} account_id:${accountId} scope:${scope} ${counts} capped:${hasMore}`)
+  const batchCount = plan.destinationFolders?.length ? Math.ceil(classified / TIDY_MAX_EMAILS_PER_REQUEST) : 0
+  const rejectedCount = plan.rejectedFolderNames?.length ?? 0
+  log.info(
+    `plan ready plan_id:${planId} account_id:${accountId} scope:${scope} classified:${classified} batches:${batchCount} groups:${groups.length} new_groups:${newGroupCount} rejected_names:${rejectedCount} unsure:${unsure.length} capped:${hasMore}`,
+  )
 }
 
 const msSince = (startMs: number): number => Math.round(performance.now() - startMs)
