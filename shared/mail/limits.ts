@@ -26,6 +26,9 @@ export const MAIL_TEMPLATE_BODY_MAX_BYTES = 256 * 1024
 
 export const SENDER_NAME_MAX = 100
 
+/** So long a send waits for the names of its recipients. */
+export const RECIPIENT_NAMES_WAIT_MS = 1500
+
 export const MAX_FOLDER_NAME_LENGTH = 255
 
 /** The largest file that goes through the backend when the blob store cannot be reached. */

@@ -17,7 +17,8 @@ import { useAiWriteSession } from './ai-write/session/session.ts'
 import type { ComposerOperations } from './composer-operations.ts'
 import type { QuoteMode } from './quote-block.ts'
 import type { RecipientField } from './recipients/chip-moves.ts'
-import { NO_SEND_CHECK, type SendCheckPort } from './send-check/send-check-port.ts'
+import type { SendCheckDraftReference } from './saved-draft-reference.ts'
+import type { SendCheckAgentHandoff } from './send-check/agent-handoff.ts'
 
 /** `ComposerContext<'onBodyInput'>` may call that operation of another section, once the composer is set up. */
 export type ComposerContext<Needed extends keyof ComposerOperations = never> = ReturnType<
@@ -77,6 +78,8 @@ export type ComposerInputs = {
   aiWriteRestore?: ParkedAiWriteState | null
   /** The host has an agent that can go on with what the user has asked the assistant. */
   allowAgentHandoff?: boolean
+  /** Saves the draft, for the agent to read it. Rejects when that fails. */
+  prepareSendCheckDraft?: (signal: AbortSignal) => Promise<SendCheckDraftReference>
   /** The host has a send button of its own and sends. */
   externalSend?: boolean
   /** While one of these two is set, the sender cannot be changed. */
@@ -113,7 +116,7 @@ export type ComposerEvents = {
   uploadingChange: [isUploading: boolean]
   sendShortcut: []
   'compose-to': [address: string]
-  'continue-in-agent': [handoff: AiWriteAgentHandoff]
+  'continue-in-agent': [handoff: AiWriteAgentHandoff | SendCheckAgentHandoff]
   /** The user has changed something. */
   dirty: []
   /** Two seconds after the last change. */
@@ -213,7 +216,6 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     log: getLogger('InlineComposer'),
     aiWrite: createAiWritePort(aiSession, aiPanel, state),
     aiSession,
-    sendCheck: NO_SEND_CHECK as SendCheckPort,
 
     /** The components fill these while they are mounted. */
     root: shallowRef<HTMLElement | null>(null),

@@ -1,12 +1,14 @@
 // The operations that one section of the composer offers to the others. What only the templates and the host call needs
 // no line here.
 
-import type { ComputedRef } from 'vue'
+import type { ComputedRef, Ref, ShallowUnwrapRef } from 'vue'
 import type { Account } from '#shared/types/account.ts'
+import type { CloudFileSource } from '#shared/types/cloud-files.ts'
 import type { ComposeAttachmentRef, ComposeEmailData, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { AiWriteCommitIntent } from './ai-write/session/session-state.ts'
 import type { FromIdentityOption } from './from-identities.ts'
+import type { SendCheckIntent, SendCheckSession } from './send-check/session-contract.ts'
 
 export type UploadOptions = Readonly<{
   /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */
@@ -54,6 +56,7 @@ export type ComposerOperations = Readonly<{
   /** The pictures of the body are in the list too, but show as no chips. */
   visibleAttachments: ComputedRef<readonly ComposeAttachmentRef[]>
   plainAttachments(): readonly ComposeAttachmentRef[]
+  attachFromSource(source: 'local' | CloudFileSource): void
   attachmentsForPayload(): readonly ComposeAttachmentRef[] | undefined
   /** Null when the user has removed it meanwhile. Answers the entry as it was. */
   changeAttachment(
@@ -94,6 +97,14 @@ export type ComposerOperations = Readonly<{
   buildComposePayload(scheduledTime?: string): ComposeEmailData
   commitForSend(): void
   send(): Promise<void>
+  /** Waits for the names of recipients that are still looked up, at most this long. */
+  settleRecipientNames(timeoutMs: number): Promise<void>
+
+  sendCheck: ShallowUnwrapRef<SendCheckSession>
+  sendCheckEnabled: ComputedRef<boolean>
+  sendCheckBusy: Readonly<Ref<boolean>>
+  /** Answers whether the message may be sent now. */
+  reviewBeforeSend(intent?: SendCheckIntent): Promise<boolean>
 
   /** Every change of the body goes through it. Without an event for a change that a command has made. */
   onBodyInput(event?: Event): void

@@ -42,6 +42,8 @@ import { createImageWatcher } from './pictures/image-watcher.ts'
 import { createPictureUrls } from './pictures/picture-urls.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
 import { createRecipientNaming } from './recipients/recipient-naming.ts'
+import { createComposerCheck } from './send-check/composer-check.ts'
+import { createSendCheckAgentHandoff } from './send-check/continue-in-agent.ts'
 import { createSignatureChange } from './signatures/signature-change.ts'
 import { createTranslateOverlay } from './translate/translate-overlay.ts'
 
@@ -85,6 +87,8 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createAiWriteAgentHandoff,
     createWireBody,
     createComposePayload,
+    createComposerCheck,
+    createSendCheckAgentHandoff,
     createComposeSend,
     createTranslateOverlay,
     createDraftSnapshot,

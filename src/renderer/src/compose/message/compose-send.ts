@@ -17,6 +17,7 @@ import type { ComposerContext, Departure } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
+import type { SendCheckIntent } from '../send-check/session-contract.ts'
 import { bodyAlreadyHasPromoSignature } from '../signatures/signature-placement.ts'
 
 type Needed =
@@ -26,12 +27,16 @@ type Needed =
   | 'isUploading'
   | 'postsToGroupConversation'
   | 'resumeAutosave'
+  | 'reviewBeforeSend'
   | 'send'
+  | 'sendCheck'
+  | 'sendCheckBusy'
+  | 'sendCheckEnabled'
   | 'stopAutosave'
   | 'syncBody'
 
 export const createComposeSend = (composer: ComposerContext<Needed>) => {
-  const { inputs, emit, state, mail, log, aiWrite, sendCheck, selectedAccount, actions } = composer
+  const { inputs, emit, state, mail, log, aiWrite, selectedAccount, actions } = composer
   /** With it the server tells a repeated request from a second message. */
   const composeSessionId = crypto.randomUUID()
 
@@ -93,9 +98,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
-    sendCheck.cancel()
+    actions.sendCheck.cancel()
     actions.commitForSend()
-    if (requireCurrentCheck && !sendCheck.isCurrent()) {
+    if (requireCurrentCheck && !actions.sendCheck.stillCurrent()) {
       showToast({ text: i18n.global.t('sendCheck.stale'), tone: 'warn', logKey: 'sendCheck.stale' })
       return
     }
@@ -122,6 +127,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     else featureFunnel.ok('send', { ...use, dims })
   }
 
+  const sendReviewed = async (intent: SendCheckIntent): Promise<void> => {
+    if (await actions.reviewBeforeSend(intent)) await sendNow(true)
+  }
+
   return {
     canSend: computed(
       () =>
@@ -146,13 +155,16 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     untilSendEnds: (): Promise<Departure | null> => departure,
 
     async send(): Promise<void> {
-      const isReviewed = sendCheck.isEnabled()
-      if (!isReviewed || (await sendCheck.review('send'))) await sendNow(isReviewed)
+      if (actions.sendCheckEnabled.value) await sendReviewed('send')
+      else await sendNow(false)
     },
 
+    /** Shows what a review says of the message, also when that is nothing. The user can send it from there. */
+    checkMessage: (): Promise<void> => sendReviewed('check'),
+
     async scheduleSend(targetIso: string): Promise<void> {
-      if (sendCheck.isBusy()) return
-      sendCheck.cancel()
+      if (actions.sendCheckBusy.value) return
+      actions.sendCheck.cancel()
       actions.commitForSend()
       if (!canLeave()) return
       const target = new Date(targetIso)

@@ -120,10 +120,11 @@ export const createAfterSend = (context: Context) => {
       const folderId =
         origin.folderId || resolveActiveFolderId(findAccount(accountId), activeFolderKey, activeFolderId)
       const answered = { emailId: origin.id, accountId, folderId }
+      const ofRunningSend = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
-      // After a failure the next send may be an ordinary one.
-      if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = null
+      // After a failure the next send may be an ordinary one. A second press sends nothing, and takes nothing back.
+      if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = ofRunningSend
     },
 
     async archiveAnswered(answered: AnsweredMail | null): Promise<void> {

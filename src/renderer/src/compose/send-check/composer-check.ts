@@ -1,0 +1,140 @@
+// Has the message of a composer reviewed before it leaves, and leads to what a finding is about.
+
+import { nextTick, proxyRefs, ref, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
+import type { SendCheckInput } from '#shared/send-check/draft.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { useSendCheckFeature } from './feature.ts'
+import { buildSendCheckInput } from './input.ts'
+import { useSendCheck } from './session.ts'
+import type { SendCheckAction, SendCheckIntent } from './session-contract.ts'
+import { sendCheckActionTelemetry } from './telemetry.ts'
+import { sendCheckThreadUpdate } from './thread-update.ts'
+import { sendCheckLocalVersion } from './version.ts'
+
+type Needed =
+  | 'attachFromSource'
+  | 'canSend'
+  | 'commitForSend'
+  | 'identityCtx'
+  | 'selectedFromAddress'
+  | 'settleRecipientNames'
+  | 'syncBody'
+
+export const createComposerCheck = (composer: ComposerContext<Needed>) => {
+  const { inputs, state, root, editor, recipientRows, recipientsOf, selectedAccount, actions } = composer
+  const { enabled: sendCheckEnabled } = useSendCheckFeature()
+  const user = useUserScope()
+
+  const findThreadUpdate = (selfAddresses: readonly string[]) => {
+    const origin = inputs.originMail ?? null
+    const { thread, threadMessagesCache } = useEmailStore()
+    const cached = threadMessagesCache.get(origin?.threadId ?? '') ?? []
+    const messages = [...(thread ?? []), ...cached]
+    return sendCheckThreadUpdate(origin, state.sendCheckComposeStartedAt, messages, selfAddresses)
+  }
+
+  const currentSendCheckInput = (): SendCheckInput => {
+    actions.syncBody()
+    const { mode, quoteMode, originMail } = inputs
+    const selfAddresses = state.sessionSelfAddrs ?? actions.identityCtx.value.selfAddrs
+    const isOwnDraft = mode === 'draft' && !quoteMode
+    return buildSendCheckInput({
+      locale: i18n.global.locale.value,
+      mode: mode === 'draft' && quoteMode ? quoteMode : mode,
+      from: actions.selectedFromAddress.value || selectedAccount.value?.email || '',
+      selfAddresses,
+      to: recipientsOf('to'),
+      cc: recipientsOf('cc'),
+      bcc: recipientsOf('bcc'),
+      subject: state.subject,
+      bodyHtml: state.body,
+      attachments: state.attachments,
+      original: isOwnDraft ? null : (originMail ?? null),
+      threadUpdate: findThreadUpdate(selfAddresses),
+    })
+  }
+
+  const readVersion = () => sendCheckLocalVersion(state.fromAccountId ?? '', state.body, state.attachments)
+
+  const session = useSendCheck(currentSendCheckInput, sendCheckEnabled, readVersion)
+  const returnFocus = shallowRef<HTMLElement | null>(null)
+  const isReviewing = ref(false)
+
+  const canReview = () =>
+    actions.canSend.value &&
+    sendCheckEnabled.value &&
+    session.state.value === 'idle' &&
+    !state.composerUnmounted
+
+  const review = async (intent: SendCheckIntent): Promise<boolean> => {
+    const focused = document.activeElement
+    actions.commitForSend()
+    if (!canReview()) return false
+    returnFocus.value = focused instanceof HTMLElement && focused !== document.body ? focused : null
+    // The rows take in what was committed, and then the names.
+    await nextTick()
+    await actions.settleRecipientNames(RECIPIENT_NAMES_WAIT_MS)
+    await nextTick()
+    if (!canReview()) return false
+    state.holdRecipientNames = true
+    try {
+      return await session.review(intent)
+    } finally {
+      // Behind the send, which compares the message with what was reviewed.
+      setTimeout(() => {
+        state.holdRecipientNames = false
+      })
+    }
+  }
+
+  /** Nobody else says so to a user who has pressed Send and left. */
+  const reportLeftBehind = (): void => {
+    const { t } = i18n.global
+    const subject = state.subject || t('mail.toast.untitledSubject')
+    const logKey = 'sendCheck.leftUnsent'
+    user.showToast({ tone: 'warn', text: t('sendCheck.leftUnsent', { subject }), logKey })
+  }
+
+  return {
+    sendCheck: proxyRefs(session),
+    sendCheckEnabled,
+    /** Until a review that was asked for has its answer, also that of the user. */
+    sendCheckBusy: isReviewing,
+    sendCheckReturnFocus: returnFocus,
+    currentSendCheckInput,
+    cancelSendCheck: session.cancel,
+    isSendCheckCurrent: session.stillCurrent,
+
+    /** Answers whether the message may be sent now. */
+    async reviewBeforeSend(intent: SendCheckIntent = 'check'): Promise<boolean> {
+      if (isReviewing.value) return false
+      const isSameUser = user.fence()
+      isReviewing.value = true
+      try {
+        const mayBeSent = await review(intent)
+        if (!mayBeSent && intent === 'send' && state.composerUnmounted && isSameUser()) reportLeftBehind()
+        return mayBeSent
+      } finally {
+        isReviewing.value = false
+      }
+    },
+
+    async fixSendCheckFinding(action: SendCheckAction): Promise<void> {
+      sendCheckActionTelemetry(action)
+      session.cancel()
+      if (action === 'attachment') return actions.attachFromSource('local')
+      if (action !== 'body') state.headerCollapsed = false
+      // The dialog gives the focus back first.
+      await nextTick()
+      const find = (selector: string) => root.value?.querySelector<HTMLElement>(selector)
+      if (action === 'recipients') recipientRows.to.value?.focusInput()
+      else if (action === 'sender') find('.from-trigger')?.focus()
+      else if (action === 'subject') find('.subject-input')?.focus()
+      else editor.value?.focus()
+    },
+  }
+}
