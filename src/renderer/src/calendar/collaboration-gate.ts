@@ -3,8 +3,9 @@
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed, ref, type WritableComputedRef } from 'vue'
-import { callMainPlain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { askUserInfoOnce } from './ask-user-info.ts'
 import { readStoredValue, storeValue } from './stored-values.ts'
 
 /** Absent for whoever has never switched colleagues off. */
@@ -16,16 +17,15 @@ type Grants = Readonly<{ viewGranted: boolean; shareGranted: boolean }>
 
 const useGate = defineStore('calendarCollaboration', () => {
   const user = useUserScope()
-  const gate = user.state(() => ({ isAsked: false, loaded: false, viewGranted: false, shareGranted: false }))
+  const gate = user.state(() => ({ loaded: false, viewGranted: false, shareGranted: false }))
   const isViewOff = ref(readStoredValue(VIEW_OFF) === 1)
 
-  const ensureLoaded = async (): Promise<void> => {
-    if (gate.isAsked) return
-    gate.isAsked = true
-    const isSameUser = user.fence()
-    const isOverridden = readStoredValue(TEST_OVERRIDE) === 1
-    const grants = isOverridden ? { viewGranted: true, shareGranted: true } : await askBackend()
-    if (isSameUser()) Object.assign(gate, grants, { loaded: true })
+  const open = (grants: Grants): void => void Object.assign(gate, grants, { loaded: true })
+  const askBackend = askUserInfoOnce(user, info => open(grantsOf(info)))
+  const ensureLoaded = (): void => {
+    if (gate.loaded) return
+    if (readStoredValue(TEST_OVERRIDE) === 1) open({ viewGranted: true, shareGranted: true })
+    else void askBackend()
   }
 
   /** Belongs to the device: a sign-out keeps it. */
@@ -40,14 +40,10 @@ const useGate = defineStore('calendarCollaboration', () => {
   return { gate, ensureLoaded, viewEnabled }
 })
 
-const askBackend = async (): Promise<Grants> => {
-  const answer = await callMainPlain(main => main.userCenter?.getInfo())
-  const info = answer.success ? answer.data : null
-  return {
-    viewGranted: info?.calendarCollabViewEnabled === true,
-    shareGranted: info?.calendarCollabShareEnabled === true,
-  }
-}
+const grantsOf = (info: UserCenterInfo | null): Grants => ({
+  viewGranted: info?.calendarCollabViewEnabled === true,
+  shareGranted: info?.calendarCollabShareEnabled === true,
+})
 
 export type CalendarCollabFeature = Readonly<{
   viewGranted: ComputedRef<boolean>
@@ -63,7 +59,7 @@ export type CalendarCollabFeature = Readonly<{
 export const useCalendarCollabFeature = (): CalendarCollabFeature => {
   const store = useGate()
   const { gate } = store
-  void store.ensureLoaded()
+  store.ensureLoaded()
   return {
     viewGranted: computed(() => gate.viewGranted),
     shareGranted: computed(() => gate.shareGranted),

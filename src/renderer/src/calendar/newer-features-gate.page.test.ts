@@ -26,6 +26,7 @@ const openBackend = () => {
     answer: (index: number, calendarP1Enabled?: unknown) =>
       questions[index]?.resolve({ calendarP1Enabled } as UserCenterInfo),
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
+    tellLate: () => push('userCenter', 'onInfoArrived', undefined),
   }
 }
 
@@ -54,7 +55,7 @@ test('the backend is asked once for each user, and a late answer is not for the 
   await expect.poll(() => seen(feature)).toBe('loaded on')
 })
 
-test('a backend that cannot be asked leaves them off, and a test can switch them on without it', async () => {
+test('a backend that cannot be asked leaves them off until it can, and a test needs no backend', async () => {
   const backend = openBackend()
   localStorage.setItem(OVERRIDE, '1')
   const feature = useCalendarP1Feature()
@@ -62,8 +63,14 @@ test('a backend that cannot be asked leaves them off, and a test can switch them
   backend.questions[0]?.reject(new Error('No network'))
   await expect.poll(() => seen(feature)).toBe('loaded off')
 
+  // The network is back.
+  backend.tellLate()
+  await expect.poll(() => backend.questions).toHaveLength(2)
+  backend.answer(1, true)
+  await expect.poll(() => seen(feature)).toBe('loaded on')
+
   backend.signOut()
   localStorage.setItem(OVERRIDE, 'true')
   expect(seen(useCalendarP1Feature())).toBe('loaded on')
-  expect(backend.questions).toHaveLength(1)
+  expect(backend.questions).toHaveLength(2)
 })

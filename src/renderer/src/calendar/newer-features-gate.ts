@@ -3,31 +3,26 @@
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'
-import { callMainPlain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { askUserInfoOnce } from './ask-user-info.ts'
 
 /** Switches them on for a test, whatever the backend says. */
 const TEST_OVERRIDE_KEY = 'vedovud-calendar-p1-e2e'
 
 const useGate = defineStore('calendarNewerFeatures', () => {
   const user = useUserScope()
-  const gate = user.state(() => ({ isAsked: false, enabled: false, loaded: false }))
+  const gate = user.state(() => ({ enabled: false, loaded: false }))
 
-  const ensureLoaded = async (): Promise<void> => {
-    if (gate.isAsked) return
-    gate.isAsked = true
-    const isSameUser = user.fence()
-    const enabled = isOverridden() || (await askBackend())
-    if (isSameUser()) Object.assign(gate, { enabled, loaded: true })
+  const open = (enabled: boolean): void => void Object.assign(gate, { enabled, loaded: true })
+  const askBackend = askUserInfoOnce(user, info => open(info?.calendarP1Enabled === true))
+  const ensureLoaded = (): void => {
+    if (gate.loaded) return
+    if (isOverridden()) open(true)
+    else void askBackend()
   }
 
   return { gate, ensureLoaded }
 })
-
-const askBackend = async (): Promise<boolean> => {
-  const answer = await callMainPlain(main => main.userCenter?.getInfo())
-  return answer.success && answer.data?.calendarP1Enabled === true
-}
 
 const isOverridden = (): boolean => {
   try {
@@ -44,6 +39,6 @@ export const useCalendarP1Feature = (): Readonly<{
   loaded: ComputedRef<boolean>
 }> => {
   const { gate, ensureLoaded } = useGate()
-  void ensureLoaded()
+  ensureLoaded()
   return { enabled: computed(() => gate.enabled), loaded: computed(() => gate.loaded) }
 }

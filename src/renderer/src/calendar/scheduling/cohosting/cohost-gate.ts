@@ -3,32 +3,25 @@
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'
-import { callMainPlain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { askUserInfoOnce } from '../../ask-user-info.ts'
 
-type Gate = { state: 'unknown' | 'on' | 'off'; reading: Promise<boolean> | null }
+type GateState = 'unknown' | 'on' | 'off'
 
 const useGate = defineStore('calendarCohostV2', () => {
   const user = useUserScope()
-  const gate = user.state((): Gate => ({ state: 'unknown', reading: null }))
-
-  const read = async (): Promise<boolean> => {
-    const isSameUser = user.fence()
-    const answer = await callMainPlain(main => main.userCenter?.getInfo())
-    const isEnabled = answer.success && answer.data?.schedulingCohostV2Enabled === true
-    if (isSameUser()) gate.state = isEnabled ? 'on' : 'off'
-    return isEnabled
-  }
-
-  const ensureLoaded = (): Promise<boolean> => {
-    gate.reading ??= read()
-    return gate.reading
-  }
-  return { gate, ensureLoaded }
+  const gate = user.state((): { state: GateState } => ({ state: 'unknown' }))
+  const askBackend = askUserInfoOnce(user, info => {
+    gate.state = isEnabled(info) ? 'on' : 'off'
+  })
+  return { gate, ensureLoaded: async () => isEnabled(await askBackend()) }
 })
 
+const isEnabled = (info: UserCenterInfo | null): boolean => info?.schedulingCohostV2Enabled === true
+
 export const cohostV2Gate = (): Readonly<{
-  state: ComputedRef<Gate['state']>
+  state: ComputedRef<GateState>
   /** Waits for the answer. */
   resolved: () => Promise<boolean>
 }> => {
