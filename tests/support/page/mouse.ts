@@ -11,7 +11,8 @@ const inWholePage = (x: number, y: number) => {
 
 /**
  * The mouse itself, for what a click cannot tell. `isHeld` says whether the left button is down after the event, `atMs`
- * which `timeStamp` it has. Without it, the time that the test takes between two clicks counts.
+ * which `timeStamp` it has. Without it, the time that the test takes between two clicks counts. The browser makes a double
+ * click of the second one in `clickCount`.
  */
 export const mouse = async (
   action: keyof typeof TYPES,
@@ -21,17 +22,17 @@ export const mouse = async (
     button = 'left',
     isHeld = action !== 'release',
     atMs,
-  }: { button?: 'left' | 'right'; isHeld?: boolean; atMs?: number } = {},
+    clickCount = 1,
+  }: { button?: 'left' | 'right'; isHeld?: boolean; atMs?: number; clickCount?: number } = {},
 ): Promise<void> => {
   const buttons = button === 'right' ? 2 : Number(isHeld)
-  const clickCount = action === 'move' ? 0 : 1
   const pressed = action === 'move' && !isHeld ? 'none' : button
   await cdp().send('Input.dispatchMouseEvent', {
     type: TYPES[action],
     ...inWholePage(x, y),
     button: pressed,
     buttons: action === 'release' ? 0 : buttons,
-    clickCount,
+    clickCount: action === 'move' ? 0 : clickCount,
     ...(atMs !== undefined && { timestamp: (performance.timeOrigin + atMs) / 1000 }),
   })
 }

@@ -65,7 +65,7 @@ test('one click opens an event, a quick second one edits or expands it, and a sl
   await openMonth(OWN, INVITATION)
   await clickOn('Own', 1000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Own', 1400)
+  await clickOn('Own', 1300)
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')

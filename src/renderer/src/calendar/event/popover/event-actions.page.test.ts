@@ -8,6 +8,7 @@ import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-ev
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import CalendarPane from '../../grid/calendar-pane.vue'
 import { useCalendar } from '../../store/use-calendar.ts'
@@ -40,7 +41,9 @@ beforeEach(async () => {
 const openWeek = async (...events: readonly CalendarEvent[]) => {
   const writes: UpdateEventParams[] = []
   const server = { refusal: '' }
+  const tracking = recordCalls<[string, ...unknown[]]>()
   openPageBridge({
+    tracking: { event: tracking.answer },
     calendar: {
       // Loaded anew at any moment, the events stay on screen.
       listEventsCached: () => ({ success: true, data: { events } }),
@@ -65,7 +68,8 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   const calendar = useCalendar()
   calendar.setReferenceTz('UTC')
   await expect.poll(() => calendar.events.length).toBe(events.length)
-  return { calendar, shown, intents, writes, server }
+  const tracked = () => tracking.calls.map(([name]) => name)
+  return { calendar, shown, intents, writes, server, tracked }
 }
 
 const chip = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
@@ -78,17 +82,17 @@ const layer = (): string => {
 }
 
 /** With the mouse itself: the first click covers the event, so that the next one lands elsewhere. */
-const clickOn = async (title: string, atMs?: number): Promise<void> => {
+const clickOn = async (title: string, atMs?: number, clickCount = 1): Promise<void> => {
   const { left, top } = chip(title).element().getBoundingClientRect()
-  await mouse('press', left + 20, top + 10, { atMs })
-  await mouse('release', left + 20, top + 10, { atMs })
+  await mouse('press', left + 20, top + 10, { atMs, clickCount })
+  await mouse('release', left + 20, top + 10, { atMs, clickCount })
 }
 
 test('one click opens an event, a quick second one edits it, and a slow one closes it', async () => {
-  await openWeek(OWN, INVITATION)
+  const { tracked } = await openWeek(OWN, INVITATION)
   await clickOn('Own', 1000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Own', 1400)
+  await clickOn('Own', 1300, 2)
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')
@@ -99,15 +103,16 @@ test('one click opens an event, a quick second one edits it, and a slow one clos
   await clickOn('Own', 2500)
   await expect.poll(layer).toBe('nothing')
   // Its partner is the click that has just closed the details.
-  await clickOn('Own', 2800)
+  await clickOn('Own', 2800, 2)
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   await expect.poll(layer).toBe('nothing')
 
   await clickOn('Invitation', 3000)
   await expect.poll(layer).toBe('card')
-  await clickOn('Invitation', 3300)
+  await clickOn('Invitation', 3300, 2)
   await expect.poll(layer).toBe('dialog')
+  expect(tracked().filter(name => name === 'calendar_event_edit_opened')).toHaveLength(2)
 })
 
 test('whoever writes to a guest gets to the mail without the details', async () => {

@@ -92,7 +92,10 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     openAction(event, 'modify')
     calendarTelemetry.eventEditOpened(event.source, source)
   }
-  const onEventDoubleClick = (event: CalendarEvent): void => editOrExpand(event, 'chip_dblclick')
+  /** The browser reports one also after its clicks have been paired here. */
+  const onEventDoubleClick = (event: CalendarEvent): void => {
+    if (!card.value?.isOpen) editOrExpand(event, 'chip_dblclick')
+  }
 
   return {
     details,
