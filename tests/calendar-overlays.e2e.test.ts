@@ -1,0 +1,132 @@
+// What lies over the user's own events. The test adds it through the store of the window.
+
+import { expect, test } from 'vitest'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
+import { ELIF, GRACE, JONAS } from '#local-backend/sample/recent/people.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const HOLIDAYS = 'GET /holidays/PublicHolidays/{year}/{country}'
+const COLLEAGUE = 'GET /api/ai-calendar/colleagues/events'
+const SHARE = 'POST /api/ai-calendar/sharing/permissions'
+
+const openCalendar = async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 5, isLifelike: true })
+  const { app } = screen
+  await screen.signIn()
+  const read = <Value>(expression: string): Promise<Value> =>
+    app.page().evaluate(`(async () => {
+      const { $pinia } = document.querySelector('#app').__vue_app__.config.globalProperties
+      const calendar = $pinia._s.get('calendar')
+      return JSON.parse(JSON.stringify((await calendar.${expression}) ?? null))
+    })()`)
+  const goTo = (mode: string) => app.page().getByRole('button', { name: mode, exact: true }).click()
+  const chips = (title: string) => app.page().locator('[data-event-id]', { hasText: title })
+  await goTo('Calendar')
+  await chips('').first().waitFor()
+  return {
+    ...screen,
+    read,
+    /** An action of the store. */
+    call: (action: string, ...args: readonly unknown[]) =>
+      read(`${action}(${args.map(value => JSON.stringify(value)).join()})`),
+    goTo,
+    chips,
+    emails: () => read('colleagueOverlays.map(({ email }) => email)'),
+  }
+}
+
+test('colleagues, holidays and a feed lie over the own events, and nobody can move them', async () => {
+  const { app, read, call, goTo, chips, emails } = await openCalendar()
+  for (const address of [ELIF.address, GRACE.address, 'nobody@x.example']) await call('addColleague', address)
+  await call('previewColleague', JONAS.address, [], JONAS.name)
+  await expect
+    .poll(() => read('colleagueOverlays.map(({ viewType, errorCode }) => viewType ?? errorCode)'))
+    .toEqual(['full', 'colleague_calendar_forbidden', 'colleague_not_found', 'free_busy'])
+  await app.page().getByTitle('Jonas Lindqvist is busy · Preview').first().waitFor()
+
+  const desk = chips('Desk time, no calls').first()
+  await desk.hover()
+  const place = await desk.boundingBox()
+  const { mouse } = app.page()
+  await mouse.down()
+  await mouse.move((place?.x ?? 0) + 20, (place?.y ?? 0) + 200, { steps: 4 })
+  expect(await app.page().locator('.is-dragging').count()).toBe(0)
+  await mouse.up()
+  expect(await desk.boundingBox()).toEqual(place)
+  await call('setViewMode', 'month')
+  for (const title of ['Desk time, no calls', 'Busy'])
+    await app.page().locator('.band', { hasText: title }).first().waitFor()
+  await call('setViewMode', 'week')
+
+  await goTo('Mail')
+  await goTo('Calendar')
+  expect(await emails()).toEqual([ELIF.address, GRACE.address, 'nobody@x.example'])
+  const stored = await app.page().evaluate(() => JSON.stringify(localStorage))
+  expect(stored).toContain(ELIF.address)
+  expect(stored).not.toContain(JONAS.address)
+
+  const feed = { kind: 'ics', url: `https://${SAMPLE_FEED.host}${SAMPLE_FEED.path}` }
+  const unknown = call('connectCalendarSource', { ...feed, url: 'https://nowhere.example/a.ics' })
+  await expect(unknown).rejects.toThrow('The server could not be reached')
+  await call('connectCalendarSource', feed)
+  await chips('Market on the quay').first().waitFor()
+
+  await call('addHolidayCountry', 'DE')
+  const thisYear = new Date().getFullYear()
+  const newYear = [thisYear + 1, thisYear + 2]
+    .map(year => Temporal.PlainDate.from({ year, month: 1, day: 1 }))
+    // A week that begins on that day lies in one year.
+    .find(({ dayOfWeek }) => dayOfWeek !== 7)
+  for (const days of [0, 7, 0, -7, 0]) {
+    const { year, month, day } = newYear?.add({ days }) ?? {}
+    await call('goToWeekOf', year, month, day)
+  }
+  await chips('Neujahr').waitFor()
+  const years = app.backend.requests.to(HOLIDAYS).map(({ path }) => Number(path.split('/').at(-2)))
+  expect(years).toEqual(expect.arrayContaining([newYear?.year, newYear?.subtract({ days: 1 }).year]))
+  expect(new Set(years).size).toBe(years.length)
+
+  await app.process().quit()
+  await app.startAgain()
+  await goTo('Calendar')
+  await chips('Desk time, no calls').first().waitFor()
+  await chips('Market on the quay').first().waitFor()
+}, 180_000)
+
+test('what comes late reaches neither the list of another account nor the next user', async () => {
+  const { app, browser, read, call, chips, emails } = await openCalendar()
+  const { faults, requests, store } = app.backend
+  const [outlook, gmail] = (['outlook', 'gmail'] as const).map(
+    provider => store.of(mailboxes).of(provider).owner.address,
+  )
+  const people = () => read('sharingPermissions.map(({ email }) => email)')
+  const sharing = Promise.withResolvers<void>()
+  await call('loadSharingPermissions', outlook)
+  faults.plan(SHARE, { heldUntil: sharing.promise })
+  const share = call('shareCalendarWith', 'nina@example.com', 'read')
+  await expect.poll(() => requests.to(SHARE).length).toBe(1)
+  await call('loadSharingPermissions', gmail)
+  const own = await people()
+  sharing.resolve()
+  expect([await share, await people()]).toEqual([null, own])
+  await call('loadSharingPermissions', outlook)
+  expect(await people()).toContain('nina@example.com')
+
+  const answer = Promise.withResolvers<void>()
+  faults.plan(COLLEAGUE, { heldUntil: answer.promise })
+  await call('addColleague', ELIF.address)
+  await expect.poll(() => requests.to(COLLEAGUE).length).toBe(1)
+  await app.page().evaluate(() => vedovudBridge.auth.logout())
+  answer.resolve()
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await browser.signIn(app, 'Mara Ellison')
+  await chips('').first().waitFor()
+  expect([await emails(), await people()]).toEqual([[], []])
+  await call('addColleague', JONAS.address)
+  await chips('Busy').first().waitFor()
+}, 120_000)
