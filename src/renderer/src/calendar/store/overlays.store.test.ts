@@ -4,6 +4,7 @@ import { ELIF, GRACE, JONAS } from '#local-backend/sample/recent/people.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useCalendarCollabFeature } from '../collaboration-gate.ts'
+import { useCreateTarget } from '../grid/drag/create-target.ts'
 import { useCalendar } from './use-calendar.ts'
 
 const HOLIDAYS = 'GET /holidays/PublicHolidays/{year}/{country}'
@@ -60,6 +61,8 @@ test('of each colleague shows what they share, in one colour, for the week on sc
   expect(shown()).toContain(`Desk time, no calls ${RED}`)
   calendar.toggleColleague(JONAS.address)
   expect([...shown()].filter(text => text.startsWith('Busy'))).toEqual([])
+  const newEvents = useCreateTarget()
+  expect(newEvents.seedForNow().attendees).toEqual([ELIF.address])
 
   const requests = main.calendar.callsOf('colleagueEvents').length
   await goTo('2027-03-14')
@@ -71,6 +74,7 @@ test('of each colleague shows what they share, in one colour, for the week on sc
   viewEnabled.value = false
   await goTo('2027-03-21')
   expect([shown().size, main.calendar.callsOf('colleagueEvents').length]).toEqual([0, requests + 3])
+  expect(newEvents.seedForNow().attendees).toEqual([])
   viewEnabled.value = true
   await waitFor('the colleagues again', () => shown().size > 0)
 })

@@ -5,9 +5,10 @@ import { accountNeedsAttention, mailProviderForAccount } from '#renderer/mail/ac
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { Account } from '#shared/types/account.ts'
+import { isCalendarCollabVisible } from '../../collaboration-gate.ts'
 import { writableCalDavCalendars } from '../../editor/caldav-calendars.ts'
 import { checkedColleagueAttendees } from '../../editor/colleague-attendees.ts'
-import { createSeed, emptyQorcalEventForCreate, seedForSlot } from '../../editor/seeds.ts'
+import { createSeed, emptyQorcalEventForCreate } from '../../editor/seeds.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 
 /** The first that can take an event without the user's help. */
@@ -27,11 +28,14 @@ export const createAccountIdOf = (
 export const useCreateTarget = () => {
   const calendar = useCalendar()
   const accountId = computed(() => createAccountIdOf(calendar.knownAccounts, calendar.disabledAccountIds))
+  /** Nobody is invited whom the user does not see. */
   const attendees = computed(() =>
-    checkedColleagueAttendees(
-      calendar.colleagueOverlays,
-      calendar.knownAccounts.flatMap(selfIdentityAddresses),
-    ),
+    isCalendarCollabVisible()
+      ? checkedColleagueAttendees(
+          calendar.colleagueOverlays,
+          calendar.knownAccounts.flatMap(selfIdentityAddresses),
+        )
+      : [],
   )
 
   /** An empty list means nothing before the server has been asked. */
@@ -56,7 +60,5 @@ export const useCreateTarget = () => {
     /** Clock times in the reference zone, such as "2024-05-06T09:30". */
     seedForRange: (start: string, end: string): QorcalAction =>
       createSeed(start, end, calendar.referenceTz, accountId.value, attendees.value),
-    seedForSlot: (start: string, durationMinutes: number): QorcalAction =>
-      seedForSlot(start, durationMinutes, calendar.referenceTz, accountId.value, attendees.value),
   }
 }
