@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, shallowReactive } from 'vue'
 import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
@@ -53,13 +53,15 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
       },
     },
   })
-  showComponent(() => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: true })))
+  const shown = shallowReactive({ active: true })
+  showComponent(() => h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, shown)))
   const calendar = useCalendar()
   calendar.setReferenceTz('UTC')
   calendar.pinnedTimezones = ['UTC']
   await expect.poll(() => calendar.events.length).toBe(events.length)
   return {
     calendar,
+    shown,
     server,
     usage: (name: string) =>
       usage.calls.filter(([sent]) => sent === name).map(([, properties]) => properties),
@@ -165,7 +167,7 @@ test('a refused move goes back and says so once; that of a deleted event is only
 })
 
 test('an event of a series waits where it was dropped until the user has said how many are meant', async () => {
-  const { calendar, writes, scopes } = await openWeek({ ...TEA, source: 'outlook', recurring: true })
+  const { calendar, shown, writes, scopes } = await openWeek({ ...TEA, source: 'outlook', recurring: true })
   await expect.poll(place).toBe('3 9:00')
   const choices = page.getByRole('menuitem')
   await drag({ hours: 2 })
@@ -174,6 +176,14 @@ test('an event of a series waits where it was dropped until the user has said ho
     .toEqual(['Only this event', 'The whole series'])
   expect(place()).toBe('3 11:00')
   await userEvent.keyboard('{Escape}')
+  await expect.poll(place).toBe('3 9:00')
+
+  await drag({ hours: 2 })
+  await expect.element(choices.first()).toBeVisible()
+  // The user has gone to the mail.
+  shown.active = false
+  await expect.poll(() => choices.elements()).toEqual([])
+  shown.active = true
   await expect.poll(place).toBe('3 9:00')
   expect(writes()).toEqual([])
 
