@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import CalendarPreferencesDialog from './calendar-preferences-dialog.vue'
+
+const list = (name: string) => page.getByRole('combobox', { name })
+const optionsOf = (name: string) =>
+  list(name)
+    .getByRole('option')
+    .elements()
+    .map(({ textContent }) => textContent)
+
+test('reminders are locked until the server has told them, and a failed load can be tried again', async () => {
+  localStorage.clear()
+  const loads: PromiseWithResolvers<IpcResult<CalendarNotificationSettings>>[] = []
+  const saved: unknown[] = []
+  openPageBridge({
+    userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },
+    calendar: {
+      getNotificationSettings: () => {
+        const load = Promise.withResolvers<IpcResult<CalendarNotificationSettings>>()
+        loads.push(load)
+        return load.promise
+      },
+      updateNotificationSettings: change => {
+        saved.push(change)
+        return { success: true, data: { defaultReminderMinutes: null, enabled: false, ...change } }
+      },
+    },
+  })
+  showComponent(CalendarPreferencesDialog)
+  const news = page.getByRole('status')
+  const reminders = page.getByRole('switch', { name: 'Remind me of events' })
+  await expect.element(news).toHaveTextContent('One moment…')
+  await expect.element(list('Default reminder')).toBeDisabled()
+  loads[0]?.resolve({ success: false, error: { message: 'offline' } })
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(reminders).toHaveAttribute('aria-disabled', 'true')
+  await expect.poll(() => loads).toHaveLength(2)
+  loads[1]?.resolve({ success: true, data: { defaultReminderMinutes: 15, enabled: false } })
+  await expect.element(page.getByText('Reminders for events are switched off.')).toBeVisible()
+
+  await expect.element(list('Default reminder')).toHaveDisplayValue('15 minutes before')
+  for (const choice of ['When it starts', 'No reminder']) {
+    await userEvent.selectOptions(list('Default reminder'), choice)
+    await expect.element(list('Default reminder')).toHaveDisplayValue(choice)
+  }
+  await reminders.click()
+  await expect.element(reminders).toBeChecked()
+  expect(saved).toEqual([{ defaultReminderMinutes: 0 }, { defaultReminderMinutes: null }, { enabled: true }])
+})
+
+test('work cannot end before it starts', async () => {
+  localStorage.setItem('vedovud.calendar.workHours', '{"start":9,"end":17}')
+  openPageBridge({})
+  showComponent(CalendarPreferencesDialog)
+  await expect.element(list('Start of work')).toHaveDisplayValue('9 AM')
+  const [starts, ends] = ['Start of work', 'End of work'].map(optionsOf)
+  expect([starts?.length, starts?.at(0), starts?.at(-1)]).toEqual([17, '12 AM', '4 PM'])
+  expect([ends?.length, ends?.at(0), ends?.at(-1)]).toEqual([15, '10 AM', '12 AM'])
+  await userEvent.selectOptions(list('Start of work'), '4 PM')
+  await expect.poll(() => optionsOf('End of work').at(0)).toBe('5 PM')
+  // Nobody has the newer features here.
+  expect(list('Default reminder').elements()).toEqual([])
+})
