@@ -1,7 +1,6 @@
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { type Answer, json, refusal } from '../answers.ts'
 import { accountTroubles } from '../mail/accounts.ts'
-import { mailboxes } from '../mail/mailboxes.ts'
 import { OUTLOOK_CATEGORIES } from '../sample/calendars/outlook-categories.ts'
 import { type CalendarContext, PLATFORMS } from './calendars.ts'
 import type { CalendarOwner, CalendarRecord } from './records.ts'
@@ -16,10 +15,9 @@ export const calendarLists = ({ store, calendars }: CalendarContext) => {
     const open = calendars.mailboxes.filter(mailbox => mailbox.provider === provider)
     const troubles = open.map(({ accountId }) => store.of(accountTroubles).get(accountId))
     const isConnected = troubles.some(trouble => !trouble?.needsReauth && !trouble?.isTenantBlocked)
-    const hasMailbox = store.of(mailboxes).all.some(mailbox => mailbox.provider === provider)
     return {
       connected: isConnected,
-      connection_status: isConnected ? 'connected' : hasMailbox ? 'needs_reconnect' : 'not_connected',
+      connection_status: isConnected ? 'connected' : open.length > 0 ? 'needs_reconnect' : 'not_connected',
       blocked_by_org_policy: !isConnected && troubles.some(trouble => trouble?.isTenantBlocked),
     }
   }
