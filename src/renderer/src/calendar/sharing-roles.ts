@@ -15,11 +15,11 @@ export const isGoogleSharingPlatform = (platform: string | null | undefined): bo
 
 /** For somebody new. */
 export const personSharingRolesFor = (platform: SharingPlatform): readonly SharingRole[] =>
-  platform === 'google' ? GOOGLE_PERSON_ROLES : OUTLOOK_PERSON_ROLES
+  isGoogleSharingPlatform(platform) ? GOOGLE_PERSON_ROLES : OUTLOOK_PERSON_ROLES
 
 /** Google has no entry that stands for everybody in the organisation. */
 export const isOutlookOrgDefault = (platform: SharingPlatform, isOrgDefault: boolean): boolean =>
-  platform === 'outlook' && isOrgDefault
+  isOrgDefault && !isGoogleSharingPlatform(platform)
 
 export const fallbackSharingRolesFor = (
   platform: SharingPlatform,
@@ -31,7 +31,7 @@ export const filterAllowedSharingRoles = (
   platform: SharingPlatform,
   allowedRoles: readonly SharingRole[],
 ): readonly SharingRole[] => {
-  const legal = platform === 'google' ? GOOGLE_PERSON_ROLES : ALL_ROLES_CANONICAL
+  const legal = isGoogleSharingPlatform(platform) ? GOOGLE_PERSON_ROLES : ALL_ROLES_CANONICAL
   return legal.filter(role => allowedRoles.includes(role))
 }
 
